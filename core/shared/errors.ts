@@ -1,0 +1,40 @@
+/** Failures that may reach the user: a stable code beside a sentence written for them. */
+
+export interface CodedFailure {
+  readonly code: string;
+  readonly message: string;
+  readonly details?: unknown;
+}
+
+export class CodedError extends Error implements CodedFailure {
+  override readonly name: string = "CodedError";
+  readonly code: string;
+  readonly details?: unknown;
+
+  constructor(code: string, message: string, options: { details?: unknown; cause?: unknown } = {}) {
+    super(message, "cause" in options ? { cause: options.cause } : undefined);
+    this.code = code;
+    if (options.details !== undefined) this.details = options.details;
+  }
+}
+
+/**
+ * Node's own errors carry a text code too, but their messages hold paths and addresses that no window may
+ * see: what comes from a system call, from Node itself or from the database is not one of ours.
+ */
+export function isCodedError(failure: unknown): failure is CodedFailure {
+  if (typeof failure !== "object" || failure === null) return false;
+  const { code, syscall, errno } = failure as { code?: unknown; syscall?: unknown; errno?: unknown };
+  return (
+    typeof code === "string" &&
+    syscall === undefined &&
+    errno === undefined &&
+    !code.startsWith("ERR_") &&
+    !code.startsWith("SQLITE_")
+  );
+}
+
+/** The text of any thrown value. */
+export function messageOf(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure);
+}

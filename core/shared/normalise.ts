@@ -1,0 +1,35 @@
+/** What comes from the daemon, a peer or a file is made to fit before anything relies on it. */
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** The value as a record; anything else counts as an empty one. */
+export function asRecord(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {};
+}
+
+/** A text of at most `max` UTF-16 code units; anything that is no text gives `fallback`. */
+export function cutText(value: unknown, max: number, fallback = ""): string {
+  return typeof value === "string" ? value.slice(0, max) : fallback;
+}
+
+/** A finite number between `min` and `max`; anything else gives `min`. */
+export function clampNumber(value: unknown, min = 0, max = Number.MAX_SAFE_INTEGER): number {
+  return typeof value === "number" && Number.isFinite(value) ? Math.min(Math.max(value, min), max) : min;
+}
+
+export function oneOf<const T extends string, F>(value: unknown, known: readonly T[], fallback: F): T | F {
+  return known.includes(value as T) ? (value as T) : fallback;
+}
+
+/** At most `max` items, each mapped; items mapped to undefined are left out. */
+export function capList<T>(value: unknown, max: number, map: (item: unknown) => T | undefined): T[] {
+  if (!Array.isArray(value)) return [];
+  const items: T[] = [];
+  for (const item of value.slice(0, max)) {
+    const mapped = map(item);
+    if (mapped !== undefined) items.push(mapped);
+  }
+  return items;
+}

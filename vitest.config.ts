@@ -1,0 +1,23 @@
+import { defineConfig } from "vitest/config";
+
+// isolate: false makes the test files of one worker share its modules: six times faster here.
+export default defineConfig({
+  test: {
+    isolate: false,
+    projects: [
+      {
+        extends: true,
+        test: { name: "node", include: ["{core,platform,bench}/**/*.test.ts"], environment: "node" },
+      },
+      {
+        extends: true,
+        test: {
+          name: "web",
+          include: ["{renderer,src,ui}/**/*.test.{ts,tsx}"],
+          environment: "jsdom",
+          setupFiles: ["tests/setupWeb.ts"],
+        },
+      },
+    ],
+  },
+});
