@@ -1,0 +1,28 @@
+/** Runs every benchmark of this folder, or those named on the command line, and prints one table. */
+import { readdirSync } from "node:fs";
+import type { Row } from "./row.ts";
+
+const wanted = process.argv.slice(2);
+const names = readdirSync(import.meta.dirname)
+  .filter((file) => file.endsWith(".ts") && !["row.ts", "run.ts"].includes(file))
+  .map((file) => file.slice(0, -3))
+  .filter((name) => wanted.length === 0 || wanted.includes(name));
+
+const rows: Row[] = [];
+for (const name of names) {
+  const { run } = (await import(`./${name}.ts`)) as { run: () => Promise<Row[]> };
+  rows.push(...(await run()));
+}
+
+const shown = (value: number) => (value >= 100 ? value.toFixed(0) : value.toPrecision(3));
+console.table(
+  rows.map(({ what, ours, plain, ratio, limit, unit }) => ({
+    what,
+    ours: `${shown(ours)} ${unit}`,
+    plain: `${shown(plain)} ${unit}`,
+    ratio: ratio.toFixed(2),
+    limit: limit.toFixed(2),
+    good: ratio <= limit ? "yes" : "NO",
+  })),
+);
+process.exit(rows.every((row) => row.ratio <= row.limit) ? 0 : 1);
