@@ -1,0 +1,38 @@
+/**
+ * Files and folders of the core process. The self-check replaces the data directory while the process loads,
+ * so ask for a path at each use and keep none.
+ */
+import { join } from "node:path";
+import type { Shell } from "./shell/types.ts";
+
+const DATA_FILES = {
+  agentBrowserSites: "agent-browser-sites.json",
+  daemonLog: "driftwell-runtime.log",
+  identityState: "identity-state.json",
+  privateModeChoices: "private-mode-choices.json",
+  retrievalIndex: "retrieval-index.enc.json",
+  shares: "shares.json",
+  traceLedger: "trace-ledger.jsonl",
+  usageLedger: "usage-telemetry.json",
+  vault: "vault",
+  workGrants: "work-grants.json",
+} as const;
+
+type WithPaths = Pick<Shell, "paths" | "packaged">;
+
+export const dataPath = (shell: Pick<Shell, "paths">, name: keyof typeof DATA_FILES): string =>
+  join(shell.paths.userData, DATA_FILES[name]);
+
+/** The window's built page. */
+export const rendererFile = (shell: Pick<Shell, "paths">): string =>
+  join(shell.paths.application, "dist/renderer/index.html");
+
+/** A program that ships beside the application: the daemon and its command-line tool. */
+export const runtimeFile = (
+  { packaged, paths }: WithPaths,
+  name: "dw" | "dw-daemon",
+  platform: string = process.platform,
+): string => {
+  const folder = packaged ? join(paths.resources, "runtime") : join(paths.application, "build/runtime");
+  return join(folder, platform === "win32" ? `${name}.exe` : name);
+};
