@@ -116,7 +116,7 @@ function createFakePage(pageId: number) {
 function createFakeWindow(pageId: number, options: WindowOptions, closed: () => void): FakeWindow {
   const { page, add, fire } = createFakePage(pageId);
   const sent: FakeWindow["sent"] = [];
-  let state = { visible: false, focused: false, minimised: false };
+  const state = { visible: false, focused: false, minimised: false };
   let mayClose = () => true;
   const close = () => {
     if (page.destroyed()) return;
@@ -127,11 +127,23 @@ function createFakeWindow(pageId: number, options: WindowOptions, closed: () => 
   return Object.assign(page, {
     options,
     sent,
-    show: () => void (state = { ...state, visible: true }),
-    hide: () => void (state = { ...state, visible: false, focused: false }),
-    focus: () => void (state = { ...state, focused: true }),
-    restore: () => void (state = { ...state, minimised: false }),
-    minimise: () => void (state = { ...state, minimised: true, focused: false }),
+    show: () => {
+      state.visible = true;
+    },
+    hide: () => {
+      state.visible = false;
+      state.focused = false;
+    },
+    focus: () => {
+      state.focused = true;
+    },
+    restore: () => {
+      state.minimised = false;
+    },
+    minimise: () => {
+      state.minimised = true;
+      state.focused = false;
+    },
     close,
     visible: () => state.visible,
     focused: () => state.focused,
@@ -159,9 +171,15 @@ function createFakeView(pageId: number): FakeView {
   let bounds: Rect | null = null;
   return Object.defineProperty(
     Object.assign(page, {
-      attach: (_window: ShellWindow, at: Rect) => void (bounds = at),
-      setBounds: (at: Rect) => void (bounds = at),
-      detach: () => void (bounds = null),
+      attach: (_window: ShellWindow, at: Rect) => {
+        bounds = at;
+      },
+      setBounds: (at: Rect) => {
+        bounds = at;
+      },
+      detach: () => {
+        bounds = null;
+      },
       focus: () => {},
       close: () => page.destroy(),
     }),
@@ -177,9 +195,15 @@ function createFakeSession(): FakeSession {
   const hosts = new Map<string, string[]>();
   return {
     hosts,
-    onBeforeRequest: (f) => void (beforeRequest = f),
-    onResponseHeaders: (f) => void (responseHeaders = f),
-    setPermissions: async (f) => void (permissions = f),
+    onBeforeRequest: (f) => {
+      beforeRequest = f;
+    },
+    onResponseHeaders: (f) => {
+      responseHeaders = f;
+    },
+    setPermissions: async (f) => {
+      permissions = f;
+    },
     denyDownloads: async () => {},
     resolveHost: async (host) => hosts.get(host) ?? [],
     clearStorage: async () => {},
