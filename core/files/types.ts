@@ -1,0 +1,51 @@
+/** File shares: what is shared with whom, and the engine that serves it to peers. */
+
+export type ShareKind = "folder" | "file";
+export type SharePermission = "read" | "contribute";
+export type ShareState = "synced" | "syncing" | "offline";
+
+/** The member that stands for all of the user's other devices. */
+export const OWN_DEVICES = "own-devices";
+
+export interface FileShareMember {
+  readonly memberId: string;
+  readonly handle: string;
+  readonly permission: SharePermission;
+  /** When access ends, kept as it was given. */
+  readonly expiresAt?: string;
+}
+
+export interface FileShareRecord {
+  readonly id: string;
+  readonly name: string;
+  readonly path: string;
+  readonly kind: ShareKind;
+  readonly folderSync: boolean;
+  readonly createdAt: string;
+  readonly members: readonly FileShareMember[];
+  /** Newest first. */
+  readonly activity: readonly { readonly at: string; readonly text: string }[];
+}
+
+export interface FileShareTransfer {
+  readonly transferId: string;
+  readonly shareId?: string;
+  readonly name: string;
+  readonly direction: "upload" | "download";
+  readonly bytesTransferred: number;
+  readonly bytesTotal: number;
+  readonly route: "direct" | "relay" | "unknown";
+  readonly peerLabel: string;
+}
+
+export interface FileShareEngine {
+  readonly name: string;
+  publish(share: FileShareRecord): unknown;
+  revokeMember(shareId: string, memberId: string): unknown;
+  remove(shareId: string): unknown;
+  status(shareId: string): unknown;
+  transfers(): unknown;
+}
+
+/** Whether the peer of this identity proved to be a device that holds the user's personal vault. */
+export type IsOwnDevice = (peerId: string) => Promise<boolean>;
