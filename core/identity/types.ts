@@ -1,0 +1,52 @@
+/** What the rest of the core process knows of the device identity and of the credential store behind it. */
+
+/** Text entries in the operating system's credential store, one for each account name. */
+export interface Keystore {
+  setSecret(account: string, value: string): Promise<void>;
+  /** null when the account has no entry; every other failure rejects. */
+  getSecret(account: string): Promise<string | null>;
+  /** Removing an absent entry is no failure. */
+  deleteSecret(account: string): Promise<void>;
+}
+
+/** The part of the identity that device discovery and pairing use. */
+export interface IdentityFacade {
+  /** The identity's Ed25519 public key (64 hex digits), or null while there is no usable identity. */
+  getPublicKey(): Promise<string | null>;
+  /** Signs the text's UTF-8 bytes with the identity key; both fields are hex. */
+  signChallenge(message: string): Promise<IdentitySignature>;
+}
+
+export interface IdentitySignature {
+  publicKey: string;
+  signature: string;
+}
+
+export type AttestationStatus = "none" | "local-only" | "server-confirmed";
+
+export interface IdentityStatus {
+  configured: boolean;
+  accountType: "none" | "anonymous" | "email-linked";
+  attestationStatus: AttestationStatus;
+  recoveryPhrasePending: boolean;
+  recoveryPhraseBackedUp: boolean;
+  fingerprint?: string;
+  attestedEmail?: string;
+}
+
+/** Every operation behind the bridge's `identity` namespace, and `unlinkEmail` for the account's sign-out. */
+export interface IdentityStore extends IdentityFacade {
+  getStatus(): Promise<IdentityStatus>;
+  createSilent(): Promise<{ fingerprint: string; created: boolean }>;
+  showRecoveryPhrase(): Promise<{ phraseWords: string[] }>;
+  markRecoveryPhraseBackedUp(): Promise<{ backedUp: true }>;
+  createAnonymous(payload: {
+    acknowledgedNoRecovery: boolean;
+  }): Promise<{ fingerprint: string; recoveryPhraseIssued: true }>;
+  revealRecoveryPhrase(): Promise<{ phraseWords: string[] }>;
+  confirmRecoveryPhrase(): Promise<{ confirmed: true }>;
+  discardPendingIdentity(payload: { acknowledgedPermanentLoss: boolean }): Promise<{ discarded: true }>;
+  restoreFromRecoveryPhrase(payload: { candidateRecoveryPhrase: string }): Promise<{ fingerprint: string }>;
+  attestEmail(payload: { email: string }): Promise<{ attested: true }>;
+  unlinkEmail(): Promise<{ unlinked: boolean }>;
+}

@@ -1,0 +1,282 @@
+/** The encrypted vaults as the rest of the core process sees them: files, records, results and operations. */
+import type { TeskConversation } from "./tesk.ts";
+
+// Access
+
+export type AclAction = "read" | "contribute" | "share";
+/** A role is named after the furthest-reaching action that it allows. */
+export type AclRole = AclAction;
+
+/** One weekly period in UTC: days 0 (Sunday) to 6, times "HH:MM", the end not included. */
+export interface AccessWindow {
+  days: number[];
+  start: string;
+  end: string;
+}
+
+export interface AclPolicy {
+  memberId: string;
+  role: AclRole;
+  /** ISO 8601 with `Z` or an offset; access ends at this instant. */
+  expiresAt?: string | null;
+  accessWindows?: AccessWindow[];
+}
+
+export interface AclVerdict {
+  allowed: boolean;
+  reason:
+    | "allowed"
+    | "unsupported_action"
+    | "invalid_time"
+    | "expired"
+    | "insufficient_role"
+    | "outside_access_window";
+}
+
+// Content
+
+export interface FactDelta {
+  key: string;
+  value: unknown;
+  /** One form for all writers of a vault: milliseconds, or ISO 8601 in UTC. */
+  updatedAt: number | string;
+  deviceId: string;
+  tombstone?: boolean;
+}
+
+/** Has no prototype, so that a fact may have any name. */
+export type ResolvedFacts = Record<string, Pick<FactDelta, "value" | "updatedAt" | "deviceId">>;
+
+// Devices
+
+/** Public record of a device; its secret seed lies in the credential store. */
+export interface VaultDevice {
+  deviceId: string;
+  label: string;
+  /** Ed25519, hex. */
+  publicKey: string;
+  /** ML-KEM-768, hex. */
+  kemPublicKey: string;
+}
+
+/** All keys of a device, hex. They live for one operation and are never written. */
+export interface VaultDeviceKeys {
+  publicKey: string;
+  privateKey: string;
+  kemPublicKey: string;
+  kemSecretKey: string;
+}
+
+/** A device that is to receive a vault's key. */
+export interface NewHolder {
+  id: string;
+  label: string;
+  publicKey: string;
+  kemPublicKey: string;
+}
+
+export interface VaultHolder extends NewHolder {
+  memberId: string;
+  addedAt: number;
+}
+
+// The vault file
+
+export type VaultKind = "personal" | "team" | "share";
+export type HistoryMode = "from-now" | "full";
+
+export interface WrappedKeyEntry {
+  recipientId: string;
+  wrapped: string;
+}
+
+export interface VaultEntry {
+  id: string;
+  /** Base64 of the sealed stream. */
+  ciphertext: string;
+}
+
+/** The vault file, the encrypted export and the form that a pairing grant carries. */
+export interface VaultEnvelope {
+  layoutVersion: 1;
+  version: number;
+  vaultId: string;
+  createdAt: number;
+  /** One more at each change of the content key. */
+  epoch: number;
+  /** One more at each change of holders or policies within an epoch. */
+  metaRev: number;
+  wrappedKeys: WrappedKeyEntry[];
+  meta: string;
+  bundles: VaultEntry[];
+  factDeltas: VaultEntry[];
+  indexBlob: string | null;
+}
+
+/** What `VaultEnvelope.meta` holds once it is opened. */
+export interface VaultMeta {
+  name: string;
+  kind: VaultKind;
+  holders: VaultHolder[];
+  policies: Record<string, AclPolicy>;
+  historyMode?: HistoryMode;
+  revoked?: { memberId: string; reason: "expired" | "removed"; at: string }[];
+  /**
+   * Devices that lost the key, with the time in milliseconds. When two devices have changed the key on their
+   * own, the one whose change gives way takes its removals over into the other's.
+   */
+  removedHolders?: { id: string; at: number }[];
+}
+
+export interface VaultSummary {
+  vaultId: string;
+  name: string;
+  kind: VaultKind;
+  deviceCount: number;
+  keyHolders: { deviceId: string; label: string; addedAt: number }[];
+  sizeBytes: number;
+  bundleCount: number;
+  /** ISO 8601; only when a change from another device was ever taken in. */
+  lastSyncAt?: string;
+}
+
+export interface VaultMember extends AclPolicy {
+  isYou: boolean;
+  devices: { deviceId: string; label: string }[];
+}
+
+export interface VaultChangeEvent {
+  type:
+    | "vault-created"
+    | "bundle-added"
+    | "holder-added"
+    | "holder-removed"
+    | "member-invited"
+    | "policy-changed"
+    | "members-revoked"
+    | "vault-imported"
+    | "vault-synced";
+  vaultId: string;
+}
+
+// Replication
+
+export interface VaultDigest {
+  vaultId: string;
+  epoch: number;
+  metaRev: number;
+  bundleIds: string[];
+  factIds: string[];
+  hasIndex: boolean;
+  /** SHA-256 (hex) of the `meta` text: tells apart two changes that reached the same revision alone. */
+  metaHash?: string;
+}
+
+/**
+ * What a peer lacks. `full` is set for a peer at an older epoch; under a size limit even such a delta may hold
+ * only a part of the entries, and the next digests bring the rest.
+ */
+export interface VaultDelta extends VaultEnvelope {
+  full: boolean;
+}
+
+export type ApplyResult =
+  | { changed: true; adopted?: true; rekeyed?: true }
+  | {
+      changed: false;
+      reason: "unknown-vault" | "stale" | "needs-full-state" | "removed-from-vault" | "up-to-date";
+    };
+
+export interface SizeLimit {
+  /** The most bytes that the result may take as JSON text; no limit without it. */
+  maxBytes?: number;
+}
+
+export type VaultErrorCode =
+  | "INVALID_VAULT_ID"
+  | "VAULT_NOT_FOUND"
+  | "VAULT_CORRUPT"
+  | "VAULT_NEWER_LAYOUT"
+  | "DEVICE_KEY_MISSING"
+  | "NOT_A_KEY_HOLDER"
+  | "UNWRAP_FAILED"
+  | "ACCESS_DENIED"
+  | "INVALID_NAME"
+  | "INVALID_KIND"
+  | "ALREADY_A_HOLDER"
+  | "CANNOT_REMOVE_SELF"
+  | "ALREADY_A_MEMBER"
+  | "POLICY_ALREADY_EXPIRED"
+  | "NOT_A_MEMBER"
+  | "CANNOT_EDIT_SELF"
+  | "INVALID_FORMAT"
+  | "INVALID_DESTINATION"
+  | "INVALID_CONTEXT";
+
+/** Failures are `CodedError`s with a `VaultErrorCode`, or the credential store's own `KEYCHAIN_UNAVAILABLE`. */
+export interface VaultStore {
+  getDevice(): Promise<VaultDevice>;
+  getVault(vaultId: string): Promise<VaultSummary>;
+  /** A 32-byte secret (hex) from the device's seed; `context` has 8 ASCII characters. */
+  deriveSecret(context: string): Promise<string>;
+
+  createVault(input: {
+    name: string;
+    kind?: VaultKind;
+    historyMode?: HistoryMode;
+  }): Promise<{ vaultId: string }>;
+  ensurePersonalVault(): Promise<{ vaultId: string; created: boolean }>;
+  /** Personal vaults first, the oldest of them in front; vaults that do not open are left out. */
+  listVaults(): Promise<VaultSummary[]>;
+  addBundle(vaultId: string, bundle: TeskConversation): Promise<{ bundleEntryId: string }>;
+  addFactDelta(vaultId: string, delta: FactDelta): Promise<Record<string, never>>;
+  readBundles(vaultId: string): Promise<TeskConversation[]>;
+  readFacts(vaultId: string): Promise<ResolvedFacts>;
+  setIndex(vaultId: string, bytes: Uint8Array): Promise<Record<string, never>>;
+  getIndex(vaultId: string): Promise<Uint8Array | null>;
+  /** 32 bytes that follow the vault's present content key; the caller wipes them. */
+  deriveSubKey(vaultId: string, context: string): Promise<Uint8Array>;
+  getHolders(vaultId: string): Promise<VaultHolder[]>;
+  addHolder(vaultId: string, holder: NewHolder): Promise<Record<string, never>>;
+  removeHolder(vaultId: string, deviceId: string): Promise<Record<string, never>>;
+  rotateKey(vaultId: string): Promise<Record<string, never>>;
+  listMembers(vaultId: string): Promise<VaultMember[]>;
+  inviteMember(vaultId: string, invitation: AclPolicy & { holder: NewHolder }): Promise<{ memberId: string }>;
+  setMemberPolicy(vaultId: string, policy: AclPolicy): Promise<Record<string, never>>;
+  removeMember(vaultId: string, memberId: string): Promise<Record<string, never>>;
+  sweepExpired(vaultId: string): Promise<{ rotated: boolean; expired: string[] }>;
+  /** The ids of the vaults whose key changed. */
+  sweepAllExpired(): Promise<string[]>;
+  exportVault(
+    vaultId: string,
+    format: "encrypted" | "plaintext",
+    destination: string,
+  ): Promise<{ exportPath: string }>;
+
+  signWithDevice(text: string): Promise<{ deviceId: string; signature: string }>;
+  /** Never fails: malformed input gives false. */
+  verifyDeviceSignature(publicKey: string, text: string, signature: string): boolean;
+  /** Device id to Ed25519 public key (hex) of the present holders. */
+  holderKeys(vaultId: string): Promise<ReadonlyMap<string, string>>;
+  digest(vaultId: string): Promise<VaultDigest>;
+  /**
+   * null when the peer lacks nothing that fits under the limit. An index or entry too large for the limit on
+   * its own is left out, and is no reason for a delta.
+   */
+  makeDelta(vaultId: string, remote: VaultDigest, limit?: SizeLimit): Promise<VaultDelta | null>;
+  /**
+   * `from` is the device whose signature came with the delta. Its member's role in this device's copy decides
+   * what is taken: entries need `contribute`; holders, policies, keys and index need `share`. A delta with
+   * nothing new but what its sender may not change fails with ACCESS_DENIED.
+   */
+  applyDelta(delta: VaultDelta, options?: { from?: string }): Promise<ApplyResult>;
+  /** Over the limit the vault comes without entries and index; replication brings them later. */
+  serialize(vaultId: string, limit?: SizeLimit): VaultEnvelope;
+  /** A vault that is already here is merged, never replaced. */
+  importEnvelope(envelope: VaultEnvelope): Promise<{ vaultId: string }>;
+  discardEmptyPersonalVaults(keepIds: readonly string[]): Promise<string[]>;
+  markSynced(vaultId: string, at?: number): Promise<Record<string, never>>;
+  recordPeerSeen(deviceId: string, at?: number): Promise<void>;
+  /** ISO 8601. */
+  peerLastSeen(deviceId: string): string | undefined;
+}
