@@ -1,0 +1,102 @@
+/** The modal dialog: holds the focus, gives it back at the end, and says why it is about to close. */
+import { Dialog as Base } from "@base-ui/react/dialog";
+import { X } from "lucide-react";
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+import { SvgIcon } from "./icon.tsx";
+
+export type DialogSize = "sm" | "md" | "lg" | "xl" | "wide" | "full" | "drawer";
+export type DialogPlacement = "center" | "top" | "left" | "right" | "bottom";
+
+export interface DialogProps {
+  open: boolean;
+  onOpenChange(open: boolean): void;
+  title: ReactNode;
+  /** One line above the title. */
+  eyebrow?: ReactNode;
+  description?: ReactNode;
+  children?: ReactNode;
+  /** Buttons at the bottom; the one of class "start" stands apart on the left. */
+  foot?: ReactNode;
+  size?: DialogSize;
+  placement?: DialogPlacement;
+  closeLabel?: string;
+  /** Without it only the page closes the dialog: no ×, no Escape, no press outside. */
+  dismissible?: boolean;
+  /** Of the ways to dismiss it, a press outside can be left out alone. */
+  closesOutside?: boolean;
+  /** No padding and no visible title: the content draws itself to the edge. */
+  bare?: boolean;
+  className?: string | undefined;
+}
+
+/** Every dialog and popover is drawn into this element, so that no page clips it. */
+export function portalRoot(): HTMLElement {
+  const found = document.getElementById("dw-portal-root");
+  if (found) return found;
+  const root = document.createElement("div");
+  root.id = "dw-portal-root";
+  document.body.append(root);
+  return root;
+}
+
+export function Dialog({
+  open,
+  onOpenChange,
+  title,
+  eyebrow,
+  description,
+  children,
+  foot,
+  size = "lg",
+  placement = "center",
+  closeLabel = "Close dialog",
+  dismissible = true,
+  closesOutside = true,
+  bare = false,
+  className,
+}: DialogProps) {
+  return (
+    <Base.Root
+      open={open}
+      disablePointerDismissal={!dismissible || !closesOutside}
+      onOpenChange={(next, details) => {
+        if (!next && !dismissible) details.cancel();
+        else onOpenChange(next);
+      }}
+    >
+      <Base.Portal container={portalRoot()}>
+        <Base.Backdrop className="scrim" />
+        <Base.Popup
+          aria-modal="true"
+          className={cx(
+            "dialog",
+            size !== "lg" && placement !== "bottom" && `dialog--${size}`,
+            placement !== "center" && `dialog--${placement}`,
+            bare && "dialog--bare",
+            className,
+          )}
+        >
+          {bare ? (
+            <Base.Title className="unseen">{title}</Base.Title>
+          ) : (
+            <div className="dialog__head">
+              <div>
+                {eyebrow && <p className="note">{eyebrow}</p>}
+                <Base.Title className="title">{title}</Base.Title>
+              </div>
+              {dismissible && (
+                <Base.Close className="button button--quiet button--icon" aria-label={closeLabel}>
+                  <SvgIcon of={X} small />
+                </Base.Close>
+              )}
+              {description && <Base.Description>{description}</Base.Description>}
+            </div>
+          )}
+          {children}
+          {foot && <div className="dialog__foot">{foot}</div>}
+        </Base.Popup>
+      </Base.Portal>
+    </Base.Root>
+  );
+}

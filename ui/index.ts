@@ -1,0 +1,30 @@
+/**
+ * The kit of both clients. Screens are put together from these pieces and from the class names of the style
+ * files; `ui/styles.css` is the whole look in one import, loaded once by each client's entry.
+ *
+ *   buttons   Button (look, small, busy="Saving…"), IconButton, LinkButton, HoldButton
+ *   marks     Mark (index letter), StatusDot, Badge, KeyCap
+ *   fields    Field (label, hint, error around one control), TextField, TextAreaField, Select, SearchField
+ *   choosing  Segments (legend, pressed buttons), Tabs, ChoiceList (radio with a sentence), Tick, Switch, SwitchRow, Chip
+ *   news      Notice, AlertLine ("Try again"), StatusLine ("Dismiss"), Toasts, PaneEmptyState, CenteredSpinner,
+ *             Loading, Bones
+ *   contents  Card, CardHead, Slip (inside class "card-grid"), Facts (terms and values), Reveal
+ *   dialog    Dialog (modal, size, placement, foot), portalRoot
+ *   popover   Popover (say what closes it), MenuItem (inside role "menu"), moveInMenu
+ *   others    SvgIcon (of={LucideIcon}, small), useDismiss, cx
+ *
+ * Classes without a component of their own: moment, title, asked, named, heading, lead, note, cost, number, row,
+ * stack, table, steps, terms, turn, prose, code, writing-desk, plate, seal, chart, unseen.
+ * Colours, sizes and fonts come from the names in the second half of styles/tokens.css (--ink, --page, --s-4 …).
+ */
+export * from "./buttons.tsx";
+export * from "./choosing.tsx";
+export * from "./contents.tsx";
+export { cx } from "./cx.ts";
+export * from "./dialog.tsx";
+export * from "./fields.tsx";
+export * from "./icon.tsx";
+export * from "./marks.tsx";
+export * from "./news.tsx";
+export * from "./popover.tsx";
+export * from "./useDismiss.ts";

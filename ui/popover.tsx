@@ -1,0 +1,124 @@
+/**
+ * A sheet that hangs from the control that opened it. What closes it is said by the one who uses it, because no
+ * two of them are alike.
+ */
+import { Popover as Base } from "@base-ui/react/popover";
+import type { KeyboardEvent, ReactElement, ReactNode } from "react";
+import { cx } from "./cx.ts";
+import { portalRoot } from "./dialog.tsx";
+
+export interface PopoverProps {
+  open: boolean;
+  onOpenChange(open: boolean): void;
+  /** The button that opens and closes it. */
+  trigger: ReactElement;
+  /** The sheet's accessible name. */
+  label: string;
+  /** "menu" for a sheet that holds menu items and nothing else. */
+  role?: "dialog" | "menu";
+  children: ReactNode;
+  closesOutside?: boolean;
+  closesOnEscape?: boolean;
+  side?: "bottom" | "top";
+  align?: "start" | "center" | "end";
+  className?: string;
+}
+
+export function Popover({
+  open,
+  onOpenChange,
+  trigger,
+  label,
+  role = "dialog",
+  children,
+  closesOutside = true,
+  closesOnEscape = true,
+  side = "bottom",
+  align = "start",
+  className,
+}: PopoverProps) {
+  return (
+    <Base.Root
+      open={open}
+      onOpenChange={(next, details) => {
+        const refused =
+          (!closesOnEscape && details.reason === "escape-key") ||
+          (!closesOutside && details.reason === "outside-press") ||
+          details.reason === "focus-out";
+        if (refused) details.cancel();
+        else onOpenChange(next);
+      }}
+    >
+      <Base.Trigger render={trigger} aria-haspopup={role} />
+      <Base.Portal container={portalRoot()}>
+        <Base.Positioner
+          className="popover-place"
+          side={side}
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+        >
+          <Base.Popup
+            className={cx("sheet popover", className)}
+            role={role}
+            aria-label={label}
+            onKeyDown={role === "menu" ? moveInMenu : undefined}
+          >
+            {children}
+          </Base.Popup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  );
+}
+
+/** The arrow keys, Home and End of a menu. */
+export function moveInMenu(event: KeyboardEvent<HTMLElement>): void {
+  const items = [
+    ...event.currentTarget.querySelectorAll<HTMLElement>(
+      '[role^="menuitem"]:not(:disabled):not([aria-disabled="true"])',
+    ),
+  ];
+  const at = items.indexOf(document.activeElement as HTMLElement);
+  const next = {
+    ArrowDown: items[(at + 1) % items.length],
+    ArrowUp: items[(at - 1 + items.length) % items.length],
+    Home: items[0],
+    End: items.at(-1),
+  }[event.key];
+  if (!next) return;
+  event.preventDefault();
+  next.focus();
+}
+
+export interface MenuItemProps {
+  title: ReactNode;
+  note?: ReactNode;
+  /** A mark or an icon before the title. */
+  start?: ReactNode;
+  end?: ReactNode;
+  /** Given, the item is one of a few, and this says whether it is the chosen one. */
+  checked?: boolean;
+  disabled?: boolean;
+  onPick(): void;
+}
+
+export function MenuItem({ title, note, start, end, checked, disabled, onPick }: MenuItemProps) {
+  return (
+    <button
+      type="button"
+      className="menu__item"
+      role={checked === undefined ? "menuitem" : "menuitemradio"}
+      aria-checked={checked}
+      disabled={disabled}
+      onClick={onPick}
+    >
+      {start}
+      <span>
+        <strong>{title}</strong>
+        {note && <small>{note}</small>}
+      </span>
+      {end && <em>{end}</em>}
+    </button>
+  );
+}
