@@ -33,12 +33,12 @@ export type Infer<N> = N extends SchemaNode<infer T> ? T : never;
 type OptionalFields<S extends Shape> = {
   [F in keyof S]: S[F] extends SchemaNode<unknown, true> ? F : never;
 }[keyof S];
-type Simplify<T> = { [K in keyof T]: T[K] };
-export type InferShape<S extends Shape> = Simplify<
-  { -readonly [F in Exclude<keyof S, OptionalFields<S>>]: Infer<S[F]> } & {
-    -readonly [F in OptionalFields<S>]?: Infer<S[F]> | undefined;
-  }
->;
+/** The conditional makes editors and error messages show the fields instead of the type's name. */
+export type InferShape<S extends Shape> = {
+  -readonly [F in Exclude<keyof S, OptionalFields<S>>]: Infer<S[F]>;
+} & { -readonly [F in OptionalFields<S>]?: Infer<S[F]> } extends infer Fields
+  ? { [F in keyof Fields]: Fields[F] }
+  : never;
 
 interface Options {
   readonly optional?: boolean;
@@ -81,6 +81,10 @@ export function string<const O extends LengthOptions>(options?: O): SchemaNode<s
       errors.push({ path, message: `expected string with length <= ${maxLength}` });
   });
 }
+
+/** Shorthand for the commonest node: a text of `min` to `max` UTF-16 code units. */
+export const text = (minLength = 0, maxLength?: number): SchemaNode<string, false> =>
+  string({ minLength, maxLength });
 
 export function number<const O extends Options>(options?: O): SchemaNode<number, IsOptional<O>> {
   return node("number", options?.optional, (value, path, errors) => {
@@ -188,6 +192,11 @@ export function jsonObject<const O extends Options & { readonly maxBytes?: numbe
     else if (!fits(value))
       errors.push({ path, message: `expected JSON object of at most ${bound} characters` });
   });
+}
+
+/** The same node, accepting an absent value too. */
+export function optional<T>(schema: SchemaNode<T>): SchemaNode<T, true> {
+  return Object.freeze({ ...schema, optional: true as const });
 }
 
 export function validateNode(

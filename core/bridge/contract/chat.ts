@@ -1,0 +1,67 @@
+/** Conversation with AI models. */
+import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
+
+const chatMode = literal("auto", "single", "council", "drift", "ensemble", "compare", "debate", "pipeline");
+const verificationLevel = literal("off", "basic", "full");
+
+export const chat = {
+  summary: "Conversation with AI models.",
+  methods: {
+    send: {
+      summary: "Sends one turn and answers with the reply, its cost and what went into it.",
+      params: object({
+        sessionId: text(1, 64),
+        prompt: text(1, 100_000),
+        messages: array(object({ role: literal("user", "assistant"), content: text(1, 100_000) }), {
+          maxLength: 100,
+        }),
+        mode: chatMode,
+        contextEnabled: boolean(),
+        saveHistory: boolean(),
+        verifyLevel: optional(verificationLevel),
+        confirmOverLimit: optional(boolean()),
+        model: optional(object({ vendor: text(1, 64), modelId: text(1, 128) })),
+      }),
+      result: object({
+        content: text(0, 200_000),
+        model: text(1, 256),
+        vendor: text(1, 128),
+        mode: text(1, 40),
+        usage: object({
+          inputTokens: number(),
+          outputTokens: number(),
+          costUsd: number(),
+          latencyMs: number(),
+        }),
+        context: object({
+          enabled: boolean(),
+          count: number(),
+          tokens: number(),
+          sources: array(object({ id: text(0, 256), title: text(0, 240) }), { maxLength: 50 }),
+        }),
+        trace: array(object({ label: text(0, 120), detail: text(0, 500), status: text(0, 40) }), {
+          maxLength: 50,
+        }),
+        verification: optional(
+          object({
+            level: verificationLevel,
+            verdict: literal("high", "medium", "low", "unknown"),
+            score: number(),
+            autoUpgraded: boolean(),
+            flags: array(object({ code: text(0, 80), severity: text(0, 24), details: text(0, 240) }), {
+              maxLength: 20,
+            }),
+            evidence: optional(
+              object({
+                agreementPct: number(),
+                citationsValidated: number(),
+                webCorroborated: number(),
+                numericalVerified: number(),
+              }),
+            ),
+          }),
+        ),
+      }),
+    },
+  },
+};

@@ -1,0 +1,57 @@
+/** The user's own keys for model vendors. A credential goes in and never comes back. */
+import { array, boolean, literal, object, optional, text } from "../schema.ts";
+
+const connectionVendor = literal(
+  "anthropic",
+  "openai",
+  "google",
+  "deepseek",
+  "openrouter",
+  "mistral",
+  "xai",
+  "groq",
+  "perplexity",
+  "together",
+  "fireworks",
+  "cerebras",
+  "cohere",
+  "azure",
+);
+
+export const connections = {
+  summary: "The user's own keys for model vendors. A credential goes in and never comes back.",
+  methods: {
+    list: {
+      summary: "Every vendor, and whether a credential is set up for it.",
+      params: null,
+      result: object({
+        connections: array(
+          object({
+            vendor: connectionVendor,
+            configured: boolean(),
+            label: optional(text(0, 200)),
+            updatedAt: optional(text(0, 64)),
+          }),
+          { maxLength: 14 },
+        ),
+      }),
+    },
+    set: {
+      summary: "Stores a vendor's credential and tells whether the vendor accepted it.",
+      params: object({
+        vendor: connectionVendor,
+        credential: text(1, 4096),
+        label: optional(text(0, 200)),
+        endpoint: optional(text(0, 500)),
+        deployment: optional(text(0, 200)),
+        apiVersion: optional(text(0, 80)),
+      }),
+      result: object({ stored: boolean(), validated: boolean(), vendor: text(1, 40) }),
+    },
+    remove: {
+      summary: "Forgets a vendor's credential.",
+      params: object({ vendor: connectionVendor }),
+      result: object({ removed: boolean(), vendor: text(1, 40) }),
+    },
+  },
+};

@@ -1,0 +1,76 @@
+/** The conversation history kept on this computer. */
+import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
+import { fileOrFolder, historyDetail, historySummary } from "./shapes.ts";
+
+const exportFormat = literal("json", "csv", "markdown");
+const historyListAnswer = object({ conversations: array(historySummary), total: number() });
+
+export const history = {
+  summary: "The conversation history kept on this computer.",
+  methods: {
+    list: {
+      summary: "Recent conversations, without their messages.",
+      params: object({ limit: optional(number()), tool: optional(text(1, 64)) }),
+      result: historyListAnswer,
+    },
+    search: {
+      summary: "Conversations that match a query.",
+      params: object({ query: text(1, 500), limit: optional(number()), tool: optional(text(1, 64)) }),
+      result: historyListAnswer,
+    },
+    get: {
+      summary: "One conversation with its messages.",
+      params: object({ id: text(1, 256) }),
+      result: object({ conversation: historyDetail }),
+    },
+    retract: {
+      summary: "Takes a conversation out of search and context.",
+      params: object({ id: text(1, 256) }),
+      result: object({ retracted: boolean() }),
+    },
+    importHistory: {
+      summary: "Imports another assistant's export, which the user picks.",
+      params: object({
+        sourceType: fileOrFolder,
+        vendor: optional(
+          literal(
+            "chatgpt",
+            "claude",
+            "gemini",
+            "deepseek",
+            "grok",
+            "perplexity",
+            "markdown",
+            "hermes",
+            "open-webui",
+            "librechat",
+          ),
+        ),
+      }),
+      result: object({
+        canceled: boolean(),
+        vendor: optional(text(0, 40)),
+        imported: number(),
+        messageCount: number(),
+        redactions: number(),
+        indexed: number(),
+        filename: optional(text(0, 180)),
+      }),
+    },
+    exportHistory: {
+      summary: "Writes the whole history to a file that the user picks.",
+      params: object({ format: exportFormat }),
+      result: object({
+        canceled: boolean(),
+        exported: number(),
+        format: exportFormat,
+        filename: optional(text(0, 180)),
+      }),
+    },
+    retractAll: {
+      summary: "Takes every conversation, or every one of a tool, out of search and context.",
+      params: object({ tool: optional(text(1, 64)) }),
+      result: object({ retracted: number() }),
+    },
+  },
+};

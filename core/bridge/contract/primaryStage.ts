@@ -1,0 +1,76 @@
+/** Private mode: prompts are shaped and redacted here, then sent straight to one vendor. */
+import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
+
+const sourceReference = object({ id: text(0, 256), title: text(0, 240) });
+const findingCount = object({ id: text(0, 64), label: text(0, 80), count: number() });
+const providerChoice = object({ vendor: text(1, 64), model: optional(text(1, 128)) });
+const contextIdentifier = text(1, 128);
+
+export const primaryStage = {
+  summary: "Private mode: prompts are shaped and redacted here, then sent straight to one vendor.",
+  methods: {
+    shapePrompt: {
+      summary: "The prompt as it would leave this computer. Nothing does.",
+      params: object({ question: text(1), shareId: optional(text()) }),
+      result: object({
+        prompt: text(),
+        sourceCount: number(),
+        redactions: number(),
+        findings: array(findingCount, { maxLength: 20 }),
+        sources: array(sourceReference, { maxLength: 50 }),
+      }),
+    },
+    dispatch: {
+      summary: "Sends the shaped prompt to the chosen vendor and answers with its reply.",
+      params: object({
+        question: text(1),
+        shareId: optional(text()),
+        contextId: optional(contextIdentifier),
+      }),
+      result: object({
+        content: text(0, 200_000),
+        vendor: text(1, 64),
+        model: text(1, 256),
+        sourceCount: number(),
+        redactions: number(),
+        sources: array(sourceReference, { maxLength: 50 }),
+      }),
+    },
+    listProviders: {
+      summary: "The vendors that private mode can call, and whether it can call them now.",
+      params: null,
+      result: object({
+        online: boolean(),
+        providers: array(
+          object({
+            vendor: text(1, 64),
+            label: text(1, 80),
+            connected: boolean(),
+            available: boolean(),
+            unavailableReason: optional(literal("offline", "not-connected")),
+          }),
+          { maxLength: 40 },
+        ),
+      }),
+    },
+    getProviderChoice: {
+      summary: "Which vendor answers in a context.",
+      params: object({ contextId: optional(contextIdentifier) }),
+      result: object({ contextId: contextIdentifier, choice: optional(providerChoice) }),
+    },
+    setProviderChoice: {
+      summary: "Chooses the vendor that answers in a context.",
+      params: object({
+        contextId: optional(contextIdentifier),
+        vendor: text(1, 64),
+        model: optional(text(1, 128)),
+      }),
+      result: object({ contextId: contextIdentifier, choice: optional(providerChoice) }),
+    },
+    listRules: {
+      summary: "The redaction rules in the order in which they apply.",
+      params: null,
+      result: object({ rules: array(object({ id: text(1, 64), label: text(1, 80) }), { maxLength: 50 }) }),
+    },
+  },
+};

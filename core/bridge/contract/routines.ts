@@ -1,0 +1,80 @@
+/** AI work that runs on a schedule. */
+import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
+import { toolChainStep } from "./shapes.ts";
+
+const runOutcome = literal("success", "error");
+const routine = object({
+  id: text(1, 160),
+  name: text(1, 160),
+  description: text(0, 1000),
+  enabled: boolean(),
+  schedule: text(0, 120),
+  timezone: text(0, 80),
+  budgetCentsPerRun: number(),
+  dwpId: optional(text(0, 160)),
+  nextRunAt: optional(text(0, 64)),
+  lastRunAt: optional(text(0, 64)),
+  lastStatus: optional(runOutcome),
+  updatedAt: optional(text(0, 64)),
+});
+
+export const routines = {
+  summary: "AI work that runs on a schedule.",
+  methods: {
+    list: {
+      summary: "The account's routines.",
+      params: null,
+      result: object({ routines: array(routine, { maxLength: 100 }) }),
+    },
+    get: { summary: "One routine.", params: object({ id: text(1, 160) }), result: object({ routine }) },
+    setEnabled: {
+      summary: "Switches a routine's schedule on or off.",
+      params: object({ id: text(1, 160), enabled: boolean() }),
+      result: object({ id: text(1, 160), enabled: boolean() }),
+    },
+    runNow: {
+      summary: "Runs a routine at once and answers with its output, which goes nowhere else.",
+      params: object({ id: text(1, 160) }),
+      result: object({
+        id: text(1, 160),
+        output: text(0, 40_000),
+        costCents: number(),
+        status: runOutcome,
+        toolChain: optional(array(toolChainStep, { maxLength: 50 })),
+      }),
+    },
+    history: {
+      summary: "The latest runs of a routine.",
+      params: object({ id: text(1, 160), limit: number() }),
+      result: object({
+        id: text(1, 160),
+        runs: array(
+          object({
+            startedAt: text(0, 64),
+            status: literal("success", "error", "unknown"),
+            costCents: number(),
+            outputPreview: text(0, 4000),
+            errorMessage: text(0, 1000),
+            toolChain: optional(array(toolChainStep, { maxLength: 50 })),
+          }),
+          { maxLength: 100 },
+        ),
+      }),
+    },
+    import: {
+      summary: "Creates a routine from a YAML document.",
+      params: object({ yaml: text(1, 200_000) }),
+      result: object({ routine }),
+    },
+    export: {
+      summary: "A routine as a YAML document.",
+      params: object({ id: text(1, 160) }),
+      result: object({ id: text(1, 160), yaml: text(1, 200_000) }),
+    },
+    delete: {
+      summary: "Deletes a routine.",
+      params: object({ id: text(1, 160) }),
+      result: object({ id: text(1, 160), deleted: boolean() }),
+    },
+  },
+};

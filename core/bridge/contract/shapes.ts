@@ -1,0 +1,205 @@
+/** Shapes that several namespaces or events share. */
+import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
+
+export const BROWSER_STATE = object({
+  paneVisible: boolean(),
+  /** The user has taken over; agents wait. */
+  userControl: boolean(),
+  url: text(0, 2048),
+  tabs: array(object({ tabId: text(0, 128), url: text(0, 2048), title: text(0, 500), active: boolean() }), {
+    maxLength: 8,
+  }),
+  activity: array(
+    object({
+      at: text(0, 64),
+      runId: text(0, 128),
+      action: text(0, 64),
+      /** The action's arguments as JSON text. */
+      args: text(0, 2200),
+      outcome: text(0, 64),
+      url: text(0, 2048),
+    }),
+    { maxLength: 50 },
+  ),
+  /** The approval that waits for the user; there is never more than one. */
+  prompt: optional(
+    object({
+      id: text(1, 64),
+      kind: literal("site", "action"),
+      runId: text(0, 128),
+      agentId: text(0, 128),
+      url: text(0, 2048),
+      label: text(0, 256),
+      text: optional(text(0, 2000)),
+      /** Such an action can't be approved for the whole run. */
+      flagged: boolean(),
+      /** Milliseconds since 1970. */
+      expiresAt: number(),
+    }),
+  ),
+});
+
+export const SHARED_COMMAND_STATE = object({
+  vendor: optional(text(1, 64)),
+  model: optional(text(1, 128)),
+  strategy: text(1, 64),
+  /** What a change must name, so that it overwrites nobody else's. */
+  revision: number(),
+  updatedBy: optional(text(1, 32)),
+});
+
+export const SHARED_COMMAND_STATE_RESULT = object({
+  state: SHARED_COMMAND_STATE,
+  events: array(object({ type: text(0, 64), surface: text(0, 16), at: optional(text(0, 40)) })),
+});
+
+const conversation = {
+  id: text(1, 256),
+  /** The assistant or client that the conversation came from. */
+  tool: text(1, 64),
+  title: text(1, 200),
+  timestamp: number(),
+  source: text(1, 32),
+  scope: text(1, 32),
+  tier: text(1, 32),
+  excerpt: text(0, 280),
+  messageCount: number(),
+  projectId: optional(text(1, 64)),
+};
+
+export const historySummary = object(conversation);
+
+export const historyDetail = object({
+  ...conversation,
+  messages: array(object({ role: text(1, 30), content: text(0, 100_000), timestamp: optional(text(0, 50)) })),
+  truncated: boolean(),
+});
+
+export const project = object({
+  id: text(1, 64),
+  title: text(1, 200),
+  systemPrompt: text(0, 32_000),
+  memoryScopeIds: array(text(1, 256)),
+  preferredVendors: array(text(1, 64)),
+  referenceFileCount: number(),
+  connectorCount: number(),
+  active: boolean(),
+  updatedAt: optional(text(0, 64)),
+});
+
+export const projectPreviewItem = object({
+  id: text(1, 256),
+  title: text(1, 200),
+  tool: text(1, 64),
+  timestamp: number(),
+  excerpt: text(0, 2000),
+  /** Whether it would be added to the conversation. */
+  included: boolean(),
+  tokenEstimate: number(),
+});
+
+export const ARTIFACT_KINDS = [
+  "prompt",
+  "persona",
+  "guideline",
+  "policy",
+  "playbook",
+  "strategy",
+  "routine",
+  "behavior",
+  "pack",
+] as const;
+
+export const artifactKind = literal(...ARTIFACT_KINDS);
+
+export const artifactFields = {
+  slug: text(1, 120),
+  version: text(1, 32),
+  kind: artifactKind,
+  name: text(1, 160),
+  description: text(0, 1000),
+  tags: array(text(1, 64), { maxLength: 20 }),
+};
+
+const artifactStatus = literal("draft", "published");
+
+export const artifactSummary = object({
+  ...artifactFields,
+  source: text(1, 40),
+  status: artifactStatus,
+  owned: boolean(),
+  builtin: boolean(),
+  updatedAt: optional(text(0, 64)),
+});
+
+export const artifactMutation = object({
+  ...artifactFields,
+  content: text(1, 100_000),
+  status: artifactStatus,
+});
+
+/** One step of work that went through several vendors. */
+export const toolChainStep = object({
+  stepId: text(1, 64),
+  role: literal("planner", "executor", "verifier", "critic"),
+  vendor: text(1, 64),
+  model: text(1, 128),
+  actionName: text(1, 128),
+  status: literal("completed", "skipped", "confirmation_required", "failed"),
+  summary: text(0, 500),
+});
+
+export const fileOrFolder = literal("file", "folder");
+
+export const transferDirection = literal("upload", "download");
+
+export const transferRoute = literal("direct", "relay", "unknown");
+
+export const syncState = literal("synced", "syncing", "offline");
+
+export const syncStatus = object({
+  state: syncState,
+  deviceCount: number(),
+  transport: literal("direct", "relay", "none"),
+});
+
+export const captureMode = literal("active", "paused", "incognito");
+
+export const captureStatus = object({
+  mode: captureMode,
+  daemonState: literal("unavailable", "stopped", "running", "degraded"),
+  sourceCount: number(),
+  healthySourceCount: number(),
+});
+
+export const runnerFields = {
+  state: literal("unavailable", "offline", "online", "busy", "sleeping", "disconnected"),
+  activeRuns: number(),
+  message: text(0, 200),
+};
+
+/** One request that left this computer. */
+export const traceFields = {
+  id: text(1),
+  timestamp: text(1),
+  /** The host that was contacted. */
+  destination: text(1),
+  /** Private: a model vendor that private mode calls directly. */
+  plane: literal("private", "cloud"),
+  summary: text(1),
+  preview: optional(text()),
+};
+
+export const collaborationId = text(8, 64);
+
+export const whiteboardUpdate = text(1, 1_400_000);
+
+export const roomEntry = object({
+  id: collaborationId,
+  authorId: text(0, 128),
+  kind: text(0, 32),
+  content: text(0, 20_000),
+  createdAt: optional(text(0, 64)),
+  editedAt: optional(text(0, 64)),
+  canvas: optional(object({ x: number(), y: number() })),
+});

@@ -1,0 +1,32 @@
+/** The devices that share this identity. */
+import { array, boolean, object, optional, text } from "../schema.ts";
+import { syncStatus } from "./shapes.ts";
+
+export const sync = {
+  summary: "The devices that share this identity.",
+  methods: {
+    getStatus: { summary: "Whether the devices are in step.", params: null, result: syncStatus },
+    listDevices: {
+      summary: "The devices that hold the personal vault, this one included.",
+      params: null,
+      result: object({
+        devices: array(object({ deviceId: text(1), label: text(1), lastSeenAt: optional(text()) })),
+      }),
+    },
+    requestPairing: {
+      summary: "On a new device: asks to join and answers with the code to type on another one.",
+      params: null,
+      result: object({ pairingCode: text(8, 8), displayCode: text(9, 9), expiresAt: text(1, 64) }),
+    },
+    pairDevice: {
+      summary: "On an existing device: lets the device join that shows this code.",
+      params: object({ pairingCode: text(1) }),
+      result: object({ deviceId: text(1) }),
+    },
+    revokeDevice: {
+      summary: "Takes a device out of every vault it can open.",
+      params: object({ deviceId: text(1) }),
+      result: object({ revoked: boolean() }),
+    },
+  },
+};
