@@ -138,11 +138,11 @@ export function ChoiceList<Value extends string>({
       onKeyDown={(event) => moveChoice(event, "radio")}
     >
       {options.map((option) => (
+        // biome-ignore lint/a11y/useSemanticElements: a button makes title, note and price one target
         <button
           key={option.value}
           className="choice"
           type="button"
-          // biome-ignore lint/a11y/useSemanticElements: a button keeps title, note and price one target
           role="radio"
           aria-checked={option.value === value}
           tabIndex={option === first ? 0 : -1}
@@ -210,6 +210,7 @@ export function SwitchRow({
         role="switch"
         aria-label={title}
         aria-describedby={note ? `${id}-note` : undefined}
+        aria-checked={on}
         checked={on}
         disabled={disabled}
         onChange={(event) => onSwitch(event.target.checked)}

@@ -5,10 +5,13 @@ import { cloneElement, useId } from "react";
 import { cx } from "./cx.ts";
 import { SvgIcon } from "./icon.tsx";
 
+/** A line of text; React's own type would let a promise in. */
+type Line = string | ReactElement | false | null | undefined;
+
 export interface FieldProps {
   label: ReactNode;
-  hint?: ReactNode;
-  error?: ReactNode;
+  hint?: Line;
+  error?: Line;
   required?: boolean | undefined;
   className?: string | undefined;
   /** The one control; it gets an id, its description and its invalid state, unless it has them already. */
@@ -52,8 +55,8 @@ export function Field({ label, hint, error, required = false, className, childre
 
 interface Labelled {
   label: ReactNode;
-  hint?: ReactNode;
-  error?: ReactNode;
+  hint?: Line;
+  error?: Line;
   fieldClassName?: string;
   /** "code" for keys and paths, "hand" for a person's own words. */
   face?: "code" | "hand" | undefined;

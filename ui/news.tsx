@@ -144,7 +144,7 @@ export function Bones({ lines = 3, label = "Loading…" }: { lines?: number; lab
   return (
     <div className="bones" role="status">
       <span className="unseen">{label}</span>
-      {Array.from({ length: lines }, (_, line) => (
+      {[...Array(lines).keys()].map((line) => (
         <span key={line} className={cx("bone", line === lines - 1 && "bone--short")} aria-hidden="true" />
       ))}
     </div>

@@ -104,15 +104,10 @@ export interface MenuItemProps {
 }
 
 export function MenuItem({ title, note, start, end, checked, disabled, onPick }: MenuItemProps) {
+  const role =
+    checked === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": checked };
   return (
-    <button
-      type="button"
-      className="menu__item"
-      role={checked === undefined ? "menuitem" : "menuitemradio"}
-      aria-checked={checked}
-      disabled={disabled}
-      onClick={onPick}
-    >
+    <button type="button" className="menu__item" {...role} disabled={disabled} onClick={onPick}>
       {start}
       <span>
         <strong>{title}</strong>

@@ -10,7 +10,7 @@ export interface DismissOptions {
 
 export function useDismiss(
   ref: RefObject<Element | null>,
-  { active, onDismiss, outside = true, escape = true }: DismissOptions,
+  { active, onDismiss, outside = true, escape: onEscape = true }: DismissOptions,
 ): void {
   const dismiss = useRef(onDismiss);
   dismiss.current = onDismiss;
@@ -21,7 +21,7 @@ export function useDismiss(
       if (outside && ref.current && !ref.current.contains(event.target as Node)) dismiss.current();
     };
     const key = (event: KeyboardEvent) => {
-      if (escape && event.key === "Escape") dismiss.current();
+      if (onEscape && event.key === "Escape") dismiss.current();
     };
     document.addEventListener("pointerdown", press);
     document.addEventListener("keydown", key);
@@ -29,5 +29,5 @@ export function useDismiss(
       document.removeEventListener("pointerdown", press);
       document.removeEventListener("keydown", key);
     };
-  }, [active, outside, escape, ref]);
+  }, [active, outside, onEscape, ref]);
 }
