@@ -18,21 +18,9 @@ const DATA_FILES = {
   workGrants: "work-grants.json",
 } as const;
 
-type WithPaths = Pick<Shell, "paths" | "packaged">;
-
 export const dataPath = (shell: Pick<Shell, "paths">, name: keyof typeof DATA_FILES): string =>
   join(shell.paths.userData, DATA_FILES[name]);
 
 /** The window's built page. */
 export const rendererFile = (shell: Pick<Shell, "paths">): string =>
   join(shell.paths.application, "dist/renderer/index.html");
-
-/** A program that ships beside the application: the daemon and its command-line tool. */
-export const runtimeFile = (
-  { packaged, paths }: WithPaths,
-  name: "dw" | "dw-daemon",
-  platform: string = process.platform,
-): string => {
-  const folder = packaged ? join(paths.resources, "runtime") : join(paths.application, "build/runtime");
-  return join(folder, platform === "win32" ? `${name}.exe` : name);
-};

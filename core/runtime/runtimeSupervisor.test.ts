@@ -1,0 +1,132 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createRuntimeSupervisor, resolveRuntimePath } from "./runtimeSupervisor.ts";
+
+let folder: string;
+let supervisor: ReturnType<typeof createRuntimeSupervisor> | undefined;
+const inFolder = (name: string) => join(folder, name);
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "supervisor-"));
+});
+afterEach(() => {
+  supervisor?.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+/** A daemon that answers while the file `ready` holds its process id. */
+function writeDaemon(body: string) {
+  rmSync(inFolder("daemon"), { force: true });
+  writeFileSync(inFolder("daemon"), `#!/bin/sh\ncd '${folder}'\n${body}\n`, { mode: 0o755 });
+}
+const SERVES = 'echo "$DRIFTWELL_HOST $BUN_OPTIONS"; echo $$ > pid; touch ready; exec sleep 60';
+
+const supervise = (options: Partial<Parameters<typeof createRuntimeSupervisor>[0]> = {}) => {
+  supervisor = createRuntimeSupervisor({
+    runtimePath: inFolder("daemon"),
+    logPath: inFolder("logs/runtime.log"),
+    statusProvider: async () => ({ daemonConnected: existsSync(inFolder("ready")) }),
+    restartDelayMs: 20,
+    ...options,
+  });
+  return supervisor;
+};
+const daemonPid = () => Number(readFileSync(inFolder("pid"), "utf8"));
+const runs = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+const starts = () => readFileSync(inFolder("logs/runtime.log"), "utf8").trim().split("\n").length;
+
+test("uses a daemon that answers already and starts none", async () => {
+  writeDaemon(SERVES);
+  writeFileSync(inFolder("ready"), "");
+  expect(await supervise().ensureStarted()).toEqual({ daemonConnected: true, owned: false });
+  expect(existsSync(inFolder("logs/runtime.log"))).toBe(false);
+});
+
+test("starts the daemon with its environment and log, and ends it", async () => {
+  writeDaemon(SERVES);
+  vi.stubEnv("BUN_OPTIONS", "--smol");
+  expect(await supervise().ensureStarted()).toMatchObject({ owned: true });
+  vi.unstubAllEnvs();
+  expect(readFileSync(inFolder("logs/runtime.log"), "utf8")).toBe("corvane-desktop --smol --use-system-ca\n");
+  expect(supervisor?.ownsRuntime()).toBe(true);
+  expect(supervisor?.stop()).toBe(true);
+  await vi.waitFor(() => expect(runs(daemonPid())).toBe(false));
+});
+
+test("says why no daemon answers", async () => {
+  expect(await supervise().ensureStarted()).toMatchObject({
+    owned: false,
+    message: "Bundled Driftwell runtime is missing.",
+  });
+  writeFileSync(inFolder("daemon"), "", { mode: 0o600 });
+  expect(await supervise().ensureStarted()).toMatchObject({
+    message: "Driftwell runtime could not be started.",
+  });
+  writeDaemon("exit 0");
+  expect(await supervise().ensureStarted()).toMatchObject({
+    message: "Driftwell runtime exited during startup.",
+  });
+  writeDaemon("echo $$ > pid; exec sleep 60");
+  expect(await supervise({ startupTimeoutMs: 300 }).ensureStarted()).toMatchObject({
+    message: "Driftwell runtime did not become ready in time.",
+  });
+  await vi.waitFor(() => expect(runs(daemonPid())).toBe(false));
+});
+
+test("starts a crashed daemon three times and then gives up", async () => {
+  writeDaemon(SERVES);
+  await supervise().ensureStarted();
+  for (const count of [2, 3, 4]) {
+    rmSync(inFolder("ready"));
+    process.kill(daemonPid(), "SIGKILL");
+    await vi.waitFor(() => expect(starts()).toBe(count));
+    await vi.waitFor(() => expect(supervisor?.ownsRuntime() && existsSync(inFolder("ready"))).toBe(true));
+    // The supervisor watches the daemon only once it has seen its answer.
+    await new Promise((done) => setTimeout(done, 150));
+  }
+  process.kill(daemonPid(), "SIGKILL");
+  await new Promise((done) => setTimeout(done, 200));
+  expect(starts()).toBe(4);
+  expect(supervisor?.ownsRuntime()).toBe(false);
+});
+
+test("crashes further apart than the window are always mended; a stop in between is final", async () => {
+  let now = 0;
+  writeDaemon(SERVES);
+  const scheduled: (() => void)[] = [];
+  await supervise({ now: () => now, schedule: (task) => void scheduled.push(task) }).ensureStarted();
+  for (let count = 1; count <= 5; count += 1) {
+    rmSync(inFolder("ready"));
+    process.kill(daemonPid(), "SIGKILL");
+    await vi.waitFor(() => expect(scheduled).toHaveLength(count));
+    if (count === 5) break;
+    now += 660_000;
+    scheduled.at(-1)?.();
+    await vi.waitFor(() => expect(existsSync(inFolder("ready"))).toBe(true));
+    await new Promise((done) => setTimeout(done, 150));
+  }
+  supervisor?.stop();
+  scheduled.at(-1)?.();
+  await new Promise((done) => setTimeout(done, 100));
+  expect(existsSync(inFolder("ready"))).toBe(false);
+});
+
+test.each([
+  [{ isPackaged: true, override: "/app/else/dw-daemon" }, "/resources/runtime/dw-daemon"],
+  [{ isPackaged: false }, "/app/build/runtime/dw-daemon"],
+  [{ isPackaged: false, override: "/app/..tools/dw-daemon" }, "/app/..tools/dw-daemon"],
+  [{ isPackaged: false, override: "/app" }, "/app/build/runtime/dw-daemon"],
+  [{ isPackaged: false, override: "/application/dw-daemon" }, "/app/build/runtime/dw-daemon"],
+  [{ isPackaged: false, override: "/dw-daemon" }, "/app/build/runtime/dw-daemon"],
+])("finds the daemon for %o", (options, path) => {
+  const places = { resourcesPath: "/resources", repoRoot: "/app", runtimeName: "dw-daemon" };
+  expect(resolveRuntimePath({ ...places, ...options })).toBe(path);
+});

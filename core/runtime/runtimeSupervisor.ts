@@ -1,0 +1,175 @@
+/**
+ * Keeps the Driftwell runtime daemon running while the application does. A daemon that answers already is
+ * used and left alone; one that this process started is started again when it dies, within a limit, and ended
+ * when the application quits.
+ */
+import { type ChildProcess, spawn } from "node:child_process";
+import { closeSync, existsSync, mkdirSync, openSync } from "node:fs";
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import type { SpawnLike } from "../shared/child.ts";
+
+const READINESS_POLL_MS = 100;
+
+const DAEMON_MISSING = "Bundled Driftwell runtime is missing.";
+const START_FAILED = "Driftwell runtime could not be started.";
+const EXITED_EARLY = "Driftwell runtime exited during startup.";
+const NOT_READY = "Driftwell runtime did not become ready in time.";
+
+export function resolveRuntimePath(options: {
+  override?: string | undefined;
+  isPackaged: boolean;
+  resourcesPath: string;
+  repoRoot: string;
+  runtimeName: string;
+}): string {
+  const { override, isPackaged, resourcesPath, repoRoot, runtimeName } = options;
+  if (isPackaged) return join(resourcesPath, "runtime", runtimeName);
+  if (override) {
+    const path = resolve(override);
+    const inside = relative(repoRoot, path);
+    if (inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside))
+      return path;
+  }
+  return join(repoRoot, "build/runtime", runtimeName);
+}
+
+export interface RuntimeSupervisorOptions<Status extends { daemonConnected: boolean }> {
+  runtimePath?: string;
+  logPath?: string;
+  statusProvider: () => Promise<Status>;
+  startupTimeoutMs?: number;
+  restartDelayMs?: number;
+  maxRestarts?: number;
+  restartWindowMs?: number;
+  spawnImpl?: SpawnLike;
+  now?: () => number;
+  wait?: (ms: number) => Promise<void>;
+  schedule?: (task: () => void, ms: number) => void;
+}
+
+interface Daemon {
+  process: ChildProcess;
+  failed: boolean;
+  exited: boolean;
+  watched: boolean;
+}
+
+const daemonEnvironment = (env: NodeJS.ProcessEnv) => ({
+  ...env,
+  DRIFTWELL_HOST: "corvane-desktop",
+  BUN_OPTIONS: [env.BUN_OPTIONS, "--use-system-ca"].filter(Boolean).join(" "),
+});
+
+export function createRuntimeSupervisor<Status extends { daemonConnected: boolean; message?: string }>(
+  options: RuntimeSupervisorOptions<Status>,
+) {
+  const {
+    runtimePath,
+    logPath,
+    statusProvider,
+    startupTimeoutMs = 10_000,
+    restartDelayMs = 1_000,
+    maxRestarts = 3,
+    restartWindowMs = 600_000,
+    spawnImpl = spawn,
+    now = Date.now,
+    wait = (ms) => new Promise((done) => setTimeout(done, ms)),
+    schedule = (task, ms) => void setTimeout(task, ms),
+  } = options;
+  let daemon: Daemon | undefined;
+  let stopped = false;
+  let restarts: number[] = [];
+
+  /** A clock that was set back must not make a wait longer. */
+  const passed = (since: number, ms: number) => {
+    const elapsed = now() - since;
+    return elapsed < 0 || elapsed >= ms;
+  };
+
+  function start(path: string): Daemon {
+    const output = () => {
+      if (!logPath) return "ignore";
+      mkdirSync(dirname(logPath), { recursive: true, mode: 0o700 });
+      return openSync(logPath, "a", 0o600);
+    };
+    const streams: (number | "ignore")[] = [];
+    try {
+      streams.push(output(), output());
+      const child = spawnImpl(path, [], {
+        env: daemonEnvironment(process.env),
+        stdio: ["ignore", ...streams],
+        windowsHide: true,
+      });
+      const started: Daemon = { process: child, failed: false, exited: false, watched: false };
+      child.on("error", () => {
+        started.failed = true;
+      });
+      child.on("exit", () => {
+        started.exited = true;
+        if (started.watched) restartAfterCrash(started);
+      });
+      return started;
+    } finally {
+      for (const stream of streams) if (typeof stream === "number") closeSync(stream);
+    }
+  }
+
+  function restartAfterCrash(crashed: Daemon) {
+    if (stopped || daemon !== crashed) return;
+    daemon = undefined;
+    restarts = restarts.filter((time) => !passed(time, restartWindowMs));
+    if (restarts.length >= maxRestarts) return;
+    restarts.push(now());
+    schedule(() => {
+      if (!stopped) ensureStarted().catch(() => {});
+    }, restartDelayMs);
+  }
+
+  function endDaemon(): boolean {
+    const ended = daemon;
+    daemon = undefined;
+    return ended !== undefined && !ended.exited && !ended.failed && ended.process.kill("SIGTERM");
+  }
+
+  async function ensureStarted(): Promise<Status & { owned: boolean }> {
+    const found = await statusProvider();
+    if (found.daemonConnected || stopped) return { ...found, owned: false };
+    const without = (message: string) => {
+      daemon = undefined;
+      return { ...found, owned: false, message };
+    };
+    if (!runtimePath || !existsSync(runtimePath)) return without(DAEMON_MISSING);
+    let started: Daemon;
+    try {
+      started = start(runtimePath);
+    } catch {
+      return without(START_FAILED);
+    }
+    daemon = started;
+    const startedAt = now();
+    while (!stopped && !passed(startedAt, startupTimeoutMs)) {
+      if (started.failed) return without(START_FAILED);
+      if (started.exited) return without(EXITED_EARLY);
+      const status = await statusProvider();
+      if (status.daemonConnected) {
+        started.watched = true;
+        if (started.exited) restartAfterCrash(started);
+        return { ...status, owned: true };
+      }
+      await wait(READINESS_POLL_MS);
+    }
+    endDaemon();
+    return without(NOT_READY);
+  }
+
+  return {
+    ensureStarted,
+    ownsRuntime: () => daemon !== undefined && !daemon.exited && !daemon.failed,
+    stop() {
+      stopped = true;
+      return endDaemon();
+    },
+  };
+}
+
+export type RuntimeSupervisor = ReturnType<typeof createRuntimeSupervisor>;
