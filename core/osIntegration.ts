@@ -1,0 +1,135 @@
+/**
+ * The application's place on the desktop: links and the shortcut that bring the window up, notifications,
+ * launch at login, and the shared tray that keeps the application alive while its window is hidden.
+ */
+import { findCorvaneDeepLink, isRoute } from "./deepLinks.ts";
+import type { SharedTray } from "./runtime/sharedTray.ts";
+import { messageOf } from "./shared/errors.ts";
+import type { Shell, ShellWindow } from "./shell/types.ts";
+
+const SECOND_SHORTCUT = "CommandOrControl+Alt+Space";
+const NOTIFICATION_PAUSE_MS = 2_000;
+const SAME_NOTIFICATION_PAUSE_MS = 10_000;
+
+export interface OsIntegrationOptions {
+  shell: Pick<Shell, "windows" | "notifications" | "shortcuts" | "loginItems">;
+  ensureTray: () => SharedTray;
+  createWindow: () => ShellWindow;
+  shortcut?: string;
+  smokeTest?: boolean;
+  now?: () => number;
+  platform?: string;
+}
+
+export function createOsIntegration(options: OsIntegrationOptions) {
+  const {
+    shell,
+    ensureTray,
+    createWindow,
+    shortcut = "CommandOrControl+Shift+Space",
+    smokeTest = false,
+    now = Date.now,
+    platform = process.platform,
+  } = options;
+  const loginItems = platform === "win32" || platform === "darwin" ? shell.loginItems : undefined;
+  let tray: SharedTray | undefined;
+  let quitting = false;
+  let disposed = false;
+  let activeShortcut: string | undefined;
+  let lastShown = { key: "", time: 0 };
+
+  const currentWindow = () => shell.windows().find((window) => !window.destroyed());
+
+  function navigate(window: ShellWindow, route: string) {
+    const go = () => {
+      window.evaluate(`location.hash = ${JSON.stringify(`/${route}`)}`).catch(() => {});
+    };
+    if (!window.loading()) return go();
+    const off = window.on("load-stop", () => {
+      off();
+      go();
+    });
+  }
+
+  function show(route?: string): ShellWindow {
+    const window = currentWindow() ?? createWindow();
+    if (window.minimised()) window.restore();
+    window.show();
+    window.focus();
+    if (route !== undefined && isRoute(route)) navigate(window, route);
+    return window;
+  }
+
+  function routeArgv(argv: readonly string[]): string | null {
+    const route = findCorvaneDeepLink(argv);
+    show(route ?? undefined);
+    return route;
+  }
+
+  async function holdShortcut() {
+    for (const accelerator of [shortcut, SECOND_SHORTCUT]) {
+      if (!(await shell.shortcuts.register(accelerator, () => void show()))) continue;
+      if (disposed) shell.shortcuts.release(accelerator);
+      else activeShortcut = accelerator;
+      return;
+    }
+  }
+
+  const getLaunchAtLogin = () => ({
+    supported: loginItems !== undefined,
+    enabled: loginItems?.get().openAtLogin === true,
+  });
+
+  return {
+    show,
+    routeArgv,
+    toggle() {
+      const window = currentWindow();
+      if (window?.visible() && window.focused()) window.hide();
+      else show();
+    },
+    attachWindow(window: ShellWindow) {
+      window.onClose(() => {
+        if (quitting || smokeTest || !tray) return true;
+        window.hide();
+        return false;
+      });
+    },
+    start() {
+      if (smokeTest) return;
+      try {
+        tray = ensureTray();
+      } catch (failure) {
+        console.warn(`[corvane-desktop] shared tray unavailable: ${messageOf(failure)}`);
+      }
+      holdShortcut().catch(() => {});
+    },
+    notify({ title, body, link }: { title: string; body: string; link?: string }) {
+      if (!shell.notifications.supported()) return { shown: false };
+      const key = `${title}\n${body}`;
+      const elapsed = now() - lastShown.time;
+      // A clock that was set back must not silence the notifications for as long.
+      const pause = key === lastShown.key ? SAME_NOTIFICATION_PAUSE_MS : NOTIFICATION_PAUSE_MS;
+      if (elapsed >= 0 && elapsed < pause) return { shown: false };
+      lastShown = { key, time: now() };
+      shell.notifications.show({ title, body, ...(link && { onClick: () => void routeArgv([link]) }) });
+      return { shown: true };
+    },
+    getLaunchAtLogin,
+    setLaunchAtLogin({ enabled }: { enabled: boolean }) {
+      loginItems?.set({ openAtLogin: enabled === true });
+      return getLaunchAtLogin();
+    },
+    beginQuit() {
+      quitting = true;
+    },
+    dispose() {
+      disposed = true;
+      if (activeShortcut !== undefined) shell.shortcuts.release(activeShortcut);
+      activeShortcut = undefined;
+    },
+    hasSharedTray: () => tray !== undefined,
+  };
+}
+
+export type OsIntegration = ReturnType<typeof createOsIntegration>;
