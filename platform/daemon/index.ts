@@ -1,0 +1,83 @@
+/**
+ * The runtime daemon: the local process that answers the desktop application's requests about chats, models,
+ * history, privacy and everything else that outlives a window. `build.mjs` makes one executable of it.
+ *
+ * A command travels like this: `ipcServer.ts` reads its line from the socket, finds the handler in one of the
+ * families under `commands/`, and writes what the handler returns as the reply.
+ *
+ * To add a family of commands, write `commands/<family>.ts` and name it once in `commands/index.ts`:
+ *
+ *     export const notes: CreateFamily = ({ db, now }) => {
+ *       db.exec("CREATE TABLE IF NOT EXISTS notes (id TEXT PRIMARY KEY, text TEXT NOT NULL) STRICT");
+ *       return {
+ *         commands: {
+ *           GET_NOTE: (args) => ({ note: … }),             // the reply, as it stands
+ *         },
+ *         subscriptions: {
+ *           SUBSCRIBE_NOTES: (args, subscriber) => {       // answers `{ok: true, …}`, then events
+ *             const stop = listen((note) => subscriber.send({ event: "NOTE", note }));
+ *             subscriber.onClose(stop);
+ *           },
+ *         },
+ *       };
+ *     };
+ *
+ * - A family makes its own tables and keeps what must last there; `Services` holds what families share.
+ * - To refuse a command, `throw refuse("CODE", "Text for the user.")`. Any other failure is logged and answered
+ *   without details.
+ * - A reply line must stay under 4 MiB: cut lists with `fitting`.
+ * - Peers have proved that they know the token; still check the type of every argument that is stored.
+ */
+import { randomBytes } from "node:crypto";
+import { rm } from "node:fs/promises";
+import { createConnection } from "node:net";
+import { writeOwnerFile } from "../../core/shared/ownerFiles.ts";
+import { FAMILIES } from "./commands/index.ts";
+import { dataFolderOf, lockFolder, openDatabase } from "./database.ts";
+import { createIpcServer } from "./ipcServer.ts";
+import { createServices, type ServiceOptions } from "./services.ts";
+
+export interface DaemonOptions extends Partial<Omit<ServiceOptions, "db">> {
+  readonly endpoint: string;
+  readonly tokenFile: string;
+}
+
+const answers = (endpoint: string): Promise<boolean> =>
+  new Promise((resolve) => {
+    const probe = createConnection(endpoint);
+    const settle = (answered: boolean) => {
+      probe.destroy();
+      resolve(answered);
+    };
+    probe.once("connect", () => settle(true));
+    probe.once("error", () => settle(false));
+  });
+
+export async function startDaemon({ endpoint, tokenFile, log = console.error, ...options }: DaemonOptions) {
+  const folder = dataFolderOf(tokenFile);
+  const lock = lockFolder(folder);
+  try {
+    if (await answers(endpoint)) throw new Error("Another runtime already answers on this endpoint.");
+    if (process.platform !== "win32") await rm(endpoint, { force: true });
+
+    const db = openDatabase(folder);
+    const services = createServices({ db, log, ...options });
+    const token = randomBytes(32).toString("hex");
+    const ipc = createIpcServer({ families: FAMILIES.map((create) => create(services)), token, log });
+    await writeOwnerFile(tokenFile, token);
+    await new Promise<void>((resolve, reject) => {
+      ipc.server.once("error", reject);
+      ipc.server.listen(endpoint, resolve);
+    });
+    return {
+      async stop() {
+        await ipc.close();
+        db.close();
+        lock.close();
+      },
+    };
+  } catch (failure) {
+    lock.close();
+    throw failure;
+  }
+}

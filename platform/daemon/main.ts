@@ -1,0 +1,19 @@
+/** The daemon as a process: settings from the environment, an orderly end on SIGTERM. */
+import { DEFAULT_ENDPOINT, DEFAULT_TOKEN_FILE } from "../../core/runtime/driftwellIpcClient.ts";
+import { messageOf } from "../../core/shared/errors.ts";
+import { startDaemon } from "./index.ts";
+
+process.umask(0o077);
+process.title = "dw-daemon";
+
+startDaemon({ endpoint: DEFAULT_ENDPOINT, tokenFile: DEFAULT_TOKEN_FILE }).then(
+  ({ stop }) => {
+    const end = () => void stop().finally(() => process.exit(0));
+    process.once("SIGTERM", end);
+    process.once("SIGINT", end);
+  },
+  (failure) => {
+    console.error(`The runtime could not start: ${messageOf(failure)}`);
+    process.exit(1);
+  },
+);

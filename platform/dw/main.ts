@@ -1,0 +1,2 @@
+/** The runtime's command-line tool. */
+process.exitCode = 2;
