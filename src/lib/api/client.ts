@@ -1,0 +1,309 @@
+/**
+ * The web app's one gateway to the cloud API. The session travels in cookies; a lapsed one is renewed once and the
+ * request sent again. When the session has ended for good, a call resolves with nothing: the page is on its way to
+ * the sign-in page by then.
+ */
+import { randomId } from "../randomId.ts";
+import { resolveApiBase } from "./base.ts";
+import { clientDiagnostics } from "./diagnostics.ts";
+import { ApiError, errorFromBody, streamErrorMessage } from "./errors.ts";
+import { type OnEvent, readEventStream } from "./eventStream.ts";
+import { fetchWithTimeout, type PendingReply } from "./fetchWithTimeout.ts";
+import { readActivePrivacyMode } from "./privacyMode.ts";
+import { hardLogout, refreshSession, type SessionRefresh } from "./sessionRefresh.ts";
+import type { ApiRequestOptions, StreamResult } from "./types.ts";
+
+const STREAM_IDLE_MS = 90_000;
+
+/** Paths whose 401 says something about what was sent, not about the session. */
+const REFRESH_EXEMPT_PATHS = [
+  "/auth/login",
+  "/v1/auth/login",
+  "/auth/register",
+  "/v1/auth/register",
+  "/auth/refresh",
+  "/v1/auth/refresh",
+  "/auth/magic-login",
+  "/v1/auth/magic-login",
+  "/oauth/exchange",
+  "/v1/oauth/exchange",
+  "/oauth/2fa/verify",
+  "/v1/oauth/2fa/verify",
+  "/v1/oauth/setup-encryption",
+  "/v1/auth/password-reset",
+  "/v1/auth/salt",
+] as const;
+
+type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+type Json = Record<string, unknown>;
+
+export interface Command {
+  commandId: string;
+  args?: unknown;
+  surface?: string;
+  idempotencyKey?: string | undefined;
+  expectedRevision?: number | undefined;
+}
+
+export interface StreamOptions extends ApiRequestOptions {
+  onEvent?: OnEvent | undefined;
+  onFirstByte?: (() => void) | undefined;
+}
+
+export interface Answer<T> {
+  data: T;
+  headers: Headers;
+}
+
+export interface ApiClientOptions {
+  base?: string;
+  send?: typeof fetch;
+  refresh?(): Promise<SessionRefresh>;
+  endSession?(): void;
+}
+
+export function createApiClient({
+  base = resolveApiBase(),
+  send = (...args) => fetch(...args),
+  refresh = refreshSession,
+  endSession = hardLogout,
+}: ApiClientOptions = {}) {
+  /** Sends the request, after a 401 once more with a renewed session. No reply: the session has ended. */
+  async function exchange(
+    method: Method,
+    path: string,
+    body: unknown,
+    options: ApiRequestOptions,
+  ): Promise<{ reply: PendingReply; ended: boolean }> {
+    const hasBody = body !== undefined && body !== null;
+    const headers: Record<string, string> = {};
+    if (hasBody) headers["Content-Type"] = "application/json";
+    const mode = readActivePrivacyMode();
+    if (mode) headers["X-DW-Privacy-Mode"] = mode;
+
+    const reply = await fetchWithTimeout(
+      send,
+      base + path,
+      { method, headers, credentials: "include", ...(hasBody ? { body: JSON.stringify(body) } : {}) },
+      options,
+    );
+    const exempt = REFRESH_EXEMPT_PATHS.some((prefix) => path.startsWith(prefix));
+    if (reply.response.status !== 401 || options.retry401 === false || exempt) return { reply, ended: false };
+
+    reply.release();
+    void reply.response.body?.cancel();
+    const outcome = await refresh();
+    if (outcome.ok) return exchange(method, path, body, { ...options, retry401: false });
+    if (!outcome.hardLogout) {
+      throw new ApiError({
+        message: "Session refresh failed. Please retry.",
+        code: "refresh_transient_failure",
+        status: 503,
+      });
+    }
+    endSession();
+    return { reply, ended: true };
+  }
+
+  async function readText(reply: PendingReply): Promise<string> {
+    try {
+      return await reply.response.text();
+    } catch (failure) {
+      throw reply.explain(failure);
+    } finally {
+      reply.release();
+    }
+  }
+
+  async function readJson(reply: PendingReply): Promise<Json> {
+    const text = await readText(reply);
+    if (!isJson(reply.response)) return {};
+    try {
+      return JSON.parse(text) as Json;
+    } catch {
+      return {};
+    }
+  }
+
+  async function refuseFailure(method: Method, path: string, reply: PendingReply): Promise<void> {
+    const { response } = reply;
+    if (response.ok) return;
+    clientDiagnostics.recordFailedApiCall({
+      method,
+      path,
+      status: response.status,
+      requestId: response.headers.get("x-request-id"),
+    });
+    const body = await readJson(reply);
+    if (isJson(response)) throw errorFromBody(body, response.status);
+    throw new ApiError({
+      message: "Service returned an unexpected response. Please try again.",
+      code: "NON_JSON_RESPONSE",
+      status: response.status,
+    });
+  }
+
+  async function requestJson<T>(
+    method: Method,
+    path: string,
+    body: unknown,
+    options: ApiRequestOptions = {},
+  ): Promise<T | undefined> {
+    const { reply, ended } = await exchange(method, path, body, options);
+    if (ended) return undefined;
+    await refuseFailure(method, path, reply);
+    return (await readJson(reply)) as T;
+  }
+
+  async function readStream(reply: PendingReply, options: StreamOptions): Promise<StreamResult> {
+    const result: StreamResult = { content: "", _streamed: true };
+    const pieces: string[] = [];
+    let idle = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const restartTimer = () => {
+      clearTimeout(timer);
+      timer = setTimeout(() => {
+        idle = true;
+        reply.abort();
+      }, STREAM_IDLE_MS);
+    };
+    restartTimer();
+    try {
+      await readEventStream(
+        reply.response,
+        (name, data) => {
+          restartTimer();
+          try {
+            options.onEvent?.(name, data);
+          } finally {
+            foldEvent(result, pieces, data);
+          }
+        },
+        options.onFirstByte,
+      );
+    } catch (failure) {
+      if (!idle || options.signal?.aborted) throw reply.explain(failure);
+      result._streamError = "stream_idle_timeout";
+    } finally {
+      clearTimeout(timer);
+      reply.release();
+    }
+    result.content = pieces.join("");
+
+    const error = result._streamError;
+    if (!error) return result;
+    const message = streamErrorMessage(error);
+    if (!result.content) {
+      const code = error === "stream_idle_timeout" ? error : "stream_error";
+      throw new ApiError({ message, code });
+    }
+    result.interrupted = message;
+    return result;
+  }
+
+  return {
+    get: <T = Json>(path: string, options?: ApiRequestOptions) =>
+      requestJson<T>("GET", path, undefined, options),
+
+    async getText(path: string, options: ApiRequestOptions = {}): Promise<string | undefined> {
+      const { reply, ended } = await exchange("GET", path, undefined, options);
+      if (ended) return undefined;
+      await refuseFailure("GET", path, reply);
+      return readText(reply);
+    },
+
+    post: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>
+      requestJson<T>("POST", path, body, options),
+    put: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>
+      requestJson<T>("PUT", path, body, options),
+    patch: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>
+      requestJson<T>("PATCH", path, body, options),
+    delete: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>
+      requestJson<T>("DELETE", path, body, options),
+
+    async postWithHeaders<T = Json>(
+      path: string,
+      body?: unknown,
+      options: ApiRequestOptions = {},
+    ): Promise<Answer<T | Record<string, never>>> {
+      const { reply, ended } = await exchange("POST", path, body, options);
+      const { headers } = reply.response;
+      if (ended) return { data: {}, headers };
+      await refuseFailure("POST", path, reply);
+      return { data: (await readJson(reply)) as T, headers };
+    },
+
+    /** One AI turn: an event stream folded into its result, or plain JSON when the service answers so. */
+    async postOrchestrate(
+      path: string,
+      body: unknown,
+      options: StreamOptions = {},
+    ): Promise<Answer<Partial<StreamResult>>> {
+      const { reply, ended } = await exchange("POST", path, body ?? {}, options);
+      const { response } = reply;
+      const { headers } = response;
+      if (ended) return { data: {}, headers };
+      if (headers.get("content-type")?.includes("text/event-stream")) {
+        return { data: await readStream(reply, options), headers };
+      }
+      const data = await readJson(reply);
+      if (response.ok) return { data, headers };
+      const error = errorFromBody(data, response.status);
+      throw new ApiError({
+        message: error.message,
+        code: error.code,
+        status: response.status,
+        action: data.action ?? error.action,
+        body: data,
+      });
+    },
+
+    commandState: <T = Json>(options?: ApiRequestOptions) =>
+      requestJson<T>("GET", "/v1/commands/state", undefined, options),
+
+    executeCommand: <T = Json>(command: Command, options?: ApiRequestOptions) =>
+      requestJson<T>(
+        "POST",
+        "/v1/commands/execute",
+        {
+          protocolVersion: 1,
+          requestId: randomId(),
+          commandId: command.commandId,
+          args: command.args,
+          confirmed: true,
+          surface: command.surface ?? "web",
+          ...(command.idempotencyKey ? { idempotencyKey: command.idempotencyKey } : {}),
+          ...(Number.isInteger(command.expectedRevision)
+            ? { expectedRevision: command.expectedRevision }
+            : {}),
+        },
+        options,
+      ),
+
+    resolveCommand: <T = Json>(
+      prompt: string,
+      { providerOutput, ...options }: ApiRequestOptions & { providerOutput?: unknown } = {},
+    ) =>
+      requestJson<T>(
+        "POST",
+        "/v1/commands/resolve",
+        { prompt, ...(providerOutput ? { provider_output: providerOutput } : {}) },
+        options,
+      ),
+  };
+}
+
+const isJson = (response: Response) =>
+  response.headers.get("content-type")?.includes("application/json") ?? false;
+
+/** Adds one event of a streamed answer: a piece of text, the finished answer's fields, or an error. */
+function foldEvent(result: StreamResult, pieces: string[], data: unknown): void {
+  if (typeof data !== "object" || data === null) return;
+  const event = data as Json;
+  if (event.text !== undefined && event.text !== null) pieces.push(String(event.text));
+  else if (event.done) Object.assign(result, event);
+  else if (event.error) result._streamError = event.error;
+}
+
+export type ApiClient = ReturnType<typeof createApiClient>;
+export const apiClient = createApiClient();

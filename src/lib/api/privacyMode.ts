@@ -1,0 +1,20 @@
+/** The privacy mode of the conversation on screen, as requests announce it and pages act on it. */
+import { localStore, sessionStore } from "../storage.ts";
+
+export type PrivacyMode = "smart" | "private" | "incognito";
+
+export const ACTIVE_PRIVACY_KEY = "dw_active_privacy";
+export const COMPOSER_PRIVACY_KEY = "dw_composer_privacy";
+
+const storedMode = () => sessionStore.get(ACTIVE_PRIVACY_KEY) ?? localStore.get(COMPOSER_PRIVACY_KEY);
+
+/** The mode that requests announce; a value that is no mode announces nothing. */
+export function readActivePrivacyMode(): PrivacyMode | null {
+  const mode = storedMode();
+  return mode === "smart" || mode === "private" || mode === "incognito" ? mode : null;
+}
+
+/** The mode that pages go by when they store or show something. */
+export function getActivePrivacyMode(): string {
+  return storedMode() ?? "smart";
+}

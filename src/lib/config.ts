@@ -1,0 +1,39 @@
+/**
+ * What differs between deployments, in one place. Each value can be set for a build through its VITE_ variable.
+ */
+const env = import.meta.env as unknown as Readonly<Record<string, string | undefined>>;
+
+const apiOriginOfProduction = "https://api.corvane.example";
+const apiOriginOfTest = "https://api.test.corvane.example";
+
+export const config = {
+  /** Address of the cloud API. Empty: worked out from the page's host. */
+  apiOrigin: env.VITE_API_ORIGIN ?? "",
+  defaultApiOrigin: apiOriginOfProduction,
+  apiOriginByHost: {
+    "app.corvane.example": apiOriginOfProduction,
+    "corvane.example": apiOriginOfProduction,
+    "www.corvane.example": apiOriginOfProduction,
+    "app.driftwell.example": apiOriginOfProduction,
+    "app.test.corvane.example": apiOriginOfTest,
+  } as Readonly<Record<string, string>>,
+
+  /** Where people open the web app, for links that leave a public page. */
+  webOrigin: env.VITE_WEB_ORIGIN ?? "https://app.corvane.example",
+  productSite: env.VITE_PRODUCT_SITE ?? "https://driftwell.example",
+  testerPrivacyNotice: env.VITE_TESTER_PRIVACY_NOTICE ?? "https://driftwell.example/privacy#tester-programme",
+  contactAddress: env.VITE_CONTACT_ADDRESS ?? "access@corvane.example",
+  issueTracker: env.VITE_ISSUE_TRACKER ?? "https://driftwell.example/issues",
+
+  googleTagId: env.VITE_GOOGLE_TAG_ID ?? "G-0000000000",
+
+  vendorKeyPages: {
+    openai: "https://platform.openai.com/api-keys",
+    anthropic: "https://console.anthropic.com/settings/keys",
+    google: "https://aistudio.google.com/apikey",
+    openrouter: "https://openrouter.ai/keys",
+    mistral: "https://console.mistral.ai/api-keys",
+  },
+
+  buildVersion: env.VITE_BUILD_VERSION ?? "unknown",
+} as const;

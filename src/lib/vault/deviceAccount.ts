@@ -1,0 +1,31 @@
+/**
+ * Whose secrets this browser holds. An expired session leaves them here for the next sign-in; when that is another
+ * account's, they must go before anything is encrypted with them.
+ */
+
+import type { SessionUser } from "../api/types.ts";
+import { clearEncryptionKey } from "../crypto/contentKey.ts";
+import { readDeviceAccount, writeDeviceAccount } from "../crypto/deviceKeyStore.ts";
+import { clearLocalVault } from "./localVault.ts";
+import { clearVendorKeys } from "./vendorKeys.ts";
+
+export function clearDeviceSecrets(): Promise<void> {
+  const cleared = clearEncryptionKey();
+  clearLocalVault();
+  clearVendorKeys();
+  return cleared;
+}
+
+/** Run it when the user is known, before a key of the account is put into place. */
+export async function claimDeviceFor(user: SessionUser): Promise<void> {
+  const account = user.id ?? user.email;
+  if (!account) return;
+  try {
+    const earlier = await readDeviceAccount();
+    if (earlier === account) return;
+    if (earlier !== undefined) await clearDeviceSecrets();
+    await writeDeviceAccount(account);
+  } catch {
+    // A device store that fails keeps no key either.
+  }
+}

@@ -1,0 +1,77 @@
+/**
+ * The content key on this browser under a typed secret: the way back to it when the device's own copy is missing.
+ * Lives in local storage and never leaves it.
+ */
+import { argon2id } from "../crypto/argon2.ts";
+import { importAesKey, open, seal } from "../crypto/cipher.ts";
+import {
+  type Bytes,
+  bytesToHex,
+  fromBase64,
+  fromUtf8,
+  hexToBytes,
+  randomBytes,
+  toBase64,
+  utf8,
+} from "../crypto/encoding.ts";
+import { derivePassphraseKey } from "../crypto/recovery.ts";
+import { localStore } from "../storage.ts";
+
+const VAULT_KEY = "dw_vault";
+const EMAIL_KEY = "dw_vault_email";
+
+export interface VaultContent {
+  encKey: Bytes;
+  /** The account salt that the key was made with. */
+  salt: Bytes;
+}
+
+interface VaultRecord {
+  v?: number;
+  iv: string;
+  ciphertext: string;
+  kdfSalt: string;
+  /** In records of version 1. */
+  pbkdfSalt: string;
+}
+
+const deriveVaultKey = async (secret: string, salt: Bytes, usage: "encrypt" | "decrypt") =>
+  importAesKey(await argon2id(utf8(secret), salt), usage);
+
+export async function saveLocalVault(secret: string, encKey: Bytes, salt: Bytes): Promise<void> {
+  const kdfSalt = randomBytes(16);
+  const plaintext = JSON.stringify({ encKey: bytesToHex(encKey), salt: toBase64(salt) });
+  const { iv, ciphertext } = await seal(await deriveVaultKey(secret, kdfSalt, "encrypt"), utf8(plaintext));
+  const record = {
+    v: 2,
+    iv: bytesToHex(iv),
+    ciphertext: bytesToHex(ciphertext),
+    kdfSalt: bytesToHex(kdfSalt),
+  };
+  localStorage.setItem(VAULT_KEY, JSON.stringify(record));
+}
+
+/** Fails when there is no vault, and as the browser's cryptography does when the secret is wrong. */
+export async function unlockLocalVault(secret: string): Promise<VaultContent> {
+  const stored = localStorage.getItem(VAULT_KEY);
+  if (!stored) throw new Error("No vault found");
+  const record = JSON.parse(stored) as VaultRecord;
+  const isFirstVersion = !record.v || record.v === 1;
+  const key = isFirstVersion
+    ? await derivePassphraseKey(secret, hexToBytes(record.pbkdfSalt), "decrypt")
+    : await deriveVaultKey(secret, hexToBytes(record.kdfSalt), "decrypt");
+  const plaintext = await open(key, { iv: hexToBytes(record.iv), ciphertext: hexToBytes(record.ciphertext) });
+  const content = JSON.parse(fromUtf8(plaintext)) as { encKey: string; salt: string };
+  const vault = { encKey: hexToBytes(content.encKey), salt: fromBase64(content.salt) };
+  if (isFirstVersion) await saveLocalVault(secret, vault.encKey, vault.salt);
+  return vault;
+}
+
+export const hasLocalVault = (): boolean => Boolean(localStore.get(VAULT_KEY));
+export const getVaultEmail = (): string | null => localStore.get(EMAIL_KEY);
+export const saveVaultEmail = (email: string): void => localStore.set(EMAIL_KEY, email);
+
+export function clearLocalVault(): void {
+  localStore.remove(VAULT_KEY);
+  localStore.remove(EMAIL_KEY);
+}

@@ -1,0 +1,53 @@
+/**
+ * The user's own API keys for model vendors, in memory only. An older release kept them in local storage; what it
+ * left there is taken over once and deleted.
+ */
+import { localStore } from "../storage.ts";
+
+export type VendorKeyMap = Record<string, { api_key: string }>;
+
+export const VENDOR_KEYS_CHANGED = "dw:endpoints-updated";
+const LEGACY_KEY = "dw_endpoints";
+
+let keys: VendorKeyMap = {};
+
+const announce = () => window.dispatchEvent(new Event(VENDOR_KEYS_CHANGED));
+
+function takeOverLegacyKeys(): void {
+  const stored = localStore.get(LEGACY_KEY);
+  if (stored === null) return;
+  try {
+    const entries: unknown = JSON.parse(stored);
+    if (typeof entries === "object" && entries !== null && !Array.isArray(entries)) {
+      for (const [vendor, entry] of Object.entries(entries)) {
+        const key = entry?.api_key || entry?.apiKey;
+        if (typeof key === "string" && key) keys = { ...keys, [vendor]: { api_key: key } };
+      }
+    }
+  } catch {
+    // Unreadable keys are of no use to anybody; they go with the entry.
+  }
+  localStore.remove(LEGACY_KEY);
+}
+
+/** A copy: changing it changes nothing here. */
+export function getVendorKeys(): VendorKeyMap {
+  takeOverLegacyKeys();
+  return structuredClone(keys);
+}
+
+/** Without a key the vendor is removed. */
+export function setVendorKey(vendor: string, key?: string): void {
+  takeOverLegacyKeys();
+  const { [vendor]: _, ...others } = keys;
+  keys = key ? { ...keys, [vendor]: { api_key: key } } : others;
+  announce();
+}
+
+export const removeVendorKey = (vendor: string): void => setVendorKey(vendor);
+
+export function clearVendorKeys(): void {
+  keys = {};
+  localStore.remove(LEGACY_KEY);
+  announce();
+}
