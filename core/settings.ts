@@ -11,6 +11,8 @@ export const settings = {
   webAppUrl: `http://127.0.0.1:${cloudPort}`,
   /** A framed link to a sign-in page of these hosts leaves for the system browser. */
   signInHosts: ["app.corvane.example", "api.corvane.example"],
+  /** The window and the web app in it have the origins `https://desktop.<site>` and `https://web.<site>`. */
+  site: "corvane.example",
   releases: {
     productSite: "https://corvane.example",
     /** Host, owner and name of the repository that carries the installers. */

@@ -1,0 +1,31 @@
+/** Routes what nothing else caught, and the loss of the shell's processes, into the system's error log. */
+import { messageOf } from "../shared/errors.ts";
+import type { Shell } from "../shell/types.ts";
+import { defaultDesktopOsLogger, type OsSystemErrorLogger } from "./osLog.ts";
+
+export interface OsErrorLoggingOptions {
+  app?: Pick<Shell, "on">;
+  processLike?: Pick<NodeJS.Process, "on">;
+  logger?: Pick<OsSystemErrorLogger, "write">;
+}
+
+export function installOsErrorLogging(options: OsErrorLoggingOptions = {}): void {
+  const { app, processLike = process, logger = defaultDesktopOsLogger } = options;
+  const write = (level: "fatal" | "error", message: string) => {
+    try {
+      logger.write("E_INTERNAL", { level, message });
+    } catch {
+      // The hooks must not raise what they are there to record.
+    }
+  };
+  processLike.on("uncaughtException", (failure) =>
+    write("fatal", `Uncaught exception: ${messageOf(failure)}`),
+  );
+  processLike.on("unhandledRejection", (reason) =>
+    write("error", `Unhandled rejection: ${messageOf(reason)}`),
+  );
+  app?.on("page-gone", ({ reason }) => write("error", `Renderer process gone: ${reason || "unknown"}`));
+  app?.on("child-gone", ({ type, reason }) =>
+    write("error", `${type || "Child"} process gone: ${reason || "unknown"}`),
+  );
+}
