@@ -224,7 +224,7 @@ export interface FakeShell extends Shell {
   readonly shown: { title: string; body: string; onClick?: () => void }[];
   readonly held: Map<string, () => void>;
   readonly schemes: { scheme: string; command: string[] }[];
-  readonly dialogs: { kind: "open" | "save" | "warning"; options: unknown }[];
+  readonly dialogs: { kind: "open" | "save" | "warning" | "error"; options: unknown }[];
   readonly quits: number;
   /** What the user answers to the next dialogs. */
   answers: { open: string[] | null; save: string | null; warning: 0 | 1 };
@@ -344,6 +344,9 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     async showWarning(o) {
       dialogs.push({ kind: "warning", options: o });
       return answers.warning;
+    },
+    async showError(o) {
+      dialogs.push({ kind: "error", options: o });
     },
     notifications: {
       supported: () => options.notifications ?? true,

@@ -39,6 +39,8 @@ export interface Shell {
     detail: string;
     buttons: [cancel: string, go: string];
   }): Promise<0 | 1>;
+  /** For a start that failed: what the user sees in place of a window. */
+  showError(o: { title: string; message: string }): Promise<void>;
   readonly notifications: {
     supported(): boolean;
     show(o: { title: string; body: string; onClick?: () => void }): void;
