@@ -1,0 +1,243 @@
+/**
+ * One browser process: which program, as which user, with which flags; its start, its end, and the clear
+ * errors of a start that fails.
+ */
+import { type ChildProcess, spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { chownSync, copyFileSync, existsSync, mkdirSync, readlinkSync, rmSync } from "node:fs";
+import { homedir, hostname } from "node:os";
+import { delimiter, join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+import { CodedError } from "../../core/shared/errors.ts";
+import { type Connection, connect } from "./client.ts";
+
+export interface Browser extends Connection {
+  readonly pid: number;
+  /** Ends it in order, so that it writes what it holds; ends the process group when it does not. */
+  end(): Promise<void>;
+  readonly ended: Promise<void>;
+}
+
+export interface BrowserOptions {
+  /** The user's data folder; the profile lies in it. */
+  userData: string;
+  profile: string;
+  flags: readonly string[];
+  chromium?: string;
+  headless?: boolean;
+  passwordStore?: "gnome-libsecret" | "basic";
+  /** How long the first answer may take, in milliseconds. */
+  patience?: number;
+}
+
+/** Chromium refuses to run as root with its sandbox, so root's browser belongs to the user of nobody. */
+const NOBODY = 65_534;
+const isRoot = () => process.getuid?.() === 0;
+
+const USUAL_PLACES = [
+  "/usr/lib/chromium/chromium",
+  "/usr/lib/chromium-browser/chromium-browser",
+  "/opt/google/chrome/chrome",
+];
+
+/** The program itself, not the wrapper of the distribution, which adds flags and loads extensions. */
+export function findChromium(wanted?: string): string {
+  if (wanted) {
+    if (existsSync(wanted)) return wanted;
+    throw new CodedError("BROWSER_MISSING", `There is no browser at ${wanted}.`);
+  }
+  const onPath = (process.env.PATH ?? "").split(delimiter).map((folder) => join(folder, "chromium"));
+  const found = [...USUAL_PLACES, ...onPath].find((path) => existsSync(path));
+  if (found) return found;
+  throw new CodedError(
+    "BROWSER_MISSING",
+    "Corvane Desktop shows its window with Chromium, and Chromium was not found. Install it (on Debian: sudo apt-get install chromium) and start again.",
+  );
+}
+
+/** Keeps the browser from looking for updates, suggestions and the like. */
+const QUIET = [
+  "--disable-background-networking",
+  "--disable-breakpad",
+  "--disable-client-side-phishing-detection",
+  "--disable-component-extensions-with-background-pages",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-extensions",
+  "--disable-field-trial-config",
+  "--disable-search-engine-choice-screen",
+  "--disable-sync",
+  "--metrics-recording-only",
+  "--no-default-browser-check",
+  "--no-first-run",
+  "--no-pings",
+  "--no-service-autorun",
+];
+const UNWANTED_FEATURES = [
+  "AutofillServerCommunication",
+  "CertificateTransparencyComponentUpdater",
+  "DialMediaRouteProvider",
+  "InterestFeedContentSuggestions",
+  "MediaRouter",
+  "NetworkTimeServiceQuerying",
+  "OptimizationGuideModelDownloading",
+  "OptimizationHints",
+  "Translate",
+];
+
+/**
+ * Where a profile lies. Root's browser runs as another user, who can't look into root's folders: its profiles
+ * have a place of their own.
+ */
+export function profileFolder(userData: string, profile: string): string {
+  if (!isRoot()) return join(userData, "browser", profile);
+  const owner = createHash("sha256").update(userData).digest("hex").slice(0, 16);
+  return join("/var/lib/corvane-desktop", owner, profile);
+}
+
+function prepareProfile(folder: string): void {
+  if (!isRoot()) return void mkdirSync(folder, { recursive: true, mode: 0o700 });
+  mkdirSync(join(folder, ".."), { recursive: true, mode: 0o711 });
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  chownSync(folder, NOBODY, NOBODY);
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * The profile's lock names a host and a process. A lock left by a renamed computer would make the browser
+ * wait in a dialog for ever. The application holds a lock of its own, so only a browser that is still ending
+ * can hold this one rightly.
+ */
+async function clearLock(folder: string): Promise<void> {
+  const holder = () => {
+    try {
+      const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(folder, "SingletonLock"))) ?? [];
+      return host === hostname() && isAlive(Number(pid));
+    } catch {
+      return false;
+    }
+  };
+  for (let tries = 0; holder(); tries++) {
+    if (tries === 100)
+      throw new CodedError(
+        "BROWSER_PROFILE_IN_USE",
+        "Another browser process still uses Corvane's browser profile. End it, or restart the computer, and start again.",
+      );
+    await sleep(50);
+  }
+  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"])
+    rmSync(join(folder, name), { force: true });
+}
+
+function environment(folder: string): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = { ...process.env, CHROME_DESKTOP: "corvane-desktop.desktop" };
+  if (!isRoot()) return env;
+  for (const name of Object.keys(env)) if (/^(XDG_|DBUS_)/.test(name)) delete env[name];
+  const authority = process.env.XAUTHORITY ?? join(homedir(), ".Xauthority");
+  if (process.env.DISPLAY && existsSync(authority)) {
+    env.XAUTHORITY = join(folder, "Xauthority");
+    rmSync(env.XAUTHORITY, { force: true });
+    copyFileSync(authority, env.XAUTHORITY);
+    chownSync(env.XAUTHORITY, NOBODY, NOBODY);
+  }
+  return { ...env, HOME: folder, XDG_RUNTIME_DIR: folder, DBUS_SESSION_BUS_ADDRESS: "disabled:" };
+}
+
+function endGroup(child: ChildProcess): void {
+  try {
+    if (child.pid) process.kill(-child.pid, "SIGKILL");
+  } catch {
+    // The group has ended by itself.
+  }
+}
+
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  const program = findChromium(options.chromium);
+  const folder = profileFolder(options.userData, options.profile);
+  prepareProfile(folder);
+  await clearLock(folder);
+
+  const features = options.flags.filter((flag) => flag.startsWith("--disable-features="));
+  const disabled = [
+    ...UNWANTED_FEATURES,
+    ...features.map((flag) => flag.slice("--disable-features=".length)),
+  ];
+  const args = [
+    `--user-data-dir=${folder}`,
+    "--remote-debugging-pipe",
+    // A locked keyring would keep the first request waiting for an answer from the user.
+    `--password-store=${isRoot() ? "basic" : (options.passwordStore ?? "basic")}`,
+    ...QUIET,
+    `--disable-features=${disabled.join()}`,
+    ...(options.headless ? ["--headless=new"] : []),
+    ...options.flags.filter((flag) => !features.includes(flag)),
+  ];
+  const child = spawn(program, args, {
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+    // A group of its own, so that its helpers can be ended with it.
+    detached: true,
+    env: environment(folder),
+    ...(isRoot() ? { uid: NOBODY, gid: NOBODY, cwd: folder } : {}),
+  });
+  let said = "";
+  child.stderr?.on("data", (chunk: Buffer) => {
+    said = (said + chunk).slice(-4_000);
+  });
+  const ended = new Promise<void>((resolve) => {
+    child.once("exit", () => resolve());
+    child.once("error", () => resolve());
+  });
+  const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
+
+  const silence = new AbortController();
+  const patience = options.patience ?? 20_000;
+  try {
+    await Promise.race([
+      connection.browser.send("Browser.getVersion"),
+      ended.then(() => Promise.reject(startFailure(said))),
+      sleep(patience, undefined, { signal: silence.signal }).then(() =>
+        Promise.reject(
+          new CodedError(
+            "BROWSER_SILENT",
+            `Chromium was started and did not answer within ${patience / 1_000} seconds.`,
+          ),
+        ),
+      ),
+    ]);
+  } catch (failure) {
+    endGroup(child);
+    throw connection.closed ? startFailure(said) : failure;
+  } finally {
+    silence.abort();
+  }
+
+  return Object.assign(connection, {
+    pid: child.pid as number,
+    ended,
+    async end() {
+      connection.browser.send("Browser.close").catch(() => {});
+      await Promise.race([ended, sleep(3_000, undefined, { ref: false })]);
+      endGroup(child);
+    },
+  });
+}
+
+function startFailure(said: string): CodedError {
+  if (/No usable sandbox|user namespace|setuid_sandbox/i.test(said))
+    return new CodedError(
+      "BROWSER_SANDBOX_MISSING",
+      "Chromium can't build its sandbox on this system. Install it (on Debian: sudo apt-get install chromium-sandbox) and start again.",
+    );
+  const reason = said.trim().split("\n").at(-1) ?? "";
+  return new CodedError("BROWSER_START_FAILED", `Chromium ended while it was starting. ${reason}`.trim());
+}

@@ -1,0 +1,115 @@
+/**
+ * The two https origins that exist only inside the application: the window's page, and the web app that it
+ * frames. Both are answered from the packaged files. Two of them, because pages of one origin could reach
+ * each other's scripts, and the framed app must not reach the bridge.
+ */
+import { readFile } from "node:fs/promises";
+import { extname, join, relative, resolve, sep } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+
+export interface LocalAnswer {
+  status: number;
+  headers: [string, string][];
+  body: Buffer;
+}
+
+export interface Origins {
+  readonly window: string;
+  readonly web: string;
+  owns(url: string): boolean;
+  answer(url: string, isDocument: boolean): Promise<LocalAnswer>;
+  /** The file address that the core process knows a packaged page by. Other addresses stay as they are. */
+  toPublic(url: string): string;
+  /** The address under which the browser loads a packaged file; undefined outside the folder. */
+  toBrowser(file: string): string | undefined;
+}
+
+const WEB_APP = "vendor-spa";
+
+const TYPES: Record<string, string> = {
+  ".css": "text/css; charset=utf-8",
+  ".html": "text/html; charset=utf-8",
+  ".ico": "image/x-icon",
+  ".jpg": "image/jpeg",
+  ".js": "text/javascript; charset=utf-8",
+  ".json": "application/json",
+  ".map": "application/json",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".txt": "text/plain; charset=utf-8",
+  ".wasm": "application/wasm",
+  ".webmanifest": "application/manifest+json",
+  ".webp": "image/webp",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+};
+
+export function createOrigins({ site, rendererFolder }: { site: string; rendererFolder: string }): Origins {
+  const windowFolder = resolve(rendererFolder);
+  const webFolder = join(windowFolder, WEB_APP);
+  const window = `https://desktop.${site}`;
+  const web = `https://web.${site}`;
+  const folderOf = (url: URL) =>
+    url.origin === window ? windowFolder : url.origin === web ? webFolder : undefined;
+
+  /** The packaged file that an address names; undefined for what lies outside its folder. */
+  const fileOf = (url: URL): string | undefined => {
+    const folder = folderOf(url);
+    if (!folder) return undefined;
+    try {
+      const file = resolve(folder, `.${decodeURIComponent(url.pathname)}`);
+      return file.startsWith(folder + sep) ? file : undefined;
+    } catch {
+      return undefined;
+    }
+  };
+  const plain = (status: number, headers: [string, string][] = []): LocalAnswer => ({
+    status,
+    headers: [["content-type", "text/plain; charset=utf-8"], ...headers],
+    body: Buffer.from(status === 404 ? "Not found" : ""),
+  });
+  const page = (file: string, body: Buffer): LocalAnswer => ({
+    status: 200,
+    headers: [
+      ["content-type", TYPES[extname(file).toLowerCase()] ?? "application/octet-stream"],
+      ["x-content-type-options", "nosniff"],
+      // Gives the framed app a process of its own.
+      ["origin-agent-cluster", "?1"],
+    ],
+    body,
+  });
+
+  return {
+    window,
+    web,
+    owns: (url) => url.startsWith(`${window}/`) || url.startsWith(`${web}/`),
+    async answer(address, isDocument) {
+      const url = new URL(address);
+      const framed = `/${WEB_APP}/`;
+      if (url.origin === window && url.pathname.startsWith(framed))
+        return plain(307, [["location", `${web}/${url.pathname.slice(framed.length)}${url.search}`]]);
+      const file = fileOf(url);
+      const body = file && (await readFile(file).catch(() => undefined));
+      if (body) return page(file, body);
+      // The web app changes its address as it goes; a reload then asks for a page that is no file.
+      const start = join(webFolder, "index.html");
+      const app = url.origin === web && isDocument && (await readFile(start).catch(() => undefined));
+      return app ? page(start, app) : plain(404);
+    },
+    toPublic(address) {
+      if (!URL.canParse(address)) return address;
+      const url = new URL(address);
+      const file = fileOf(url);
+      return file ? `${pathToFileURL(file)}${url.search}${url.hash}` : address;
+    },
+    toBrowser(file) {
+      const path = relative(windowFolder, file);
+      if (path.startsWith(`..${sep}`) || path === ".." || path === "") return undefined;
+      return `${window}/${path.split(sep).map(encodeURIComponent).join("/")}`;
+    },
+  };
+}
+
+/** A local file as path or `file:` address. */
+export const pathOf = (file: string): string => (file.startsWith("file:") ? fileURLToPath(file) : file);

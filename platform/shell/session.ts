@@ -1,0 +1,248 @@
+/**
+ * One browsing partition as the core process sees it: its hooks on requests and answers, its permissions, its
+ * data. Every request of the partition's browser waits here before it leaves.
+ */
+import type { Protocol } from "devtools-protocol";
+import type { Session as ShellSession } from "../../core/shell/types.ts";
+import type { Browser } from "./browser.ts";
+import type { Session } from "./client.ts";
+import type { LocalAnswer, Origins } from "./origin.ts";
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+type Headers = [string, string][];
+
+/** A page of the partition, as its requests know it. */
+export interface RequestingPage {
+  readonly pageId: number;
+  readonly targetId: string;
+  owns(frameId: string): boolean;
+  /** Whether a frame may ask for this document. */
+  mayLoad(document: { url: string; isMainFrame: boolean; navigation: string | undefined }): boolean;
+}
+
+export interface Partition {
+  readonly session: ShellSession;
+  /** Puts the partition's rules on a browser, before its first page loads. */
+  attach(browser: Browser, pages: () => Iterable<RequestingPage>): Promise<void>;
+  /** A connection that no request hook sees, reported for the record. */
+  noteSocket(url: string, pageId: number): void;
+  detach(browser: Browser): void;
+}
+
+export interface PartitionOptions {
+  /** The origins answered from the application's files; none in the agent browser. */
+  origins?: Origins;
+  /** The remote service whose answers the two local origins may read. */
+  apiOrigin?: string;
+  resolveHost: (host: string) => Promise<string[]>;
+  /** Told of every request that may leave. */
+  onAllowed?: (url: string) => void;
+  /** Answers a proxy's question for a password. */
+  proxyLogin?: { username: string; password: string };
+}
+
+/** Every kind that a page can ask for, by the browser's names. Microphone and camera are the media kinds. */
+const PERMISSIONS = [
+  "accelerometer",
+  "ambient-light-sensor",
+  "background-fetch",
+  "background-sync",
+  "clipboard-read",
+  "clipboard-write",
+  "geolocation",
+  "gyroscope",
+  "idle-detection",
+  "local-fonts",
+  "magnetometer",
+  "midi",
+  "notifications",
+  "payment-handler",
+  "persistent-storage",
+  "screen-wake-lock",
+  "window-management",
+];
+
+/**
+ * Stops new windows, which the protocol can't: the browser still reports what the page wanted to open. The
+ * second policy adds to the core process's own, and the camera and the screen have no other switch.
+ */
+const PAGE_LIMITS: Headers = [
+  [
+    "content-security-policy",
+    "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads",
+  ],
+  ["permissions-policy", "camera=(), display-capture=()"],
+];
+
+const toEntries = (headers: Headers) => headers.map(([name, value]) => ({ name, value }));
+
+export function createPartition(options: PartitionOptions): Partition {
+  const { origins, apiOrigin } = options;
+  const browsers = new Set<Browser>();
+  let beforeRequest: Parameters<ShellSession["onBeforeRequest"]>[0] = null;
+  let responseHeaders: Parameters<ShellSession["onResponseHeaders"]>[0] = null;
+  let permissions: Parameters<ShellSession["setPermissions"]>[0] | undefined;
+  let downloadsDenied = false;
+
+  const toPublic = (url: string) => origins?.toPublic(url) ?? url;
+  const isApi = (url: string) => apiOrigin !== undefined && url.startsWith(`${apiOrigin}/`);
+
+  /** The application's own pages may read the service's answers, whatever the service says about them. */
+  const withSharing = ({ request }: Paused, headers: Headers): Headers => {
+    const origin = Object.entries(request.headers).find(([name]) => name.toLowerCase() === "origin")?.[1];
+    if (!origins || !isApi(request.url) || (origin !== origins.window && origin !== origins.web))
+      return headers;
+    const asked = Object.entries(request.headers).find(
+      ([name]) => name.toLowerCase() === "access-control-request-headers",
+    )?.[1];
+    return [
+      ...headers.filter(([name]) => !name.toLowerCase().startsWith("access-control-allow-")),
+      ["access-control-allow-origin", origin],
+      ["access-control-allow-credentials", "true"],
+      ["access-control-allow-methods", "GET, HEAD, POST, PUT, PATCH, DELETE"],
+      ...(asked ? ([["access-control-allow-headers", asked]] satisfies Headers) : []),
+    ];
+  };
+
+  const fulfil = (browser: Session, requestId: string, url: string, answer: LocalAnswer) => {
+    const headers = responseHeaders?.(toPublic(url), answer.headers) ?? answer.headers;
+    return browser.send("Fetch.fulfillRequest", {
+      requestId,
+      responseCode: answer.status,
+      responseHeaders: toEntries([...headers, ...PAGE_LIMITS]),
+      body: answer.body.toString("base64"),
+    });
+  };
+
+  const answerHeaders = (browser: Session, paused: Paused) => {
+    const { requestId, responseStatusCode, responseHeaders: received = [], request } = paused;
+    if (responseStatusCode === undefined) return browser.send("Fetch.continueRequest", { requestId });
+    const shared = withSharing(
+      paused,
+      received.map(({ name, value }): [string, string] => [name, value]),
+    );
+    const headers = responseHeaders?.(request.url, shared) ?? shared;
+    const isPreflight = request.method === "OPTIONS" && isApi(request.url);
+    return browser.send("Fetch.continueResponse", {
+      requestId,
+      responseCode: isPreflight && shared.length > 0 ? 204 : responseStatusCode,
+      responseHeaders: toEntries(headers),
+    });
+  };
+
+  const decide = async (browser: Session, paused: Paused, pages: Iterable<RequestingPage>) => {
+    const { requestId, request, frameId, resourceType, networkId } = paused;
+    const refuse = (errorReason: Protocol.Network.ErrorReason) =>
+      browser.send("Fetch.failRequest", { requestId, errorReason });
+    if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined)
+      return answerHeaders(browser, paused);
+
+    const url = request.url + (request.urlFragment ?? "");
+    const isDocument = resourceType === "Document";
+    const page = [...pages].find(({ owns }) => owns(frameId));
+    const isMainFrame = isDocument && page?.targetId === frameId;
+    // This refusal alone leaves the page in place; every other one shows an error page.
+    if (isDocument && page && !page.mayLoad({ url, isMainFrame, navigation: networkId }))
+      return refuse("Aborted");
+    if (origins?.owns(url))
+      return fulfil(browser, requestId, url, await origins.answer(request.url, isDocument));
+
+    const asked = { url: request.url, method: request.method, pageId: page?.pageId ?? null, isMainFrame };
+    if (beforeRequest && !(await beforeRequest(asked)))
+      return refuse(isMainFrame ? "Aborted" : "BlockedByClient");
+    options.onAllowed?.(request.url);
+    return browser.send("Fetch.continueRequest", {
+      requestId,
+      interceptResponse: responseHeaders !== null || isApi(request.url),
+    });
+  };
+
+  const applyPermissions = async ({ browser }: Browser) => {
+    if (!permissions) return;
+    const allows = permissions;
+    const kinds: [string, boolean][] = [
+      ["microphone", allows("media", ["audio"])],
+      ["camera", allows("media", ["video"])],
+      ...PERMISSIONS.map((name): [string, boolean] => [name, allows(name, [])]),
+    ];
+    await Promise.all(
+      kinds.map(([name, allowed]) =>
+        browser
+          .send("Browser.setPermission", {
+            permission: { name },
+            setting: allowed ? "granted" : "denied",
+          })
+          // A name that this version of the browser does not know is a kind that no page can ask for.
+          .catch(() => {}),
+      ),
+    );
+  };
+  const applyDownloads = async ({ browser }: Browser) => {
+    if (downloadsDenied) await browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
+  };
+  const everywhere = async (apply: (browser: Browser) => Promise<unknown>) => {
+    await Promise.all([...browsers].map(apply));
+  };
+
+  return {
+    session: {
+      onBeforeRequest(f) {
+        beforeRequest = f;
+      },
+      onResponseHeaders(f) {
+        responseHeaders = f;
+      },
+      async setPermissions(f) {
+        permissions = f;
+        await everywhere(applyPermissions);
+      },
+      async denyDownloads() {
+        downloadsDenied = true;
+        await everywhere(applyDownloads);
+      },
+      resolveHost: options.resolveHost,
+      clearStorage: () =>
+        everywhere(async ({ browser }) => {
+          await browser.send("Storage.clearCookies", {});
+          await browser.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" });
+        }),
+      clearCache: () => everywhere(({ browser }) => browser.send("Network.clearBrowserCache")),
+    },
+    async attach(attached, pages) {
+      const { browser } = attached;
+      browsers.add(attached);
+      browser.on("Fetch.requestPaused", (paused) => {
+        decide(browser, paused, pages()).catch((failure: Error) => {
+          // The page has dropped the request meanwhile, or the browser has ended.
+          if (attached.closed || /Invalid InterceptionId/.test(failure.message)) return;
+          browser
+            .send("Fetch.failRequest", { requestId: paused.requestId, errorReason: "Failed" })
+            .catch(() => {});
+        });
+      });
+      browser.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
+        const login = authChallenge.source === "Proxy" ? options.proxyLogin : undefined;
+        browser
+          .send("Fetch.continueWithAuth", {
+            requestId,
+            authChallengeResponse: login
+              ? { response: "ProvideCredentials", ...login }
+              : { response: "CancelAuth" },
+          })
+          .catch(() => {});
+      });
+      await Promise.all([
+        browser.send("Fetch.enable", {
+          patterns: [{ urlPattern: "*" }],
+          handleAuthRequests: options.proxyLogin !== undefined,
+        }),
+        applyPermissions(attached),
+        applyDownloads(attached),
+      ]);
+    },
+    noteSocket(url, pageId) {
+      void beforeRequest?.({ url, method: "GET", pageId, isMainFrame: false });
+    },
+    detach: (browser) => void browsers.delete(browser),
+  };
+}
