@@ -43,7 +43,8 @@ export interface MainWindowOptions {
   smokeTest: boolean;
   /** Connects the new window with the bridge and the services, before its page loads. */
   connect: (window: ShellWindow, rendererEntry: string) => void;
-  onResize: () => void;
+  /** The page can't be shown at all. */
+  onFailure: (failure: Error) => void;
 }
 
 export function createMainWindow(options: MainWindowOptions): ShellWindow {
@@ -62,7 +63,6 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
     minHeight: 640,
     isolationScript: options.isolationScript,
   });
-  window.onWindow("resize", options.onResize);
   window.onWindowOpen((url) => {
     if (/^https?:\/\//i.test(url)) openInBrowser(url);
   });
@@ -97,8 +97,7 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
   }
   window.load(devServerUrl ? { url: devServerUrl } : { file }).catch((failure: LoadError | Error) => {
     const reason = "description" in failure ? failure.description : messageOf(failure);
-    console.error(`[corvane-desktop] The window's page could not be loaded: ${reason}`);
-    if (smokeTest) shell.quit();
+    options.onFailure(new Error(`The window's page could not be loaded: ${reason}`, { cause: failure }));
   });
   trace(`create-window:load-requested ${file}`);
   return window;

@@ -1,0 +1,182 @@
+/**
+ * The core process from its first line to its last: one instance, the daemon, the window, and a fixed order
+ * in which everything ends. What serves the bridge is put together in `wiring/`.
+ */
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { createBridgeEventBus } from "./bridge/eventBus.ts";
+import { buildIsolationScript } from "./bridge/isolationScript.ts";
+import type { BridgeProviders } from "./bridge/providers.ts";
+import { createBridgeRegistration } from "./bridge/registration.ts";
+import { findCorvaneDeepLink, sanitizeLaunchArgv } from "./deepLinks.ts";
+import { createMainWindow } from "./mainWindow.ts";
+import { createOsIntegration, type OsIntegration } from "./osIntegration.ts";
+import { dataPath } from "./paths.ts";
+import { defaultDesktopOsLogger } from "./runtime/osLog.ts";
+import { installOsErrorLogging } from "./runtime/osLogWiring.ts";
+import { createRuntimeSupervisor } from "./runtime/runtimeSupervisor.ts";
+import { ensureSharedTray, resolveTrayBinary } from "./runtime/sharedTray.ts";
+import { isSmokeTest } from "./selfCheck.ts";
+import { settings } from "./settings.ts";
+import { messageOf } from "./shared/errors.ts";
+import type { Shell } from "./shell/types.ts";
+import type { Core } from "./wiring/core.ts";
+import { createProviderGroups } from "./wiring/groups.ts";
+import { runtimeFile } from "./wiring/runtimeFile.ts";
+import type { PeerEngineSource } from "./wsp/engineTypes.ts";
+
+export interface CoreOptions {
+  shell: Shell;
+  appVersion: string;
+  loadPeerEngine?: PeerEngineSource;
+  env?: NodeJS.ProcessEnv;
+  argv?: string[];
+}
+
+const log = (line: string) => console.log(`[corvane-desktop] ${line}`);
+
+/** Resolves when the first window exists, or when there will be none. A failed start ends the process. */
+export async function startCore(options: CoreOptions): Promise<void> {
+  const { shell, env = process.env } = options;
+  const smokeTest = isSmokeTest(env);
+  let ending = false;
+
+  async function giveUp(failure: unknown) {
+    if (ending) return;
+    ending = true;
+    const message = messageOf(failure);
+    defaultDesktopOsLogger.write("E_INTERNAL", { level: "fatal", message: `Start failed: ${message}` });
+    console.error(`[corvane-desktop] Corvane Desktop could not start: ${message}`);
+    process.exitCode = 1;
+    if (!smokeTest)
+      await shell.showError({ title: "Corvane Desktop could not start", message }).catch(() => {});
+    shell.quit();
+  }
+
+  installOsErrorLogging({ app: shell });
+  // With a window there is somebody to tell, and work that would be lost; before that nobody could end us.
+  process.on("uncaughtException", (failure) => {
+    if (shell.windows().length === 0) void giveUp(failure);
+  });
+  try {
+    await run({ ...options, env, smokeTest, giveUp });
+  } catch (failure) {
+    await giveUp(failure);
+  }
+}
+
+interface RunOptions extends CoreOptions {
+  env: NodeJS.ProcessEnv;
+  smokeTest: boolean;
+  giveUp: (failure: unknown) => Promise<void>;
+}
+
+async function run({
+  shell,
+  appVersion,
+  loadPeerEngine,
+  env,
+  argv = process.argv,
+  smokeTest,
+  giveUp,
+}: RunOptions) {
+  // Before anything is built: no store may ever see the user's own data in a self-check.
+  if (smokeTest) shell.paths.userData = join(tmpdir(), `corvane-desktop-smoke-${process.pid}`);
+  const appUrl = env.CORVANE_APP_URL || settings.webAppUrl;
+  process.env.CORVANE_AUTH_ORIGIN = new URL(appUrl).origin;
+  const devServerUrl = shell.packaged ? undefined : env.CORVANE_DEV_SERVER_URL || undefined;
+
+  const pendingDeepLinks: string[][] = [];
+  let osIntegration: OsIntegration | undefined;
+  let stopDaemon = () => {};
+  let quitting = false;
+
+  const events = createBridgeEventBus();
+  const core: Core = {
+    shell,
+    appVersion,
+    appUrl,
+    smokeTest,
+    events,
+    loadPeerEngine,
+    osIntegration: () => osIntegration,
+  };
+  const { groups, runtimeStatus } = createProviderGroups(core);
+  const registerBridge = createBridgeRegistration({ shell });
+  let providers: BridgeProviders | undefined;
+
+  const createWindow = () =>
+    createMainWindow({
+      shell,
+      isolationScript: buildIsolationScript(),
+      appUrl,
+      devServerUrl,
+      smokeTest,
+      connect(window, rendererEntry) {
+        for (const group of groups) group.attachWindow?.(window);
+        providers ??= Object.assign(
+          { appVersion },
+          ...groups.map((group) => group.providers()),
+        ) as BridgeProviders;
+        registerBridge(window, { ...providers, eventBus: events, rendererEntry });
+        osIntegration?.attachWindow(window);
+      },
+      onFailure: (failure) => void giveUp(failure),
+    });
+
+  const follow = (links: string[]) => {
+    if (osIntegration) osIntegration.routeArgv(links);
+    else pendingDeepLinks.push(links);
+  };
+  shell.on("second-instance", (launchArgv) => follow(sanitizeLaunchArgv(launchArgv)));
+  shell.on("open-url", (url) => follow([url]));
+  shell.on("all-windows-closed", () => {
+    if (smokeTest || !osIntegration?.hasSharedTray()) shell.quit();
+  });
+  shell.on("before-quit", () => {
+    quitting = true;
+    for (const group of groups.toReversed()) group.stop?.();
+    osIntegration?.beginQuit();
+    osIntegration?.dispose();
+    stopDaemon();
+  });
+
+  if (!(await shell.acquireInstanceLock(argv))) return shell.quit();
+  if (!env.PORTABLE_EXECUTABLE_FILE) {
+    const entry = shell.developmentLaunch && argv[1] ? [resolve(argv[1])] : [];
+    shell.registerScheme("corvane", [process.execPath, ...entry, "--"]).catch((failure) => {
+      console.warn(`[corvane-desktop] corvane:// links could not be registered: ${messageOf(failure)}`);
+    });
+  }
+
+  await shell.ready();
+  for (const group of groups) group.whenReady?.();
+  const logPath = dataPath(shell, "daemonLog");
+  const supervisor = createRuntimeSupervisor({
+    runtimePath: runtimeFile(shell, "dw-daemon", env.DRIFTWELL_RUNTIME_BINARY),
+    logPath,
+    statusProvider: runtimeStatus,
+  });
+  stopDaemon = supervisor.stop;
+  const runtime = await supervisor.ensureStarted();
+  // No pause from here to the window: a link that came in between would make a second one.
+  if (quitting) return;
+  log(`runtime: ${runtime.state}${runtime.owned ? " (managed)" : ""}`);
+  if (!runtime.daemonConnected) console.warn(`[corvane-desktop] ${runtime.message} Its log is ${logPath}`);
+  osIntegration = createOsIntegration({
+    shell,
+    ensureTray: () => ensureSharedTray({ trayBinary: resolveTrayBinary() }),
+    createWindow,
+    smokeTest,
+  });
+  if (smokeTest) log("os-integration:created");
+  osIntegration.start();
+  if (smokeTest) log("os-integration:started");
+  for (const group of groups) group.beforeWindow?.();
+  createWindow();
+  if (findCorvaneDeepLink(argv)) osIntegration.routeArgv(argv);
+  for (const links of pendingDeepLinks.splice(0)) osIntegration.routeArgv(links);
+  shell.on("activate", () => {
+    if (shell.windows().length === 0) createWindow();
+  });
+}
