@@ -4,13 +4,18 @@
  * engine in; nothing here loads one.
  */
 
+/** Two keys that sign together. */
 export interface HybridSigningIdentity {
   /** 32 bytes; their hex names the node to its peers. */
   readonly edPublicKey: Uint8Array;
+  readonly dsaPublicKey: Uint8Array;
+  sign(message: Uint8Array): Uint8Array;
 }
 
 export interface DeviceCertificate {
   readonly identityEdPk: Uint8Array;
+  /** The whole certificate as it travels. */
+  readonly bytes: Uint8Array;
 }
 
 export interface PeerRequest {
@@ -34,9 +39,9 @@ export interface PeerMux {
   readonly closed: boolean;
 }
 
-export interface PeerHandshake<Identity = HybridSigningIdentity, Certificate = DeviceCertificate> {
-  readonly deviceCert: Certificate;
-  readonly deviceKeys: Identity;
+export interface PeerHandshake {
+  readonly deviceCert: DeviceCertificate;
+  readonly deviceKeys: HybridSigningIdentity;
 }
 
 export interface AcceptedPeer {
@@ -45,8 +50,8 @@ export interface AcceptedPeer {
   readonly port: number;
 }
 
-export interface PeerServerOptions<Identity = HybridSigningIdentity, Certificate = DeviceCertificate> {
-  readonly handshake: PeerHandshake<Identity, Certificate>;
+export interface PeerServerOptions {
+  readonly handshake: PeerHandshake;
   readonly muxOptions: MuxOptions;
   readonly onSession: (mux: PeerMux, peer: AcceptedPeer) => void;
 }
@@ -57,10 +62,10 @@ export interface PeerServer {
   close(): Promise<void>;
 }
 
-export interface PeerDial<Identity = HybridSigningIdentity, Certificate = DeviceCertificate> {
+export interface PeerDial {
   readonly host: string;
   readonly port: number;
-  readonly handshake: PeerHandshake<Identity, Certificate>;
+  readonly handshake: PeerHandshake;
   readonly muxOptions: MuxOptions;
   readonly timeoutMs: number;
 }
@@ -70,17 +75,11 @@ export interface BeaconKey {
   readonly beaconKey: Uint8Array;
 }
 
-/** `Identity` and `Certificate` are the engine's own; callers only pass them back. */
-export interface PeerEngine<
-  Identity extends HybridSigningIdentity = HybridSigningIdentity,
-  Certificate extends DeviceCertificate = DeviceCertificate,
-> {
-  generateHybridSigningIdentity(seeds: { edSeed: Uint8Array; dsaSeed: Uint8Array }): Identity;
-  issueDeviceCertificate(identity: Identity, deviceId: Uint8Array): Certificate;
-  readonly Wsp3UdpServer: new (options: PeerServerOptions<Identity, Certificate>) => PeerServer;
-  wsp3UdpConnect(
-    dial: PeerDial<Identity, Certificate>,
-  ): Promise<{ mux: PeerMux; peerCert: DeviceCertificate }>;
+export interface PeerEngine {
+  generateHybridSigningIdentity(seeds: { edSeed: Uint8Array; dsaSeed: Uint8Array }): HybridSigningIdentity;
+  issueDeviceCertificate(identity: HybridSigningIdentity, deviceId: Uint8Array): DeviceCertificate;
+  readonly Wsp3UdpServer: new (options: PeerServerOptions) => PeerServer;
+  wsp3UdpConnect(dial: PeerDial): Promise<{ mux: PeerMux; peerCert: DeviceCertificate }>;
   computeRotatingLanTag(key: BeaconKey): Uint8Array;
   /** Takes any bytes from outside, and never throws. */
   matchRotatingLanTag(tag: Uint8Array | undefined, keys: readonly BeaconKey[]): boolean;

@@ -11,17 +11,9 @@ import {
   type KeyObject,
 } from "node:crypto";
 import { ml_kem768 } from "@noble/post-quantum/ml-kem.js";
-import type { PeerHandshake } from "../../core/wsp/engineTypes.ts";
+import type { DeviceCertificate, PeerHandshake } from "../../core/wsp/engineTypes.ts";
 import type { Channel, TrafficKeys } from "./channel.ts";
-import {
-  CERTIFICATE_BYTES,
-  type Certificate,
-  type Identity,
-  readCertificate,
-  verifyIdentity,
-} from "./identity.ts";
-
-export type Handshake = PeerHandshake<Identity, Certificate>;
+import { CERTIFICATE_BYTES, readCertificate, verifyIdentity } from "./identity.ts";
 
 const PROTOCOL = Buffer.from("corvane-peer-handshake-1");
 const X_KEY = 32;
@@ -52,12 +44,12 @@ type Role = "dials" | "answers";
 const signedText = (role: Role, transcript: Uint8Array, certificate: Uint8Array) =>
   Buffer.concat([PROTOCOL, Buffer.from(` ${role} `), transcript, certificate]);
 
-function prove({ deviceCert, deviceKeys }: Handshake, role: Role, transcript: Uint8Array): Buffer {
+function prove({ deviceCert, deviceKeys }: PeerHandshake, role: Role, transcript: Uint8Array): Buffer {
   const signature = deviceKeys.sign(signedText(role, transcript, deviceCert.bytes));
   return Buffer.concat([deviceCert.bytes, signature]);
 }
 
-function checkProof(proof: Buffer, role: Role, transcript: Uint8Array): Certificate {
+function checkProof(proof: Buffer, role: Role, transcript: Uint8Array): DeviceCertificate {
   const certificate = readCertificate(proof.subarray(0, CERTIFICATE_BYTES));
   const signature = proof.subarray(CERTIFICATE_BYTES);
   if (!verifyIdentity(certificate, signedText(role, transcript, certificate.bytes), signature))
@@ -65,7 +57,7 @@ function checkProof(proof: Buffer, role: Role, transcript: Uint8Array): Certific
   return certificate;
 }
 
-export async function greet(channel: Channel, own: Handshake): Promise<Certificate> {
+export async function greet(channel: Channel, own: PeerHandshake): Promise<DeviceCertificate> {
   const exchange = generateKeyPairSync("x25519");
   const kem = ml_kem768.keygen();
   const hello = Buffer.concat([rawKey(exchange.publicKey), kem.publicKey]);
@@ -86,7 +78,7 @@ export async function greet(channel: Channel, own: Handshake): Promise<Certifica
   return peer;
 }
 
-export async function answer(channel: Channel, own: Handshake): Promise<Certificate> {
+export async function answer(channel: Channel, own: PeerHandshake): Promise<DeviceCertificate> {
   const hello = await channel.next();
   const exchange = generateKeyPairSync("x25519");
   const { cipherText, sharedSecret } = ml_kem768.encapsulate(hello.subarray(X_KEY));

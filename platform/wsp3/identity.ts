@@ -15,24 +15,14 @@ const DEVICE_ID = 16;
 const PRIVATE_PREFIX = Buffer.from("302e020100300506032b657004220420", "hex");
 const PUBLIC_PREFIX = Buffer.from("302a300506032b6570032100", "hex");
 
-export interface Identity extends HybridSigningIdentity {
-  readonly dsaPublicKey: Uint8Array;
-  readonly sign: (message: Uint8Array) => Uint8Array;
-}
-
-/**
- * The two public keys and a device id. It carries no signature: the handshake, in which the identity signs
- * everything said, covers it.
- */
-export interface Certificate extends DeviceCertificate {
-  readonly bytes: Uint8Array;
-}
-
 function publicKeyOf(key: KeyObject): Uint8Array {
   return createPublicKey(key).export({ format: "der", type: "spki" }).subarray(PUBLIC_PREFIX.length);
 }
 
-export function generateHybridSigningIdentity(seeds: { edSeed: Uint8Array; dsaSeed: Uint8Array }): Identity {
+export function generateHybridSigningIdentity(seeds: {
+  edSeed: Uint8Array;
+  dsaSeed: Uint8Array;
+}): HybridSigningIdentity {
   const edKey = createPrivateKey({
     key: Buffer.concat([PRIVATE_PREFIX, seeds.edSeed]),
     format: "der",
@@ -46,20 +36,27 @@ export function generateHybridSigningIdentity(seeds: { edSeed: Uint8Array; dsaSe
   };
 }
 
-export function issueDeviceCertificate(identity: Identity, deviceId: Uint8Array): Certificate {
+/**
+ * The two public keys and a device id. It carries no signature: the handshake, in which the identity signs
+ * everything said, covers it.
+ */
+export function issueDeviceCertificate(
+  identity: HybridSigningIdentity,
+  deviceId: Uint8Array,
+): DeviceCertificate {
   if (deviceId.length !== DEVICE_ID) throw new RangeError("A device id has 16 bytes.");
   return readCertificate(Buffer.concat([identity.edPublicKey, identity.dsaPublicKey, deviceId]));
 }
 
 export const CERTIFICATE_BYTES = ED_KEY + DSA_KEY + DEVICE_ID;
 
-export function readCertificate(bytes: Uint8Array): Certificate {
+export function readCertificate(bytes: Uint8Array): DeviceCertificate {
   if (bytes.length !== CERTIFICATE_BYTES) throw new RangeError("The peer's certificate is malformed.");
   return { bytes, identityEdPk: bytes.subarray(0, ED_KEY) };
 }
 
 export function verifyIdentity(
-  certificate: Certificate,
+  certificate: DeviceCertificate,
   message: Uint8Array,
   signature: Uint8Array,
 ): boolean {

@@ -25,7 +25,7 @@ function streams() {
   return pair;
 }
 
-const peerCert = { identityEdPk: new Uint8Array(32) };
+const peerCert = { identityEdPk: new Uint8Array(32), bytes: new Uint8Array(32) };
 const pace = { beatMs: 20, silentBeats: 3, answerBeats: 8, idleBeats: 10 };
 const options = { allowUnauthenticated: true, onRequest: () => new Promise(() => {}) } as const;
 

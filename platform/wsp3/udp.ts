@@ -14,7 +14,6 @@ import type {
 } from "../../core/wsp/engineTypes.ts";
 import { createChannel } from "./channel.ts";
 import { answer, greet } from "./handshake.ts";
-import type { Certificate, Identity } from "./identity.ts";
 import { createMux } from "./mux.ts";
 
 const MAGIC = Buffer.from("cwsp3");
@@ -68,14 +67,14 @@ function createTickets() {
 }
 
 export class Wsp3UdpServer implements PeerServer {
-  readonly #options: PeerServerOptions<Identity, Certificate>;
+  readonly #options: PeerServerOptions;
   readonly #udx = new UDX();
   readonly #socket = this.#udx.createSocket();
   readonly #tickets = createTickets();
   readonly #streams = new Map<number, UdxStream>();
   readonly #entering = new Map<string, number>();
 
-  constructor(options: PeerServerOptions<Identity, Certificate>) {
+  constructor(options: PeerServerOptions) {
     this.#options = options;
     this.#socket.on("message", (bytes, from) => {
       if (isKind(bytes, KNOCK)) this.#socket.trySend(this.#tickets.issue(bytes, from), from.port, from.host);
@@ -125,9 +124,7 @@ export class Wsp3UdpServer implements PeerServer {
 
 const callers = new UDX();
 
-export async function wsp3UdpConnect(
-  dial: PeerDial<Identity, Certificate>,
-): Promise<{ mux: PeerMux; peerCert: DeviceCertificate }> {
+export async function wsp3UdpConnect(dial: PeerDial): Promise<{ mux: PeerMux; peerCert: DeviceCertificate }> {
   const { host, port, handshake, muxOptions, timeoutMs } = dial;
   const socket = callers.createSocket();
   socket.bind(0, "0.0.0.0");

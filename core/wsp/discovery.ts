@@ -1,0 +1,107 @@
+/**
+ * Devices of one identity meet on the local network by a small broadcast that only they can recognise. It
+ * establishes no trust: who answers at the endpoint still has to prove itself.
+ */
+import { createHash } from "node:crypto";
+import { createSocket } from "node:dgram";
+import type { IdentityFacade } from "../identity/types.ts";
+import { LAN_BEACON_KEY_LABEL } from "../shared/labels.ts";
+import { isRecord } from "../shared/normalise.ts";
+import type { LoadWsp3 } from "./loader.ts";
+import type { Endpoint } from "./node.ts";
+
+export const DISCOVERY_PORT = 47_474;
+const BEACON_INTERVAL_MS = 5_000;
+const BROADCAST: Endpoint = { host: "255.255.255.255", port: DISCOVERY_PORT };
+
+export interface LanDiscovery {
+  readonly port: number;
+  announce(): void;
+  stop(): void;
+}
+
+export interface LanDiscoveryOptions {
+  readonly loadWsp3: LoadWsp3;
+  readonly beaconKey: Uint8Array;
+  readonly listenPort?: number;
+  readonly bindHost?: string;
+  readonly targets?: readonly Endpoint[];
+  readonly advertisePort: () => number;
+  readonly onPeer: (endpoint: Endpoint) => void;
+  readonly intervalMs?: number;
+}
+
+/** Ed25519 signatures are the same each time, so every device that holds the identity gets the same key. */
+export async function beaconKeyFromIdentity(identity: IdentityFacade): Promise<Uint8Array> {
+  const { signature } = await identity.signChallenge(LAN_BEACON_KEY_LABEL);
+  return createHash("sha256").update(Buffer.from(signature, "hex")).digest();
+}
+
+function readBeacon(datagram: Buffer): { tag: Buffer; port: number } | undefined {
+  try {
+    const beacon: unknown = JSON.parse(datagram.toString("utf8"));
+    if (!isRecord(beacon) || typeof beacon.t !== "string") return undefined;
+    const port = beacon.p as number;
+    if (!Number.isInteger(port) || port < 1 || port > 65_535) return undefined;
+    return { tag: Buffer.from(beacon.t, "hex"), port };
+  } catch {
+    return undefined;
+  }
+}
+
+export async function startLanDiscovery({
+  loadWsp3,
+  beaconKey,
+  listenPort = DISCOVERY_PORT,
+  bindHost = "0.0.0.0",
+  targets = [BROADCAST],
+  advertisePort,
+  onPeer,
+  intervalMs = BEACON_INTERVAL_MS,
+}: LanDiscoveryOptions): Promise<LanDiscovery> {
+  const { computeRotatingLanTag, matchRotatingLanTag } = await loadWsp3();
+  const socket = createSocket({ type: "udp4", reuseAddr: true });
+  await new Promise<void>((resolve, reject) => {
+    socket.once("error", reject);
+    socket.bind(listenPort, bindHost, () => {
+      socket.off("error", reject);
+      resolve();
+    });
+  });
+  socket.on("error", () => undefined);
+  try {
+    socket.setBroadcast(true);
+  } catch {
+    // Devices that are reached one by one are still found.
+  }
+
+  socket.on("message", (datagram, { address }) => {
+    const beacon = readBeacon(datagram);
+    if (!beacon || !matchRotatingLanTag(beacon.tag, [{ beaconKey }])) return;
+    const isLoopback = address === "127.0.0.1" || address === "::1";
+    if (isLoopback && beacon.port === advertisePort()) return;
+    onPeer({ host: address, port: beacon.port });
+  });
+
+  function announce(): void {
+    const tag = Buffer.from(computeRotatingLanTag({ beaconKey })).toString("hex");
+    const beacon = JSON.stringify({ t: tag, p: advertisePort() });
+    for (const { host, port } of targets) socket.send(beacon, port, host, () => undefined);
+  }
+  announce();
+  const timer = setInterval(announce, intervalMs);
+  timer.unref();
+
+  return {
+    port: socket.address().port,
+    announce,
+    stop() {
+      clearInterval(timer);
+      try {
+        socket.close();
+      } catch {
+        // Already closed.
+      }
+    },
+  };
+}

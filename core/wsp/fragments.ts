@@ -1,0 +1,103 @@
+/** One message as several requests: cutting it, and joining what a peer sends within fixed limits. */
+import { randomBytes } from "node:crypto";
+import { isRecord } from "../shared/normalise.ts";
+
+export const FRAGMENT_BYTES = 24 * 1024;
+export const MAX_FRAGMENTS = 1_500;
+export const LARGEST_MESSAGE = FRAGMENT_BYTES * MAX_FRAGMENTS;
+const MAX_PENDING_PER_PEER = 8;
+/** Identities cost nothing, so what counts is the memory that all peers take together. */
+const MAX_PENDING_BYTES = 128 * 1024 * 1024;
+/** Counted from the latest piece: over a bad network the largest message takes longer than this as a whole. */
+const PENDING_TTL_MS = 60_000;
+/** What keeping a piece costs beside its bytes. */
+const PIECE_OVERHEAD = 128;
+const MAX_ID = 64;
+const MAX_DATA = 32_768;
+
+export interface SyncFragment {
+  readonly id: string;
+  readonly i: number;
+  readonly n: number;
+  /** Base64. */
+  readonly d: string;
+}
+
+export function* cutMessage(message: unknown): Generator<SyncFragment> {
+  const bytes = Buffer.from(JSON.stringify(message));
+  const n = Math.max(1, Math.ceil(bytes.length / FRAGMENT_BYTES));
+  if (n > MAX_FRAGMENTS) throw new Error("That message is too large to send.");
+  const id = randomBytes(12).toString("hex");
+  for (let i = 0; i < n; i++) {
+    const piece = bytes.subarray(i * FRAGMENT_BYTES, (i + 1) * FRAGMENT_BYTES);
+    yield { id, i, n, d: piece.toString("base64") };
+  }
+}
+
+function isFragment(value: unknown): value is SyncFragment {
+  if (!isRecord(value)) return false;
+  const { id, i, n, d } = value;
+  return (
+    typeof id === "string" &&
+    id.length <= MAX_ID &&
+    typeof d === "string" &&
+    d.length <= MAX_DATA &&
+    Number.isInteger(n) &&
+    Number.isInteger(i) &&
+    (n as number) >= 1 &&
+    (n as number) <= MAX_FRAGMENTS &&
+    (i as number) >= 0 &&
+    (i as number) < (n as number)
+  );
+}
+
+interface Partial {
+  readonly peerId: string;
+  lastAt: number;
+  readonly n: number;
+  readonly pieces: Map<number, Buffer>;
+}
+
+/** Gives the message once its last piece is there, and undefined before. */
+export function createMessageJoiner(now: () => number) {
+  const partials = new Map<string, Partial>();
+  let pendingBytes = 0;
+
+  const costOf = (piece: Buffer | undefined) => (piece ? piece.length + PIECE_OVERHEAD : 0);
+  function drop(key: string, partial: Partial): void {
+    partials.delete(key);
+    for (const piece of partial.pieces.values()) pendingBytes -= costOf(piece);
+  }
+
+  return (peerId: string, fragment: unknown): { message: unknown } | undefined => {
+    if (!isFragment(fragment)) throw new Error("E_BAD_FRAGMENT");
+    const { id, i, n, d } = fragment;
+    for (const [key, partial] of partials) if (now() - partial.lastAt > PENDING_TTL_MS) drop(key, partial);
+
+    const key = `${peerId}:${id}`;
+    let partial = partials.get(key);
+    if (!partial) {
+      const ofPeer = [...partials.values()].filter((other) => other.peerId === peerId).length;
+      if (ofPeer >= MAX_PENDING_PER_PEER) throw new Error("E_TOO_MANY_PENDING");
+      partial = { peerId, lastAt: now(), n, pieces: new Map() };
+      partials.set(key, partial);
+    }
+    if (partial.n !== n) throw new Error("E_BAD_FRAGMENT");
+
+    const piece = Buffer.from(d, "base64");
+    const growth = costOf(piece) - costOf(partial.pieces.get(i));
+    if (pendingBytes + growth > MAX_PENDING_BYTES) throw new Error("E_TOO_MANY_PENDING");
+    partial.pieces.set(i, piece);
+    partial.lastAt = now();
+    pendingBytes += growth;
+    if (partial.pieces.size < n) return undefined;
+
+    drop(key, partial);
+    const inOrder = Array.from({ length: n }, (_, at) => partial.pieces.get(at) ?? Buffer.alloc(0));
+    try {
+      return { message: JSON.parse(Buffer.concat(inOrder).toString("utf8")) };
+    } catch {
+      throw new Error("E_BAD_MESSAGE");
+    }
+  };
+}

@@ -1,0 +1,218 @@
+/**
+ * Carries messages between the user's devices inside encrypted peer sessions. Devices are found at endpoints
+ * given or announced, and count only once they have proved which one they are.
+ */
+import { CodedError } from "../shared/errors.ts";
+import { WSP_DSA_SEED_CONTEXT, WSP_ED_SEED_CONTEXT } from "../shared/labels.ts";
+import type { DeviceMessage, DeviceMessageHandler, DeviceTransport } from "../sync/types.ts";
+import type { VaultStore } from "../vault/types.ts";
+import { createMessageJoiner, cutMessage } from "./fragments.ts";
+import { type DeviceHello, keyOfHolder, readHello, sayHello } from "./hello.ts";
+import type { LoadWsp3 } from "./loader.ts";
+import { createWsp3Node, type Endpoint, type PeerHandlers, type PeerSession, type Wsp3Node } from "./node.ts";
+
+export interface Wsp3Transport extends DeviceTransport {
+  readonly node: Wsp3Node;
+  port(): number;
+  /** Remembers where a device was announced, until nothing answers there. */
+  addPeer(endpoint: Endpoint): void;
+  /** The id of the device that proved itself there. */
+  dial(endpoint: Endpoint): Promise<string>;
+  /** The device that proved itself to be behind this peer identity. */
+  deviceOf(peerId: string): DeviceHello | undefined;
+  close(): Promise<void>;
+}
+
+export interface Wsp3TransportOptions {
+  readonly vaultStore: VaultStore;
+  readonly loadWsp3: LoadWsp3;
+  readonly host?: string;
+  readonly port?: number;
+  /** Endpoints that are tried for good, whether or not anything answers. */
+  readonly peers?: readonly Endpoint[];
+  readonly extraHandlers?: PeerHandlers;
+  readonly now?: () => number;
+}
+
+interface KnownDevice extends DeviceHello {
+  readonly peerId: string;
+  readonly session: PeerSession;
+}
+
+const keyOf = ({ host, port }: Endpoint) => `${host}:${port}`;
+
+export async function createWsp3Transport({
+  vaultStore,
+  loadWsp3,
+  host,
+  port,
+  peers = [],
+  extraHandlers = {},
+  now = Date.now,
+}: Wsp3TransportOptions): Promise<Wsp3Transport> {
+  const devices = new Map<string, KnownDevice>();
+  const endpoints = new Map<string, Endpoint>();
+  const seeds = new Map(peers.map((endpoint) => [keyOf(endpoint), endpoint]));
+  const announced = new Set<string>();
+  /** Where this node answered itself: its own broadcasts come back from its network address. */
+  const ownEndpoints = new Set<string>();
+  const dials = new Map<string, Promise<string>>();
+  const listeners = new Set<DeviceMessageHandler>();
+  const joinMessage = createMessageJoiner(now);
+
+  const { deviceId: ownId } = await vaultStore.getDevice();
+
+  const unreachable = () =>
+    new CodedError(
+      "TRANSPORT_UNAVAILABLE",
+      "Devices cannot find each other yet: no other device of yours could be reached on this network.",
+    );
+
+  function sessionOf(device: KnownDevice | undefined): PeerSession | undefined {
+    if (!device) return undefined;
+    return device.session.mux.closed ? node.session(device.peerId) : device.session;
+  }
+  const isLive = (deviceId: string) => sessionOf(devices.get(deviceId)) !== undefined;
+  const live = () => [...devices.keys()].filter(isLive);
+
+  /**
+   * Anyone can claim any id with a key of their own. A device that holds a vault is known by its key there;
+   * another one keeps its id for as long as it is connected.
+   */
+  async function accept(body: unknown, session: PeerSession): Promise<string | undefined> {
+    const hello = readHello(vaultStore, body, session.peerId);
+    if (!hello || hello.deviceId === ownId) return undefined;
+    const { deviceId, devicePublicKey, listenPort } = hello;
+    const earlier = devices.get(deviceId);
+    const expected =
+      (await keyOfHolder(vaultStore, deviceId)) ??
+      (sessionOf(earlier) ? earlier?.devicePublicKey : undefined);
+    if (expected !== undefined && expected !== devicePublicKey) return undefined;
+
+    // One node stands for one device.
+    for (const [id, device] of devices)
+      if (device.peerId === session.peerId && id !== deviceId) devices.delete(id);
+    devices.set(deviceId, { ...hello, peerId: session.peerId, session });
+    if (session.initiator) endpoints.set(deviceId, { host: session.address, port: session.port });
+    else if (listenPort !== undefined) endpoints.set(deviceId, { host: session.address, port: listenPort });
+    return deviceId;
+  }
+
+  const node = await createWsp3Node({
+    loadWsp3,
+    edSeed: await vaultStore.deriveSecret(WSP_ED_SEED_CONTEXT),
+    dsaSeed: await vaultStore.deriveSecret(WSP_DSA_SEED_CONTEXT),
+    ...(host === undefined ? {} : { host }),
+    ...(port === undefined ? {} : { port }),
+    handlers: {
+      ...extraHandlers,
+      "corvane.hello": async ({ body, session }) => {
+        if (!session || !(await accept(body, session))) throw new Error("E_BAD_HELLO");
+        return sayHello(vaultStore, node);
+      },
+      "corvane.sync": ({ body, peerId }) => {
+        const sender = deviceOf(peerId);
+        if (!sender) throw new Error("E_UNKNOWN_PEER: say hello first");
+        const joined = joinMessage(peerId, body);
+        if (joined) deliver(joined.message as DeviceMessage, sender.deviceId);
+        return { ok: true };
+      },
+    },
+  });
+
+  function deviceOf(peerId: string): KnownDevice | undefined {
+    return [...devices.values()].find((device) => device.peerId === peerId);
+  }
+
+  function deliver(message: DeviceMessage, from: string): void {
+    // One listener's trouble is neither another's nor the sender's.
+    for (const listener of listeners) (async () => listener(message, from))().catch(() => undefined);
+  }
+
+  async function greet(endpoint: Endpoint): Promise<string> {
+    const session = await node.connect(endpoint);
+    if (session.peerId === node.identityId) ownEndpoints.add(keyOf(endpoint));
+    else {
+      const reply = await node.request(session, "corvane.hello", await sayHello(vaultStore, node));
+      const deviceId = await accept(reply, session);
+      if (deviceId) return deviceId;
+    }
+    session.mux.close();
+    throw new Error("The other side did not prove which device it is.");
+  }
+
+  async function dial(endpoint: Endpoint): Promise<string> {
+    const key = keyOf(endpoint);
+    const there = live().find((id) => {
+      const known = endpoints.get(id);
+      return known && keyOf(known) === key;
+    });
+    if (there) return there;
+    if (ownEndpoints.has(key)) throw new Error("That endpoint is this device.");
+    let dialling = dials.get(key);
+    if (!dialling) {
+      dialling = greet(endpoint).finally(() => dials.delete(key));
+      dials.set(key, dialling);
+    }
+    try {
+      return await dialling;
+    } catch (failure) {
+      if (announced.delete(key)) seeds.delete(key);
+      throw failure;
+    }
+  }
+
+  async function reach(deviceId: string): Promise<PeerSession> {
+    const last = endpoints.get(deviceId);
+    if (!isLive(deviceId) && last) await dial(last).catch(() => undefined);
+    if (!isLive(deviceId)) await Promise.allSettled([...seeds.values()].map(dial));
+    const session = sessionOf(devices.get(deviceId));
+    if (!session) throw unreachable();
+    return session;
+  }
+
+  async function deliverTo(deviceId: string, message: DeviceMessage): Promise<true> {
+    const session = await reach(deviceId);
+    for (const fragment of cutMessage(message)) await node.request(session, "corvane.sync", fragment);
+    return true;
+  }
+
+  return {
+    deviceId: ownId,
+    node,
+    port: () => node.port,
+    kind: () => (live().length > 0 ? "direct" : "none"),
+    peers: live,
+    addPeer(endpoint) {
+      const key = keyOf(endpoint);
+      if (seeds.has(key) || ownEndpoints.has(key)) return;
+      seeds.set(key, endpoint);
+      announced.add(key);
+    },
+    dial,
+    deviceOf,
+    send: deliverTo,
+    /** All at once, and done with the first that has it: one device that stalls must not hold back the others. */
+    async broadcast(message) {
+      const sends = new Map<string, Promise<true>>();
+      const sendOnce = (deviceId: string) => {
+        const sending = sends.get(deviceId) ?? deliverTo(deviceId, message);
+        sends.set(deviceId, sending);
+        return sending;
+      };
+      const dialled = [...seeds.values()].map(async (endpoint) => sendOnce(await dial(endpoint)));
+      await Promise.any([...live().map(sendOnce), ...dialled]).catch(() => {
+        throw unreachable();
+      });
+    },
+    onMessage(handler) {
+      listeners.add(handler);
+      return () => listeners.delete(handler);
+    },
+    async close() {
+      await node.close();
+      devices.clear();
+      listeners.clear();
+    },
+  };
+}
