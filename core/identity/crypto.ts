@@ -1,0 +1,49 @@
+/**
+ * The identity's keys. The 24 words encode the signing seed itself, so every device that holds them has the
+ * same key pair, and its public key names the identity everywhere.
+ */
+import { entropyToMnemonic, mnemonicToEntropy, validateMnemonic } from "@scure/bip39";
+import { wordlist } from "@scure/bip39/wordlists/english.js";
+import {
+  type Bytes,
+  keyBytes,
+  randomBytes,
+  signingKeys,
+  signText,
+  toHex,
+  verifyText,
+  withSecrets,
+} from "../shared/sodium.ts";
+
+const WORDS = 24;
+
+export const generateMnemonic = (): string =>
+  withSecrets((keep) => entropyToMnemonic(keep(randomBytes(32)), wordlist));
+
+/** Other blanks that stand for a space become one: the form in which a phrase is kept. */
+export const normalisePhrase = (phrase: string): string => phrase.normalize("NFKD");
+
+export const isValidMnemonic = (candidate: unknown): candidate is string =>
+  typeof candidate === "string" &&
+  normalisePhrase(candidate).split(" ").length === WORDS &&
+  validateMnemonic(candidate, wordlist);
+
+export function identityFromMnemonic(mnemonic: string): { publicKey: string; secretKey: string } {
+  if (!isValidMnemonic(mnemonic)) throw new Error("Invalid mnemonic phrase");
+  return withSecrets((keep) => {
+    const keys = signingKeys(keep(mnemonicToEntropy(mnemonic, wordlist)));
+    return { publicKey: toHex(keys.publicKey), secretKey: toHex(keep(keys.secretKey)) };
+  });
+}
+
+/** The signature over the text's UTF-8 bytes, as hex. */
+export const signMessage = (message: string, secretKey: string | Bytes): string =>
+  withSecrets((keep) => toHex(signText(message, keep(keyBytes(secretKey, "secret key", 64)))));
+
+/** Fails, rather than answering false, for a signature or key of another length. */
+export const verifySignature = (
+  message: string,
+  signature: string | Bytes,
+  publicKey: string | Bytes,
+): boolean =>
+  verifyText(message, keyBytes(signature, "signature", 64), keyBytes(publicKey, "public key", 32));
