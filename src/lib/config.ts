@@ -26,6 +26,7 @@ export const config = {
   issueTracker: env.VITE_ISSUE_TRACKER ?? "https://driftwell.example/issues",
 
   googleTagId: env.VITE_GOOGLE_TAG_ID ?? "G-0000000000",
+  sessionReplayId: env.VITE_SESSION_REPLAY_ID ?? "corvanetag",
 
   vendorKeyPages: {
     openai: "https://platform.openai.com/api-keys",

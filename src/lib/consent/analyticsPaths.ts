@@ -1,0 +1,47 @@
+/**
+ * Which parts of an address name a person's thing. Measurement sees such a part as ":id" or not at all. Plain code
+ * without the app's modules around it, because the agreement documents run it on their own.
+ */
+
+/** The segment after one of these is always an identifier. */
+const DYNAMIC_PARENTS = new Set([
+  "explore",
+  "invite",
+  "magic-login",
+  "share",
+  "artifacts",
+  "conversation",
+  "groups",
+  "help",
+  "marketplace",
+  "playbooks",
+  "prompts",
+  "rooms",
+  "session",
+  "whiteboard",
+  "library",
+]);
+
+const looksLikeId = (segment: string) =>
+  segment.length > 24 ||
+  /^[0-9a-f]{8,}$/i.test(segment) ||
+  /^\d+$/.test(segment) ||
+  (segment.length >= 8 && /\d/.test(segment) && /[a-z]/i.test(segment));
+
+const PLACEHOLDER = ":id";
+
+/** The path with every identifier replaced. */
+export function redactAnalyticsPath(path: string): string {
+  let nextIsId = false;
+  const segments = (path || "/").split("/").map((segment) => {
+    if (!segment) return segment;
+    const isParent = DYNAMIC_PARENTS.has(segment);
+    const hidden = nextIsId || (!isParent && looksLikeId(segment));
+    nextIsId = isParent;
+    return hidden ? PLACEHOLDER : segment;
+  });
+  return segments.join("/") || "/";
+}
+
+export const hasIdentifier = (path: string): boolean =>
+  redactAnalyticsPath(path).split("/").includes(PLACEHOLDER);

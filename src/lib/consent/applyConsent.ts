@@ -1,0 +1,19 @@
+/** Switches all outside measurement of this page on or off. */
+import { ACTIVE_PRIVACY_KEY, COMPOSER_PRIVACY_KEY } from "../api/privacyMode.ts";
+import { localStore, sessionStore } from "../storage.ts";
+import { loadGoogleTag, sendCurrentPageView, setTagConsent } from "./googleTag.ts";
+import { optOutProductAnalytics, startProductAnalytics } from "./productAnalytics.ts";
+
+export function privacyModeBlocksAnalytics(): boolean {
+  const mode = sessionStore.get(ACTIVE_PRIVACY_KEY) || localStore.get(COMPOSER_PRIVACY_KEY);
+  return mode === "private" || mode === "incognito";
+}
+
+export function applyAnalyticsConsent(granted: boolean): void {
+  const allowed = granted && !privacyModeBlocksAnalytics();
+  const added = allowed && loadGoogleTag();
+  setTagConsent(allowed);
+  if (added) sendCurrentPageView();
+  if (allowed) void startProductAnalytics();
+  else optOutProductAnalytics();
+}

@@ -1,0 +1,59 @@
+/** Where a conversation is stored, whether the user's desktop can open it, and its removal from the service. */
+import { apiClient } from "./api/client.ts";
+import { pathSegment } from "./api/pathSegment.ts";
+
+export const PLANE_LABELS = {
+  "private-device": { label: "Private on this device", tone: "private" },
+  "private-synced": { label: "Private and synced", tone: "private" },
+  cloud: { label: "Cloud", tone: "cloud" },
+  session: { label: "Session only", tone: "session" },
+} as const;
+
+export type Plane = keyof typeof PLANE_LABELS;
+
+export const PRIVATE_PLANE_NOTICE =
+  "This conversation lives encrypted on your devices. Open Corvane Desktop on any of them to continue here.";
+
+export const REMOVAL_LABELS = {
+  requested: "Removal requested",
+  confirmed: "Removal requested · confirmed",
+  failed: "Removal could not be confirmed yet",
+} as const;
+
+const ONLINE_WITHIN_MS = 300_000;
+
+export function conversationPlane(record: { plane?: unknown } | null | undefined): Plane | null {
+  const plane = record?.plane;
+  if (plane === "private") return "private-synced";
+  return typeof plane === "string" && Object.hasOwn(PLANE_LABELS, plane) ? (plane as Plane) : null;
+}
+
+export const isPrivatePlane = (plane: Plane | null): boolean =>
+  plane === "private-device" || plane === "private-synced";
+
+interface Device {
+  platform?: string;
+  name?: string;
+  last_seen_at?: string;
+}
+
+export async function getDesktopPairingStatus(): Promise<{ paired: boolean; online: boolean }> {
+  const reply = await apiClient.get<{ devices?: Device[] }>("/v1/auth/devices");
+  const desktops = (reply?.devices ?? []).filter(({ platform, name }) =>
+    /desktop/i.test(`${platform} ${name}`),
+  );
+  const isOnline = ({ last_seen_at }: Device) =>
+    Date.now() - Date.parse(last_seen_at ?? "") < ONLINE_WITHIN_MS;
+  return { paired: desktops.length > 0, online: desktops.some(isOnline) };
+}
+
+export const createPairingCode = () => apiClient.post<{ code?: string }>("/v1/devices/pairing-codes", {});
+
+const hardDeletePath = (contextId: string) => `/v1/contexts/${pathSegment(contextId)}/hard-delete`;
+
+export const requestHardDelete = (contextId: string) => apiClient.post(hardDeletePath(contextId), {});
+
+export async function getHardDeleteStatus(contextId: string): Promise<"confirmed" | "requested"> {
+  const reply = await apiClient.get<{ status?: string }>(hardDeletePath(contextId));
+  return reply?.status === "confirmed" ? "confirmed" : "requested";
+}

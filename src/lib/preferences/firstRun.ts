@@ -1,0 +1,108 @@
+/** The getting-started list of a new account: ask a question, bring in history, add a model key. */
+import { useCallback, useEffect, useState } from "react";
+import { apiClient } from "../api/client.ts";
+import type { SessionUser } from "../api/types.ts";
+import { localStore } from "../storage.ts";
+import { authStore } from "../stores/auth.ts";
+import { getVendorKeys, VENDOR_KEYS_CHANGED } from "../vault/vendorKeys.ts";
+import { useStoredChoice } from "./useStoredChoice.ts";
+
+const DISMISSED = "corvane.first_run_dismissed";
+const REQUESTED = "corvane.first_run_requested";
+const ALL_SET_SHOWN = "corvane.first_run_all_set_shown";
+const CHANGED = "corvane:first-run-changed";
+
+/** Older accounts see the list only when they ask for it. */
+const NEW_ACCOUNTS_SINCE = Date.parse("2026-11-10T00:00:00Z");
+
+const isSet = (flag: string) => localStore.get(flag) === "1";
+
+function mark(flag: string, on: boolean): void {
+  if (on) localStore.set(flag, "1");
+  else localStore.remove(flag);
+  window.dispatchEvent(new Event(CHANGED));
+}
+
+export function createdSince(user: SessionUser | null, moment: number): boolean {
+  return Date.parse(user?.created_at ?? user?.createdAt ?? "") >= moment;
+}
+
+const countKeys = () => Object.keys(getVendorKeys()).length;
+
+/** The length of a reply's list; unknown when the call fails or has none. */
+async function countOf(path: string, field: string): Promise<number | undefined> {
+  const reply = await apiClient.get(path).catch(() => undefined);
+  const list = reply?.[field];
+  return Array.isArray(list) ? list.length : undefined;
+}
+
+export function useFirstRun() {
+  const user = authStore((state) => state.user);
+  const dismissed = useStoredChoice(() => isSet(DISMISSED), { changed: CHANGED });
+  const requested = useStoredChoice(() => isSet(REQUESTED), { changed: CHANGED });
+  const [counts, setCounts] = useState<{
+    conversations?: number | undefined;
+    memories?: number | undefined;
+  }>();
+  const [keyCount, setKeyCount] = useState(countKeys);
+  const [allSet, setAllSet] = useState(false);
+
+  useEffect(() => {
+    const recount = () => setKeyCount(countKeys());
+    window.addEventListener(VENDOR_KEYS_CHANGED, recount);
+    return () => window.removeEventListener(VENDOR_KEYS_CHANGED, recount);
+  }, []);
+
+  useEffect(() => {
+    let mounted = true;
+    const asked = [
+      countOf("/v1/sync/delta?limit=1", "conversations"),
+      countOf("/v1/vendor-memory", "entries"),
+    ] as const;
+    void Promise.all(asked).then(([conversations, memories]) => {
+      if (mounted) setCounts({ conversations, memories });
+    });
+    return () => {
+      mounted = false;
+    };
+  }, []);
+
+  const items = {
+    conversation: (counts?.conversations ?? 0) > 0,
+    history: (counts?.memories ?? 0) > 0,
+    key: keyCount > 0,
+  };
+  const doneCount = Object.values(items).filter(Boolean).length;
+  const allDone = doneCount === 3;
+  const eligible = requested || createdSince(user, NEW_ACCOUNTS_SINCE);
+
+  useEffect(() => {
+    if (!counts || !allDone || !eligible || dismissed || isSet(ALL_SET_SHOWN)) return;
+    mark(ALL_SET_SHOWN, true);
+    setAllSet(true);
+  }, [counts, allDone, eligible, dismissed]);
+
+  const dismiss = useCallback(() => {
+    setAllSet(false);
+    mark(DISMISSED, true);
+  }, []);
+
+  const starterVisible = counts?.conversations === 0;
+  const checklistVisible = eligible && !dismissed && (!allDone || allSet);
+  return {
+    items,
+    doneCount,
+    allSet,
+    starterVisible,
+    checklistVisible,
+    showing: starterVisible || checklistVisible,
+    dismiss,
+  };
+}
+
+/** Makes the list show again, "All set" included. */
+export function requestFirstRunChecklist(): void {
+  localStore.remove(ALL_SET_SHOWN);
+  mark(REQUESTED, true);
+  mark(DISMISSED, false);
+}

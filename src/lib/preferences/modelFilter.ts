@@ -1,0 +1,55 @@
+/** Which models the pickers offer, given the vendor keys in this browser. */
+import { getVendorKeys } from "../vault/vendorKeys.ts";
+
+export interface ModelDescriptor {
+  vendor: string;
+  model_id: string;
+  display_name?: string;
+  label?: string;
+  free?: boolean;
+  keyless_allowed?: boolean;
+  secondary?: boolean;
+  byok_only?: boolean;
+  [field: string]: unknown;
+}
+
+const ROUTER = "openrouter";
+
+/** What a picker offers when nothing else can be used. */
+export const FREE_AUTO_MODEL: ModelDescriptor = {
+  vendor: ROUTER,
+  model_id: "openrouter/free",
+  display_name: "Free (auto)",
+  free: true,
+};
+
+export function getKeyedVendors(): Set<string> {
+  try {
+    const keys = Object.entries(getVendorKeys());
+    return new Set(keys.filter(([, entry]) => entry.api_key).map(([vendor]) => vendor));
+  } catch {
+    return new Set();
+  }
+}
+
+const listOf = (models: readonly ModelDescriptor[] | null | undefined) =>
+  Array.isArray(models) ? (models as ModelDescriptor[]) : [];
+
+export function filterAvailableModels(
+  models: readonly ModelDescriptor[] | null | undefined,
+  keyedVendors: ReadonlySet<string> = getKeyedVendors(),
+): ModelDescriptor[] {
+  const all = listOf(models);
+  if (keyedVendors.size === 0) {
+    const keyless = all.filter((model) => model.keyless_allowed);
+    return keyless.length > 0 ? keyless : [FREE_AUTO_MODEL];
+  }
+  const isSharedFree = (model: ModelDescriptor) =>
+    model.vendor === FREE_AUTO_MODEL.vendor && model.model_id === FREE_AUTO_MODEL.model_id;
+  return all.filter(
+    (model) => model.keyless_allowed || (keyedVendors.has(model.vendor) && !isSharedFree(model)),
+  );
+}
+
+export const getSecondaryRouterModels = (models: readonly ModelDescriptor[]): ModelDescriptor[] =>
+  listOf(models).filter((model) => model.vendor === ROUTER && model.secondary && model.byok_only);

@@ -1,0 +1,47 @@
+/** What the browser says about its window and its network, followed live. */
+import { useCallback, useSyncExternalStore } from "react";
+
+function useWindowValue<T>(events: readonly string[], read: () => T): T {
+  const subscribe = useCallback(
+    (changed: () => void) => {
+      for (const event of events) window.addEventListener(event, changed);
+      return () => {
+        for (const event of events) window.removeEventListener(event, changed);
+      };
+    },
+    [events],
+  );
+  return useSyncExternalStore(subscribe, read);
+}
+
+const NETWORK_EVENTS = ["online", "offline"] as const;
+const isOnline = () => navigator.onLine !== false;
+
+export const useOnlineStatus = (): boolean => useWindowValue(NETWORK_EVENTS, isOnline);
+
+/** The offline banner's element id, which controls that need the network point to. */
+export const offlineBannerId = "offline-banner";
+
+const RESIZE = ["resize"] as const;
+const windowWidth = () => window.innerWidth;
+
+function useMediaQuery(query: string): boolean {
+  const subscribe = useCallback(
+    (changed: () => void) => {
+      const media = window.matchMedia?.(query);
+      media?.addEventListener("change", changed);
+      return () => media?.removeEventListener("change", changed);
+    },
+    [query],
+  );
+  return useSyncExternalStore(subscribe, () => window.matchMedia?.(query).matches ?? false);
+}
+
+export function useResponsive() {
+  return {
+    isMobile: useMediaQuery("(max-width: 767px)"),
+    isTablet: useMediaQuery("(min-width: 768px) and (max-width: 1023px)"),
+    isDesktop: useMediaQuery("(min-width: 1024px)"),
+    width: useWindowValue(RESIZE, windowWidth),
+  };
+}

@@ -1,0 +1,131 @@
+/** The account's projects and the one that is being worked in. There is always one. */
+import { create } from "zustand";
+import { apiClient } from "../api/client.ts";
+import { pathSegment } from "../api/pathSegment.ts";
+import { trackProductEvent } from "../consent/productEvents.ts";
+import { onSignOut } from "./auth.ts";
+
+export interface Project {
+  id: string;
+  title: string;
+  memory_scope_id?: string | undefined;
+  is_active?: boolean | number;
+}
+
+export interface ProjectsState {
+  activeProject: Project | null;
+  projects: Project[];
+  status: "idle" | "loading" | "error";
+  load(): Promise<void>;
+  activate(id: string): Promise<void>;
+  create(title: string): Promise<Project>;
+  rename(id: string, title: string): Promise<void>;
+  remove(id: string): Promise<void>;
+}
+
+interface CreatedProject {
+  id?: string;
+  memory_scope_id?: string;
+}
+
+const ACTIVE_PROJECT_KEY = "dw_active_project_id";
+const FIRST_PROJECT_TITLE = "My Project";
+
+const projectPath = (id: string) => `/v1/projects/${pathSegment(id)}`;
+const activateOnService = (id: string) => apiClient.post(`${projectPath(id)}/activate`);
+const remember = (id: string) => localStorage.setItem(ACTIVE_PROJECT_KEY, id);
+
+async function createOnService(title: string): Promise<Project> {
+  const reply = await apiClient.post<CreatedProject & { project?: CreatedProject }>("/v1/projects", {
+    title,
+  });
+  const { id, memory_scope_id } = reply?.project ?? reply ?? {};
+  if (!id) throw new Error("The project could not be created.");
+  return { id, memory_scope_id, title, is_active: 0 };
+}
+
+async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeProject">> {
+  type Listed = Project & { project_id?: string };
+  const reply = await apiClient.get<{ projects?: Listed[] }>("/v1/projects");
+  const projects = (reply?.projects ?? []).map((project) => ({
+    ...project,
+    id: project.id ?? project.project_id,
+  })) as Project[];
+
+  if (projects.length === 0) {
+    const first = { ...(await createOnService(FIRST_PROJECT_TITLE)), is_active: 1 };
+    await activateOnService(first.id);
+    remember(first.id);
+    return { projects: [first], activeProject: first };
+  }
+  const stored = localStorage.getItem(ACTIVE_PROJECT_KEY);
+  const chosen =
+    projects.find((project) => project.id === stored) ??
+    projects.find((project) => project.is_active) ??
+    (projects[0] as Project);
+  if (!chosen.is_active) await activateOnService(chosen.id).catch(() => {});
+  remember(chosen.id);
+  return { projects, activeProject: chosen };
+}
+
+/** Answers for an account that has signed out meanwhile are dropped. */
+let session = 0;
+
+export const projectsStore = create<ProjectsState>()((set, get) => {
+  const makeActive = async (project: Project) => {
+    set({ activeProject: project });
+    remember(project.id);
+    await activateOnService(project.id).catch(() => {});
+  };
+
+  return {
+    activeProject: null,
+    projects: [],
+    status: "idle",
+
+    async load() {
+      if (get().status === "loading") return;
+      const mine = session;
+      set({ status: "loading" });
+      try {
+        const loaded = await loadProjects();
+        if (mine === session) set({ ...loaded, status: "idle" });
+      } catch {
+        if (mine === session) set({ status: "error" });
+      }
+    },
+
+    async activate(id) {
+      const project = get().projects.find((candidate) => candidate.id === id);
+      if (project) await makeActive(project);
+    },
+
+    async create(title) {
+      const project = await createOnService(title);
+      set({ projects: [...get().projects, project] });
+      trackProductEvent("project_created");
+      return project;
+    },
+
+    async rename(id, title) {
+      await apiClient.patch(projectPath(id), { title });
+      const renamed = (project: Project) => (project.id === id ? { ...project, title } : project);
+      const { projects, activeProject } = get();
+      set({ projects: projects.map(renamed), activeProject: activeProject && renamed(activeProject) });
+    },
+
+    async remove(id) {
+      if (get().projects.length <= 1) throw new Error("Cannot delete the last project");
+      await apiClient.delete(projectPath(id));
+      const projects = get().projects.filter((project) => project.id !== id);
+      set({ projects });
+      const [next] = projects;
+      if (get().activeProject?.id === id && next) await makeActive(next);
+    },
+  };
+});
+
+onSignOut(() => {
+  session += 1;
+  projectsStore.setState({ activeProject: null, projects: [], status: "idle" });
+});

@@ -1,0 +1,149 @@
+/**
+ * The vendor keys on the service, each under the account's content key: fetched into memory, and written anew when
+ * the content key changes.
+ */
+import { apiClient } from "../api/client.ts";
+import { failureStatus } from "../api/errors.ts";
+import { pathSegment } from "../api/pathSegment.ts";
+import { decryptLegacyBlob, encryptHexBlob, type HexBlob } from "../crypto/cipher.ts";
+import { getEncryptionKey, setEncryptionKey } from "../crypto/contentKey.ts";
+import type { Bytes } from "../crypto/encoding.ts";
+import { getVendorKeys, setVendorKey } from "./vendorKeys.ts";
+
+export const VENDOR_KEYS_UNDECRYPTABLE = "dw:byok-undecryptable";
+
+/** What the service keeps of one vendor. */
+export interface VendorKeyRecord {
+  vendor?: string;
+  key_blob?: string;
+  label?: string;
+  extras?: unknown;
+}
+
+const PREFIX = "/v1/byok";
+const SHORTEST_KEY = 9;
+
+/** Older services know these paths without their version. */
+export async function byokRequest<T = VendorKeyRecord>(
+  method: "get" | "post",
+  path: string,
+  body?: unknown,
+): Promise<T | undefined> {
+  const send = (to: string) => (method === "get" ? apiClient.get<T>(to) : apiClient.post<T>(to, body));
+  try {
+    return await send(path);
+  } catch (failure) {
+    if (failureStatus(failure) !== 404 || !path.startsWith(PREFIX)) throw failure;
+    return send(path.replace(PREFIX, "/byok"));
+  }
+}
+
+const listVendorRecords = async () =>
+  (await byokRequest<{ vendors?: VendorKeyRecord[] }>("get", PREFIX))?.vendors ?? [];
+
+const recordPath = (vendor: string) => `${PREFIX}/${pathSegment(vendor)}`;
+export const readVendorRecord = (vendor: string) => byokRequest("get", recordPath(vendor));
+
+export async function hasServerVendorKeys(): Promise<boolean> {
+  try {
+    return (await listVendorRecords()).length > 0;
+  } catch {
+    return false;
+  }
+}
+
+function parseBlob(record: VendorKeyRecord | undefined): HexBlob | null {
+  try {
+    return JSON.parse(record?.key_blob ?? "null") as HexBlob | null;
+  } catch {
+    return null;
+  }
+}
+
+async function findBlob(vendor: string, record: VendorKeyRecord): Promise<HexBlob | null> {
+  const blob = parseBlob(record) ?? parseBlob(await readVendorRecord(vendor).catch(() => undefined));
+  return blob?.iv && blob.ciphertext ? blob : null;
+}
+
+function announceUndecryptable(vendors: string[]): void {
+  if (vendors.length === 0) return;
+  window.dispatchEvent(new CustomEvent(VENDOR_KEYS_UNDECRYPTABLE, { detail: { vendors } }));
+}
+
+/** True when at least one key came into memory. */
+export async function syncVendorKeysFromServer({
+  shouldCommit = () => true,
+}: {
+  shouldCommit?: () => boolean;
+} = {}): Promise<boolean> {
+  const contentKey = getEncryptionKey();
+  if (!contentKey) return false;
+  const failed: string[] = [];
+  let added = false;
+  try {
+    const records = await listVendorRecords();
+    const known = new Set(Object.keys(getVendorKeys()));
+    for (const record of records) {
+      const { vendor } = record;
+      if (!vendor || known.has(vendor)) continue;
+      const blob = await findBlob(vendor, record);
+      if (!blob) continue;
+      try {
+        const key = await decryptLegacyBlob(contentKey, blob);
+        // After a sign-out or a change of key meanwhile, this key is no longer this page's to hold.
+        const isCurrent = getEncryptionKey() === contentKey;
+        if (typeof key !== "string" || key.length < SHORTEST_KEY || !isCurrent || !shouldCommit()) continue;
+        setVendorKey(vendor, key);
+        known.add(vendor);
+        added = true;
+      } catch {
+        failed.push(vendor);
+      }
+    }
+  } catch {
+    return false;
+  }
+  announceUndecryptable(failed);
+  return added;
+}
+
+/** Writes one vendor's key to the service under the given content key. */
+export async function storeVendorKey(
+  contentKey: Bytes,
+  vendor: string,
+  key: string,
+  { label, extras }: Pick<VendorKeyRecord, "label" | "extras"> = {},
+): Promise<void> {
+  const key_blob = JSON.stringify(await encryptHexBlob(contentKey, key));
+  await byokRequest("post", recordPath(vendor), {
+    key_blob,
+    ...(label === undefined ? {} : { label }),
+    ...(extras === undefined ? {} : { extras }),
+  });
+}
+
+/** The new key is put into place whether or not every vendor could be written. */
+export async function reencryptVendorKeys(newKey: Bytes): Promise<{ failed: string[] }> {
+  await syncVendorKeysFromServer();
+  const failed: string[] = [];
+  for (const [vendor, { api_key }] of Object.entries(getVendorKeys())) {
+    try {
+      const record = await readVendorRecord(vendor);
+      if (record && Object.keys(record).length > 0) await storeVendorKey(newKey, vendor, api_key, record);
+    } catch {
+      failed.push(vendor);
+    }
+  }
+  setEncryptionKey(newKey);
+  announceUndecryptable(failed);
+  return { failed };
+}
+
+/** False only when keys are stored and the given content key opens none of them. */
+export async function opensStoredVendorKeys(contentKey: Bytes): Promise<boolean> {
+  const records = await listVendorRecords().catch(() => []);
+  const blobs = records.map(parseBlob).filter((blob) => blob?.iv && blob.ciphertext) as HexBlob[];
+  if (blobs.length === 0) return true;
+  const opened = await Promise.allSettled(blobs.map((blob) => decryptLegacyBlob(contentKey, blob)));
+  return opened.some(({ status }) => status === "fulfilled");
+}

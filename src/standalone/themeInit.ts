@@ -1,0 +1,31 @@
+/**
+ * Puts the saved theme on the page before anything is drawn, and once in each tab clears the caches of earlier
+ * releases. Whatever fails here, the page must still start.
+ */
+try {
+  const mode = localStorage.getItem("dw_theme") || "dark";
+  const theme =
+    localStorage.getItem("corvane.themeId") || (mode === "light" ? "corvane-light" : "corvane-dark");
+  document.documentElement.setAttribute("data-theme", theme);
+  document.body.setAttribute("data-theme", theme);
+  if (mode === "light") document.body.classList.add("light");
+
+  const CLEANED = "dw_sw_v2_cleaned";
+  if (sessionStorage.getItem(CLEANED) !== "1" && "caches" in window) {
+    sessionStorage.setItem(CLEANED, "1");
+    caches
+      .keys()
+      .then((names) => {
+        for (const name of names) void caches.delete(name);
+      })
+      .catch(() => {});
+    navigator.serviceWorker
+      ?.getRegistrations()
+      .then((registrations) => {
+        for (const registration of registrations) registration.update().catch(() => {});
+      })
+      .catch(() => {});
+  }
+} catch {
+  // The page starts in its default look.
+}
