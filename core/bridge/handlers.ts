@@ -2,6 +2,7 @@
  * Binds every method of the contract to an operation of a provider. Nearly all of them only pass the payload
  * on; the few that do more are written out at the end.
  */
+import { createIdentityStore } from "../identity/store.ts";
 import { CodedError } from "../shared/errors.ts";
 import {
   type Channel,
@@ -94,7 +95,7 @@ export function createHandlers(providers: BridgeProviders = {}): HandlerTable {
     appVersion = "0.0.0",
     platform = process.platform,
     arch = process.arch,
-    identityStore,
+    identityStore = createIdentityStore(),
     vaultProvider,
     syncProvider,
     captureControlPlane,
@@ -125,7 +126,7 @@ export function createHandlers(providers: BridgeProviders = {}): HandlerTable {
   const identity = forward("identity", identityStore);
   const sync = forward("sync", syncProvider);
 
-  const unlinkEmail = () => identityStore?.unlinkEmail?.();
+  const unlinkEmail = () => identityStore.unlinkEmail?.();
   /** Should this fail, listing the vaults makes up for it. */
   const ensureVault = () => vaultProvider?.ensurePersonalVault();
 
