@@ -9,13 +9,15 @@ import { portalRoot } from "./dialog.tsx";
 
 export interface PopoverProps {
   open: boolean;
-  onOpenChange(open: boolean): void;
+  /** `pressed` says that it was the trigger, and not what closes the sheet. */
+  onOpenChange(open: boolean, pressed: boolean): void;
   /** The button that opens and closes it. */
   trigger: ReactElement;
   /** The sheet's accessible name. */
   label: string;
-  /** "menu" for a sheet that holds menu items and nothing else. */
-  role?: "dialog" | "menu";
+  role?: "dialog" | "region";
+  /** Where the focus goes when it opens; by default to the first control inside. */
+  initialFocus?: boolean;
   children: ReactNode;
   closesOutside?: boolean;
   closesOnEscape?: boolean;
@@ -30,6 +32,7 @@ export function Popover({
   trigger,
   label,
   role = "dialog",
+  initialFocus = true,
   children,
   closesOutside = true,
   closesOnEscape = true,
@@ -46,10 +49,10 @@ export function Popover({
           (!closesOutside && details.reason === "outside-press") ||
           details.reason === "focus-out";
         if (refused) details.cancel();
-        else onOpenChange(next);
+        else onOpenChange(next, details.reason === "trigger-press");
       }}
     >
-      <Base.Trigger render={trigger} aria-haspopup={role} />
+      <Base.Trigger render={trigger} aria-haspopup={role === "dialog" ? "dialog" : undefined} />
       <Base.Portal container={portalRoot()}>
         <Base.Positioner
           className="popover-place"
@@ -62,7 +65,7 @@ export function Popover({
             className={cx("sheet popover", className)}
             role={role}
             aria-label={label}
-            onKeyDown={role === "menu" ? moveInMenu : undefined}
+            initialFocus={initialFocus}
           >
             {children}
           </Base.Popup>
@@ -72,8 +75,16 @@ export function Popover({
   );
 }
 
-/** The arrow keys, Home and End of a menu. */
-export function moveInMenu(event: KeyboardEvent<HTMLElement>): void {
+/** Menu items below each other; the arrow keys, Home and End walk through them. */
+export function Menu({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="menu" role="menu" aria-label={label} tabIndex={-1} onKeyDown={moveInMenu}>
+      {children}
+    </div>
+  );
+}
+
+function moveInMenu(event: KeyboardEvent<HTMLElement>): void {
   const items = [
     ...event.currentTarget.querySelectorAll<HTMLElement>(
       '[role^="menuitem"]:not(:disabled):not([aria-disabled="true"])',

@@ -1,0 +1,59 @@
+/** The canvas: the route's screen, and the settings page over it. The screen stays mounted while it is hidden. */
+import { type ReactNode, Suspense } from "react";
+import type { SettingsSection } from "../settings/sections.ts";
+import type { AnswerTrace } from "../trace/answerTrace.ts";
+import { MemoryWorkspaceShell } from "./MemoryWorkspaceShell.tsx";
+import type { ProjectState } from "./projects.ts";
+import { type HashRoute, isSettingsRoute } from "./routes.ts";
+import { WorkPane } from "./WorkPane.tsx";
+import { FilesWorkspace, PeopleWorkspace, ProjectsWorkspace } from "./workspaces.ts";
+
+export function Canvas({
+  settingsSection,
+  pane,
+  settings,
+}: {
+  settingsSection: SettingsSection | null;
+  pane: ReactNode;
+  settings: ReactNode;
+}) {
+  return (
+    <main className="canvas">
+      <div className="canvas__pane" hidden={settingsSection !== null}>
+        <Suspense>{pane}</Suspense>
+      </div>
+      {settingsSection !== null && settings}
+    </main>
+  );
+}
+
+interface PaneInput {
+  route: HashRoute;
+  onNavigateHash(route: HashRoute): void;
+  projectState: ProjectState;
+  onProjectsChanged(): Promise<void>;
+  onTrace(trace: AnswerTrace | null): void;
+}
+
+/** The routes whose screen is one of its own. All others are tabs of the workspace shell. */
+const PANES_BY_ROUTE: { [R in HashRoute]?: (input: PaneInput) => ReactNode } = {
+  files: ({ onTrace }) => <FilesWorkspace onTrace={onTrace} />,
+  people: () => <PeopleWorkspace />,
+  projects: ({ projectState, onProjectsChanged }) => (
+    <ProjectsWorkspace projectState={projectState} onChanged={onProjectsChanged} />
+  ),
+  work: () => <WorkPane />,
+};
+
+export function PaneForRoute(input: PaneInput) {
+  const own = PANES_BY_ROUTE[input.route];
+  if (own) return own(input);
+  return (
+    <MemoryWorkspaceShell
+      route={isSettingsRoute(input.route) ? "memory" : input.route}
+      onNavigateHash={input.onNavigateHash}
+      projectState={input.projectState}
+      onTrace={input.onTrace}
+    />
+  );
+}

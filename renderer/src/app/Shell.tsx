@@ -1,0 +1,127 @@
+/** The shell around every screen, and the state that all of them share. */
+import { useCallback, useEffect, useState } from "react";
+import { LeftRail } from "../bars/LeftRail.tsx";
+import { StatusBar } from "../bars/StatusBar.tsx";
+import { TopBar } from "../bars/TopBar.tsx";
+import { AgentBrowserPane } from "../browserPane/AgentBrowserPane.tsx";
+import { type PrivacyState, privacyBridge } from "../lib/bridge/index.ts";
+import { DesktopCommandPalette } from "../palette/DesktopCommandPalette.tsx";
+import {
+  followSystemMode,
+  readStoredAppearance,
+  storeAppearance,
+} from "../settings/appearance/appearance.ts";
+import { DesktopSettingsPage } from "../settings/DesktopSettingsPage.tsx";
+import type { SettingsSection } from "../settings/sections.ts";
+import type { AnswerTrace } from "../trace/answerTrace.ts";
+import { TracePanel } from "../trace/TracePanel.tsx";
+import { Canvas, PaneForRoute } from "./Canvas.tsx";
+import { useProjects } from "./projects.ts";
+import { type HashRoute, isSettingsRoute, useHashRoute } from "./routes.ts";
+import { shortcutAction } from "./shortcuts.ts";
+import { preloadWorkspaces } from "./workspaces.ts";
+
+const sectionOf = (route: HashRoute): SettingsSection | null => (isSettingsRoute(route) ? route : null);
+
+export function Shell() {
+  const { route, navigate: setHash } = useHashRoute();
+  const [settingsSection, setSettingsSection] = useState(() => sectionOf(route));
+  const [paletteOpen, setPaletteOpen] = useState(false);
+  const [trace, setTrace] = useState<AnswerTrace | null>(null);
+  const [privacyState, setPrivacyState] = useState<PrivacyState>();
+  const [appearance, setAppearance] = useState(readStoredAppearance);
+  const { projectState, reloadProjects } = useProjects();
+
+  useEffect(() => {
+    void reloadProjects();
+    privacyBridge.getState().then(setPrivacyState, () => {});
+    const idle = window.setTimeout(preloadWorkspaces, 300);
+    return () => window.clearTimeout(idle);
+  }, [reloadProjects]);
+
+  useEffect(() => followSystemMode(appearance), [appearance]);
+
+  // A link from outside opens its settings section; one to an ordinary route leaves an open section alone.
+  useEffect(() => {
+    const section = sectionOf(route);
+    if (section) setSettingsSection(section);
+  }, [route]);
+
+  const navigate = useCallback(
+    (next: HashRoute) => {
+      setSettingsSection(sectionOf(next));
+      setHash(next);
+    },
+    [setHash],
+  );
+
+  const closeSettings = useCallback(() => {
+    setSettingsSection(null);
+    if (isSettingsRoute(route)) setHash("memory");
+  }, [route, setHash]);
+
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const action = shortcutAction(event);
+      if (!action) return;
+      event.preventDefault();
+      if (action === "command-palette") setPaletteOpen((open) => !open);
+      else setSettingsSection((section) => (section ? null : "usage"));
+    };
+    window.addEventListener("keydown", press);
+    return () => window.removeEventListener("keydown", press);
+  }, []);
+
+  return (
+    <>
+      <div className="shell">
+        <TopBar
+          route={route}
+          settingsSection={settingsSection}
+          onOpenCommandPalette={() => setPaletteOpen(true)}
+          projectState={projectState}
+          onProjectsChanged={reloadProjects}
+          onNavigate={navigate}
+        />
+        <LeftRail route={route} onNavigate={navigate} onOpenSettings={() => setSettingsSection("usage")} />
+        <Canvas
+          settingsSection={settingsSection}
+          pane={
+            <PaneForRoute
+              route={route}
+              onNavigateHash={navigate}
+              projectState={projectState}
+              onProjectsChanged={reloadProjects}
+              onTrace={setTrace}
+            />
+          }
+          settings={
+            settingsSection && (
+              <DesktopSettingsPage
+                section={settingsSection}
+                onSectionChange={setSettingsSection}
+                onClose={closeSettings}
+                privacyState={privacyState}
+                onPrivacyChanged={setPrivacyState}
+                appearance={appearance}
+                onAppearanceChange={(next) => {
+                  storeAppearance(next);
+                  setAppearance(next);
+                }}
+              />
+            )
+          }
+        />
+        <TracePanel trace={trace} />
+        <StatusBar privacyState={privacyState} />
+      </div>
+      <AgentBrowserPane />
+      <DesktopCommandPalette
+        open={paletteOpen}
+        onClose={() => setPaletteOpen(false)}
+        onNavigate={navigate}
+        onOpenSettings={(section) => setSettingsSection(section ?? "usage")}
+      />
+    </>
+  );
+}

@@ -1,0 +1,93 @@
+/** Project work: the web app's own pages, framed. They need the account, so a sign-in may come first. */
+import { useEffect, useState } from "react";
+import { Button } from "../../../ui/index.ts";
+import { type AccountStatus, accountBridge } from "../lib/bridge/index.ts";
+import { useAction } from "../lib/useAction.ts";
+import { workFrameSrc } from "./routes.ts";
+
+const ACCOUNT_POLL_MS = 3000;
+
+export function WorkPane() {
+  const [hash, setHash] = useState(() => window.location.hash);
+  const [account, setAccount] = useState<AccountStatus["state"]>();
+  const signIn = useAction();
+
+  useEffect(() => {
+    const follow = () => setHash(window.location.hash);
+    window.addEventListener("hashchange", follow);
+    return () => window.removeEventListener("hashchange", follow);
+  }, []);
+
+  useEffect(() => {
+    let gone = false;
+    const read = () =>
+      accountBridge.getStatus().then(
+        ({ state }) => !gone && setAccount(state),
+        () => !gone && setAccount("unavailable"),
+      );
+    void read();
+    const timer = window.setInterval(read, ACCOUNT_POLL_MS);
+    return () => {
+      gone = true;
+      window.clearInterval(timer);
+    };
+  }, []);
+
+  const address = workFrameSrc(hash);
+  if (!address)
+    return (
+      <section className="work-pane pane-empty-state" aria-label="Work">
+        <h2 className="title">This work link could not be opened</h2>
+        <p className="pane-empty-state__text">
+          The link does not point to a project or task. Open Projects and choose one.
+        </p>
+      </section>
+    );
+  if (account === "signed-out" || account === "signing-in")
+    return (
+      <WorkSignInPrompt
+        signingIn={account === "signing-in"}
+        error={signIn.error}
+        onSignIn={() =>
+          void signIn.run(async () => {
+            await accountBridge.startSignIn();
+            setAccount("signing-in");
+          }, "Could not open the browser sign-in page.")
+        }
+      />
+    );
+  return <iframe key={address} className="work-frame" title="Project work" src={address} />;
+}
+
+export function WorkSignInPrompt({
+  signingIn,
+  error,
+  onSignIn,
+}: {
+  signingIn: boolean;
+  error: string;
+  onSignIn(): void;
+}) {
+  return (
+    <section className="work-pane pane-empty-state" aria-label="Work">
+      <h2 className="title">Sign in to open project work</h2>
+      <p className="pane-empty-state__text">
+        Project work uses your Corvane account. Sign in with Google or your email address in your browser,
+        then return here.
+      </p>
+      <Button
+        look="primary"
+        className="pane-empty-state__action"
+        busy={signingIn && "Waiting for your browser…"}
+        onClick={onSignIn}
+      >
+        Sign in with your browser
+      </Button>
+      {error && (
+        <p className="field__error" role="alert">
+          {error}
+        </p>
+      )}
+    </section>
+  );
+}

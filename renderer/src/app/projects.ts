@@ -1,0 +1,38 @@
+/** The projects as the whole window sees them. */
+import { useCallback, useState } from "react";
+import { type Project, projectsBridge } from "../lib/bridge/index.ts";
+import { errorText } from "../lib/errorText.ts";
+
+export interface ProjectState {
+  projects: Project[];
+  source: "cloud" | "cache";
+  /** The list is an offline copy; switching projects rests. */
+  stale: boolean;
+  cachedAt?: string;
+  /** True until the first load has ended. */
+  loading: boolean;
+  /** Grows with every load that ends, so that screens notice it. */
+  revision: number;
+  /** The last load's failure; the projects stay as they were. */
+  error?: string;
+}
+
+const INITIAL: ProjectState = { projects: [], source: "cloud", stale: false, loading: true, revision: 0 };
+
+export function useProjects(): { projectState: ProjectState; reloadProjects(): Promise<void> } {
+  const [projectState, setProjectState] = useState(INITIAL);
+  const reloadProjects = useCallback(async () => {
+    try {
+      const list = await projectsBridge.list();
+      setProjectState(({ revision }) => ({ ...list, loading: false, revision: revision + 1 }));
+    } catch (error) {
+      setProjectState((before) => ({
+        ...before,
+        loading: false,
+        revision: before.revision + 1,
+        error: errorText(error),
+      }));
+    }
+  }, []);
+  return { projectState, reloadProjects };
+}

@@ -1,0 +1,102 @@
+/** The account session: sign in through the browser, cancel that, or sign out on this device. */
+import { useCallback, useEffect, useRef, useState } from "react";
+import { LinkButton, Popover, StatusDot } from "../../../ui/index.ts";
+import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
+import { useAction } from "../lib/useAction.ts";
+
+const REFRESH_MS = 5000;
+
+function useAccount() {
+  const [account, setAccount] = useState(ACCOUNT_UNREACHABLE);
+  const gone = useRef(false);
+  const refresh = useCallback(async () => {
+    const status = await accountBridge.getStatus().catch(() => ACCOUNT_UNREACHABLE);
+    if (!gone.current) setAccount(status);
+  }, []);
+  useEffect(() => {
+    gone.current = false;
+    void refresh();
+    const timer = window.setInterval(refresh, REFRESH_MS);
+    return () => {
+      gone.current = true;
+      window.clearInterval(timer);
+    };
+  }, [refresh]);
+  return { account, refresh };
+}
+
+export function DesktopAccountMenu() {
+  const { account, refresh } = useAccount();
+  const [open, setOpen] = useState(false);
+  const { busy, error, run } = useAction();
+  const { state, user } = account;
+  const signedIn = state === "signed-in";
+  const name = user?.name || user?.email || "";
+
+  const press = async () => {
+    if (signedIn) {
+      setOpen((shown) => !shown);
+      return;
+    }
+    const done = await run(async () => {
+      await (state === "signing-in" ? accountBridge.cancelSignIn() : accountBridge.startSignIn());
+      await refresh();
+    }, "Could not update the account session.");
+    setOpen(!done);
+  };
+
+  const signOut = () =>
+    run(async () => {
+      await accountBridge.signOut();
+      await refresh();
+      setOpen(false);
+    }, "Could not sign out.");
+
+  return (
+    <div className="account-menu">
+      <Popover
+        open={open}
+        onOpenChange={(next, pressed) => {
+          if (pressed) void press();
+          else setOpen(next);
+        }}
+        label="Account session"
+        role="region"
+        align="end"
+        className="account-session"
+        trigger={
+          <button
+            type="button"
+            className={`account-menu__trigger account-menu__trigger--${state}`}
+            title={account.message}
+            disabled={busy || state === "unavailable"}
+            {...(signedIn ? {} : { "aria-expanded": undefined })}
+          >
+            <StatusDot />
+            {busy ? "Working…" : signedIn ? name || "Account" : ACCOUNT_LABELS[state]}
+          </button>
+        }
+      >
+        {name && (
+          <p>
+            <small>Signed in as</small>
+            <strong className="named">{name}</strong>
+            {user?.name && user.email && <small>{user.email}</small>}
+          </p>
+        )}
+        <p>
+          <strong>{signedIn ? "Connected" : "Attention needed"}</strong>
+          <span role={error ? "alert" : undefined}>{error || account.message}</span>
+        </p>
+        {signedIn && account.persistence === "ephemeral" && (
+          <p className="note">This tester keeps sign-in only while the runtime is open.</p>
+        )}
+        {signedIn && (
+          <LinkButton disabled={busy} onClick={() => void signOut()}>
+            Sign out on this device
+          </LinkButton>
+        )}
+      </Popover>
+    </div>
+  );
+}

@@ -1,0 +1,89 @@
+/** The active project and the menu that changes it. Without one, the personal context holds. */
+import { ArrowRight, ChevronDown } from "lucide-react";
+import { useState } from "react";
+import { Mark, Menu, MenuItem, Popover, StatusDot, SvgIcon } from "../../../ui/index.ts";
+import type { ProjectState } from "../app/projects.ts";
+import { projectsBridge } from "../lib/bridge/index.ts";
+import { useAction } from "../lib/useAction.ts";
+
+interface ProjectSwitcherInput {
+  projectState: ProjectState;
+  onChanged(): Promise<void>;
+  onManage(): void;
+}
+
+export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: ProjectSwitcherInput) {
+  const [open, setOpen] = useState(false);
+  const { busy, error, run } = useAction();
+  const { projects, stale } = projectState;
+  const active = projects.find((project) => project.active);
+
+  const choose = (request: () => Promise<unknown> | undefined) =>
+    void run(async () => {
+      await request();
+      await onChanged();
+      setOpen(false);
+    });
+
+  return (
+    <div className="project-switcher">
+      <Popover
+        open={open}
+        onOpenChange={setOpen}
+        closesOnEscape={false}
+        label="Choose a project"
+        className="project-menu"
+        trigger={
+          <button type="button" className="top-bar__workspace">
+            <StatusDot />
+            <span className="named">{active?.title ?? "Personal"}</span>
+            <SvgIcon of={ChevronDown} small />
+          </button>
+        }
+      >
+        <header>
+          <strong>Choose a project</strong>
+        </header>
+        <Menu label="Projects">
+          <MenuItem
+            start={<Mark of="Personal" />}
+            title="Personal"
+            note="All unscoped memory"
+            checked={!active}
+            end={!active && "Active"}
+            disabled={busy}
+            onPick={() => choose(() => active && projectsBridge.deactivate(active.id))}
+          />
+          {projects.map((project) => (
+            <MenuItem
+              key={project.id}
+              start={<Mark of={project.title} />}
+              title={project.title}
+              note={`${project.memoryScopeIds.length} pinned memories`}
+              checked={project.active}
+              end={project.active && "Active"}
+              disabled={busy || stale}
+              onPick={() => choose(() => projectsBridge.activate(project.id))}
+            />
+          ))}
+        </Menu>
+        {stale && <p className="project-menu__line note">Offline cache · switching is paused</p>}
+        {error && (
+          <p className="project-menu__line field__error" role="alert">
+            {error}
+          </p>
+        )}
+        <button
+          type="button"
+          className="project-menu__manage"
+          onClick={() => {
+            setOpen(false);
+            onManage();
+          }}
+        >
+          Manage projects <SvgIcon of={ArrowRight} small />
+        </button>
+      </Popover>
+    </div>
+  );
+}

@@ -1,0 +1,78 @@
+/** The status bar: where memory lives, whether the devices are in step, capture, updates and the local service. */
+import { StatusDot } from "../../../ui/index.ts";
+import type { PrivacyState } from "../lib/bridge/index.ts";
+import {
+  captureLabel,
+  nextCaptureMode,
+  privacyStatusLabel,
+  runtimeHealth,
+  summarizeSync,
+} from "./statusTexts.ts";
+import { useCapture, useRuntimeStatus, useSyncStatus, useUpdates } from "./useStatus.ts";
+
+export function StatusBar({ privacyState }: { privacyState: PrivacyState | undefined }) {
+  const runtime = useRuntimeStatus();
+  const devices = useSyncStatus();
+  const capture = useCapture();
+  const updates = useUpdates();
+  const sync = summarizeSync(devices);
+  const health = runtimeHealth(runtime);
+  const { state, version } = updates.status;
+
+  return (
+    <footer className="status-bar">
+      <span className={leavesDevice(privacyState) ? "status-bar__privacy--lit" : undefined}>
+        <StatusDot />
+        {privacyStatusLabel(privacyState)}
+      </span>
+      <span>
+        <StatusDot tone={devices.state === "synced" ? "ok" : "warning"} />
+        {sync.state}
+      </span>
+      <span>{sync.devices}</span>
+      <span>{sync.route}</span>
+      <button
+        type="button"
+        className="status-bar__update"
+        title="Toggle capture between Active, Paused, and Incognito"
+        onClick={() => capture.setMode(nextCaptureMode(capture.status))}
+      >
+        {captureLabel(capture.status.mode)}
+      </button>
+      {state === "available" ? (
+        <button
+          type="button"
+          className="status-bar__update"
+          title="Download the verified signed update"
+          onClick={updates.download}
+        >
+          Download update · {version}
+        </button>
+      ) : state === "downloaded" ? (
+        <button
+          type="button"
+          className="status-bar__update"
+          title="Install the verified update and restart Corvane Desktop"
+          onClick={updates.install}
+        >
+          Install update · {version}
+        </button>
+      ) : state === "installing" ? (
+        <span className="status-bar__update">Installing update · {version}</span>
+      ) : (
+        <button type="button" className="status-bar__update" onClick={updates.check}>
+          Check for updates
+        </button>
+      )}
+      <span className="status-bar__end status-bar__runtime" title={runtime.message}>
+        <StatusDot tone={health.tone} />
+        {health.label}
+        {runtime.pendingCount > 0 && ` · ${runtime.pendingCount} pending`}
+      </span>
+    </footer>
+  );
+}
+
+/** The lamp is lit where memory is kept outside this computer. */
+const leavesDevice = (privacy: PrivacyState | undefined) =>
+  Boolean(privacy?.cloudAvailable && !privacy.localPrivateMode);

@@ -1,0 +1,47 @@
+/** The words of the status bar. */
+import type { Tone } from "../../../ui/index.ts";
+import type { CaptureStatus, DeviceSyncStatus, PrivacyState, Result } from "../lib/bridge/index.ts";
+
+export type RuntimeStatus = Result<"system.getRuntimeStatus">;
+
+export function privacyStatusLabel(
+  privacy: Pick<PrivacyState, "localPrivateMode" | "cloudAvailable" | "cloudMode"> | undefined,
+): string {
+  if (!privacy) return "Checking privacy…";
+  if (privacy.localPrivateMode) return "Private — this device only";
+  if (!privacy.cloudAvailable) return "This device only";
+  return privacy.cloudMode === "private" ? "Private memory, synced" : "Smart memory, synced";
+}
+
+const SYNC_STATES: Record<string, string> = { synced: "Synchronized", syncing: "Synchronizing" };
+const ROUTES: Record<string, string> = { direct: "Direct connection", relay: "Through the encrypted relay" };
+
+export function summarizeSync({ state, deviceCount, transport }: DeviceSyncStatus) {
+  const connects = deviceCount > 1 || transport !== "none";
+  return {
+    state: SYNC_STATES[state] ?? "Offline",
+    devices: `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
+    route: connects ? (ROUTES[transport] ?? "No connection") : "Only this device",
+  };
+}
+
+export function runtimeHealth({ compatibility, state }: RuntimeStatus): { label: string; tone: Tone } {
+  if (compatibility === "incompatible")
+    return { label: "Local service version does not match", tone: "danger" };
+  if (state === "ready") return { label: "Local service running", tone: "ok" };
+  if (state === "degraded") return { label: "Local service is slow", tone: "warning" };
+  return { label: "Local service is not running", tone: "danger" };
+}
+
+export function captureLabel(mode: CaptureStatus["mode"]): string {
+  if (mode === "active") return "Capture active";
+  return mode === "incognito" ? "Incognito (session only)" : "Capture paused";
+}
+
+/** Only a running capture service can be active, so the others are offered while it rests. */
+export function nextCaptureMode({ mode, daemonState }: CaptureStatus): CaptureStatus["mode"] {
+  const running = daemonState === "running";
+  if (mode === "active") return "paused";
+  if (mode === "incognito") return running ? "active" : "paused";
+  return running ? "active" : "incognito";
+}

@@ -1,0 +1,80 @@
+/**
+ * The side pane around the page that an agent drives. The live page is laid over its middle from outside, at a
+ * fixed place, so the pane's header and footer keep their exact heights and take no part in the shell's zoom.
+ */
+import { useEffect, useState } from "react";
+import { AlertLine, Button } from "../../../ui/index.ts";
+import { type BrowserState, browserBridge } from "../lib/bridge/index.ts";
+import { useAction } from "../lib/useAction.ts";
+import { BrowserPanePrompt } from "./BrowserPanePrompt.tsx";
+
+export function AgentBrowserPane({ initialState }: { initialState?: BrowserState }) {
+  const [state, setState] = useState(initialState);
+  const { busy, error, run } = useAction();
+
+  useEffect(() => {
+    let gone = false;
+    browserBridge.getState().then(
+      (now) => !gone && setState(now),
+      () => {},
+    );
+    const stop = browserBridge.onChanged((next) => next && setState(next));
+    return () => {
+      gone = true;
+      stop();
+    };
+  }, []);
+
+  if (!state?.paneVisible) return null;
+  const { userControl, prompt, activity } = state;
+  // The prompt's run comes first: it is the one that the user sees waiting.
+  const runId = prompt?.runId || activity[0]?.runId;
+
+  return (
+    <aside className="browser-pane" aria-label="Agent browser">
+      <header className="browser-pane__head">
+        <p className="browser-pane__title">
+          <strong>Agent browser</strong>
+          <span className="note" role="status">
+            {userControl ? "You are in control" : "The agent is browsing"}
+          </span>
+        </p>
+        <input className="input input--code" readOnly aria-label="Current address" value={state.url} />
+        <Button
+          small
+          disabled={busy || !runId}
+          onClick={() => runId && void run(() => browserBridge.stopRun(runId))}
+        >
+          Stop
+        </Button>
+        <Button
+          small
+          disabled={busy}
+          onClick={() => void run(() => browserBridge.setUserControl(!userControl))}
+        >
+          {userControl ? "Hand back to the agent" : "Take over"}
+        </Button>
+      </header>
+      <section className="browser-pane__page" aria-label="Live page" />
+      <footer className="browser-pane__foot">
+        {error && <AlertLine>{error}</AlertLine>}
+        {prompt && (
+          <BrowserPanePrompt
+            prompt={prompt}
+            busy={busy}
+            onChoose={(choice) => void run(() => browserBridge.respondToApproval(prompt.id, choice))}
+          />
+        )}
+        <ol className="browser-pane__activity" aria-label="Activity">
+          {activity.length === 0 && <li className="note">No activity yet.</li>}
+          {activity.map((entry) => (
+            <li key={`${entry.at} ${entry.action} ${entry.args}`}>
+              <strong>{entry.action}</strong> <code>{entry.args}</code>
+              <small>{entry.outcome === "ok" ? "Done" : `Stopped: ${entry.outcome}`}</small>
+            </li>
+          ))}
+        </ol>
+      </footer>
+    </aside>
+  );
+}

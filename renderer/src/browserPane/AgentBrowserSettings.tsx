@@ -1,0 +1,66 @@
+/** The sites that agents may always open, and the agent browser's own data. */
+import { useState } from "react";
+import { AlertLine, Button, StatusLine } from "../../../ui/index.ts";
+import { browserBridge } from "../lib/bridge/index.ts";
+import { useAction } from "../lib/useAction.ts";
+import { useLoad } from "../lib/useLoad.ts";
+
+export function AgentBrowserSettings() {
+  const { data: sites = [], error: loadError, reload } = useLoad(browserBridge.listAllowedSites);
+  const { busy, error, run } = useAction();
+  const [notice, setNotice] = useState("");
+  const agents = [...new Set(sites.map(({ agentId }) => agentId))];
+
+  const act = (work: () => Promise<unknown>, done = "") => {
+    setNotice("");
+    void run(async () => {
+      await work();
+      setNotice(done);
+      await reload();
+    });
+  };
+
+  return (
+    <section className="settings-block" aria-label="Agent browser">
+      <h3 className="heading">Agent browser</h3>
+      <p className="lead">
+        Agents that run on this computer browse in a separate browser with its own cookies. It never uses your
+        own browser profile.
+      </p>
+      {(error || loadError) && <AlertLine>{error || loadError}</AlertLine>}
+      {notice && <StatusLine>{notice}</StatusLine>}
+      {sites.length === 0 && <p className="note">No sites are always allowed.</p>}
+      {agents.map((agentId) => (
+        <div key={agentId}>
+          <h4 className="note">Agent {agentId}</h4>
+          <ul className="ruled-list">
+            {sites
+              .filter((site) => site.agentId === agentId)
+              .map(({ host }) => (
+                <li key={host}>
+                  <strong>{host}</strong>
+                  <Button
+                    look="quiet"
+                    small
+                    disabled={busy}
+                    onClick={() => act(() => browserBridge.removeAllowedSite(agentId, host))}
+                  >
+                    Remove
+                  </Button>
+                </li>
+              ))}
+          </ul>
+        </div>
+      ))}
+      <div>
+        <Button disabled={busy} onClick={() => act(browserBridge.clearData, "Browsing data cleared.")}>
+          Clear browsing data
+        </Button>
+      </div>
+      <p className="note">
+        Clearing closes every open tab and removes cookies, stored site data and cached pages of the agent
+        browser.
+      </p>
+    </section>
+  );
+}

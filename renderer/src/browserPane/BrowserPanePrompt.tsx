@@ -1,0 +1,63 @@
+/** Asks the user before the agent opens a new site or acts on a page. */
+import { Button, Facts } from "../../../ui/index.ts";
+import type { BrowserState, Payload } from "../lib/bridge/index.ts";
+
+type Choice = Payload<"browser.respondToApproval">["choice"];
+
+interface PromptInput {
+  prompt: NonNullable<BrowserState["prompt"]>;
+  busy: boolean;
+  onChoose(choice: Choice): void;
+}
+
+const TEXTS = {
+  site: {
+    label: "Allow this site",
+    heading: "The agent wants to open a site",
+    choices: [
+      ["once", "Allow once"],
+      ["always", "Always allow for this agent"],
+      ["deny", "Do not allow"],
+    ],
+  },
+  action: {
+    label: "Allow this action",
+    heading: "The agent wants to act on this page",
+    choices: [
+      ["once", "Allow"],
+      ["run", "Allow these actions on this site for this run"],
+      ["deny", "Do not allow"],
+    ],
+  },
+} as const;
+
+export function BrowserPanePrompt({ prompt, busy, onChoose }: PromptInput) {
+  const { label, heading, choices } = TEXTS[prompt.kind];
+  const isAction = prompt.kind === "action";
+  return (
+    <div className="browser-prompt" role="alertdialog" aria-label={label}>
+      <strong>{heading}</strong>
+      <Facts
+        pairs={[
+          ["Address", prompt.url],
+          isAction && prompt.label ? ["Control", prompt.label] : null,
+          prompt.text !== undefined ? ["Text to type", prompt.text] : null,
+        ]}
+      />
+      {isAction && prompt.flagged && (
+        <p className="browser-prompt__warning">
+          This page contained instructions aimed at the agent, so every action on it needs your approval.
+        </p>
+      )}
+      <div className="row">
+        {choices
+          .filter(([choice]) => !(choice === "run" && prompt.flagged))
+          .map(([choice, text]) => (
+            <Button key={choice} small disabled={busy} onClick={() => onChoose(choice)}>
+              {text}
+            </Button>
+          ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+/** An action that the user started: a marker while it runs, and the text of its failure. */
+import { useCallback, useEffect, useRef, useState } from "react";
+import { errorText } from "./errorText.ts";
+
+export interface Action {
+  busy: boolean;
+  error: string;
+  clearError(): void;
+  /** Answers whether the work succeeded. Nothing starts while another run is under way. */
+  run(work: () => Promise<unknown>, fallback?: string): Promise<boolean>;
+}
+
+export function useAction(): Action {
+  const [busy, setBusy] = useState(false);
+  const [error, setError] = useState("");
+  const running = useRef(false);
+  const gone = useRef(false);
+  useEffect(() => {
+    gone.current = false;
+    return () => {
+      gone.current = true;
+    };
+  }, []);
+
+  const run = useCallback(async (work: () => Promise<unknown>, fallback?: string) => {
+    if (running.current) return false;
+    running.current = true;
+    setBusy(true);
+    setError("");
+    try {
+      await work();
+      return true;
+    } catch (failure) {
+      if (!gone.current) setError(errorText(failure, fallback));
+      return false;
+    } finally {
+      running.current = false;
+      if (!gone.current) setBusy(false);
+    }
+  }, []);
+
+  return { busy, error, clearError: useCallback(() => setError(""), []), run };
+}

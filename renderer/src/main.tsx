@@ -1,0 +1,17 @@
+/** Draws the window's root into the page. */
+import "../../ui/styles.css";
+import "./styles/index.css";
+import { createRoot } from "react-dom/client";
+import { App } from "./app/App.tsx";
+import { RendererErrorBoundary } from "./app/BootScreens.tsx";
+import { applyAppearance, readStoredAppearance } from "./settings/appearance/appearance.ts";
+
+applyAppearance(readStoredAppearance());
+
+const root = document.getElementById("root");
+if (root)
+  createRoot(root).render(
+    <RendererErrorBoundary>
+      <App />
+    </RendererErrorBoundary>,
+  );

@@ -1,0 +1,148 @@
+/** The first run: sign in, go on without an account, or come back with a recovery phrase. */
+import { useCallback, useEffect, useState } from "react";
+import { Button, CenteredSpinner } from "../../../ui/index.ts";
+import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
+import { errorText } from "../lib/errorText.ts";
+import { RecoveryPhraseReveal } from "./RecoveryPhraseReveal.tsx";
+import { createThenSignIn } from "./signIn.ts";
+import { BrowserSignInWait, RestoreFromPhrase, SignInStartFailed, WelcomeStep } from "./steps.tsx";
+
+type Step = "choose" | "resuming-reveal" | "reveal" | "restore" | "waiting";
+
+export interface OnboardingInput {
+  onIdentityReady(): void;
+  /** An identity exists whose phrase was never confirmed. */
+  resumeRecovery?: boolean;
+  initialUnavailable?: boolean;
+}
+
+export function Onboarding({
+  onIdentityReady,
+  resumeRecovery = false,
+  initialUnavailable = false,
+}: OnboardingInput) {
+  const [step, setStep] = useState<Step>(resumeRecovery ? "resuming-reveal" : "choose");
+  const [phraseWords, setPhraseWords] = useState<string[]>([]);
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [signInUnavailable, setSignInUnavailable] = useState(initialUnavailable);
+
+  /** Shows a failure under the step, which stays as it was. */
+  const attempt = useCallback(async (work: () => Promise<void>) => {
+    setError("");
+    setBusy(true);
+    try {
+      await work();
+    } catch (failure) {
+      setError(errorText(failure));
+    } finally {
+      setBusy(false);
+    }
+  }, []);
+
+  const signIn = () =>
+    attempt(async () => {
+      setSignInUnavailable(false);
+      const start = await createThenSignIn({
+        createSilent: identityBridge.createSilent,
+        startSignIn: accountBridge.startSignIn,
+      });
+      if ("ok" in start) setStep("waiting");
+      else if (start.failed === "identity") throw start.error;
+      else setSignInUnavailable(true);
+    });
+
+  const withoutAccount = () =>
+    attempt(async () => {
+      setSignInUnavailable(false);
+      await identityBridge.createSilent();
+      onIdentityReady();
+    });
+
+  const reveal = useCallback(
+    () =>
+      attempt(async () => {
+        const revealed = await identityBridge.revealRecoveryPhrase();
+        setPhraseWords(revealed.phraseWords);
+        setStep("reveal");
+      }),
+    [attempt],
+  );
+
+  const confirm = () =>
+    attempt(async () => {
+      await identityBridge.confirmRecoveryPhrase();
+      setPhraseWords([]);
+      onIdentityReady();
+    });
+
+  const discard = () =>
+    attempt(async () => {
+      await identityBridge.discardPendingIdentity();
+      setPhraseWords([]);
+      setStep("choose");
+    });
+
+  useEffect(() => {
+    if (resumeRecovery) void reveal();
+  }, [resumeRecovery, reveal]);
+
+  if (step === "resuming-reveal" && !error) return <CenteredSpinner label="Preparing your recovery phrase" />;
+
+  return (
+    <main className="first-run">
+      {step === "choose" &&
+        (signInUnavailable ? (
+          <SignInStartFailed
+            onTryAgain={() => void signIn()}
+            onContinue={() => void withoutAccount()}
+            continueLabel="Use Corvane without an account"
+          />
+        ) : (
+          <WelcomeStep
+            busy={busy}
+            onSignIn={() => void signIn()}
+            onWithoutAccount={() => void withoutAccount()}
+            onRestore={() => {
+              setError("");
+              setStep("restore");
+            }}
+          />
+        ))}
+      {step === "resuming-reveal" && (
+        <>
+          <h1 className="title">Your recovery phrase is still awaiting confirmation</h1>
+          <div className="row">
+            <Button look="primary" onClick={() => void reveal()}>
+              Retry secure reveal
+            </Button>
+            <Button onClick={() => void discard()}>Discard this identity and start over</Button>
+          </div>
+        </>
+      )}
+      {step === "reveal" && (
+        <RecoveryPhraseReveal
+          phraseWords={phraseWords}
+          onConfirmed={() => void confirm()}
+          onRetry={() => void reveal()}
+          onDiscard={() => void discard()}
+        />
+      )}
+      {step === "restore" && (
+        <RestoreFromPhrase onRestored={onIdentityReady} onBack={() => setStep("choose")} />
+      )}
+      {step === "waiting" && (
+        <BrowserSignInWait
+          onSignedIn={onIdentityReady}
+          onCancel={() => setStep("choose")}
+          onContinueWithoutSignIn={onIdentityReady}
+        />
+      )}
+      {error && (
+        <p className="field__error" role="alert">
+          {error}
+        </p>
+      )}
+    </main>
+  );
+}

@@ -1,0 +1,24 @@
+/** The rules of the recovery-phrase ceremony. */
+export const RECOVERY_WORD_COUNT = 24;
+export const HOLD_TO_CONFIRM_MS = 1200;
+export const VERIFY_WORD_COUNT = 3;
+
+export function isCompletePhrase(words: unknown): words is string[] {
+  return (
+    Array.isArray(words) &&
+    words.length === RECOVERY_WORD_COUNT &&
+    words.every((word) => typeof word === "string" && word.trim() !== "")
+  );
+}
+
+/** Distinct positions in ascending order. */
+export function pickVerifyPositions(count: number, total: number): number[] {
+  const most = Math.max(0, Math.trunc(total) || 0);
+  const wanted = Math.min(most, Math.max(0, Math.trunc(count) || 0));
+  const picked = new Set<number>();
+  while (picked.size < wanted) picked.add(Math.floor(Math.random() * most));
+  return [...picked].sort((a, b) => a - b);
+}
+
+export const sameWord = (typed: string | undefined, word: string | undefined): boolean =>
+  typed?.trim().toLowerCase() === word?.toLowerCase();

@@ -1,0 +1,67 @@
+/** Names the plane that a thing lives on, and explains it on request. */
+import { X } from "lucide-react";
+import { useState } from "react";
+import { Button, IconButton, Popover } from "../../../ui/index.ts";
+import { type DataPlane, PLANES, planeSwitchNote } from "./planes.ts";
+
+interface PlaneBadgeInput {
+  plane: DataPlane;
+  detail?: string;
+  /** Without it, the sheet offers no switch. */
+  onChangePlane?(target: DataPlane): void;
+}
+
+export function DesktopPlaneBadge({ plane, detail, onChangePlane }: PlaneBadgeInput) {
+  const [open, setOpen] = useState(false);
+  const texts = PLANES[plane] ?? PLANES["private-device"];
+
+  return (
+    <div className="plane-badge-wrap">
+      <Popover
+        open={open}
+        onOpenChange={setOpen}
+        closesOutside={false}
+        closesOnEscape={false}
+        label={`${texts.label} details`}
+        trigger={
+          <button type="button" className={`plane-badge plane-badge--${plane}`} title={texts.description}>
+            <span className="plane-badge__dot" aria-hidden="true" />
+            <strong>{texts.label}</strong>
+            {detail && <small>{detail}</small>}
+          </button>
+        }
+      >
+        <header>
+          <strong>{texts.label}</strong>
+          <IconButton label="Close plane details" icon={X} onClick={() => setOpen(false)} />
+        </header>
+        <dl className="terms">
+          <dt>Where it lives</dt>
+          <dd>{texts.whereStored}</dd>
+          <dt>Who holds the keys</dt>
+          <dd>{texts.whoHoldsKeys}</dd>
+          <dt>How AI answers</dt>
+          <dd>{texts.aiPath}</dd>
+        </dl>
+        {onChangePlane && (
+          <div className="plane-switch">
+            <p className="note">Switch plane</p>
+            {texts.canChangeTo.map((target) => (
+              <Button
+                key={target}
+                small
+                title={planeSwitchNote(plane, target)}
+                onClick={() => {
+                  onChangePlane(target);
+                  setOpen(false);
+                }}
+              >
+                Switch to {PLANES[target].label}
+              </Button>
+            ))}
+          </div>
+        )}
+      </Popover>
+    </div>
+  );
+}

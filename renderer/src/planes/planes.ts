@@ -1,0 +1,46 @@
+/** The four planes on which a conversation, a project or a share can live, and what each means for the user. */
+export const PLANES = {
+  "private-device": {
+    label: "Private, this device",
+    description: "Kept on this computer and not yet synchronized anywhere.",
+    whereStored: "Only in the encrypted local vault on this computer.",
+    whoHoldsKeys: "This device only (operating system credential store).",
+    aiPath: "Local retrieval and shaping on this computer, then direct HTTPS to your chosen model.",
+    canChangeTo: ["cloud", "session-only"],
+  },
+  "private-synced": {
+    label: "Private, synchronized",
+    description: "Encrypted and synchronized between the devices and people who hold its keys.",
+    whereStored: "Encrypted in your local vault and replicated as ciphertext to paired devices.",
+    whoHoldsKeys: "Your paired devices and invited members.",
+    aiPath: "Local retrieval and shaping on this computer, then direct HTTPS to your chosen model.",
+    canChangeTo: ["cloud", "session-only"],
+  },
+  cloud: {
+    label: "Cloud",
+    description: "Stored on Corvane servers, readable with your consent.",
+    whereStored: "Corvane cloud servers, synchronized across signed-in browsers and devices.",
+    whoHoldsKeys: "Corvane cloud service under your account session.",
+    aiPath: "Corvane cloud orchestration with automatic vendor redaction.",
+    canChangeTo: ["private-device", "session-only"],
+  },
+  "session-only": {
+    label: "Session only",
+    description: "Nothing is kept after this session ends.",
+    whereStored: "In memory for the current session only; never written to disk or cloud.",
+    whoHoldsKeys: "Ephemeral session memory only.",
+    aiPath: "Direct model turn with zero history persistence.",
+    canChangeTo: ["private-device", "cloud"],
+  },
+} as const;
+
+export type DataPlane = keyof typeof PLANES;
+
+/** What a switch to the target means for new turns. */
+export function planeSwitchNote(_current: DataPlane, target: DataPlane): string {
+  if (target === "cloud")
+    return "Switching to Cloud means new turns in this context will be stored on Corvane servers.";
+  if (target === "private-device" || target === "private-synced")
+    return "Switching to Private means new turns stay encrypted on your devices and never pass through Corvane servers.";
+  return "Switching to Session only means nothing from new turns will be saved after you close the session.";
+}

@@ -1,0 +1,108 @@
+/** The user's own keys for model vendors: a card for each vendor, whose dialog takes the key and never shows it. */
+import { useState } from "react";
+import { AlertLine, Badge, Bones, SearchField, Slip, StatusLine } from "../../../../ui/index.ts";
+import { type Connection, connectionsBridge, type Payload } from "../../lib/bridge/index.ts";
+import { useAction } from "../../lib/useAction.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { ConnectionDialog } from "./ConnectionDialog.tsx";
+import { matchesProvider, providerLabel } from "./providers.ts";
+
+export function ConnectionsWorkspace() {
+  const list = useLoad(connectionsBridge.list);
+  const save = useAction();
+  const removal = useAction();
+  const [search, setSearch] = useState("");
+  const [selected, setSelected] = useState<Connection>();
+  const [notice, setNotice] = useState("");
+  const rows = list.error === undefined ? list.data : [];
+  const error = save.error || removal.error || list.error;
+
+  const open = (row: Connection) => {
+    save.clearError();
+    removal.clearError();
+    setNotice("");
+    setSelected(row);
+  };
+
+  const connect = (fields: Payload<"connections.set">) => {
+    setNotice("");
+    return save.run(async () => {
+      const { validated } = await connectionsBridge.set(fields);
+      const { name } = providerLabel(fields.vendor);
+      setNotice(
+        validated
+          ? `${name} was validated and connected.`
+          : `${name}'s key was saved, but could not be checked with the provider.`,
+      );
+      await list.reload();
+      setSelected((row) => row && { ...row, configured: true });
+    });
+  };
+
+  const disconnect = ({ vendor }: Connection) => {
+    const { name } = providerLabel(vendor);
+    if (!window.confirm(`Remove the encrypted ${name} credential from your Corvane account?`)) return;
+    void removal.run(async () => {
+      await connectionsBridge.remove(vendor);
+      const now = await connectionsBridge.list();
+      list.setData(now);
+      if (now.some((row) => row.vendor === vendor && row.configured))
+        throw new Error(`${name} is still connected: the local service did not remove its key. Try again.`);
+      setNotice(`${name} was disconnected.`);
+      setSelected(undefined);
+    });
+  };
+
+  return (
+    <section className="connections-workspace" aria-label="Provider connections">
+      <header>
+        <p className="lead">Add your own provider keys. Keys are encrypted on this computer.</p>
+      </header>
+      <div className="connections-toolbar">
+        <SearchField
+          label="Search providers"
+          placeholder="Find a provider…"
+          value={search}
+          onType={setSearch}
+        />
+        <Badge>Credentials are encrypted before storage</Badge>
+      </div>
+      {error && !selected && <AlertLine onRetry={() => void list.reload()}>{error}</AlertLine>}
+      {notice && !selected && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      {rows ? (
+        <div className="connections-grid card-grid">
+          {rows
+            .filter((row) => matchesProvider(row, search))
+            .map((row) => {
+              const { name, description } = providerLabel(row.vendor);
+              return (
+                <Slip
+                  key={row.vendor}
+                  name={name}
+                  note={description}
+                  aside={row.label}
+                  badge={row.configured ? <Badge tone="good">Connected</Badge> : <Badge>Connect</Badge>}
+                  onOpen={() => open(row)}
+                />
+              );
+            })}
+        </div>
+      ) : (
+        <Bones lines={6} label="Reading encrypted provider connections…" />
+      )}
+      {selected && (
+        <ConnectionDialog
+          key={selected.vendor}
+          connection={selected}
+          saving={save.busy}
+          removing={removal.busy}
+          error={error}
+          notice={notice}
+          onSave={connect}
+          onDisconnect={() => disconnect(selected)}
+          onClose={() => setSelected(undefined)}
+        />
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,55 @@
+/** What is captured into memory just now, and the three modes of it. */
+import { Button } from "../../../../ui/index.ts";
+import type { CaptureStatus, Result } from "../../lib/bridge/index.ts";
+
+export type CaptureSources = Result<"capture.listSources">["sources"];
+
+const HEADINGS: Record<string, string> = {
+  active: "Capture active",
+  incognito: "Incognito mode (session only)",
+};
+
+const MODES = [
+  ["active", "Resume capture"],
+  ["paused", "Pause capture"],
+  ["incognito", "Incognito mode"],
+] as const;
+
+interface CaptureControlInput {
+  status: CaptureStatus;
+  sources: CaptureSources;
+  disabled: boolean;
+  onMode(mode: CaptureStatus["mode"]): void;
+}
+
+export function CaptureControl({ status, sources, disabled, onMode }: CaptureControlInput) {
+  const { mode, daemonState, healthySourceCount, sourceCount } = status;
+  return (
+    <section className="settings-block" aria-label="Capture control plane">
+      <h3 className="heading">{HEADINGS[mode] ?? "Capture paused"}</h3>
+      <p className="lead">
+        Background service: {daemonState} · {healthySourceCount} of {sourceCount} sources healthy.
+      </p>
+      <div className="row">
+        {MODES.map(([target, text]) => (
+          <Button
+            key={target}
+            disabled={disabled || (target === "active" && daemonState !== "running")}
+            onClick={() => onMode(target)}
+          >
+            {text}
+          </Button>
+        ))}
+      </div>
+      {sources.length > 0 && (
+        <ul className="capture-sources">
+          {sources.map((source) => (
+            <li key={source.sourceId}>
+              <strong>{source.label}</strong> · {source.state}
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}

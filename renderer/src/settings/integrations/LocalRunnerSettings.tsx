@@ -1,0 +1,79 @@
+/** The local task runner, and the repositories that its tasks may touch. */
+import { useCallback, useEffect, useState } from "react";
+import { AlertLine, Button } from "../../../../ui/index.ts";
+import { type Result, workBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { useAction } from "../../lib/useAction.ts";
+
+const RUNNER_STATE_TEXTS: Record<string, string> = {
+  online: "Ready. Local tasks can run on this computer.",
+  busy: "Running a task on this computer.",
+  offline: "Not running. Add a repository below to start it.",
+  sleeping: "This computer is asleep. Local tasks are paused.",
+  disconnected: "The connection to the local runner was lost. It reconnects automatically.",
+  unavailable: "The local runner is not available in this build.",
+};
+
+export const runnerStateText = (state: string | undefined): string =>
+  RUNNER_STATE_TEXTS[state ?? "offline"] ?? (RUNNER_STATE_TEXTS.offline as string);
+
+export function LocalRunnerSettings() {
+  const [status, setStatus] = useState<Partial<Result<"work.getRunnerStatus">>>({});
+  const [grants, setGrants] = useState<Result<"work.listGrants">["grants"]>([]);
+  const [loadError, setLoadError] = useState("");
+  const { busy, error, run } = useAction();
+
+  const load = useCallback(async () => {
+    try {
+      setStatus(await workBridge.getRunnerStatus());
+      setGrants(await workBridge.listGrants());
+      setLoadError("");
+    } catch (failure) {
+      setLoadError(errorText(failure));
+    }
+  }, []);
+
+  useEffect(() => {
+    void load();
+    return workBridge.onRunnerChanged((change) => setStatus((before) => ({ ...before, ...change })));
+  }, [load]);
+
+  const act = (work: () => Promise<unknown>) =>
+    void run(async () => {
+      await work();
+      await load();
+    });
+
+  return (
+    <section className="settings-block" aria-label="Local task runner">
+      <h3 className="heading">Local task runner</h3>
+      <p role="status">{runnerStateText(status.state)}</p>
+      {status.message && <p className="note">{status.message}</p>}
+      {(error || loadError) && <AlertLine>{error || loadError}</AlertLine>}
+      <ul className="ruled-list">
+        {grants.length === 0 && <li className="note">No repositories have been added.</li>}
+        {grants.map((grant) => (
+          <li key={grant.id}>
+            <strong>{grant.label}</strong>
+            <Button
+              look="quiet"
+              small
+              disabled={busy}
+              onClick={() => act(() => workBridge.revokeGrant(grant.id))}
+            >
+              Remove access
+            </Button>
+          </li>
+        ))}
+      </ul>
+      <div>
+        <Button disabled={busy} onClick={() => act(workBridge.addGrant)}>
+          Add a repository
+        </Button>
+      </div>
+      <p className="note">
+        Tasks can only read and change the folders listed here. They never commit, publish or deploy.
+      </p>
+    </section>
+  );
+}

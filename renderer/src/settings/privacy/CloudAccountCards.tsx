@@ -1,0 +1,97 @@
+/** Takes the account's data home, or deletes it for good behind a word that must be typed. */
+import { useState } from "react";
+import { AlertLine, Badge, Button, StatusLine, TextField } from "../../../../ui/index.ts";
+import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
+import { count } from "../../lib/format.ts";
+import { useAction } from "../../lib/useAction.ts";
+
+const CONFIRMATION = "DELETE";
+
+function deletionNotice(result: Result<"privacy.deleteAccount">): string {
+  return [
+    `Cloud account deleted. Removed ${result.conversationsDeleted} cloud and ${result.localConversationsRetracted} local conversation records.`,
+    result.remoteCleanupTasks > 0 &&
+      `${result.remoteCleanupTasks} remote cleanup task(s) remain durably queued.`,
+    result.localCleanupErrors > 0 && `${result.localCleanupErrors} local cleanup step(s) need attention.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+interface CloudAccountInput {
+  available: boolean;
+  busy: boolean;
+  onDeleted(): Promise<void>;
+}
+
+export function CloudAccountCards({ available, busy, onDeleted }: CloudAccountInput) {
+  const exporting = useAction();
+  const deletion = useAction();
+  const [typed, setTyped] = useState("");
+  const [saved, setSaved] = useState("");
+  const [deleted, setDeleted] = useState("");
+  const blocked = !available || busy || exporting.busy || deletion.busy;
+
+  const saveCopy = () => {
+    setSaved("");
+    void exporting.run(async () => {
+      const result = await privacyBridge.exportAccount();
+      if (result.canceled) return;
+      if (!result.exported) throw new Error("The cloud account could not be saved. Nothing was written.");
+      setSaved(`Saved ${result.filename ?? "the export"} · ${count(result.bytes)} bytes.`);
+    });
+  };
+
+  const deleteAccount = () => {
+    if (typed !== CONFIRMATION) return;
+    setDeleted("");
+    void deletion.run(async () => {
+      const result = await privacyBridge.deleteAccount();
+      if (!result.deleted) throw new Error("The cloud account was not deleted. Try again in a moment.");
+      setTyped("");
+      setDeleted(deletionNotice(result));
+      await onDeleted();
+    });
+  };
+
+  return (
+    <div className="privacy-account">
+      <section className="privacy-export-card" aria-label="Export">
+        <h3 className="heading">Your cloud data, on demand.</h3>
+        <p className="lead">Save a copy of everything in your Corvane account to a file on this computer.</p>
+        {exporting.error && <AlertLine>{exporting.error}</AlertLine>}
+        {saved && <StatusLine onDismiss={() => setSaved("")}>{saved}</StatusLine>}
+        <Button busy={exporting.busy && "Preparing export…"} disabled={blocked} onClick={saveCopy}>
+          Export cloud account
+        </Button>
+      </section>
+      <section className="privacy-delete-card" aria-label="Deletion">
+        <Badge tone="danger">Irreversible</Badge>
+        <h3 className="heading">Delete cloud account</h3>
+        <p className="lead">
+          Deletes the account, cloud conversations, devices, and owned blobs. After server confirmation, this
+          device retracts its local conversation index and signs out.
+        </p>
+        {deletion.error && <AlertLine>{deletion.error}</AlertLine>}
+        {deleted && <StatusLine onDismiss={() => setDeleted("")}>{deleted}</StatusLine>}
+        <div className="privacy-delete-card__do">
+          <TextField
+            label="Type DELETE"
+            placeholder={CONFIRMATION}
+            autoComplete="off"
+            value={typed}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+          <Button
+            look="danger"
+            busy={deletion.busy && "Deleting account…"}
+            disabled={blocked || typed !== CONFIRMATION}
+            onClick={deleteAccount}
+          >
+            Permanently delete account
+          </Button>
+        </div>
+      </section>
+    </div>
+  );
+}

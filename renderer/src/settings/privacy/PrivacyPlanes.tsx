@@ -1,0 +1,120 @@
+/** The three planes of privacy: this computer, the account, and what a model gets to see. */
+import type { ReactNode } from "react";
+import { ChoiceList, cx, Switch } from "../../../../ui/index.ts";
+import type { Payload, PrivacyState } from "../../lib/bridge/index.ts";
+
+const CLOUD_MEMORY_MODES = [
+  {
+    value: "smart",
+    title: "Smart memory",
+    note: "Corvane can search your past chats to give better answers.",
+    price: "Corvane's servers read your chats to do this.",
+  },
+  {
+    value: "private",
+    title: "Private memory",
+    note: "Chats are encrypted on this computer before they are saved.",
+    price: "Corvane recalls less from past chats.",
+  },
+] as const;
+
+const REDACTION_MODES = [
+  {
+    value: "strict",
+    title: "Strict",
+    note: "Hides the most: names, emails, passwords, account numbers and more.",
+  },
+  { value: "balanced", title: "Balanced", note: "Hides passwords and common personal details." },
+  { value: "off", title: "Off", note: "Messages reach the model exactly as you type them." },
+] as const;
+
+interface PlanesInput {
+  state: PrivacyState;
+  busy: boolean;
+  onUpdate(changes: Payload<"privacy.update">, label: string): void;
+}
+
+export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
+  const { localPrivateMode, cloudAvailable, counts } = state;
+  return (
+    <div className="privacy-planes">
+      <Plane number="01" caption="This computer" title="Stay on this device">
+        <p className="privacy-plane__text">
+          {localPrivateMode
+            ? "Nothing leaves this computer. Memory and file access still work here."
+            : "Corvane can save memory to your account and use it on your other devices."}
+        </p>
+        <Switch
+          on={localPrivateMode}
+          disabled={busy}
+          onSwitch={(on) => onUpdate({ localPrivateMode: on }, "This device")}
+        >
+          {localPrivateMode ? "Local only" : "Connected"}
+        </Switch>
+      </Plane>
+      <Plane number="02" caption="Your Corvane account" title="How memory is saved" dimmed={!cloudAvailable}>
+        <ChoiceList
+          label="Cloud memory mode"
+          value={state.cloudMode}
+          options={CLOUD_MEMORY_MODES}
+          disabled={!cloudAvailable || busy}
+          onPick={(cloudMode) => onUpdate({ cloudMode }, "Cloud memory")}
+        />
+        <footer className="note">
+          {cloudAvailable ? (
+            <>
+              <span>{counts.smart} smart</span>
+              <span>{counts.private} private</span>
+              <span>{counts.incognito} incognito</span>
+            </>
+          ) : state.cloudState === "signed-out" ? (
+            "Sign in to manage cloud memory."
+          ) : (
+            "Cloud controls are temporarily unavailable."
+          )}
+        </footer>
+      </Plane>
+      <Plane
+        number="03"
+        caption="Before a message reaches a model"
+        title="Hide personal details"
+        dimmed={!cloudAvailable}
+      >
+        <ChoiceList
+          label="Vendor redaction mode"
+          value={state.redactionMode}
+          options={REDACTION_MODES}
+          disabled={!cloudAvailable || busy}
+          onPick={(redactionMode) => onUpdate({ redactionMode }, "Vendor redaction")}
+        />
+        <footer className="note">
+          How long a model provider keeps your messages depends on that provider and your account with them.
+        </footer>
+      </Plane>
+    </div>
+  );
+}
+
+function Plane({
+  number,
+  caption,
+  title,
+  dimmed = false,
+  children,
+}: {
+  number: string;
+  caption: string;
+  title: string;
+  dimmed?: boolean;
+  children: ReactNode;
+}) {
+  return (
+    <article className={cx("privacy-plane", dimmed && "privacy-plane--dimmed")}>
+      <p className="note">
+        <span className="privacy-plane__number">{number}</span> {caption}
+      </p>
+      <h3 className="named">{title}</h3>
+      {children}
+    </article>
+  );
+}

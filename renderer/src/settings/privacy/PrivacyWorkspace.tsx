@@ -1,0 +1,121 @@
+/** Where the user's words go, and the switches that change it. */
+import { useEffect, useRef, useState } from "react";
+import { AlertLine, Bones, cx, StatusLine } from "../../../../ui/index.ts";
+import { type Payload, type PrivacyState, privacyBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { PRODUCT_SITE, WEB_APP } from "../../lib/publicSites.ts";
+import { useAction } from "../../lib/useAction.ts";
+import { CloudAccountCards } from "./CloudAccountCards.tsx";
+import { PrivacyPlanes } from "./PrivacyPlanes.tsx";
+import { PrivateModeSettings } from "./PrivateModeSettings.tsx";
+import { RedactionPreview } from "./RedactionPreview.tsx";
+
+const DOCUMENTS = [
+  [`${PRODUCT_SITE}/terms.html`, "Terms of Service"],
+  [`${PRODUCT_SITE}/privacy.html`, "Privacy Policy"],
+  [`${PRODUCT_SITE}/dpa.html`, "Data Processing Addendum (DPA)"],
+  [`${WEB_APP}/tester-supplement-v1.1.html`, "Tester Supplement (v1.1)"],
+] as const;
+
+interface PrivacyInput {
+  state: PrivacyState | undefined;
+  onChanged?(state: PrivacyState): void;
+}
+
+export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
+  const [state, setState] = useState(given);
+  const [loadError, setLoadError] = useState("");
+  const [notice, setNotice] = useState("");
+  const change = useAction();
+  const gone = useRef(false);
+
+  const take = (next: PrivacyState) => {
+    if (gone.current) return;
+    setState(next);
+    onChanged?.(next);
+  };
+  const load = async () => {
+    setLoadError("");
+    try {
+      take(await privacyBridge.getState());
+    } catch (error) {
+      if (!gone.current) setLoadError(errorText(error));
+    }
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the given state alone decides
+  useEffect(() => {
+    gone.current = false;
+    if (given) setState(given);
+    else void load();
+    return () => {
+      gone.current = true;
+    };
+  }, [given]);
+
+  const update = (changes: Payload<"privacy.update">, label: string) => {
+    setNotice("");
+    void change.run(async () => {
+      take(await privacyBridge.update(changes));
+      setNotice(`${label} updated.`);
+    });
+  };
+
+  const error = change.error || loadError;
+  const alert = error && <AlertLine onRetry={() => void load()}>{error}</AlertLine>;
+  if (!state)
+    return (
+      <div className="privacy-loading">{alert || <Bones lines={8} label="Loading privacy settings…" />}</div>
+    );
+
+  return (
+    <section className="privacy-workspace" aria-label="Privacy and data controls">
+      <header className="privacy-head">
+        <h2 className="moment">Know where every word goes.</h2>
+        <p className="lead">
+          Choose what stays on this computer, what Corvane remembers, and what is hidden before a message
+          reaches a model.
+        </p>
+        <Seal state={state} />
+      </header>
+      {alert}
+      {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      <PrivacyPlanes state={state} busy={change.busy} onUpdate={update} />
+      <div className="privacy-lower">
+        <RedactionPreview available={state.cloudAvailable} />
+        <CloudAccountCards available={state.cloudAvailable} busy={change.busy} onDeleted={load} />
+      </div>
+      <PrivateModeSettings />
+      <footer className="privacy-links note">
+        {DOCUMENTS.map(([address, name]) => (
+          <a key={name} href={address} target="_blank" rel="noreferrer">
+            {name}
+          </a>
+        ))}
+      </footer>
+    </section>
+  );
+}
+
+function Seal({ state }: { state: PrivacyState }) {
+  const synced = state.cloudAvailable && !state.localPrivateMode;
+  return (
+    <div className={cx("seal", synced && "seal--lit")}>
+      <span>{synced ? "SYNCED" : "THIS DEVICE"}</span>
+      <strong>
+        {state.localPrivateMode
+          ? "Private — this device only"
+          : state.cloudAvailable
+            ? "Synced across devices"
+            : "This device only"}
+      </strong>
+      <small>
+        {state.cloudAvailable
+          ? `${state.cloudMode} memory · ${state.redactionMode} redaction`
+          : state.cloudState === "signed-out"
+            ? "Cloud account signed out"
+            : "Cloud controls temporarily unavailable"}
+      </small>
+    </div>
+  );
+}

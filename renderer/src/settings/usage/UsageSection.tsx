@@ -1,0 +1,121 @@
+/** This month's model cost, the budget guard and the spend per vendor. Read again whenever the window is focused. */
+import { useEffect } from "react";
+import { AlertLine, Button, cx, Facts, Loading } from "../../../../ui/index.ts";
+import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
+import { count, money } from "../../lib/format.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+
+const VENDOR_NAMES: Record<string, string> = {
+  openai: "OpenAI",
+  xai: "xAI",
+  openrouter: "OpenRouter",
+  deepseek: "DeepSeek",
+};
+
+export const spendVendorName = (id: string): string =>
+  VENDOR_NAMES[id] ?? id.charAt(0).toUpperCase() + id.slice(1);
+
+export function UsageSection() {
+  const { data, error, reload } = useLoad(systemBridge.getUsageDashboard);
+
+  useEffect(() => {
+    const again = () => void reload();
+    window.addEventListener("focus", again);
+    return () => window.removeEventListener("focus", again);
+  }, [reload]);
+
+  if (data) return <Dashboard dashboard={data} error={error} onRetry={reload} />;
+  return (
+    <div className="billing-pane billing-pane--centered">
+      {error ? (
+        <>
+          <h2 className="title">Usage needs attention</h2>
+          <p role="alert">{error}</p>
+          <Button look="primary" onClick={() => void reload()}>
+            Try again
+          </Button>
+        </>
+      ) : (
+        <>
+          <h2 className="title">Loading account usage</h2>
+          <Loading inline label="Reading this month's usage and budget…" />
+        </>
+      )}
+    </div>
+  );
+}
+
+function Dashboard({
+  dashboard: { usage, budget, vendorSpend },
+  error,
+  onRetry,
+}: {
+  dashboard: UsageDashboard;
+  error: string | undefined;
+  onRetry(): Promise<void>;
+}) {
+  return (
+    <div className="billing-pane">
+      <header>
+        <h2 className="moment">Usage you can understand</h2>
+        <p className="lead">
+          Model spend and limits in one place. Vendor figures are estimates, never what a vendor itself
+          charges.
+        </p>
+      </header>
+      {error && <AlertLine onRetry={() => void onRetry()}>{error}</AlertLine>}
+      <div className="billing-cards">
+        <section aria-label="This month">
+          <h3 className="heading">This month</h3>
+          <p className="billing-cards__figure">
+            <strong className="moment cost">{money(usage.costUsd)}</strong> managed model cost
+          </p>
+          <Facts
+            pairs={[
+              ["Tokens", count(usage.inputTokens + usage.outputTokens), "number"],
+              [
+                "Average latency",
+                usage.averageLatencyMs === undefined ? "—" : `${count(usage.averageLatencyMs)} ms`,
+                "number",
+              ],
+              [
+                "Quality signal",
+                usage.averageQuality === undefined ? "—" : `${usage.averageQuality.toFixed(1)} / 5`,
+                "number",
+              ],
+            ]}
+          />
+        </section>
+        <section aria-label="Budget guard" className={cx(budget.blocked && "billing-cards__blocked")}>
+          <h3 className="heading">Budget guard</h3>
+          <p className="billing-cards__figure">
+            <strong className="moment">{budget.blocked ? "Paused" : "Healthy"}</strong> {budget.mode} mode
+          </p>
+          <p className="note">
+            {budget.blocked
+              ? "Managed calls are paused until the budget changes or resets."
+              : "No account budget block is active."}
+          </p>
+        </section>
+      </div>
+      <section aria-label="Vendor spend">
+        <h3 className="heading">Vendor spend</h3>
+        {vendorSpend.length === 0 ? (
+          <p className="note">No vendor-key spend was estimated this month.</p>
+        ) : (
+          <table className="table">
+            <tbody>
+              {vendorSpend.map((row) => (
+                <tr key={row.vendor}>
+                  <th scope="row">{spendVendorName(row.vendor)}</th>
+                  <td className="number">{count(row.calls)} calls</td>
+                  <td className="number cost">{money(row.estimatedUsd)}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        )}
+      </section>
+    </div>
+  );
+}

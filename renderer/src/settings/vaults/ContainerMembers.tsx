@@ -1,0 +1,71 @@
+/** The people who may open a container. */
+import { useState } from "react";
+import { AlertLine, Button } from "../../../../ui/index.ts";
+import { vaultBridge } from "../../lib/bridge/index.ts";
+import { useAction } from "../../lib/useAction.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { describeMemberPolicy } from "./memberPolicy.ts";
+import { PolicyEditor } from "./PolicyEditor.tsx";
+
+export function ContainerMembers({ vaultId }: { vaultId: string }) {
+  return <Members key={vaultId} vaultId={vaultId} />;
+}
+
+function Members({ vaultId }: { vaultId: string }) {
+  const { data: members, error: loadError, reload } = useLoad(() => vaultBridge.listMembers(vaultId));
+  const [editing, setEditing] = useState<string>();
+  const { busy, error, run } = useAction();
+
+  const remove = (memberId: string) =>
+    void run(async () => {
+      await vaultBridge.removeMember(vaultId, memberId);
+      await reload();
+    });
+
+  return (
+    <section className="container-members" aria-label="People with access">
+      <h4 className="heading">People with access</h4>
+      {(error || loadError) && <AlertLine>{error || loadError}</AlertLine>}
+      <ul className="ruled-list">
+        {(loadError ? [] : members)?.map((member) => (
+          <li key={member.memberId}>
+            <div>
+              <strong>{member.isYou ? "You" : member.memberId}</strong>
+              <small>
+                {describeMemberPolicy(member)} · {member.devices.map(({ label }) => label).join(", ")}
+              </small>
+            </div>
+            {!member.isYou && (
+              <div className="ruled-list__actions">
+                <Button
+                  look="quiet"
+                  small
+                  aria-expanded={editing === member.memberId}
+                  onClick={() =>
+                    setEditing((open) => (open === member.memberId ? undefined : member.memberId))
+                  }
+                >
+                  Change access
+                </Button>
+                <Button look="quiet" small disabled={busy} onClick={() => remove(member.memberId)}>
+                  Remove from container
+                </Button>
+              </div>
+            )}
+            {editing === member.memberId && (
+              <PolicyEditor
+                memberId={member.memberId}
+                policy={member}
+                onSave={async (policy) => {
+                  await vaultBridge.setMemberPolicy(vaultId, policy);
+                  setEditing(undefined);
+                  await reload();
+                }}
+              />
+            )}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,141 @@
+/** The devices that share this identity: who is in, letting a new one join, and joining from here. */
+import { type FormEvent, useEffect, useState } from "react";
+import { AlertLine, Button, StatusLine, TextField } from "../../../../ui/index.ts";
+import { type Result, syncBridge } from "../../lib/bridge/index.ts";
+import { moment } from "../../lib/format.ts";
+import { useAction } from "../../lib/useAction.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { RecoveryPhraseBackup } from "./RecoveryPhraseBackup.tsx";
+import { useRecoveryBackedUp } from "./useRecoveryBackedUp.ts";
+
+type Device = Result<"sync.listDevices">["devices"][number];
+
+const REMOVAL_NOTE =
+  "Removing a device re-wraps the keys. That device stops receiving new changes immediately and cannot read anything written after now.";
+const CODE_LENGTH = 8;
+
+export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBackedUp?: boolean }) {
+  const ownFlag = useRecoveryBackedUp();
+  const backedUp = recoveryPhraseBackedUp ?? ownFlag;
+  const blocked = backedUp === false;
+  const devices = useLoad(syncBridge.listDevices);
+  const { busy, error, run } = useAction();
+  const [notice, setNotice] = useState("");
+  const [request, setRequest] = useState<{ label: string }>();
+  const [typedCode, setTypedCode] = useState("");
+  const [ownCode, setOwnCode] = useState("");
+  const { reload } = devices;
+
+  useEffect(() => {
+    const stopRequests = syncBridge.onPairingRequested(setRequest);
+    const stopCompletions = syncBridge.onPairingCompleted(() => {
+      setOwnCode("");
+      setNotice("This device was approved and your vaults arrived.");
+      void reload();
+    });
+    return () => {
+      stopRequests();
+      stopCompletions();
+    };
+  }, [reload]);
+
+  const remove = (device: Device) => {
+    if (!window.confirm(`Remove ${device.label}? ${REMOVAL_NOTE}`)) return;
+    void run(async () => {
+      await syncBridge.revokeDevice(device.deviceId);
+      await reload();
+    });
+  };
+
+  const approve = (event: FormEvent) => {
+    event.preventDefault();
+    setNotice("");
+    void run(async () => {
+      await syncBridge.pairDevice(typedCode);
+      setTypedCode("");
+      setRequest(undefined);
+      setNotice("The device was approved. Its keys were created for it and your vaults are on their way.");
+      await reload();
+    });
+  };
+
+  const showOwnCode = () =>
+    void run(async () => {
+      const { displayCode } = await syncBridge.requestPairing();
+      setOwnCode(displayCode);
+    });
+
+  return (
+    <section className="devices" aria-label="Devices">
+      <h2 className="heading">Devices</h2>
+      {(error || devices.error) && <AlertLine>{error || devices.error}</AlertLine>}
+      {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      <ul className="ruled-list">
+        {devices.data?.map((device) => (
+          <li key={device.deviceId}>
+            <div>
+              <strong>{device.label}</strong>
+              <small>{device.lastSeenAt ? `Last seen ${moment(device.lastSeenAt)}` : "Not seen yet"}</small>
+            </div>
+            {!device.label.endsWith("(this device)") && (
+              <Button look="quiet" small disabled={busy} onClick={() => remove(device)}>
+                Remove this device
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+      <p className="note">{REMOVAL_NOTE}</p>
+      {blocked && <StatusLine>Back up your recovery phrase before adding another device.</StatusLine>}
+      <RecoveryPhraseBackup backedUp={backedUp} />
+      <div className="pairing">
+        <form className="stack" onSubmit={approve}>
+          <h3 className="heading">Add a device that is in front of you</h3>
+          {request && (
+            <p role="status">
+              A device named {request.label} is asking to join. Type the code shown on it to approve. Nothing
+              is shared until you do.
+            </p>
+          )}
+          <TextField
+            label="Code shown on the new device"
+            inputMode="numeric"
+            autoComplete="off"
+            maxLength={CODE_LENGTH + 1}
+            placeholder="1234 5678"
+            face="code"
+            disabled={blocked}
+            value={typedCode}
+            onChange={(event) => setTypedCode(event.target.value)}
+          />
+          <div>
+            <Button
+              type="submit"
+              disabled={busy || blocked || typedCode.replace(/\s/g, "").length !== CODE_LENGTH}
+            >
+              Approve this device
+            </Button>
+          </div>
+        </form>
+        <div className="stack">
+          <h3 className="heading">This is the new device</h3>
+          <p>
+            After restoring your identity from the recovery phrase, show a code here and type it on a device
+            you already use.
+          </p>
+          <div>
+            <Button disabled={busy || blocked} onClick={showOwnCode}>
+              Show my pairing code
+            </Button>
+          </div>
+          {ownCode && (
+            <p role="status">
+              Type <strong className="pairing__code">{ownCode}</strong> on your other device. It stays valid
+              for ten minutes.
+            </p>
+          )}
+        </div>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,53 @@
+/** Shows the stored recovery phrase, or walks through its backup. The words are forgotten when the block closes. */
+import { useState } from "react";
+import { AlertLine, Button } from "../../../../ui/index.ts";
+import { identityBridge } from "../../lib/bridge/index.ts";
+import { useAction } from "../../lib/useAction.ts";
+import { RecoveryPhraseReveal } from "../../onboarding/RecoveryPhraseReveal.tsx";
+import { BACKUP_CHANGED } from "./useRecoveryBackedUp.ts";
+
+export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefined }) {
+  const [shown, setShown] = useState<{ phraseWords: string[]; verify: boolean }>();
+  const { busy, error, run } = useAction();
+
+  const reveal = (verify: boolean) =>
+    void run(async () => {
+      const { phraseWords } = await identityBridge.showRecoveryPhrase();
+      setShown({ phraseWords, verify });
+    });
+  const confirm = () =>
+    void run(async () => {
+      await identityBridge.markRecoveryPhraseBackedUp();
+      setShown(undefined);
+      window.dispatchEvent(new Event(BACKUP_CHANGED));
+    });
+
+  if (backedUp === undefined) return null;
+  return (
+    <section className="recovery-backup" aria-label="Recovery phrase">
+      {shown ? (
+        <RecoveryPhraseReveal
+          phraseWords={shown.phraseWords}
+          verify={shown.verify}
+          shownAgainLater
+          onConfirmed={confirm}
+          onRetry={() => reveal(shown.verify)}
+          onClose={() => setShown(undefined)}
+        />
+      ) : (
+        <>
+          <h2 className="heading">Recovery phrase</h2>
+          <p className="lead">
+            {backedUp
+              ? "Backed up."
+              : "Not backed up. The recovery phrase is the only way to restore your identity and private data on a new computer."}
+          </p>
+          <Button disabled={busy} onClick={() => reveal(!backedUp)}>
+            {backedUp ? "Show the recovery phrase" : "Back up the recovery phrase"}
+          </Button>
+        </>
+      )}
+      {error && <AlertLine>{error}</AlertLine>}
+    </section>
+  );
+}

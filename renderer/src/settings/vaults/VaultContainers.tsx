@@ -1,0 +1,100 @@
+/** The encrypted containers on this device, who may open them, and their export. */
+import { useEffect, useState } from "react";
+import { AlertLine, Button, Facts, StatusLine } from "../../../../ui/index.ts";
+import { type VaultSummary, vaultBridge } from "../../lib/bridge/index.ts";
+import { moment } from "../../lib/format.ts";
+import { useAction } from "../../lib/useAction.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { ContainerMembers } from "./ContainerMembers.tsx";
+import { VAULTS_CHANGED } from "./TeamVaultForm.tsx";
+
+const CONTAINER_KIND_LABELS: Record<string, string> = {
+  personal: "Personal",
+  team: "Team",
+  share: "Shared folder",
+};
+
+const EXPORTS = [
+  {
+    format: "encrypted",
+    note: "An encrypted export stays unreadable to anyone without a device that holds a key for this container.",
+    action: "Export encrypted",
+  },
+  {
+    format: "plaintext",
+    note: "A readable export is not protected: anyone who opens the file can read every conversation inside it.",
+    action: "Export as readable text",
+  },
+] as const;
+
+const UNITS = ["kilobytes", "megabytes", "gigabytes"];
+
+export function containerSize(bytes: unknown): string {
+  const size = Number.isFinite(bytes) ? (bytes as number) : 0;
+  if (size < 1024) return `${Math.max(0, Math.round(size))} bytes`;
+  let amount = size / 1024;
+  let unit = 0;
+  while (amount >= 1024 && unit < UNITS.length - 1) {
+    amount /= 1024;
+    unit += 1;
+  }
+  return `${amount.toFixed(amount < 10 ? 1 : 0)} ${UNITS[unit]}`;
+}
+
+export function VaultContainers() {
+  const { data: vaults, error: loadError, reload } = useLoad(vaultBridge.list);
+  const [notice, setNotice] = useState("");
+  const { busy, error, run } = useAction();
+
+  useEffect(() => {
+    const again = () => void reload();
+    window.addEventListener(VAULTS_CHANGED, again);
+    return () => window.removeEventListener(VAULTS_CHANGED, again);
+  }, [reload]);
+
+  const save = ({ vaultId }: VaultSummary, format: (typeof EXPORTS)[number]["format"]) => {
+    setNotice("");
+    void run(async () => {
+      const { exportPath } = await vaultBridge.exportVault(vaultId, format);
+      setNotice(`Saved to ${exportPath}.`);
+    });
+  };
+
+  return (
+    <section className="containers" aria-label="Containers">
+      <h2 className="heading">Containers</h2>
+      {(error || loadError) && <AlertLine>{error || loadError}</AlertLine>}
+      {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      {vaults?.length === 0 && !loadError && (
+        <p className="lead">
+          Containers appear here once an identity exists. Each one holds conversations and facts, encrypted on
+          this device.
+        </p>
+      )}
+      {vaults?.map((vault) => (
+        <article key={vault.vaultId} className="container-card">
+          <h3 className="named">{vault.name}</h3>
+          <Facts
+            pairs={[
+              ["Kind", CONTAINER_KIND_LABELS[vault.kind] ?? vault.kind],
+              ["Size", containerSize(vault.sizeBytes)],
+              ["Devices holding a key", vault.keyHolders.map(({ label }) => label).join(", ")],
+              ["Last synchronized", vault.lastSyncAt ? moment(vault.lastSyncAt) : "Not synchronized yet"],
+            ]}
+          />
+          {vault.kind === "team" && <ContainerMembers vaultId={vault.vaultId} />}
+          <div className="container-card__exports">
+            {EXPORTS.map(({ format, note, action }) => (
+              <div key={format}>
+                <p className="note">{note}</p>
+                <Button small disabled={busy} onClick={() => save(vault, format)}>
+                  {action}
+                </Button>
+              </div>
+            ))}
+          </div>
+        </article>
+      ))}
+    </section>
+  );
+}

@@ -1,0 +1,86 @@
+/** The identity behind everything private: its account type, its security code and the e-mail address linked to it. */
+import { type FormEvent, useState } from "react";
+import { AlertLine, Button, Facts, PaneEmptyState, TextField } from "../../../../ui/index.ts";
+import { accountBridge, type IdentityStatus, identityBridge } from "../../lib/bridge/index.ts";
+import { useAction } from "../../lib/useAction.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { DevicesSection } from "./DevicesSection.tsx";
+import { TeamVaultForm } from "./TeamVaultForm.tsx";
+import { VaultContainers } from "./VaultContainers.tsx";
+
+const ACCOUNT_TYPE_LABELS: Record<IdentityStatus["accountType"], string> = {
+  anonymous: "Anonymous",
+  "email-linked": "Email-linked",
+  team: "Team",
+  none: "None",
+};
+
+const ATTESTATION_LABELS: Record<IdentityStatus["attestationStatus"], string> = {
+  none: "Not linked to an email account",
+  "local-only": "Linked locally — server confirmation pending",
+  "server-confirmed": "Linked by Corvane",
+};
+
+export function VaultKeys() {
+  const { data: status, error, reload } = useLoad(identityBridge.getIdentityStatus);
+  if (!status || error !== undefined)
+    return (
+      <PaneEmptyState text="Create your identity first. Then you can pair a second device so your private memory follows you everywhere, still readable only by you." />
+    );
+  return (
+    <>
+      <section aria-labelledby="vault-keys">
+        <h2 className="title" id="vault-keys">
+          Your devices and keys
+        </h2>
+        <Facts
+          pairs={[
+            ["Account type", ACCOUNT_TYPE_LABELS[status.accountType]],
+            ["Security code", <code key="code">{status.fingerprint ?? "Not yet created"}</code>],
+            ["Email linked", ATTESTATION_LABELS[status.attestationStatus]],
+            status.attestedEmail ? ["Linked email", status.attestedEmail] : null,
+          ]}
+        />
+        {!status.attestedEmail && <EmailLink onLinked={reload} />}
+      </section>
+      <DevicesSection />
+      <TeamVaultForm />
+      <VaultContainers />
+    </>
+  );
+}
+
+function EmailLink({ onLinked }: { onLinked(): Promise<void> }) {
+  const [email, setEmail] = useState("");
+  const { busy, error, run } = useAction();
+
+  const link = (event: FormEvent) => {
+    event.preventDefault();
+    const address = email.trim();
+    if (!address) return;
+    void run(async () => {
+      await identityBridge.attestEmail(address);
+      await accountBridge.startSignIn().catch(() => {});
+      setEmail("");
+      await onLinked();
+    }, "Could not link this email address.");
+  };
+
+  return (
+    <form className="stack vault-form" aria-label="Link Corvane email account" onSubmit={link}>
+      <TextField
+        label="Link an Corvane email account (keeps your existing device keypair and containers)"
+        type="email"
+        placeholder="you@example.com"
+        value={email}
+        onChange={(event) => setEmail(event.target.value)}
+      />
+      {error && <AlertLine>{error}</AlertLine>}
+      <div>
+        <Button type="submit" busy={busy && "Linking…"} disabled={!email.trim()}>
+          Link email account
+        </Button>
+      </div>
+    </form>
+  );
+}

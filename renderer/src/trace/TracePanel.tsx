@@ -1,0 +1,195 @@
+/** The trace panel: how the last answer came about, and everything this computer has sent. */
+import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
+import { useEffect, useState } from "react";
+import { cx, Facts, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
+import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
+import { readStored, writeStored } from "../lib/storage.ts";
+import type { AnswerTrace } from "./answerTrace.ts";
+
+const OPEN_KEY = "corvane.tracePanel.open";
+const EUROS_PER_DOLLAR = 0.92;
+const KEPT = 200;
+const SHOWN = 50;
+const IN_EUROPE = ["mistral", "ollama", "local"];
+
+type LedgerState = "reading" | "read" | "unreadable";
+
+function useLedger() {
+  const [entries, setEntries] = useState<TraceLedgerEntry[]>([]);
+  const [state, setState] = useState<LedgerState>("reading");
+  useEffect(() => {
+    let gone = false;
+    systemBridge.listTraceEntries().then(
+      (list) => {
+        if (gone) return;
+        setEntries(list);
+        setState("read");
+      },
+      () => !gone && setState("unreadable"),
+    );
+    const stop = systemBridge.onTraceEntryAdded((entry) =>
+      setEntries((list) => (list.some(({ id }) => id === entry.id) ? list : [entry, ...list].slice(0, KEPT))),
+    );
+    return () => {
+      gone = true;
+      stop();
+    };
+  }, []);
+  return { entries, state };
+}
+
+export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
+  const [open, setOpen] = useState(() => readStored(OPEN_KEY) === "1");
+  const { entries, state } = useLedger();
+
+  const toggle = (
+    <IconButton
+      className={open ? undefined : "right-panel-open"}
+      icon={open ? ChevronRight : ChevronLeft}
+      label={open ? "Hide trace panel" : "Show trace panel"}
+      aria-expanded={open}
+      onClick={() => {
+        writeStored(OPEN_KEY, open ? "0" : "1");
+        setOpen(!open);
+      }}
+    />
+  );
+
+  return (
+    <>
+      {!open && toggle}
+      <aside className={cx("right-panel", !open && "right-panel--collapsed")} aria-label="Trace">
+        {open && (
+          <>
+            <header className="right-panel__head">
+              <strong>Trace</strong>
+              <span className="right-panel__live">
+                <StatusDot /> Watching
+              </span>
+              {toggle}
+            </header>
+            {trace ? <Answer trace={trace} /> : <NoAnswer nothingLeft={entries.length === 0} />}
+            <Ledger entries={entries} state={state} />
+          </>
+        )}
+      </aside>
+    </>
+  );
+}
+
+const money = (amount: number) => amount.toFixed(4);
+
+function Answer({ trace }: { trace: AnswerTrace }) {
+  const { usage, context, verification } = trace;
+  return (
+    <>
+      <div className="trace-destination">
+        <span className="note">Destination</span>
+        <strong>{trace.vendor}</strong>
+        <small>{trace.model}</small>
+      </div>
+      <Facts
+        pairs={[
+          ["Mode", trace.mode],
+          [
+            "Residency",
+            IN_EUROPE.includes(trace.vendor.toLowerCase())
+              ? "European Union / Local"
+              : "Standard Contractual Clauses",
+          ],
+          ["Context", context.enabled ? `${context.count} sources` : "Raw"],
+          ["Tokens", (usage.inputTokens + usage.outputTokens).toLocaleString(), "number"],
+          [
+            "Cost",
+            `$${money(usage.costUsd)} (€${money(usage.costUsd * EUROS_PER_DOLLAR)})`,
+            usage.costUsd > 0 ? "number cost" : "number",
+          ],
+        ]}
+      />
+      {trace.trace.length > 0 && (
+        <ol className="steps">
+          {trace.trace.map((step, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: steps have no other identity and never move
+            <li key={index}>
+              <strong>{step.label || "Processing"}</strong>
+              <small>{step.detail || step.status}</small>
+            </li>
+          ))}
+        </ol>
+      )}
+      {verification && (
+        <div className="trace-verification">
+          <span className="note">Verification</span>
+          <strong>
+            {verification.verdict} · {verification.score}/100
+          </strong>
+          <small>
+            {verification.level}
+            {verification.autoUpgraded && " · upgraded for risk"}
+          </small>
+          {verification.flags.length > 0 && (
+            <ul className="trace-verification__flags">
+              {verification.flags.map((flag) => (
+                <li key={flag.code + flag.details}>{flag.details || flag.code}</li>
+              ))}
+            </ul>
+          )}
+        </div>
+      )}
+      {context.sources.length > 0 && (
+        <div className="trace-sources">
+          <span className="note">Injected sources</span>
+          {context.sources.map((source) => (
+            <p key={source.id}>{source.title || source.id}</p>
+          ))}
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Only an empty ledger lets the panel say that nothing has left. */
+function NoAnswer({ nothingLeft }: { nothingLeft: boolean }) {
+  return (
+    <div className="trace-empty">
+      <span className="trace-empty__mark" aria-hidden="true">
+        0
+      </span>
+      {nothingLeft && <strong>Nothing has left this machine</strong>}
+      <p>
+        When you use a model or share a file, Corvane will show the destination, shaped prompt, retrieved
+        context, and redactions here.
+      </p>
+    </div>
+  );
+}
+
+function Ledger({ entries, state }: { entries: readonly TraceLedgerEntry[]; state: LedgerState }) {
+  return (
+    <section className="ledger" aria-label="What left this machine">
+      <h2 className="heading">What left this machine</h2>
+      {entries.length === 0 && state === "read" && (
+        <p className="note">Nothing has been sent over the network.</p>
+      )}
+      {entries.length === 0 && state === "unreadable" && (
+        <p className="note">The trace ledger is unavailable.</p>
+      )}
+      {entries.length > 0 && (
+        <ol>
+          {entries.slice(0, SHOWN).map((entry) => (
+            <li key={entry.id}>
+              <SvgIcon of={ArrowUpRight} small />
+              <strong>{entry.destination}</strong>
+              <small>
+                {new Date(entry.timestamp).toLocaleTimeString()} ·{" "}
+                {entry.plane === "private" ? "Direct to your provider" : "Corvane cloud or other service"} ·{" "}
+                {entry.summary}
+              </small>
+              {entry.preview && <blockquote>{entry.preview}</blockquote>}
+            </li>
+          ))}
+        </ol>
+      )}
+    </section>
+  );
+}
