@@ -10,7 +10,10 @@
  *             Loading, Bones
  *   contents  Card, CardHead, Slip (inside class "card-grid"), Facts (terms and values), Reveal
  *   dialog    Dialog (modal, size, placement, foot), portalRoot
- *   popover   Popover (say what closes it), MenuItem (inside role "menu"), moveInMenu
+ *   popover   Popover (say what closes it), Menu, MenuItem
+ *   confirm   ConfirmDialog, useConfirmDialog (answers a promise)
+ *   panels    useFocusTrap, useDragResize
+ *   banner    ErrorBanner (a Notice whose action may be one that the service sent)
  *   others    SvgIcon (of={LucideIcon}, small), useDismiss, cx
  *
  * Classes without a component of their own: moment, title, asked, named, heading, lead, note, cost, number, row,
@@ -19,12 +22,15 @@
  */
 export * from "./buttons.tsx";
 export * from "./choosing.tsx";
+export * from "./confirm.tsx";
 export * from "./contents.tsx";
 export { cx } from "./cx.ts";
 export * from "./dialog.tsx";
+export * from "./errorBanner.tsx";
 export * from "./fields.tsx";
 export * from "./icon.tsx";
 export * from "./marks.tsx";
 export * from "./news.tsx";
+export * from "./panels.ts";
 export * from "./popover.tsx";
 export * from "./useDismiss.ts";

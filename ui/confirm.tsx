@@ -1,0 +1,86 @@
+/** The last question before something is lost. It starts on "Cancel", and everything but the button cancels. */
+import { type ReactNode, useCallback, useId, useRef, useState } from "react";
+import { Button } from "./buttons.tsx";
+import { useFocusTrap } from "./panels.ts";
+
+export interface ConfirmOptions {
+  title: ReactNode;
+  message?: ReactNode;
+  confirmLabel?: string;
+  cancelLabel?: string;
+}
+
+export function ConfirmDialog({
+  title,
+  message,
+  confirmLabel = "Delete",
+  cancelLabel = "Cancel",
+  onConfirm,
+  onCancel,
+}: ConfirmOptions & { onConfirm(): void; onCancel(): void }) {
+  const id = useId();
+  const panel = useRef<HTMLDivElement>(null);
+  useFocusTrap(panel, true, onCancel);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps Escape from closing what lies behind
+    <div
+      onKeyDown={(event) => {
+        if (event.key === "Escape") event.stopPropagation();
+      }}
+    >
+      <button
+        className="scrim"
+        type="button"
+        aria-label="Close"
+        tabIndex={-1}
+        onClick={onCancel}
+      />
+      <div
+        ref={panel}
+        className="dialog dialog--sm"
+        role="alertdialog"
+        aria-modal="true"
+        aria-labelledby={`${id}-title`}
+        aria-describedby={message ? `${id}-message` : undefined}
+      >
+        <h2 className="title" id={`${id}-title`}>
+          {title}
+        </h2>
+        {message && <p id={`${id}-message`}>{message}</p>}
+        <div className="dialog__foot">
+          <Button onClick={onCancel}>{cancelLabel}</Button>
+          <Button look="danger-now" onClick={onConfirm}>
+            {confirmLabel}
+          </Button>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+/** `const [confirm, question] = useConfirmDialog()`: render `question`, then `await confirm({ title })`. */
+export function useConfirmDialog(): readonly [(options: ConfirmOptions) => Promise<boolean>, ReactNode] {
+  const [pending, setPending] = useState<{ options: ConfirmOptions; answer(yes: boolean): void } | null>(
+    null,
+  );
+  const confirm = useCallback(
+    (options: ConfirmOptions) =>
+      new Promise<boolean>((answer) =>
+        setPending((earlier) => {
+          earlier?.answer(false);
+          return { options, answer };
+        }),
+      ),
+    [],
+  );
+  const settle = (yes: boolean) => {
+    pending?.answer(yes);
+    setPending(null);
+  };
+  return [
+    confirm,
+    pending && (
+      <ConfirmDialog {...pending.options} onConfirm={() => settle(true)} onCancel={() => settle(false)} />
+    ),
+  ];
+}
