@@ -1,0 +1,158 @@
+/** One chat turn: to the daemon with its context, back as a bounded result, and into the history. */
+import { randomUUID } from "node:crypto";
+import type { Payload, Result } from "../bridge/contract.ts";
+import type { Provider } from "../bridge/providers.ts";
+import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../shared/normalise.ts";
+import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+
+const CHAT_TIMEOUT_MS = 120_000;
+const CHAT_REPLY_CAP = 8 * 1024 * 1024;
+const TEXT_MAX = 100_000;
+const ANSWER_MAX = 200_000;
+
+const MODES = ["auto", "single", "council", "drift", "ensemble", "compare", "debate", "pipeline"] as const;
+const VERIFY_LEVELS = ["off", "basic", "full"] as const;
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+
+type Turn = Result<"chat.send">;
+
+/** The first of the values that is there. A wrong one ends the search all the same. */
+const firstOf = (...values: unknown[]): unknown =>
+  values.find((value) => value !== undefined && value !== null);
+const listOf = (...values: unknown[]): unknown => values.find(Array.isArray);
+
+function requestOf(params: Payload<"chat.send">) {
+  const { vendor, modelId } = asRecord(params.model);
+  const model = { vendor: cutText(vendor, 64), modelId: cutText(modelId, 128) };
+  return {
+    sessionId: UUID.test(cutText(params.sessionId, 64)) ? params.sessionId : randomUUID(),
+    prompt: cutText(params.prompt, TEXT_MAX),
+    messages: capList(Array.isArray(params.messages) ? params.messages.slice(-100) : [], 100, (entry) => {
+      const { role, content } = asRecord(entry);
+      const text = cutText(content, TEXT_MAX);
+      return text === "" ? undefined : { role: oneOf(role, ["assistant"], "user"), content: text };
+    }),
+    mode: oneOf(params.mode, MODES, "auto"),
+    contextEnabled: params.contextEnabled !== false,
+    saveHistory: params.saveHistory !== false,
+    verifyLevel: oneOf(params.verifyLevel, VERIFY_LEVELS, "basic"),
+    confirmOverLimit: params.confirmOverLimit === true,
+    ...(model.vendor && model.modelId && { model }),
+  };
+}
+
+function verificationOf(value: Record<string, unknown>): NonNullable<Turn["verification"]> {
+  const evidence = value.evidence_summary;
+  return {
+    level: oneOf(value.verify_level, VERIFY_LEVELS, "basic"),
+    verdict: oneOf(value.verdict, ["high", "medium", "low", "unknown"], "unknown"),
+    score: clampNumber(value.score, 0, 100),
+    autoUpgraded: value.auto_upgraded === true,
+    flags: capList(value.flags, 20, (flag) => {
+      const { code, severity, details } = asRecord(flag);
+      const shown = {
+        code: cutText(code, 80),
+        severity: cutText(severity, 24),
+        details: cutText(details, 240),
+      };
+      return shown.code ? shown : undefined;
+    }),
+    ...(isRecord(evidence) && {
+      evidence: {
+        agreementPct: clampNumber(evidence.agreement_pct),
+        citationsValidated: clampNumber(evidence.citations_validated),
+        webCorroborated: clampNumber(evidence.web_corroborated),
+        numericalVerified: clampNumber(evidence.numerical_verified),
+      },
+    }),
+  };
+}
+
+function resultOf(reply: Record<string, unknown>, request: ReturnType<typeof requestOf>): Turn {
+  const usage = asRecord(reply.usage);
+  const meta = asRecord(reply.context_meta);
+  const retrieval = asRecord(reply.retrieval);
+  const model = cutText(reply.model, 256) || request.model?.modelId || "Driftwell managed";
+  const prefix = model.includes(":") ? model.slice(0, model.indexOf(":")) : "";
+  return {
+    content: cutText(firstOf(reply.content, reply.answer), ANSWER_MAX),
+    model,
+    vendor: cutText(reply.vendor, 128) || request.model?.vendor || prefix.slice(0, 128) || "auto",
+    mode: cutText(reply.mode, 40) || request.mode,
+    usage: {
+      inputTokens: clampNumber(firstOf(usage.input_tokens, usage.tokensIn)),
+      outputTokens: clampNumber(firstOf(usage.output_tokens, usage.tokensOut)),
+      costUsd: clampNumber(firstOf(usage.cost_usd, usage.costUsd, asRecord(reply.summary).total_cost_usd)),
+      latencyMs: clampNumber(firstOf(usage.latency_ms, usage.latencyMs, reply.latency_ms)),
+    },
+    context: {
+      enabled: request.contextEnabled && meta.enabled !== false,
+      count: clampNumber(firstOf(meta.chunk_count, retrieval.retrieved_count)),
+      tokens: clampNumber(firstOf(meta.tokens_used, retrieval.total_tokens)),
+      sources: capList(meta.sources, 50, (source) => {
+        const { id, title } = asRecord(source);
+        return { id: cutText(id, 256), title: cutText(title, 240) };
+      }),
+    },
+    trace: capList(listOf(reply.trace_stages, reply.stages), 50, (entry) => {
+      const stage = asRecord(entry);
+      return {
+        label: cutText(firstOf(stage.label, stage.name, stage.stage), 120),
+        detail: cutText(firstOf(stage.detail, stage.message), 500),
+        status: cutText(stage.status, 40),
+      };
+    }),
+    ...(isRecord(reply.verification) && { verification: verificationOf(reply.verification) }),
+  };
+}
+
+export function createChatRuntimeProvider(
+  client: IpcClient = createDriftwellIpcClient({
+    timeoutMs: CHAT_TIMEOUT_MS,
+    maxResponseBytes: CHAT_REPLY_CAP,
+  }),
+  contextProvider?: { getContextText(): Promise<string> },
+): Provider<"chat"> {
+  async function record(request: ReturnType<typeof requestOf>, turn: Turn): Promise<void> {
+    const capture = (kind: "prompt" | "response", payload: string) =>
+      client.request("CAPTURE", {
+        raw_vendor: turn.vendor,
+        vendor_session_id: request.sessionId,
+        client: "corvane-desktop",
+        client_version: "0.1.0",
+        mode: "smart",
+        model: turn.model,
+        payload_kind: kind,
+        payload,
+      });
+    await capture("prompt", request.prompt);
+    await capture("response", turn.content);
+  }
+
+  return {
+    async send(params) {
+      const request = requestOf(params);
+      if (request.prompt.trim() === "") throw new Error("Prompt is required.");
+      const contextText = request.contextEnabled
+        ? await contextProvider?.getContextText().catch(() => "")
+        : "";
+
+      const reply = await client.request("ORCHESTRATE_CHAT", {
+        prompt: request.prompt,
+        messages: request.messages,
+        mode: request.mode,
+        allow_context: request.contextEnabled,
+        save_history: request.saveHistory,
+        verify_level: request.verifyLevel,
+        confirm_over_limit: request.confirmOverLimit || undefined,
+        context_text: contextText || undefined,
+        model: request.model,
+      });
+      const turn = resultOf(asRecord(reply.result), request);
+      if (turn.content === "") throw new Error("The model returned an empty response.");
+      // A turn that could not be recorded has still been answered.
+      if (request.saveHistory) await record(request, turn).catch(() => undefined);
+      return turn;
+    },
+  };
+}

@@ -1,0 +1,125 @@
+/** Moves conversations in and out of the local history: the user picks the file, the bundled tool does the work. */
+import { basename } from "node:path";
+import type { Payload } from "../bridge/contract.ts";
+import type { Provider } from "../bridge/providers.ts";
+import { CodedError } from "../shared/errors.ts";
+import { asRecord, cutText, isRecord } from "../shared/normalise.ts";
+import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+import { runTool } from "./toolRunner.ts";
+
+const TOOL_TIMEOUT_MS = 300_000;
+const FILE_NAME_MAX = 180;
+const SOURCES = ["file", "folder"];
+const VENDORS = [
+  "chatgpt",
+  "claude",
+  "gemini",
+  "deepseek",
+  "grok",
+  "perplexity",
+  "markdown",
+  "hermes",
+  "open-webui",
+  "librechat",
+];
+const FORMATS = ["json", "csv", "markdown"];
+
+type SourceType = Payload<"history.importHistory">["sourceType"];
+type Format = Payload<"history.exportHistory">["format"];
+
+const countOf = (value: unknown): number =>
+  Number.isSafeInteger(value) && (value as number) >= 0 ? (value as number) : 0;
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** The tool reports a JSON object with a sentence in it, or plain text. */
+function failureText(errorText: string): string {
+  const report = parsed(errorText);
+  const text = isRecord(report) ? cutText(report.error, 300) : errorText.slice(0, 600);
+  return text || "Data operation failed.";
+}
+
+const runDataTool = (cliPath: string, args: readonly string[], timeoutMs: number) =>
+  runTool(cliPath, args, {
+    timeoutMs,
+    timeout: ["PORTABILITY_TIMEOUT", "Data operation timed out."],
+    tooLarge: ["PORTABILITY_RESPONSE_TOO_LARGE", "Driftwell returned too much output."],
+    failedCode: "PORTABILITY_CLI_FAILED",
+    failedMessage: failureText,
+  });
+
+export function createDataPortabilityProvider({
+  cliPath,
+  chooseImport,
+  chooseExport,
+  client = createDriftwellIpcClient(),
+  run = runDataTool,
+}: {
+  cliPath?: string;
+  chooseImport?: (sourceType: SourceType) => Promise<string | undefined>;
+  chooseExport?: (format: Format) => Promise<string | undefined>;
+  client?: IpcClient;
+  run?: (cliPath: string, args: readonly string[], timeoutMs: number) => Promise<string>;
+}): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {
+  if (!cliPath) throw new CodedError("PORTABILITY_CLI_MISSING", "Bundled Driftwell CLI is unavailable.");
+  if (!chooseImport || !chooseExport)
+    throw new CodedError("PORTABILITY_DIALOG_MISSING", "Desktop file selection is unavailable.");
+
+  return {
+    async importHistory({ sourceType, vendor }) {
+      if (!SOURCES.includes(sourceType))
+        throw new CodedError("IMPORT_SOURCE_INVALID", "Choose an export file or folder.");
+      if (vendor && !VENDORS.includes(vendor))
+        throw new CodedError("IMPORT_VENDOR_INVALID", "Unsupported import vendor.");
+      const path = await chooseImport(sourceType);
+      if (!path) return { canceled: true, imported: 0, messageCount: 0, redactions: 0, indexed: 0 };
+
+      const args = ["import", path, "--json", ...(vendor ? ["--vendor", vendor] : [])];
+      const output = parsed(await run(cliPath, args, TOOL_TIMEOUT_MS));
+      if (!isRecord(output))
+        throw new CodedError("IMPORT_INVALID_RESPONSE", "Driftwell returned an invalid import result.");
+      const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, TOOL_TIMEOUT_MS);
+      const findings = Array.isArray(output.findings) ? output.findings : [];
+      return {
+        canceled: false,
+        vendor: cutText(output.vendor, 40),
+        imported: countOf(output.written),
+        messageCount: countOf(asRecord(output.stats).totalMessages),
+        redactions: findings.reduce<number>((sum, finding) => sum + countOf(asRecord(finding).count), 0),
+        indexed: countOf(indexed),
+        filename: basename(path).slice(0, FILE_NAME_MAX),
+      };
+    },
+
+    async exportHistory({ format }) {
+      if (!FORMATS.includes(format))
+        throw new CodedError("EXPORT_FORMAT_INVALID", "Unsupported export format.");
+      const path = await chooseExport(format);
+      if (!path) return { canceled: true, exported: 0, format };
+      const { stats } = await client.request("LIST_CONVERSATIONS", { limit: 1 });
+      await run(
+        cliPath,
+        ["history", "export", "--all", "--format", format, "--output", path],
+        TOOL_TIMEOUT_MS,
+      );
+      return {
+        canceled: false,
+        exported: countOf(asRecord(stats).total),
+        format,
+        filename: basename(path).slice(0, FILE_NAME_MAX),
+      };
+    },
+
+    async retractAll({ tool }) {
+      const only = cutText(tool, 64);
+      const { retracted } = await client.request("RETRACT_ALL_CONVERSATIONS", only ? { tool: only } : {});
+      return { retracted: countOf(retracted) };
+    },
+  };
+}

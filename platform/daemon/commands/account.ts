@@ -1,0 +1,17 @@
+/** The session with the user's account at the cloud service. */
+import type { CreateFamily } from "../family.ts";
+
+export const account: CreateFamily = ({ session }) => ({
+  commands: {
+    AUTH_STATUS: () => session.status(),
+    START_AUTH_FLOW: ({ origin }) => session.startFlow(origin),
+    CANCEL_AUTH_FLOW() {
+      session.cancelFlow();
+      return { cancelled: true };
+    },
+    async LOGOUT() {
+      await session.signOut();
+      return { signedOut: true };
+    },
+  },
+});

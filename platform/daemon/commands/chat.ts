@@ -1,0 +1,100 @@
+/** Chat turns and their record in the history. */
+import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
+import { MODES } from "../../models/conduct.ts";
+import type { Message } from "../../models/dialects.ts";
+import { type CreateFamily, refuse, requiredText } from "../family.ts";
+import { contextFor } from "../services/context.ts";
+
+const PAYLOAD_MAX = 200_000;
+const TITLE_MAX = 80;
+
+const messageOf = (value: unknown): Message | undefined => {
+  const { role, content } = asRecord(value);
+  if (typeof content !== "string" || content === "") return undefined;
+  return { role: oneOf(role, ["assistant"], "user"), content };
+};
+
+const titleOf = (prompt: string): string => {
+  const line = prompt.trim().replace(/\s+/g, " ");
+  return line.length > TITLE_MAX ? `${line.slice(0, TITLE_MAX - 1)}…` : line;
+};
+
+export const chat: CreateFamily = (services) => {
+  const { assistant, choices, history, now } = services;
+  return {
+    commands: {
+      async ORCHESTRATE_CHAT(args) {
+        const prompt = requiredText(args, "prompt", 100_000);
+        const messages = capList(args.messages, 100, messageOf);
+        const known = contextFor(services, {
+          prompt,
+          allowed: args.allow_context === true,
+          given: cutText(args.context_text, PAYLOAD_MAX),
+          messages,
+        });
+        const { vendor, modelId } = asRecord(args.model);
+        const answer = await assistant.ask({
+          prompt,
+          messages,
+          mode: oneOf(args.mode, MODES, "auto"),
+          context: known.text,
+          instructions: known.instructions,
+          preferredVendors: known.preferredVendors,
+          ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),
+        });
+        const sum = (pick: (call: (typeof answer.calls)[number]) => number) =>
+          answer.calls.reduce((total, call) => total + pick(call), 0);
+        return {
+          result: {
+            content: answer.content,
+            model: answer.modelId,
+            vendor: answer.vendor,
+            mode: answer.mode,
+            usage: {
+              input_tokens: sum((call) => call.inputTokens),
+              output_tokens: sum((call) => call.outputTokens),
+              cost_usd: sum((call) => call.costUsd),
+              latency_ms: answer.latencyMs,
+            },
+            context_meta: {
+              enabled: args.allow_context === true,
+              chunk_count: known.pieces,
+              tokens_used: known.tokens,
+              sources: known.sources,
+            },
+            trace_stages: answer.stages,
+          },
+        };
+      },
+
+      /** A turn is recorded in two halves; both belong to the conversation that its session names. */
+      CAPTURE(args) {
+        const session = requiredText(args, "vendor_session_id", 64);
+        const content = requiredText(args, "payload", PAYLOAD_MAX);
+        const kind = oneOf(args.payload_kind, ["prompt", "response"], undefined);
+        if (!kind) throw refuse("INVALID_ARGUMENT", "Only prompts and responses are recorded.");
+        const tool = cutText(args.client, 64) || "unknown";
+        const at = now();
+        const projectId = services.projects.active()?.id;
+        history.append(
+          {
+            id: `${tool}:${session}`,
+            tool,
+            title: titleOf(content),
+            timestamp: at,
+            source: "capture",
+            ...(projectId && { projectId }),
+          },
+          [
+            {
+              role: kind === "prompt" ? "user" : "assistant",
+              content,
+              timestamp: new Date(at).toISOString(),
+            },
+          ],
+        );
+        return { captured: true };
+      },
+    },
+  };
+};

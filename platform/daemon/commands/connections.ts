@@ -1,0 +1,36 @@
+/** The model vendors that the user has connected with keys of their own. */
+import { isVendorId } from "../../models/vendors.ts";
+import { type CreateFamily, refuse, requiredText } from "../family.ts";
+
+const MAX_CREDENTIAL_BYTES = 4_096;
+
+function vendorIn(value: unknown) {
+  if (!isVendorId(value)) throw refuse("VENDOR_UNKNOWN", "That model vendor is not supported.");
+  return value;
+}
+
+export const connections: CreateFamily = ({ connections }) => ({
+  commands: {
+    LIST_VENDOR_CONNECTIONS: () => ({
+      vendors: connections.list().map(({ vendor, label, updatedAt }) => ({ vendor, label, updatedAt })),
+    }),
+
+    async SET_VENDOR_CONNECTION(args) {
+      const vendor = vendorIn(args.vendor);
+      const credential = requiredText(args, "credential", MAX_CREDENTIAL_BYTES);
+      const azure = vendor === "azure" && {
+        endpoint: requiredText(args, "endpoint", 500),
+        deployment: requiredText(args, "deployment", 200),
+        apiVersion: requiredText(args, "apiVersion", 64),
+      };
+      const connection = { vendor, credential, ...azure };
+      await connections.set(connection, args.label ? requiredText(args, "label", 200) : undefined);
+      return { stored: true, validated: await connections.accepts(connection) };
+    },
+
+    async REMOVE_VENDOR_CONNECTION(args) {
+      await connections.remove(vendorIn(args.vendor));
+      return { removed: true };
+    },
+  },
+});

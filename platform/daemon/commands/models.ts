@@ -1,0 +1,35 @@
+/** The model catalogue and the user's choices in it. */
+import { asRecord } from "../../../core/shared/normalise.ts";
+import type { CreateFamily } from "../family.ts";
+
+const MAX_FALLBACKS = 5;
+
+export const models: CreateFamily = ({ choices }) => ({
+  commands: {
+    LIST_MODELS() {
+      const selected = choices.selected();
+      return {
+        models: choices.models(),
+        favorites: choices.favorites().map(choices.labelled),
+        fallbacks: choices.fallbacks().map(choices.labelled),
+        ...(selected && { selected }),
+        source: "cache",
+        stale: false,
+      };
+    },
+    SELECT_MODEL({ vendor, modelId }) {
+      const selected = choices.known(vendor, modelId);
+      choices.select(selected);
+      return { selected, synced: false };
+    },
+    SET_MODEL_FAVORITE({ vendor, modelId, favorite }) {
+      choices.setFavorite(choices.known(vendor, modelId), favorite === true);
+      return { favorites: choices.favorites().map(choices.labelled), synced: false };
+    },
+    SET_MODEL_FALLBACKS({ models }) {
+      const wanted = (Array.isArray(models) ? models : []).slice(0, MAX_FALLBACKS).map(asRecord);
+      choices.setFallbacks(wanted.map(({ vendor, modelId }) => choices.known(vendor, modelId)));
+      return { fallbacks: choices.fallbacks().map(choices.labelled), synced: false };
+    },
+  },
+});

@@ -1,0 +1,112 @@
+/** Which models the user has chosen: the one that answers, favourites, and who stands in for it. */
+
+import { defaultModelOf, type VendorConnection } from "../../models/call.ts";
+import { type CatalogueModel, findModel, listModels, type ModelRef } from "../../models/catalogue.ts";
+import { type Member, nameOf } from "../../models/conduct.ts";
+import { isVendorId, vendorOf } from "../../models/vendors.ts";
+import { refuse } from "../family.ts";
+import type { Connections } from "./connections.ts";
+import type { Documents } from "./documents.ts";
+
+const same = (a: ModelRef, b: ModelRef) => a.vendor === b.vendor && a.modelId === b.modelId;
+
+export type Choices = ReturnType<typeof createChoices>;
+
+export function createChoices({
+  documents,
+  connections,
+}: {
+  documents: Documents;
+  connections: Connections;
+}) {
+  const selected = () => documents.get<ModelRef | null>("selected-model", null) ?? undefined;
+  const favorites = () => documents.get<ModelRef[]>("favorite-models", []);
+  const fallbacks = () => documents.get<ModelRef[]>("fallback-models", []);
+
+  /** An Azure deployment is a model of its own; nobody else can know its size or price. */
+  const deployments = (): CatalogueModel[] =>
+    connections.list().flatMap(({ vendor, deployment }) =>
+      vendor === "azure" && deployment
+        ? [
+            {
+              vendor,
+              modelId: deployment,
+              displayName: deployment,
+              tier: "mid" as const,
+              free: false,
+              deprecated: false,
+              capabilities: ["streaming"],
+            },
+          ]
+        : [],
+    );
+
+  function known(vendor: unknown, modelId: unknown): ModelRef {
+    const model =
+      findModel(String(vendor), String(modelId)) ?? deployments().find((own) => own.modelId === modelId);
+    if (!model || model.vendor !== vendor)
+      throw refuse("MODEL_UNKNOWN", "That model is not in the catalogue.");
+    return { vendor: model.vendor, modelId: model.modelId };
+  }
+
+  return {
+    selected,
+    favorites,
+    fallbacks,
+    known,
+    models: () => [...listModels(), ...deployments()],
+    labelled: ({ vendor, modelId }: ModelRef) => ({
+      vendor,
+      modelId,
+      label: findModel(vendor, modelId)?.displayName ?? modelId,
+    }),
+
+    select: (model: ModelRef) => documents.set("selected-model", model),
+    setFavorite(model: ModelRef, favorite: boolean) {
+      const others = favorites().filter((other) => !same(other, model));
+      documents.set("favorite-models", favorite ? [...others, model] : others);
+    },
+    setFallbacks: (models: readonly ModelRef[]) => documents.set("fallback-models", models),
+
+    /**
+     * Who can be asked, the preferred one first. Only the user's own fallback chain may silently take the place
+     * of the model that was chosen; everyone connected may be asked where several answers are wanted.
+     */
+    members(
+      usable: readonly VendorConnection[],
+      wanted?: ModelRef,
+      preferredVendors: readonly string[] = [],
+    ) {
+      const reach = ({ vendor, modelId }: ModelRef): Member[] =>
+        usable
+          .filter((connection) => connection.vendor === vendor)
+          .map((connection) => ({ connection, modelId }));
+      const unique = (members: readonly Member[]) =>
+        members.filter((member, at) => members.findIndex((other) => nameOf(other) === nameOf(member)) === at);
+
+      if (wanted && usable.length > 0 && reach(wanted).length === 0) {
+        const label = isVendorId(wanted.vendor) ? vendorOf(wanted.vendor).label : "That vendor";
+        throw refuse("PROVIDER_NOT_CONNECTED", `${label} is not connected. Store its key under Connections.`);
+      }
+      const defaults = usable.map((connection) => ({ connection, modelId: defaultModelOf(connection) }));
+      const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
+      const usual = selected();
+      const suits = usual && (preferred.length === 0 || preferredVendors.includes(usual.vendor));
+      const chosen = wanted ?? (suits ? usual : undefined);
+      const standIns = fallbacks().flatMap(reach);
+      const members = unique([
+        ...(chosen ? reach(chosen) : []),
+        ...preferred,
+        ...standIns,
+        ...favorites().flatMap(reach),
+        ...defaults,
+      ]);
+      // One connected vendor still gives two opinions where it has two models.
+      const [only] = members;
+      const second = only && vendorOf(only.connection.vendor).models.find((id) => id !== only.modelId);
+      if (members.length === 1 && only && second)
+        members.push({ connection: only.connection, modelId: second });
+      return { members, fallbacks: standIns };
+    },
+  };
+}

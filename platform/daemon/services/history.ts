@@ -1,0 +1,243 @@
+/**
+ * The one local history of the user's conversations with models: chats of the desktop, captured ones and
+ * imported ones. The command-line tool writes imports into the same tables; they are found by search once
+ * `indexNew` has run.
+ */
+import type { Database } from "../database.ts";
+
+export interface ConversationMessage {
+  readonly role: string;
+  readonly content: string;
+  /** ISO 8601. */
+  readonly timestamp?: string;
+}
+
+export interface ConversationHead {
+  readonly id: string;
+  readonly tool: string;
+  readonly title: string;
+  /** Milliseconds since 1970. */
+  readonly timestamp: number;
+  readonly source: "local" | "capture" | "cloud";
+  readonly projectId?: string;
+}
+
+export interface ConversationSummary extends ConversationHead {
+  readonly scope: string;
+  readonly tier: string;
+  readonly excerpt: string;
+  readonly messageCount: number;
+}
+
+export interface Finding extends ConversationSummary {
+  /** The message that matches best. */
+  readonly passage: string;
+}
+
+interface Row {
+  id: string;
+  tool: string;
+  title: string;
+  timestamp: number;
+  source: ConversationHead["source"];
+  project_id: string | null;
+  excerpt: string | null;
+  message_count: number;
+  passage?: string;
+}
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS conversations (
+    id TEXT PRIMARY KEY,
+    tool TEXT NOT NULL,
+    title TEXT NOT NULL,
+    timestamp INTEGER NOT NULL,
+    source TEXT NOT NULL,
+    project_id TEXT,
+    indexed INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS conversations_by_time ON conversations (timestamp DESC);
+  CREATE TABLE IF NOT EXISTS messages (
+    key INTEGER PRIMARY KEY,
+    conversation TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
+    role TEXT NOT NULL,
+    content TEXT NOT NULL,
+    timestamp TEXT
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS messages_by_conversation ON messages (conversation, key);
+  -- What was removed does not come back with the next import of the same export.
+  CREATE TABLE IF NOT EXISTS removed_conversations (id TEXT PRIMARY KEY) STRICT;
+  CREATE VIRTUAL TABLE IF NOT EXISTS message_index USING fts5 (content, content = '', contentless_delete = 1);
+`;
+
+const SUMMARY = `
+  id, tool, title, timestamp, source, project_id,
+  (SELECT substr(content, 1, 280) FROM messages WHERE conversation = conversations.id ORDER BY key LIMIT 1) AS excerpt,
+  (SELECT count(*) FROM messages WHERE conversation = conversations.id) AS message_count`;
+
+const summaryOf = (row: Row): ConversationSummary => ({
+  id: row.id,
+  tool: row.tool,
+  title: row.title,
+  timestamp: row.timestamp,
+  source: row.source,
+  scope: "private",
+  tier: "draft",
+  excerpt: row.excerpt ?? "",
+  messageCount: row.message_count,
+  ...(row.project_id && { projectId: row.project_id }),
+});
+
+const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/** Every word has to occur, the last one at least as a beginning: people search while they type. */
+const searchTerms = (query: string): string =>
+  wordsOf(query)
+    .map((word, at, words) => `"${word}"${at === words.length - 1 ? "*" : ""}`)
+    .join(" ");
+
+/** Short words say nothing about what a question is about. */
+const topicTerms = (question: string): string =>
+  [...new Set(wordsOf(question.toLowerCase()).filter((word) => word.length > 3))]
+    .slice(0, 30)
+    .map((word) => `"${word}"`)
+    .join(" OR ");
+
+export type History = ReturnType<typeof createHistory>;
+
+export function createHistory(db: Database) {
+  db.exec(TABLES);
+  const index = db.prepare("INSERT INTO message_index (rowid, content) VALUES (?, ?)");
+  const insertMessage = db.prepare(
+    "INSERT INTO messages (conversation, role, content, timestamp) VALUES (?, ?, ?, ?)",
+  );
+  const ofTool = "($tool IS NULL OR tool = $tool)";
+
+  /** Adds to a conversation, and makes it when it is new. */
+  type Store<R> = (head: ConversationHead, messages: readonly ConversationMessage[]) => R;
+  const append: Store<void> = db.transaction((head, messages) => {
+    db.prepare(
+      `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
+       VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = excluded.timestamp`,
+    ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
+    for (const { role, content, timestamp } of messages) {
+      const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
+      index.run(lastInsertRowid, content);
+    }
+  });
+
+  const remove = db.transaction((ids: readonly string[]) => {
+    for (const id of ids) {
+      db.prepare(
+        "DELETE FROM message_index WHERE rowid IN (SELECT key FROM messages WHERE conversation = ?)",
+      ).run(id);
+      db.prepare("DELETE FROM conversations WHERE id = ?").run(id);
+      db.prepare("INSERT OR IGNORE INTO removed_conversations (id) VALUES (?)").run(id);
+    }
+  });
+
+  return {
+    append,
+
+    /** Takes over one conversation of an export; false when it is known already or was removed by the user. */
+    importConversation: db.transaction((head, messages) => {
+      if (db.prepare("SELECT 1 FROM removed_conversations WHERE id = ?").get(head.id)) return false;
+      const { changes } = db
+        .prepare("INSERT OR IGNORE INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0)")
+        .run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
+      if (changes === 0) return false;
+      for (const { role, content, timestamp } of messages)
+        insertMessage.run(head.id, role, content, timestamp ?? null);
+      return true;
+    }) as Store<boolean>,
+
+    /** Makes imported conversations searchable; answers how many were new. */
+    indexNew: db.transaction(() => {
+      db.exec(
+        `INSERT INTO message_index (rowid, content) SELECT key, content FROM messages
+         WHERE conversation IN (SELECT id FROM conversations WHERE indexed = 0)`,
+      );
+      return db.prepare("UPDATE conversations SET indexed = 1 WHERE indexed = 0").run().changes;
+    }) as () => number,
+
+    list({ limit, tool }: { limit: number; tool?: string | undefined }) {
+      const named = { limit, tool: tool ?? null };
+      const rows = db
+        .prepare<unknown[], Row>(
+          `SELECT ${SUMMARY} FROM conversations WHERE ${ofTool} ORDER BY timestamp DESC, id LIMIT $limit`,
+        )
+        .all(named);
+      const total = db
+        .prepare<unknown[], { total: number }>(`SELECT count(*) AS total FROM conversations WHERE ${ofTool}`)
+        .get(named)?.total;
+      return { conversations: rows.map(summaryOf), total: total ?? 0 };
+    },
+
+    search({ query, limit, tool }: { query: string; limit: number; tool?: string | undefined }) {
+      const matching = `FROM conversations WHERE ${ofTool} AND (instr(lower(title), lower($query)) > 0
+        OR ($terms <> '' AND id IN (SELECT conversation FROM messages WHERE key IN
+          (SELECT rowid FROM message_index WHERE message_index MATCH $terms))))`;
+      const terms = searchTerms(query);
+      // An empty match expression is an error even where it is not needed.
+      const named = { query, terms: terms || '""', tool: tool ?? null, limit };
+      const rows = db
+        .prepare<unknown[], Row>(`SELECT ${SUMMARY} ${matching} ORDER BY timestamp DESC, id LIMIT $limit`)
+        .all(named);
+      const total = db
+        .prepare<unknown[], { total: number }>(`SELECT count(*) AS total ${matching}`)
+        .get(named)?.total;
+      return { conversations: rows.map(summaryOf), total: total ?? 0 };
+    },
+
+    /** Conversations that bear on a question, the closest first, each with the message that does. */
+    related(question: string, limit: number, exceptId = ""): Finding[] {
+      const terms = topicTerms(question);
+      if (terms === "") return [];
+      const rows = db
+        .prepare<unknown[], Row>(
+          `SELECT ${SUMMARY}, passage FROM conversations JOIN (
+             SELECT messages.conversation AS found, messages.content AS passage, min(hit.rank) AS nearness
+             FROM (SELECT rowid, rank FROM message_index WHERE message_index MATCH $terms ORDER BY rank LIMIT 200) AS hit
+             JOIN messages ON messages.key = hit.rowid GROUP BY messages.conversation
+           ) ON found = id WHERE id <> $exceptId ORDER BY nearness LIMIT $limit`,
+        )
+        .all({ terms, limit, exceptId });
+      return rows.map((row) => ({ ...summaryOf(row), passage: row.passage ?? "" }));
+    },
+
+    get(id: string): { summary: ConversationSummary; messages: ConversationMessage[] } | undefined {
+      const row = db.prepare<[string], Row>(`SELECT ${SUMMARY} FROM conversations WHERE id = ?`).get(id);
+      if (!row) return undefined;
+      const messages = db
+        .prepare<[string], { role: string; content: string; timestamp: string | null }>(
+          "SELECT role, content, timestamp FROM messages WHERE conversation = ? ORDER BY key",
+        )
+        .all(id);
+      return {
+        summary: summaryOf(row),
+        messages: messages.map(({ role, content, timestamp }) => ({
+          role,
+          content,
+          ...(timestamp && { timestamp }),
+        })),
+      };
+    },
+
+    /** Wipes conversations for good: all of them, those of one tool, or one. Answers how many there were. */
+    remove({ id, tool }: { id?: string; tool?: string | undefined }): number {
+      const ids = db
+        .prepare<unknown[], string>(
+          `SELECT id FROM conversations WHERE ($id IS NULL OR id = $id) AND ${ofTool}`,
+        )
+        .pluck()
+        .all({ id: id ?? null, tool: tool ?? null });
+      remove(ids);
+      // Neither the index nor the log beside the database may keep the words.
+      if (ids.length > 0) {
+        db.exec("INSERT INTO message_index (message_index) VALUES ('optimize')");
+        db.pragma("wal_checkpoint(TRUNCATE)");
+      }
+      return ids.length;
+    },
+  };
+}

@@ -1,0 +1,205 @@
+/**
+ * The account session. Signing in happens in the system browser: its page hands the tokens to a one-time
+ * address on this computer. They lie in the credential store; where there is none, they live as long as the
+ * daemon does.
+ */
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Keystore } from "../../../core/identity/types.ts";
+import { asRecord, cutText } from "../../../core/shared/normalise.ts";
+import { refuse } from "../family.ts";
+import { readBody } from "./http.ts";
+
+const ACCOUNT = "session";
+const FLOW_LIFETIME_MS = 10 * 60_000;
+const CALL_TIMEOUT_MS = 5_000;
+
+export interface SessionUser {
+  readonly name?: string;
+  readonly email?: string;
+}
+
+interface Tokens {
+  readonly origin: string;
+  readonly accessToken: string;
+  readonly refreshToken: string | null;
+  readonly user?: SessionUser;
+}
+
+interface Flow {
+  readonly server: Server;
+  readonly timer: NodeJS.Timeout;
+}
+
+export type Session = ReturnType<typeof createSession>;
+
+function allowedOrigin(value: unknown): string {
+  const url = typeof value === "string" && URL.canParse(value) ? new URL(value) : undefined;
+  const loopback = url?.protocol === "http:" && ["localhost", "127.0.0.1"].includes(url.hostname);
+  if (!url || !(url.protocol === "https:" || loopback))
+    throw refuse("INVALID_ARGUMENT", "The sign-in page's address is not valid.");
+  return url.origin;
+}
+
+export function createSession(options: {
+  secrets: Keystore;
+  log: (message: string) => void;
+  fetch?: typeof fetch;
+}) {
+  const { secrets, log, fetch: send = fetch } = options;
+  let flow: Flow | undefined;
+  let persistence: "secure-store" | "ephemeral" = "secure-store";
+  let tokens: Tokens | undefined;
+  const restored = secrets
+    .getSecret(ACCOUNT)
+    .then((text) => {
+      if (text) tokens ??= JSON.parse(text) as Tokens;
+    })
+    .catch(() => {
+      persistence = "ephemeral";
+    });
+
+  async function keep(next: Tokens): Promise<void> {
+    tokens = next;
+    try {
+      await secrets.setSecret(ACCOUNT, JSON.stringify(next));
+      persistence = "secure-store";
+    } catch {
+      persistence = "ephemeral";
+    }
+  }
+
+  async function forget(): Promise<void> {
+    tokens = undefined;
+    if (persistence === "secure-store") await secrets.deleteSecret(ACCOUNT);
+  }
+
+  const call = (held: Tokens, path: string, init: RequestInit = {}) =>
+    send(`${held.origin}/api${path}`, {
+      signal: AbortSignal.timeout(CALL_TIMEOUT_MS),
+      ...init,
+      headers: { ...init.headers, authorization: `Bearer ${held.accessToken}` },
+      redirect: "error",
+    });
+
+  /** A call to the cloud service in the user's name. Access that has run out is renewed once. */
+  async function cloud(path: string, init?: RequestInit): Promise<Response> {
+    await restored;
+    if (!tokens) throw refuse("SIGNED_OUT", "Sign in to Corvane first.");
+    const response = await call(tokens, path, init);
+    if (response.status !== 401 || !tokens.refreshToken) return response;
+    const renewed = await call(tokens, "/v1/auth/refresh", {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ refreshToken: tokens.refreshToken }),
+    });
+    const { accessToken, refreshToken } = asRecord(
+      renewed.ok && (await renewed.json().catch(() => undefined)),
+    );
+    if (typeof accessToken !== "string") {
+      if (renewed.status === 401) await forget();
+      return response;
+    }
+    await keep({
+      ...tokens,
+      accessToken,
+      refreshToken: typeof refreshToken === "string" ? refreshToken : tokens.refreshToken,
+    });
+    return call(tokens, path, init);
+  }
+
+  async function fetchUser(): Promise<SessionUser> {
+    const response = await cloud("/v1/auth/me");
+    const body = asRecord(response.ok ? await response.json() : undefined);
+    const user = asRecord(body.user ?? body);
+    const name = cutText(user.display_name, 160) || cutText(user.name, 160);
+    const email = cutText(user.email, 320);
+    return { ...(name && { name }), ...(email && { email }) };
+  }
+
+  function endFlow(): void {
+    if (!flow) return;
+    clearTimeout(flow.timer);
+    flow.server.close();
+    flow = undefined;
+  }
+
+  /** Serves the sign-in page's one delivery. Its texts are shown to the user there. */
+  async function takeTokens(
+    request: IncomingMessage,
+    response: ServerResponse,
+    origin: string,
+    nonce: string,
+  ) {
+    const answer = (status: number, text = "") =>
+      response.writeHead(status, { "content-type": "text/plain" }).end(text);
+    if (request.headers.origin !== origin) return answer(403, "This page may not sign in here.");
+    response.setHeader("access-control-allow-origin", origin);
+    response.setHeader("vary", "origin");
+    if (request.url !== "/callback") return answer(404);
+    if (request.method === "OPTIONS") {
+      response.setHeader("access-control-allow-methods", "POST");
+      response.setHeader("access-control-allow-headers", "content-type");
+      response.setHeader("access-control-allow-private-network", "true");
+      return answer(204);
+    }
+    if (request.method !== "POST") return answer(405);
+    const body = asRecord(await readBody(request));
+    const given = Buffer.from(cutText(body.nonce, 64));
+    if (given.length !== nonce.length || !timingSafeEqual(given, Buffer.from(nonce)))
+      return answer(403, "This sign-in has expired. Start again from Corvane Desktop.");
+    if (typeof body.accessToken !== "string" || body.accessToken === "")
+      return answer(400, "The sign-in carried no access.");
+    endFlow();
+    const refreshToken = typeof body.refreshToken === "string" ? body.refreshToken : null;
+    await keep({ origin, accessToken: body.accessToken, refreshToken });
+    const user = await fetchUser().catch(() => ({}));
+    if (tokens) await keep({ ...tokens, user });
+    return answer(204);
+  }
+
+  return {
+    cloud,
+
+    async status() {
+      await restored;
+      return {
+        authenticated: tokens !== undefined,
+        flowActive: flow !== undefined,
+        persistence,
+        ...(tokens?.user && { user: tokens.user }),
+      };
+    },
+
+    async startFlow(originGiven: unknown): Promise<{ port: number; nonce: string }> {
+      const origin = allowedOrigin(originGiven);
+      if (flow) throw refuse("FLOW_ACTIVE", "A sign-in is already in progress.");
+      const nonce = randomBytes(32).toString("hex");
+      const server = createServer((request, response) => {
+        takeTokens(request, response, origin, nonce).catch((failure) => {
+          log(`Sign-in failed: ${String(failure)}`);
+          if (!response.headersSent) response.writeHead(500);
+          response.end();
+        });
+      });
+      flow = { server, timer: setTimeout(endFlow, FLOW_LIFETIME_MS).unref() };
+      await new Promise<void>((resolve, reject) => {
+        server.once("error", reject);
+        server.listen(0, "127.0.0.1", resolve);
+      }).catch((failure) => {
+        endFlow();
+        throw failure;
+      });
+      return { port: (server.address() as AddressInfo).port, nonce };
+    },
+
+    cancelFlow: endFlow,
+
+    async signOut(): Promise<void> {
+      endFlow();
+      await cloud("/v1/auth/logout", { method: "POST" }).catch(() => undefined);
+      await forget();
+    },
+  };
+}
