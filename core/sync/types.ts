@@ -1,6 +1,9 @@
 /** How the devices of one identity reach each other, and what they say. */
 import type { VaultDelta, VaultDigest, VaultEnvelope } from "../vault/types.ts";
 
+/** Bytes of JSON text that a transport carries in one message. */
+export const LARGEST_MESSAGE = 36_864_000;
+
 export type TransportKind = "direct" | "relay" | "none";
 
 /** A message protects itself: its receiver checks the signature in it, and vault content in it is encrypted. */

@@ -1,10 +1,10 @@
 /** One message as several requests: cutting it, and joining what a peer sends within fixed limits. */
 import { randomBytes } from "node:crypto";
 import { isRecord } from "../shared/normalise.ts";
+import { LARGEST_MESSAGE } from "../sync/types.ts";
 
-export const FRAGMENT_BYTES = 24 * 1024;
-export const MAX_FRAGMENTS = 1_500;
-export const LARGEST_MESSAGE = FRAGMENT_BYTES * MAX_FRAGMENTS;
+const FRAGMENT_BYTES = 24 * 1024;
+const MAX_FRAGMENTS = LARGEST_MESSAGE / FRAGMENT_BYTES;
 const MAX_PENDING_PER_PEER = 8;
 /** Identities cost nothing, so what counts is the memory that all peers take together. */
 const MAX_PENDING_BYTES = 128 * 1024 * 1024;

@@ -2,8 +2,8 @@
  * Carries messages between the user's devices inside encrypted peer sessions. Devices are found at endpoints
  * given or announced, and count only once they have proved which one they are.
  */
-import { CodedError } from "../shared/errors.ts";
 import { WSP_DSA_SEED_CONTEXT, WSP_ED_SEED_CONTEXT } from "../shared/labels.ts";
+import { unreachable } from "../sync/errors.ts";
 import type { DeviceMessage, DeviceMessageHandler, DeviceTransport } from "../sync/types.ts";
 import type { VaultStore } from "../vault/types.ts";
 import { createMessageJoiner, cutMessage } from "./fragments.ts";
@@ -61,12 +61,6 @@ export async function createWsp3Transport({
   const joinMessage = createMessageJoiner(now);
 
   const { deviceId: ownId } = await vaultStore.getDevice();
-
-  const unreachable = () =>
-    new CodedError(
-      "TRANSPORT_UNAVAILABLE",
-      "Devices cannot find each other yet: no other device of yours could be reached on this network.",
-    );
 
   function sessionOf(device: KnownDevice | undefined): PeerSession | undefined {
     if (!device) return undefined;

@@ -1,0 +1,87 @@
+/** What a share shows of itself: a bounded listing without links and without what holds credentials. */
+import type { Dirent, Stats } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { isCredentialFile, isCredentialFolder } from "../shared/sensitivePaths.ts";
+
+const MAX_TREE_ENTRIES = 200;
+const MAX_TREE_DEPTH = 4;
+const TOOL_FOLDERS = [".git", "node_modules"];
+
+export const isHiddenFolder = (name: string): boolean =>
+  TOOL_FOLDERS.includes(name.toLowerCase()) || isCredentialFolder(name);
+export const isHiddenFile = isCredentialFile;
+
+export interface TreeEntry {
+  /** Relative to the share, with "/" between its parts. */
+  readonly path: string;
+  readonly type: "folder" | "file";
+  readonly sizeBytes?: number;
+}
+
+export interface Tree {
+  readonly entries: TreeEntry[];
+  readonly truncated: boolean;
+  readonly totalBytes: number;
+}
+
+/** The file system as far as shares look at it. */
+export interface ShareFiles {
+  stat(path: string): Promise<Pick<Stats, "isDirectory" | "isFile" | "size">>;
+  readdir(path: string): Promise<Dirent[]>;
+}
+
+export const shareFiles: ShareFiles = {
+  stat,
+  readdir: (path) => readdir(path, { withFileTypes: true }),
+};
+
+export async function listTree(
+  root: string,
+  { maxEntries = MAX_TREE_ENTRIES, maxDepth = MAX_TREE_DEPTH, files = shareFiles } = {},
+): Promise<Tree> {
+  const info = await files.stat(root);
+  if (!info.isDirectory()) {
+    const only: TreeEntry = { path: basename(root), type: "file", sizeBytes: info.size };
+    return { entries: [only], truncated: false, totalBytes: info.size };
+  }
+
+  // One collator for all: comparing each pair by itself takes minutes in a very large folder.
+  const { compare } = new Intl.Collator();
+  const entries: TreeEntry[] = [];
+  let truncated = false;
+  let totalBytes = 0;
+
+  async function visit(folder: string, parent: string, depth: number): Promise<void> {
+    const found = await files.readdir(folder).catch(() => []);
+    found.sort((a, b) => compare(a.name, b.name));
+    for (const item of found) {
+      const { name } = item;
+      const path = parent === "" ? name : `${parent}/${name}`;
+      const full = () => entries.length >= maxEntries;
+      if (item.isDirectory()) {
+        if (isHiddenFolder(name)) continue;
+        if (full()) {
+          truncated = true;
+          return;
+        }
+        entries.push({ path, type: "folder" });
+        if (depth < maxDepth) await visit(join(folder, name), path, depth + 1);
+        else truncated = true;
+      } else if (item.isFile() && !isHiddenFile(name)) {
+        const sizeBytes = await files.stat(join(folder, name)).then(
+          ({ size }) => size,
+          () => 0,
+        );
+        totalBytes += sizeBytes;
+        if (full()) {
+          truncated = true;
+          return;
+        }
+        entries.push({ path, type: "file", sizeBytes });
+      }
+    }
+  }
+  await visit(root, "", 1);
+  return { entries, truncated, totalBytes };
+}

@@ -1,0 +1,210 @@
+/** Serves the user's shares to the peers that may see them, and fetches files from a peer's share. */
+import { createHash, randomUUID } from "node:crypto";
+import { basename } from "node:path";
+import { asRecord, clampNumber, cutText } from "../shared/normalise.ts";
+import { writeOwnerFile } from "../shared/ownerFiles.ts";
+import type { PeerCall, PeerHandlers, PeerSession, Wsp3Node } from "../wsp/node.ts";
+import { listTree } from "./listTree.ts";
+import { openShared } from "./sharedPath.ts";
+import {
+  type FileShareEngine,
+  type FileShareMember,
+  type FileShareRecord,
+  type FileShareTransfer,
+  type IsOwnDevice,
+  OWN_DEVICES,
+} from "./types.ts";
+
+const CHUNK_BYTES = 24 * 1024;
+const MAX_TRANSFERS = 100;
+const DEVICE_NAME = "corvane-desktop";
+
+export interface Download {
+  readonly session: PeerSession;
+  readonly node: Pick<Wsp3Node, "request">;
+  readonly shareId: string;
+  readonly filePath: string;
+  readonly destPath?: string;
+  readonly memberId?: string;
+  readonly peerLabel?: string;
+}
+
+export interface Wsp3ShareEngine extends FileShareEngine {
+  /** The operations that peers may call, for the peer node. */
+  handlers(): PeerHandlers;
+  downloadFromPeer(download: Download): Promise<{ bytes: Buffer; size: number; sha256: string }>;
+}
+
+export interface ShareEngineOptions {
+  readonly getNode?: () => Wsp3Node | undefined;
+  readonly isPeerConnected?: () => boolean;
+  /** Without it no peer passes for one of the user's own devices. */
+  readonly isOwnDevice?: IsOwnDevice;
+  readonly now?: () => number;
+}
+
+export function createWsp3ShareEngine({
+  getNode = () => undefined,
+  isPeerConnected = () => getNode() !== undefined,
+  isOwnDevice = async () => false,
+  now = Date.now,
+}: ShareEngineOptions = {}): Wsp3ShareEngine {
+  const shares = new Map<string, FileShareRecord>();
+  const revoked = new Map<string, Set<string>>();
+  let log: FileShareTransfer[] = [];
+
+  function record(transfer: FileShareTransfer): void {
+    log = [transfer, ...log].slice(0, MAX_TRANSFERS);
+  }
+
+  const isRevoked = (shareId: string, memberId: string) =>
+    revoked.get(shareId)?.has(memberId.toLowerCase()) === true;
+
+  /** A handle is only a text so far: nothing says which peer may act for it, so none does. */
+  const isAdmitted = async ({ memberId }: FileShareMember, peerId: string) =>
+    memberId === OWN_DEVICES && (await isOwnDevice(peerId));
+
+  async function isMember(share: FileShareRecord, peerId: string, memberId?: string): Promise<boolean> {
+    for (const member of share.members) {
+      if (memberId !== undefined && member.memberId.toLowerCase() !== memberId) continue;
+      const hasEnded = member.expiresAt !== undefined && !(Date.parse(member.expiresAt) > now());
+      if (hasEnded || isRevoked(share.id, member.memberId)) continue;
+      if (await isAdmitted(member, peerId)) return true;
+    }
+    return false;
+  }
+
+  async function shareFor({ body, peerId }: PeerCall): Promise<FileShareRecord> {
+    const { shareId, memberId } = asRecord(body);
+    const share = shares.get(String(shareId));
+    if (!share) throw new Error("E_SHARE_NOT_FOUND");
+    const named = typeof memberId === "string" ? memberId.toLowerCase() : undefined;
+    if (named !== undefined && isRevoked(share.id, named)) throw new Error("E_MEMBER_REVOKED");
+    if (!(await isMember(share, peerId, named))) throw new Error("E_SHARE_NOT_FOUND");
+    return share;
+  }
+
+  async function list({ peerId }: PeerCall) {
+    const visible: unknown[] = [];
+    for (const share of shares.values()) {
+      if (!(await isMember(share, peerId))) continue;
+      const { id, name, kind, folderSync, members } = share;
+      visible.push({
+        id,
+        name,
+        kind,
+        visibility: folderSync ? "private" : "friends",
+        members: members.map(({ memberId, handle, permission }) => ({ memberId, handle, permission })),
+      });
+    }
+    return { shares: visible, deviceName: DEVICE_NAME };
+  }
+
+  async function browse(call: PeerCall) {
+    const { id, name, path: root } = await shareFor(call);
+    const { entries } = await listTree(root).catch(() => {
+      throw new Error("E_SHARE_NOT_FOUND");
+    });
+    return {
+      shareId: id,
+      name,
+      entries: entries.map(({ path, type, sizeBytes = 0 }) => ({
+        name: path.slice(path.lastIndexOf("/") + 1),
+        path,
+        type: type === "folder" ? "directory" : "file",
+        size: sizeBytes,
+      })),
+    };
+  }
+
+  async function readChunk(call: PeerCall) {
+    const share = await shareFor(call);
+    const { filePath: requested, offset: from, length: wanted } = asRecord(call.body);
+    const { file, name, size } = await openShared(share.path, cutText(requested, 4_096));
+    try {
+      const offset = Math.floor(clampNumber(from));
+      const length = Math.floor(clampNumber(wanted || CHUNK_BYTES, 1, CHUNK_BYTES));
+      const { bytesRead, buffer } = await file.read(Buffer.alloc(length), 0, length, offset);
+      const end = offset + bytesRead;
+      const eof = end >= size;
+      const filePath = typeof requested === "string" && requested !== "" ? requested : name;
+      if (offset === 0 || eof)
+        record({
+          transferId: `${share.id}:${filePath}:${call.peerId || "peer"}`,
+          shareId: share.id,
+          name,
+          direction: "upload",
+          bytesTransferred: end,
+          bytesTotal: size,
+          route: "direct",
+          peerLabel: call.peerId ? `Peer ${call.peerId.slice(0, 8)}` : "Connected peer",
+        });
+      const dataBase64 = buffer.toString("base64", 0, bytesRead);
+      return { shareId: share.id, filePath, offset, totalSize: size, dataBase64, eof };
+    } finally {
+      await file.close();
+    }
+  }
+
+  return {
+    name: "wsp3",
+    async publish(share) {
+      if (!isPeerConnected()) throw new Error("The sharing engine is waiting for a WSP/3 listener.");
+      shares.set(share.id, structuredClone(share));
+    },
+    async revokeMember(shareId, memberId) {
+      const id = memberId.toLowerCase();
+      revoked.set(shareId, (revoked.get(shareId) ?? new Set()).add(id));
+      const share = shares.get(shareId);
+      if (!share) return;
+      const members = share.members.filter((member) => member.memberId.toLowerCase() !== id);
+      shares.set(shareId, { ...share, members });
+    },
+    async remove(shareId) {
+      shares.delete(shareId);
+      revoked.delete(shareId);
+    },
+    status: (shareId) => (shares.has(shareId) && isPeerConnected() ? "synced" : "offline"),
+    transfers: () => [...log],
+    handlers: () => ({ "share.list": list, "share.browse": browse, "share.readChunk": readChunk }),
+
+    async downloadFromPeer({
+      session,
+      node,
+      shareId,
+      filePath,
+      destPath,
+      memberId,
+      peerLabel = "Connected peer",
+    }) {
+      const chunks: Buffer[] = [];
+      let offset = 0;
+      let total: number | undefined;
+      for (let eof = false; !eof; ) {
+        const body = { shareId, filePath, offset, length: CHUNK_BYTES, ...(memberId ? { memberId } : {}) };
+        const reply = asRecord(await node.request(session, "share.readChunk", body));
+        const chunk = Buffer.from(cutText(reply.dataBase64, CHUNK_BYTES * 2), "base64");
+        total ??= clampNumber(reply.totalSize);
+        offset += chunk.length;
+        // A peer that never comes to an end would fill the memory.
+        if (chunk.length > CHUNK_BYTES || offset > total)
+          throw new Error("The peer sent more than the file holds.");
+        chunks.push(chunk);
+        eof = reply.eof === true || chunk.length === 0;
+      }
+      const bytes = Buffer.concat(chunks);
+      if (destPath) await writeOwnerFile(destPath, bytes);
+      record({
+        transferId: randomUUID(),
+        shareId,
+        name: basename(filePath) || (destPath ? basename(destPath) : "") || "file",
+        direction: "download",
+        bytesTransferred: bytes.length,
+        bytesTotal: total || bytes.length,
+        route: "direct",
+        peerLabel,
+      });
+      return { bytes, size: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
+    },
+  };
+}

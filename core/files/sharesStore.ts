@@ -1,0 +1,336 @@
+/** The user's file shares: what is shared with whom and until when. Serving them is the share engine's work. */
+import { randomUUID } from "node:crypto";
+import { basename } from "node:path";
+import { capList, cutText, isRecord, oneOf } from "../shared/normalise.ts";
+import { readJsonFile, writeOwnerFile } from "../shared/ownerFiles.ts";
+import { createKeyedQueue } from "../shared/queue.ts";
+import { ShareError } from "./errors.ts";
+import { listTree, type ShareFiles, shareFiles, type Tree, type TreeEntry } from "./listTree.ts";
+import { createOfflineEngine } from "./offlineEngine.ts";
+import {
+  type FileShareEngine,
+  type FileShareMember,
+  type FileShareRecord,
+  type FileShareTransfer,
+  OWN_DEVICES,
+  type ShareKind,
+  type ShareState,
+} from "./types.ts";
+
+const MY_DEVICES = "@my-devices";
+const HANDLE = /^@[a-z0-9][a-z0-9_.-]{1,63}$/i;
+const MAX_ACTIVITY = 50;
+const MAX_TRANSFERS = 100;
+
+export interface FileShareSummary {
+  readonly shareId: string;
+  readonly name: string;
+  readonly memberCount: number;
+  readonly planeBadge: "private-device" | "private-synced";
+  readonly syncState: ShareState;
+  readonly folderSync: boolean;
+  readonly kind: ShareKind;
+  /** Whether the shared path is in the on-device index, so that questions can be asked about it. */
+  readonly askable: boolean;
+}
+
+export interface FileShareDetail extends FileShareSummary {
+  readonly path: string;
+  readonly sizeBytes: number;
+  readonly members: readonly FileShareMember[];
+  readonly tree: readonly TreeEntry[];
+  readonly treeTruncated: boolean;
+  readonly activity: FileShareRecord["activity"];
+}
+
+export interface NewShare {
+  readonly absolutePath: string;
+  readonly withHandle: string;
+  readonly expiresAt?: string | undefined;
+  readonly readOnly?: boolean | undefined;
+}
+
+export interface MemberChange {
+  readonly shareId: string;
+  readonly memberId: string;
+  readonly readOnly?: boolean | undefined;
+  /** null lets the access last. */
+  readonly expiresAt?: string | null | undefined;
+}
+
+export interface SharesStoreOptions {
+  readonly filePath: string;
+  readonly engine?: FileShareEngine;
+  readonly now?: () => number;
+  readonly isIndexed?: (path: string) => boolean | Promise<boolean>;
+  readonly files?: ShareFiles;
+}
+
+export type SharesStore = ReturnType<typeof createSharesStore>;
+
+const isShare = (value: unknown): value is FileShareRecord =>
+  isRecord(value) &&
+  typeof value.id === "string" &&
+  typeof value.path === "string" &&
+  Array.isArray(value.members) &&
+  Array.isArray(value.activity);
+
+export function createSharesStore({
+  filePath,
+  engine = createOfflineEngine(),
+  now = Date.now,
+  isIndexed = () => false,
+  files = shareFiles,
+}: SharesStoreOptions) {
+  if (!filePath) throw new Error("createSharesStore requires filePath");
+  const queue = createKeyedQueue();
+  let loaded: readonly FileShareRecord[] | undefined;
+
+  async function load(): Promise<readonly FileShareRecord[]> {
+    if (loaded) return loaded;
+    const file = await readJsonFile(filePath);
+    const usable = isRecord(file) && file.version === 1 && Array.isArray(file.shares);
+    loaded = usable ? (file.shares as unknown[]).filter(isShare) : [];
+    return loaded;
+  }
+
+  /** One change after another, each kept only once it is on disk. */
+  function change<T>(
+    edit: (shares: readonly FileShareRecord[]) => [readonly FileShareRecord[], T],
+  ): Promise<T> {
+    return queue.run("shares", async () => {
+      const earlier = await load();
+      const [shares, result] = edit(earlier);
+      if (shares !== earlier) await writeOwnerFile(filePath, JSON.stringify({ version: 1, shares }));
+      loaded = shares;
+      return result;
+    });
+  }
+
+  const noted = (share: FileShareRecord, text: string): FileShareRecord => ({
+    ...share,
+    activity: [{ at: new Date(now()).toISOString(), text }, ...share.activity].slice(0, MAX_ACTIVITY),
+  });
+
+  function find(shares: readonly FileShareRecord[], shareId: string): FileShareRecord {
+    const share = shares.find(({ id }) => id === shareId);
+    if (!share) throw new ShareError("SHARE_NOT_FOUND", "That share does not exist.");
+    return share;
+  }
+
+  function findMember(share: FileShareRecord, memberId: string): FileShareMember {
+    const member = share.members.find((known) => known.memberId === memberId);
+    if (!member) throw new ShareError("MEMBER_NOT_FOUND", "That person is not part of this share.");
+    return member;
+  }
+
+  const replace = (shares: readonly FileShareRecord[], next: FileShareRecord) =>
+    shares.map((share) => (share.id === next.id ? next : share));
+
+  function checkExpiry(expiresAt: string): void {
+    if (!(Date.parse(expiresAt) > now()))
+      throw new ShareError("EXPIRY_INVALID", "The access end time must be a date and time in the future.");
+  }
+
+  /** The share engine's trouble is never the store's. */
+  const attempt = async (call: () => unknown): Promise<boolean> => {
+    try {
+      await call();
+      return true;
+    } catch {
+      return false;
+    }
+  };
+
+  async function sweep(): Promise<void> {
+    const hasEnded = ({ expiresAt }: FileShareMember) =>
+      expiresAt !== undefined && Date.parse(expiresAt) <= now();
+    const ended = await change((shares) => {
+      const gone = shares.flatMap(({ id, members }) =>
+        members.filter(hasEnded).map(({ memberId }) => ({ id, memberId })),
+      );
+      if (gone.length === 0) return [shares, gone];
+      const kept = shares.map((share) => {
+        const left = { ...share, members: share.members.filter((member) => !hasEnded(member)) };
+        return share.members
+          .filter(hasEnded)
+          .reduce((next, { handle }) => noted(next, `Access for ${handle} ended`), left as FileShareRecord);
+      });
+      return [kept, gone];
+    });
+    for (const { id, memberId } of ended) await attempt(() => engine.revokeMember(id, memberId));
+  }
+
+  async function stateOf(shareId: string): Promise<ShareState> {
+    try {
+      return oneOf(await engine.status(shareId), ["synced", "syncing", "offline"], "offline");
+    } catch {
+      return "offline";
+    }
+  }
+
+  async function summarise(share: FileShareRecord): Promise<FileShareSummary> {
+    const syncState = await stateOf(share.id);
+    return {
+      shareId: share.id,
+      name: share.name,
+      memberCount: share.members.length,
+      planeBadge: syncState === "offline" ? "private-device" : "private-synced",
+      syncState,
+      folderSync: share.folderSync,
+      kind: share.kind,
+      askable: await isIndexed(share.path),
+    };
+  }
+
+  async function kindOf(path: string): Promise<ShareKind> {
+    const info = await files.stat(path).catch(() => {
+      throw new ShareError("PATH_MISSING", "That file or folder no longer exists.");
+    });
+    if (info.isDirectory()) return "folder";
+    if (info.isFile()) return "file";
+    throw new ShareError("PATH_UNSUPPORTED", "Only files and folders can be shared.");
+  }
+
+  return {
+    async createShare({ absolutePath, withHandle, expiresAt, readOnly = true }: NewShare) {
+      const folderSync = withHandle === MY_DEVICES;
+      if (!folderSync && !HANDLE.test(withHandle))
+        throw new ShareError("HANDLE_INVALID", "Enter a handle that starts with @, such as @river.");
+      if (expiresAt !== undefined) checkExpiry(expiresAt);
+      const kind = await kindOf(absolutePath);
+      await sweep();
+
+      const member: FileShareMember = {
+        memberId: folderSync ? OWN_DEVICES : withHandle.toLowerCase(),
+        handle: folderSync ? "Your other devices" : withHandle,
+        permission: folderSync || !readOnly ? "contribute" : "read",
+        ...(expiresAt === undefined ? {} : { expiresAt }),
+      };
+      const note = folderSync
+        ? "Folder sync with your other devices started"
+        : `Shared with ${withHandle}${readOnly ? " (read only)" : ""}`;
+
+      const share = await change((shares) => {
+        const known = shares.find(({ path }) => path === absolutePath);
+        const base: FileShareRecord = known ?? {
+          id: randomUUID(),
+          name: basename(absolutePath) || absolutePath,
+          path: absolutePath,
+          kind,
+          folderSync,
+          createdAt: new Date(now()).toISOString(),
+          members: [],
+          activity: [],
+        };
+        const isMember = base.members.some(({ memberId }) => memberId === member.memberId);
+        const joined = isMember ? base : noted({ ...base, members: [...base.members, member] }, note);
+        const next = { ...joined, folderSync: joined.folderSync || folderSync };
+        return [known ? replace(shares, next) : [...shares, next], next];
+      });
+
+      if (!(await attempt(() => engine.publish(share))))
+        await change((shares) => {
+          const waiting = "Saved on this computer; waiting for the sharing engine to connect";
+          return [shares.map((other) => (other.id === share.id ? noted(other, waiting) : other)), undefined];
+        });
+      return { shareId: share.id };
+    },
+
+    async listShares() {
+      await sweep();
+      return { shares: await Promise.all((await load()).map(summarise)) };
+    },
+
+    async getShareStatus(shareId: string) {
+      await sweep();
+      const { id } = find(await load(), shareId);
+      return { shareId: id, syncState: await stateOf(id) };
+    },
+
+    async getShare(shareId: string): Promise<FileShareDetail> {
+      await sweep();
+      const share = find(await load(), shareId);
+      const nothing: Tree = { entries: [], truncated: false, totalBytes: 0 };
+      const tree = await listTree(share.path, { files }).catch(() => nothing);
+      return {
+        ...(await summarise(share)),
+        path: share.path,
+        sizeBytes: tree.totalBytes,
+        members: share.members,
+        tree: tree.entries,
+        treeTruncated: tree.truncated,
+        activity: share.activity,
+      };
+    },
+
+    async updateMember({ shareId, memberId, readOnly, expiresAt }: MemberChange) {
+      const share = await change((shares) => {
+        const known = find(shares, shareId);
+        const member = findMember(known, memberId);
+        if (typeof expiresAt === "string") checkExpiry(expiresAt);
+        const { expiresAt: end, ...lasting } = member;
+        const until = expiresAt === undefined ? end : expiresAt;
+        const changed: FileShareMember = {
+          ...lasting,
+          ...(readOnly === undefined ? {} : { permission: readOnly ? "read" : "contribute" }),
+          ...(until ? { expiresAt: until } : {}),
+        };
+        const members = known.members.map((other) => (other === member ? changed : other));
+        const next = noted({ ...known, members }, `Access for ${member.handle} changed`);
+        return [replace(shares, next), next];
+      });
+      await attempt(() => engine.publish(share));
+      return { updated: true as const };
+    },
+
+    async removeMember({ shareId, memberId }: { shareId: string; memberId: string }) {
+      await change((shares) => {
+        const share = find(shares, shareId);
+        const member = findMember(share, memberId);
+        const members = share.members.filter((other) => other !== member);
+        return [replace(shares, noted({ ...share, members }, `${member.handle} was removed`)), undefined];
+      });
+      await attempt(() => engine.revokeMember(shareId, memberId));
+      return { removed: true as const };
+    },
+
+    async removeShare(shareId: string) {
+      await change((shares) => {
+        const share = find(shares, shareId);
+        return [shares.filter((other) => other !== share), undefined];
+      });
+      await attempt(() => engine.remove(shareId));
+      return { removed: true as const };
+    },
+
+    async listTransfers(): Promise<{ transfers: FileShareTransfer[] }> {
+      let records: unknown;
+      await attempt(async () => {
+        records = await engine.transfers();
+      });
+      return { transfers: capList(records, MAX_TRANSFERS, readTransfer) };
+    },
+
+    /** Hands every stored share to the engine, which forgets them when the application ends. */
+    async publishAll(): Promise<void> {
+      await sweep();
+      for (const share of await load()) await attempt(() => engine.publish(share));
+    },
+  };
+}
+
+function readTransfer(value: unknown): FileShareTransfer {
+  const record = isRecord(value) ? value : {};
+  const bytes = (count: unknown) => Math.max(0, Number(count) || 0);
+  return {
+    transferId: String(record.transferId),
+    ...(record.shareId === undefined ? {} : { shareId: String(record.shareId) }),
+    name: cutText(record.name, 240) || "Transfer",
+    direction: record.direction === "upload" ? "upload" : "download",
+    bytesTransferred: bytes(record.bytesTransferred),
+    bytesTotal: bytes(record.bytesTotal),
+    route: oneOf(record.route, ["direct", "relay"], "unknown"),
+    peerLabel: cutText(record.peerLabel, 120) || "Another device",
+  };
+}

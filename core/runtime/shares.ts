@@ -1,0 +1,41 @@
+/** The share methods of the bridge: a path is shared only when the user chose it, and never one with credentials. */
+import { resolve } from "node:path";
+import type { Payload } from "../bridge/contract.ts";
+import { ShareError } from "../files/errors.ts";
+import type { SharesStore } from "../files/sharesStore.ts";
+import { isSensitivePath } from "../shared/sensitivePaths.ts";
+
+export interface SharesProviderOptions {
+  readonly store: SharesStore;
+  /** Whether the user chose this path in the native dialog since the application started. */
+  readonly isPathApproved?: (path: string) => boolean;
+}
+
+export type SharesProvider = ReturnType<typeof createSharesProvider>;
+
+export function createSharesProvider({ store, isPathApproved = () => false }: SharesProviderOptions) {
+  return {
+    listShares: () => store.listShares(),
+    getShareStatus: ({ shareId }: Payload<"files.getShareStatus">) => store.getShareStatus(shareId),
+    getShare: ({ shareId }: Payload<"files.getShare">) => store.getShare(shareId),
+    async createShare({ path, ...access }: Payload<"files.createShare">) {
+      const absolutePath = resolve(path);
+      if (!isPathApproved(absolutePath))
+        throw new ShareError(
+          "PATH_NOT_SELECTED",
+          "Choose the file or folder in the picker before sharing it.",
+        );
+      if (isSensitivePath(absolutePath))
+        throw new ShareError(
+          "SENSITIVE_PATH",
+          "That location holds credentials or system files and cannot be shared.",
+        );
+      return store.createShare({ absolutePath, ...access });
+    },
+    updateShareMember: ({ clearExpiry, ...change }: Payload<"files.updateShareMember">) =>
+      store.updateMember({ ...change, expiresAt: clearExpiry ? null : change.expiresAt }),
+    removeShareMember: (member: Payload<"files.removeShareMember">) => store.removeMember(member),
+    removeShare: ({ shareId }: Payload<"files.removeShare">) => store.removeShare(shareId),
+    listTransfers: () => store.listTransfers(),
+  };
+}

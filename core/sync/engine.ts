@@ -1,0 +1,159 @@
+/** Runs pairing and replication over one transport, and tells the window how the user's devices stand. */
+import type { IdentityFacade } from "../identity/types.ts";
+import type { VaultStore } from "../vault/types.ts";
+import { PairingError } from "./errors.ts";
+import { createPairing, formatPairingCode } from "./pairing.ts";
+import { createReplicator } from "./replicator.ts";
+import type { DeviceSyncStatus, DeviceTransport, EmitEvent } from "./types.ts";
+
+const INTERVAL_MS = 30_000;
+
+export interface SyncEngine {
+  /** Resolves when the first pass has ended, whatever came of it. */
+  start(): Promise<void>;
+  stop(): void;
+  getStatus(): Promise<DeviceSyncStatus>;
+  syncNow(): Promise<{ digestsSent: number }>;
+  listDevices(): Promise<{ devices: { deviceId: string; label: string; lastSeenAt?: string }[] }>;
+  requestPairing(): Promise<{ pairingCode: string; expiresAt: string; displayCode: string }>;
+  approvePairing(params: { pairingCode: string }): Promise<{ deviceId: string }>;
+  revokeDevice(params: { deviceId: string }): Promise<{ revoked: boolean }>;
+}
+
+export interface SyncEngineOptions {
+  readonly vaultStore: VaultStore;
+  readonly identity: IdentityFacade;
+  readonly transport: DeviceTransport;
+  readonly emit: EmitEvent;
+  readonly now?: () => number;
+  readonly intervalMs?: number;
+  readonly timers?: Pick<typeof globalThis, "setInterval" | "clearInterval">;
+}
+
+export function createSyncEngine({
+  vaultStore,
+  identity,
+  transport,
+  emit,
+  now = Date.now,
+  intervalMs = INTERVAL_MS,
+  timers = globalThis,
+}: SyncEngineOptions): SyncEngine {
+  const replicator = createReplicator({ vaultStore, transport, now });
+  const pairing = createPairing({ vaultStore, identity, transport, emit, now });
+  let passes = 0;
+  let published: string | undefined;
+  let timer: NodeJS.Timeout | undefined;
+  let unsubscribe: (() => void) | undefined;
+
+  async function personalHolders() {
+    const vaults = await vaultStore.listVaults();
+    return vaults.find(({ kind }) => kind === "personal")?.keyHolders ?? [];
+  }
+
+  async function status(): Promise<DeviceSyncStatus> {
+    const holders = await personalHolders();
+    const { deviceId } = await vaultStore.getDevice();
+    const others = holders.filter((holder) => holder.deviceId !== deviceId);
+    const reachable = transport.peers();
+    const isReached = others.some((holder) => reachable.includes(holder.deviceId));
+    const kind = isReached ? transport.kind() : "none";
+    const settled = others.length > 0 && kind === "none" ? "offline" : "synced";
+    return {
+      state: passes > 0 ? "syncing" : settled,
+      deviceCount: Math.max(1, holders.length),
+      transport: kind,
+    };
+  }
+
+  async function publish(): Promise<DeviceSyncStatus> {
+    const current = await status();
+    const text = JSON.stringify(current);
+    if (text !== published) {
+      published = text;
+      emit("sync.statusChanged", current);
+    }
+    return current;
+  }
+
+  async function syncNow() {
+    passes++;
+    try {
+      await publish();
+      return await replicator.syncAll();
+    } finally {
+      passes--;
+      await publish();
+    }
+  }
+  const tryToSync = () =>
+    syncNow().then(
+      () => undefined,
+      () => undefined,
+    );
+
+  return {
+    async start() {
+      replicator.start();
+      unsubscribe ??= transport.onMessage((message) => pairing.handle(message).catch(() => undefined));
+      timer ??= timers.setInterval(tryToSync, intervalMs);
+      timer.unref?.();
+      await tryToSync();
+    },
+    stop() {
+      replicator.stop();
+      unsubscribe?.();
+      unsubscribe = undefined;
+      timers.clearInterval(timer);
+      timer = undefined;
+    },
+    getStatus: publish,
+    syncNow,
+
+    async listDevices() {
+      const { deviceId: own } = await vaultStore.getDevice();
+      const devices = (await personalHolders()).map(({ deviceId, label }) => {
+        if (deviceId === own)
+          return { deviceId, label: `${label} (this device)`, lastSeenAt: new Date(now()).toISOString() };
+        const lastSeenAt = vaultStore.peerLastSeen(deviceId);
+        return { deviceId, label, ...(lastSeenAt === undefined ? {} : { lastSeenAt }) };
+      });
+      return { devices };
+    },
+
+    async requestPairing() {
+      const request = await pairing.requestPairing();
+      return { ...request, displayCode: formatPairingCode(request.pairingCode) };
+    },
+
+    async approvePairing({ pairingCode }) {
+      const approved = await pairing.approve(pairingCode);
+      await publish();
+      return approved;
+    },
+
+    /** A vault that this device may not share now does not keep the others from leaving the device out. */
+    async revokeDevice({ deviceId }) {
+      const own = await vaultStore.getDevice();
+      if (deviceId === own.deviceId)
+        throw new PairingError(
+          "CANNOT_REVOKE_SELF",
+          "This device cannot revoke itself. Revoke it from another device.",
+        );
+      const failures: unknown[] = [];
+      let revoked = false;
+      for (const { vaultId, keyHolders } of await vaultStore.listVaults()) {
+        if (!keyHolders.some((holder) => holder.deviceId === deviceId)) continue;
+        try {
+          await vaultStore.removeHolder(vaultId, deviceId);
+          revoked = true;
+        } catch (failure) {
+          failures.push(failure);
+        }
+      }
+      if (revoked) await tryToSync();
+      if (failures.length > 0) throw failures[0];
+      return { revoked };
+    },
+  };
+}

@@ -1,0 +1,11 @@
+import { CodedError } from "../shared/errors.ts";
+
+export class PairingError extends CodedError {
+  override readonly name = "PairingError";
+}
+
+export const unreachable = () =>
+  new CodedError(
+    "TRANSPORT_UNAVAILABLE",
+    "Devices cannot find each other yet: no other device of yours could be reached on this network.",
+  );

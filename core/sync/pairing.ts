@@ -1,0 +1,218 @@
+/**
+ * A new device asks to join; a device that is in answers with its vaults once the user has typed the code that
+ * only the new device shows. Both messages carry the signature of the identity key.
+ */
+import { createHash, randomBytes } from "node:crypto";
+import { verifySignature } from "../identity/crypto.ts";
+import type { IdentityFacade } from "../identity/types.ts";
+import { isCodedError } from "../shared/errors.ts";
+import { asRecord } from "../shared/normalise.ts";
+import type { VaultEnvelope, VaultStore } from "../vault/types.ts";
+import { canonicalJson } from "./canonicalJson.ts";
+import { PairingError, unreachable } from "./errors.ts";
+import {
+  type DeviceMessage,
+  type DeviceTransport,
+  type EmitEvent,
+  LARGEST_MESSAGE,
+  type PairGrantBody,
+  type PairRequestBody,
+} from "./types.ts";
+
+const TTL_MS = 10 * 60_000;
+const MAX_FAILURES = 5;
+const LOCKOUT_MS = 60_000;
+const MAX_NOTICE_LABEL = 80;
+const UNNAMED = "A new device";
+/** What entries may take of a grant; the rest is room for the keys and names of all vaults. */
+const ENTRIES_IN_GRANT = LARGEST_MESSAGE / 2;
+
+/** Eight digits that follow from what the new device sends. */
+export function pairingCode(nonce: string, devicePublicKey: string): string {
+  const digest = createHash("sha256").update(`${nonce}:${devicePublicKey}`).digest();
+  return String(digest.readUInt32BE() % 100_000_000).padStart(8, "0");
+}
+
+export const formatPairingCode = (code: string): string => `${code.slice(0, 4)} ${code.slice(4)}`;
+
+export interface Pairing {
+  /** Takes every message of the transport and leaves alone what is not for pairing. */
+  handle(message: DeviceMessage): Promise<void>;
+  requestPairing(): Promise<{ pairingCode: string; expiresAt: string }>;
+  approve(code: string): Promise<{ deviceId: string }>;
+  pendingCount(): number;
+}
+
+export interface PairingOptions {
+  readonly vaultStore: VaultStore;
+  readonly identity: IdentityFacade;
+  readonly transport: DeviceTransport;
+  readonly emit: EmitEvent;
+  readonly now?: () => number;
+  readonly ttlMs?: number;
+}
+
+interface Asking {
+  readonly body: PairRequestBody;
+  readonly receivedAt: number;
+}
+
+const REQUEST_TEXTS = ["identityPublicKey", "deviceId", "devicePublicKey", "kemPublicKey", "nonce"] as const;
+
+export function createPairing({
+  vaultStore,
+  identity,
+  transport,
+  emit,
+  now = Date.now,
+  ttlMs = TTL_MS,
+}: PairingOptions): Pairing {
+  let outgoing: { nonce: string; expiresAt: number } | undefined;
+  let incoming: Asking[] = [];
+  const seen = new Set<string>();
+  let failures = 0;
+  let lockedUntil = 0;
+
+  async function sealMessage(type: string, body: PairRequestBody | PairGrantBody): Promise<DeviceMessage> {
+    const { signature } = await identity.signChallenge(canonicalJson(body));
+    return { type, body, sig: signature };
+  }
+
+  /** The body, when this device's own identity has signed it. */
+  async function openMessage({ body, sig }: DeviceMessage): Promise<Record<string, unknown> | undefined> {
+    const fields = asRecord(body);
+    const own = await identity.getPublicKey();
+    if (!own || fields.identityPublicKey !== own || typeof sig !== "string") return undefined;
+    return verifySignature(canonicalJson(fields), sig, own) ? fields : undefined;
+  }
+
+  async function receiveRequest(message: DeviceMessage): Promise<void> {
+    const fields = await openMessage(message);
+    if (!fields || !REQUEST_TEXTS.every((name) => typeof fields[name] === "string")) return;
+    const body = fields as unknown as PairRequestBody;
+    const { deviceId } = await vaultStore.getDevice();
+    const isCurrent = Math.abs(now() - Number(body.issuedAt)) <= TTL_MS;
+    if (!isCurrent || seen.has(body.nonce) || body.deviceId === deviceId) return;
+    seen.add(body.nonce);
+    const receivedAt = now();
+    incoming.push({ body, receivedAt });
+    emit("sync.pairingRequested", {
+      label: labelOf(body).slice(0, MAX_NOTICE_LABEL),
+      requestedAt: new Date(receivedAt).toISOString(),
+    });
+  }
+
+  async function receiveGrant(message: DeviceMessage): Promise<void> {
+    const request = outgoing;
+    if (!request) return;
+    const grant = await openMessage(message);
+    if (!grant || grant.requestNonce !== request.nonce || now() > request.expiresAt) return;
+    const imported: string[] = [];
+    let failure: unknown;
+    for (const envelope of grant.envelopes as VaultEnvelope[]) {
+      try {
+        imported.push((await vaultStore.importEnvelope(envelope)).vaultId);
+      } catch (reason) {
+        failure ??= reason;
+      }
+    }
+    if (imported.length === 0 && failure) throw failure;
+    const vaults = await vaultStore.listVaults();
+    if (vaults.some(({ kind, vaultId }) => kind === "personal" && imported.includes(vaultId)))
+      await vaultStore.discardEmptyPersonalVaults(imported);
+    if (outgoing === request) outgoing = undefined;
+    emit("sync.pairingCompleted", { vaultCount: imported.length });
+  }
+
+  /** Lets the device into every vault that this device may share now. */
+  async function shareVaults({ body }: Asking): Promise<VaultEnvelope[]> {
+    const { deviceId: id, devicePublicKey: publicKey, kemPublicKey } = body;
+    const envelopes: VaultEnvelope[] = [];
+    let room = ENTRIES_IN_GRANT;
+    for (const { vaultId } of await vaultStore.listVaults()) {
+      try {
+        await vaultStore.addHolder(vaultId, { id, label: labelOf(body), publicKey, kemPublicKey });
+      } catch (failure) {
+        const code = isCodedError(failure) ? failure.code : undefined;
+        if (code === "ACCESS_DENIED") continue;
+        if (code !== "ALREADY_A_HOLDER") throw failure;
+      }
+      const envelope = vaultStore.serialize(vaultId, { maxBytes: room });
+      room = Math.max(0, room - JSON.stringify(envelope).length);
+      envelopes.push(envelope);
+    }
+    return envelopes;
+  }
+
+  return {
+    async handle(message) {
+      if (message.type === "pair-request") await receiveRequest(message);
+      else if (message.type === "pair-grant") await receiveGrant(message);
+    },
+
+    async requestPairing() {
+      const identityPublicKey = await identity.getPublicKey();
+      if (!identityPublicKey)
+        throw new PairingError(
+          "NO_IDENTITY",
+          "Restore your identity from the recovery phrase before adding this device.",
+        );
+      const { deviceId, label, publicKey, kemPublicKey } = await vaultStore.getDevice();
+      const nonce = randomBytes(16).toString("hex");
+      const issuedAt = now();
+      const expiresAt = issuedAt + ttlMs;
+      outgoing = { nonce, expiresAt };
+      const body = {
+        identityPublicKey,
+        deviceId,
+        label,
+        devicePublicKey: publicKey,
+        kemPublicKey,
+        nonce,
+        issuedAt,
+      };
+      await transport.broadcast(await sealMessage("pair-request", body));
+      return { pairingCode: pairingCode(nonce, publicKey), expiresAt: new Date(expiresAt).toISOString() };
+    },
+
+    async approve(typed) {
+      if (now() < lockedUntil)
+        throw new PairingError("PAIRING_LOCKED", "Too many wrong codes. Wait a minute and try again.");
+      const code = typed.replace(/\s/g, "");
+      incoming = incoming.filter(({ receivedAt }) => now() - receivedAt <= ttlMs);
+      // Whoever has the recovery phrase can search for a request with the code that the user is about to type.
+      // So a code that stands for two requests lets neither in.
+      const [asking, other] = incoming.filter(
+        ({ body }) => pairingCode(body.nonce, body.devicePublicKey) === code,
+      );
+      if (!asking || other) {
+        if (++failures >= MAX_FAILURES) {
+          failures = 0;
+          lockedUntil = now() + LOCKOUT_MS;
+        }
+        throw new PairingError(
+          "PAIRING_CODE_UNKNOWN",
+          "No device is asking to join with that code. Check the code shown on the new device.",
+        );
+      }
+      failures = 0;
+      const { deviceId } = asking.body;
+      const { deviceId: from } = await vaultStore.getDevice();
+      const grant: PairGrantBody = {
+        requestNonce: asking.body.nonce,
+        identityPublicKey: (await identity.getPublicKey()) ?? "",
+        from,
+        envelopes: await shareVaults(asking),
+      };
+      if (!(await transport.send(deviceId, await sealMessage("pair-grant", grant)))) throw unreachable();
+      incoming = incoming.filter((request) => request !== asking);
+      return { deviceId };
+    },
+
+    pendingCount: () => incoming.length,
+  };
+}
+
+function labelOf({ label }: PairRequestBody): string {
+  return typeof label === "string" && label !== "" ? label : UNNAMED;
+}

@@ -1,0 +1,137 @@
+/**
+ * Keeps every vault equal on the devices that hold its key: they tell each other what they have and send what
+ * the other lacks. Each message counts only for the vault it names, and only from a present holder of it.
+ */
+import { asRecord } from "../shared/normalise.ts";
+import type { ApplyResult, VaultDelta, VaultDigest, VaultStore } from "../vault/types.ts";
+import { canonicalJson } from "./canonicalJson.ts";
+import {
+  type DeltaBody,
+  type DeviceMessage,
+  type DeviceTransport,
+  type DigestBody,
+  LARGEST_MESSAGE,
+} from "./types.ts";
+
+const PROTOCOL = 1;
+/** Room in a message for what stands around a delta. */
+const ENVELOPE_BYTES = 4 * 1024;
+
+export type Applied = ApplyResult & { readonly vaultId: string; readonly from: string };
+
+export interface Replicator {
+  start(): void;
+  stop(): void;
+  syncAll(): Promise<{ digestsSent: number }>;
+}
+
+export interface ReplicatorOptions {
+  readonly vaultStore: VaultStore;
+  readonly transport: DeviceTransport;
+  readonly now?: () => number;
+  readonly onApplied?: (applied: Applied) => void;
+}
+
+export function createReplicator({
+  vaultStore,
+  transport,
+  now = Date.now,
+  onApplied = () => undefined,
+}: ReplicatorOptions): Replicator {
+  let unsubscribe: (() => void) | undefined;
+  /** Deltas on their way: over a slow network one takes longer than the time between two passes. */
+  const sending = new Set<string>();
+
+  async function send(to: string, type: string, body: DigestBody | DeltaBody): Promise<boolean> {
+    const { deviceId: from } = await vaultStore.getDevice();
+    const ts = now();
+    const { signature } = await vaultStore.signWithDevice(
+      canonicalJson([PROTOCOL, from, to, type, ts, body]),
+    );
+    return transport.send(to, { v: PROTOCOL, from, to, type, ts, body, sig: signature });
+  }
+
+  const sendDigest = async (to: string, vaultId: string, reply: boolean) =>
+    send(to, "sync-digest", { vaultId, digest: await vaultStore.digest(vaultId), reply });
+
+  async function sendMissing(to: string, vaultId: string, theirs: VaultDigest): Promise<void> {
+    const key = `${to}:${vaultId}`;
+    if (sending.has(key)) return;
+    sending.add(key);
+    try {
+      const delta = await vaultStore.makeDelta(vaultId, theirs, {
+        maxBytes: LARGEST_MESSAGE - ENVELOPE_BYTES,
+      });
+      if (delta) await send(to, "sync-delta", { vaultId, delta });
+    } finally {
+      sending.delete(key);
+    }
+  }
+
+  /** The vault that the message is about, when a present holder of it has signed the message for this device. */
+  async function authenticate(
+    message: DeviceMessage,
+  ): Promise<{ from: string; vaultId: string } | undefined> {
+    const { v, from, to, type, ts, body, sig } = message;
+    const { vaultId } = asRecord(body);
+    const { deviceId } = await vaultStore.getDevice();
+    if (v !== PROTOCOL || to !== deviceId || typeof from !== "string" || typeof vaultId !== "string")
+      return undefined;
+    const key = (await vaultStore.holderKeys(vaultId)).get(from);
+    const text = canonicalJson([v, from, to, type, ts, body]);
+    if (!key || !vaultStore.verifyDeviceSignature(key, text, String(sig))) return undefined;
+    return { from, vaultId };
+  }
+
+  async function handle(message: DeviceMessage): Promise<void> {
+    if (message.type !== "sync-digest" && message.type !== "sync-delta") return;
+    const sender = await authenticate(message);
+    if (!sender) return;
+    const { from, vaultId } = sender;
+    await vaultStore.recordPeerSeen(from, now());
+
+    if (message.type === "sync-digest") {
+      const { digest, reply } = message.body as DigestBody;
+      await sendMissing(from, vaultId, digest);
+      if (reply === true) await sendDigest(from, vaultId, false);
+      return;
+    }
+    const delta = asRecord((message.body as DeltaBody).delta) as unknown as VaultDelta;
+    if (delta.vaultId !== vaultId) return;
+    const result = await vaultStore.applyDelta(delta, { from });
+    if (!result.changed) return;
+    await vaultStore.markSynced(vaultId, now());
+    onApplied({ vaultId, from, ...result });
+    await sendDigest(from, vaultId, true);
+  }
+
+  return {
+    start() {
+      unsubscribe ??= transport.onMessage((message) => handle(message).catch(() => undefined));
+    },
+    stop() {
+      unsubscribe?.();
+      unsubscribe = undefined;
+    },
+    /** One device that is away must not keep the others from hearing of each other's changes. */
+    async syncAll() {
+      const { deviceId } = await vaultStore.getDevice();
+      const away = new Set<string>();
+      const failures: unknown[] = [];
+      let digestsSent = 0;
+      for (const { vaultId, keyHolders } of await vaultStore.listVaults().catch(() => [])) {
+        for (const holder of keyHolders) {
+          if (holder.deviceId === deviceId || away.has(holder.deviceId)) continue;
+          try {
+            if (await sendDigest(holder.deviceId, vaultId, true)) digestsSent++;
+          } catch (failure) {
+            away.add(holder.deviceId);
+            failures.push(failure);
+          }
+        }
+      }
+      if (failures.length > 0) throw failures[0];
+      return { digestsSent };
+    },
+  };
+}
