@@ -1,0 +1,108 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { conductTurn, type Member, type Mode } from "./conduct.ts";
+import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "./testVendors.ts";
+import type { VendorId } from "./vendors.ts";
+
+/** Models that cannot answer at the moment. */
+const silent = new Set<string>();
+let vendors: Awaited<ReturnType<typeof startTestVendors>>;
+
+/** Every answer names the model and numbers its questions, so that a later question shows what it was given. */
+const answerOf = (model: string, count: number) => `${model} says ${count}`;
+function answer({ model }: ReceivedQuestion) {
+  if (silent.has(model)) return { status: 503 };
+  return answerOf(model, vendors.questions.filter((question) => question.model === model).length);
+}
+
+beforeAll(async () => {
+  vendors = await startTestVendors(answer);
+});
+beforeEach(() => {
+  silent.clear();
+  vendors.questions.length = 0;
+});
+afterAll(() => vendors.stop());
+
+const member = (vendor: VendorId, modelId: string): Member => ({
+  connection: { vendor, credential: TEST_KEY },
+  modelId,
+});
+const [a, b, c] = [member("openai", "A"), member("anthropic", "B"), member("google", "C")];
+const run = (mode: Mode, options: object = {}) =>
+  conductTurn({
+    prompt: "Why?",
+    messages: [],
+    mode,
+    members: [a, b, c],
+    origins: vendors.origins,
+    ...options,
+  });
+const lastQuestion = () => vendors.questions.at(-1)?.turns.at(-1)?.content ?? "";
+
+/** Mode, the stages in order with the model of each, the answer, and what its author was given to read. */
+const cases: [Mode, string[], string, string[]][] = [
+  ["single", ["Answer A"], "A says 1", ["Why?"]],
+  [
+    "council",
+    ["Advise A", "Advise B", "Advise C", "Combine A"],
+    "A says 2",
+    ["A says 1", "B says 1", "C says 1"],
+  ],
+  [
+    "ensemble",
+    ["Draft A", "Draft B", "Draft C", "Combine A"],
+    "A says 2",
+    ["A says 1", "B says 1", "C says 1"],
+  ],
+  [
+    "debate",
+    ["Propose A", "Object B", "Reply A", "Judge C"],
+    "C says 1",
+    ["A says 1", "B says 1", "A says 2"],
+  ],
+  ["drift", ["Draft A", "Critique B", "Refine A"], "A says 2", ["A says 1", "B says 1"]],
+  ["pipeline", ["Plan A", "Carry out B", "Check C"], "C says 1", ["B says 1"]],
+];
+
+test.each(cases)("%s", async (mode, stages, content, given) => {
+  const turn = await run(mode);
+  expect(turn.stages.map(({ label, detail }) => `${label} ${detail.split(" · ")[1]}`)).toEqual(stages);
+  expect(turn.stages.every(({ status }) => status === "completed")).toBe(true);
+  expect(turn).toMatchObject({ mode, content });
+  expect(turn.calls).toHaveLength(stages.length);
+  for (const text of ["Why?", ...given]) expect(lastQuestion()).toContain(text);
+});
+
+test("compare shows every answer under its model's name", async () => {
+  const { content } = await run("compare");
+  expect(content).toBe(
+    "## OpenAI · A\n\nA says 1\n\n## Anthropic · B\n\nB says 1\n\n## Google · C\n\nC says 1",
+  );
+});
+
+test("auto takes one model for a plain question and several for a decision", async () => {
+  expect((await run("auto")).mode).toBe("single");
+  expect((await run("auto", { prompt: "Should I move to Oslo?" })).mode).toBe("council");
+});
+
+test("a single answer comes from the fallbacks only when the chosen model gives none", async () => {
+  silent.add("A");
+  await expect(run("single")).rejects.toMatchObject({ code: "PROVIDER_UNAVAILABLE" });
+  expect(await run("single", { fallbacks: [c] })).toMatchObject({
+    content: "C says 1",
+    vendor: "google",
+    modelId: "C",
+  });
+});
+
+test.each([
+  ["council", "B says 1"],
+  ["debate", "B says 1"],
+  ["drift", "B says 1"],
+] as const)("%s keeps what there is when models fail on the way", async (mode, content) => {
+  silent.add("A");
+  silent.add("C");
+  const turn = await run(mode);
+  expect(turn.content).toContain(content);
+  expect(turn.stages.some(({ status }) => status === "failed")).toBe(true);
+});
