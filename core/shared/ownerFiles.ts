@@ -4,28 +4,52 @@
  */
 import { randomBytes } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
-import { mkdir, open, readFile, rename, rm } from "node:fs/promises";
+import { mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 const OWNER_FILE = 0o600;
 const OWNER_FOLDER = 0o700;
 
-const besides = (path: string) => `${path}.${randomBytes(6).toString("hex")}.tmp`;
+/** Names the process, so that what a killed one left behind can be told from a write in progress. */
+const besides = (path: string) => `${path}.${process.pid}.${randomBytes(6).toString("hex")}.tmp`;
 
-export async function writeOwnerFile(path: string, content: string | Uint8Array): Promise<void> {
-  await mkdir(dirname(path), { recursive: true, mode: OWNER_FOLDER });
+/** Node's own calls, or a test's in their place. */
+export type OwnerFs = Pick<typeof import("node:fs/promises"), "mkdir" | "open" | "rename" | "rm">;
+
+/** On Windows a virus scanner or an indexer may hold the file for a moment. */
+async function replace(fs: OwnerFs, from: string, to: string): Promise<void> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await fs.rename(from, to);
+    } catch (failure) {
+      const { code = "" } = failure as { code?: string };
+      if (process.platform !== "win32" || tries === 5 || !["EPERM", "EACCES", "EBUSY"].includes(code)) {
+        throw failure;
+      }
+      await wait(tries * 40);
+    }
+  }
+}
+
+export async function writeOwnerFile(
+  path: string,
+  content: string | Uint8Array | AsyncIterable<Uint8Array>,
+  fs: OwnerFs = { mkdir, open, rename, rm },
+): Promise<void> {
+  await fs.mkdir(dirname(path), { recursive: true, mode: OWNER_FOLDER });
   const temporary = besides(path);
   try {
-    const file = await open(temporary, "wx", OWNER_FILE);
+    const file = await fs.open(temporary, "wx", OWNER_FILE);
     try {
-      await file.writeFile(content);
+      await writeFile(file, content);
       await file.sync();
     } finally {
       await file.close();
     }
-    await rename(temporary, path);
+    await replace(fs, temporary, path);
   } catch (failure) {
-    await rm(temporary, { force: true });
+    await fs.rm(temporary, { force: true });
     throw failure;
   }
 }

@@ -1,0 +1,48 @@
+/**
+ * The encrypted vaults of this device. A vault is one file in which all but ids, counters and wrapped keys is
+ * ciphertext; its content key is unwrapped for one operation and wiped after it.
+ */
+import type { Keystore } from "../identity/types.ts";
+import { createVaultAccess } from "./store/access.ts";
+import { createContentOperations } from "./store/contents.ts";
+import { createDeviceAccess } from "./store/device.ts";
+import { createVaultFiles, realFs, type VaultFs } from "./store/files.ts";
+import { createMemberOperations } from "./store/members.ts";
+import { createReplicationOperations } from "./store/replicate.ts";
+import { createSyncState } from "./store/syncState.ts";
+import type { VaultChangeEvent, VaultStore } from "./types.ts";
+
+export interface VaultStoreOptions {
+  dir: string;
+  keystore: Keystore;
+  clock?: () => number;
+  /** Names this device in the vaults, from the moment its record is made. */
+  deviceLabel?: string;
+  onChange?: (event: VaultChangeEvent) => void;
+  fsImpl?: VaultFs;
+}
+
+export function createVaultStore({
+  dir,
+  keystore,
+  clock = Date.now,
+  deviceLabel = "This device",
+  onChange = () => undefined,
+  fsImpl: fs = realFs,
+}: VaultStoreOptions): VaultStore {
+  if (!dir || !keystore) throw new Error("createVaultStore requires dir and keystore");
+  const files = createVaultFiles({ dir, fs });
+  const device = createDeviceAccess({ dir, fs, files, keystore, label: deviceLabel });
+  const syncState = createSyncState({ dir, fs, clock });
+  const access = createVaultAccess({ files, device, clock, onChange });
+  const parts = { access, files, device, syncState, clock, fs };
+  return {
+    getDevice: device.record,
+    deriveSecret: device.deriveSecret,
+    signWithDevice: device.signWithDevice,
+    verifyDeviceSignature: device.verifyDeviceSignature,
+    ...createContentOperations(parts),
+    ...createMemberOperations(parts),
+    ...createReplicationOperations(parts),
+  };
+}

@@ -1,0 +1,218 @@
+/** Creating and listing vaults, what goes into them and what comes out. */
+import { randomUUID } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import { dirname } from "node:path";
+import { writeOwnerFile } from "../../shared/ownerFiles.ts";
+import { createKeyedQueue } from "../../shared/queue.ts";
+import { deriveKey, wipe } from "../../shared/sodium.ts";
+import { generateContentKey } from "../crypto.ts";
+import { isVaultError, VaultError } from "../errors.ts";
+import { resolveFacts, validateBundle } from "../format.ts";
+import type { TeskConversation } from "../tesk.ts";
+import type { FactDelta, VaultEntry, VaultHolder, VaultStore, VaultSummary } from "../types.ts";
+import { openJson, seal, sealJson, unseal, wrapFor } from "./access.ts";
+import { VAULT_FORMAT_VERSION, VAULT_KINDS, VAULT_LAYOUT_VERSION } from "./envelope.ts";
+import type { StoreParts } from "./parts.ts";
+import { eachInBreaths } from "./rotation.ts";
+
+const byName = new Intl.Collator();
+
+type ContentOperations = Pick<
+  VaultStore,
+  | "getVault"
+  | "createVault"
+  | "ensurePersonalVault"
+  | "listVaults"
+  | "addBundle"
+  | "addFactDelta"
+  | "readBundles"
+  | "readFacts"
+  | "setIndex"
+  | "getIndex"
+  | "deriveSubKey"
+  | "exportVault"
+>;
+
+export function createContentOperations({
+  access,
+  files,
+  device,
+  syncState,
+  clock,
+  fs,
+}: StoreParts): ContentOperations {
+  const personal = createKeyedQueue();
+
+  const opened = <T>(entries: readonly VaultEntry[], key: Uint8Array) =>
+    eachInBreaths(entries, ({ ciphertext }) => openJson(ciphertext, key) as T);
+
+  async function summarise(vaultId: string): Promise<{ summary: VaultSummary; createdAt: number }> {
+    const outline = await files.outline(vaultId);
+    return access.using(outline, "read", ({ meta: { name, kind, holders } }) => {
+      const lastSyncAt = syncState.last("vaults", vaultId);
+      return {
+        createdAt: outline.createdAt,
+        summary: {
+          vaultId,
+          name,
+          kind,
+          deviceCount: holders.length,
+          keyHolders: holders.map(({ id, label, addedAt }) => ({ deviceId: id, label, addedAt })),
+          sizeBytes: outline.sizeBytes,
+          bundleCount: outline.bundleIds.length,
+          ...(lastSyncAt !== undefined && { lastSyncAt }),
+        },
+      };
+    });
+  }
+
+  /** Every vault that opens, in the order in which they are shown, and why the others do not. */
+  async function survey(): Promise<{ vaults: VaultSummary[]; failures: unknown[] }> {
+    const found: { summary: VaultSummary; createdAt: number }[] = [];
+    const failures: unknown[] = [];
+    for (const vaultId of await files.ids()) {
+      await summarise(vaultId).then(
+        (vault) => found.push(vault),
+        (failure) => failures.push(failure),
+      );
+    }
+    const isPersonal = ({ kind }: VaultSummary) => Number(kind === "personal");
+    found.sort(
+      (a, b) =>
+        isPersonal(b.summary) - isPersonal(a.summary) ||
+        byName.compare(a.summary.name, b.summary.name) ||
+        a.createdAt - b.createdAt ||
+        (a.summary.vaultId < b.summary.vaultId ? -1 : 1),
+    );
+    return { vaults: found.map(({ summary }) => summary), failures };
+  }
+
+  const createVault: VaultStore["createVault"] = async ({ name, kind = "team", historyMode }) => {
+    if (typeof name !== "string" || name === "") throw new VaultError("INVALID_NAME");
+    if (!VAULT_KINDS.includes(kind)) throw new VaultError("INVALID_KIND");
+    const { deviceId, label, publicKey, kemPublicKey } = await device.record();
+    const now = clock();
+    const first: VaultHolder = {
+      id: deviceId,
+      memberId: deviceId,
+      label,
+      publicKey,
+      kemPublicKey,
+      addedAt: now,
+    };
+    const vaultId = randomUUID();
+    const contentKey = generateContentKey();
+    try {
+      await files.write({
+        layoutVersion: VAULT_LAYOUT_VERSION,
+        version: VAULT_FORMAT_VERSION,
+        vaultId,
+        createdAt: now,
+        epoch: 1,
+        metaRev: 0,
+        wrappedKeys: wrapFor(contentKey, [first]),
+        meta: sealJson(
+          {
+            name,
+            kind,
+            holders: [first],
+            policies: { [deviceId]: { memberId: deviceId, role: "share" } },
+            ...(historyMode !== undefined && { historyMode }),
+          },
+          contentKey,
+        ),
+        bundles: [],
+        factDeltas: [],
+        indexBlob: null,
+      });
+    } finally {
+      wipe(contentKey);
+    }
+    access.emit("vault-created", vaultId);
+    return { vaultId };
+  };
+
+  return {
+    getVault: async (vaultId) => (await summarise(vaultId)).summary,
+    createVault,
+    listVaults: async () => (await survey()).vaults,
+
+    ensurePersonalVault: () =>
+      personal.run("personal", async () => {
+        await device.renewIfSeedIsGone();
+        const { vaults, failures } = await survey();
+        const [first] = vaults;
+        if (first?.kind === "personal") return { vaultId: first.vaultId, created: false };
+        // A vault that can't be read at this moment may be the personal one; a second would hide its contents.
+        const passing = failures.find(
+          (failure) => !isVaultError(failure) || isVaultError(failure, "DEVICE_KEY_MISSING"),
+        );
+        if (passing !== undefined) throw passing;
+        return { ...(await createVault({ name: "Personal", kind: "personal" })), created: true };
+      }),
+
+    async addBundle(vaultId, bundle) {
+      validateBundle(bundle);
+      const id = randomUUID();
+      await access.edit(vaultId, "contribute", ({ contentKey }) => ({
+        bundles: [{ id, ciphertext: sealJson(bundle, contentKey) }],
+      }));
+      access.emit("bundle-added", vaultId);
+      return { bundleEntryId: id };
+    },
+
+    async addFactDelta(vaultId, delta) {
+      await access.edit(vaultId, "contribute", ({ contentKey }) => ({
+        factDeltas: [{ id: randomUUID(), ciphertext: sealJson(delta, contentKey) }],
+      }));
+      return {};
+    },
+
+    readBundles: async (vaultId) =>
+      access.using(await files.read(vaultId), "read", ({ contentKey }, { bundles }) =>
+        opened<TeskConversation>(bundles, contentKey),
+      ),
+
+    readFacts: async (vaultId) =>
+      access.using(await files.read(vaultId), "read", async ({ contentKey }, { factDeltas }) =>
+        resolveFacts(await opened<FactDelta>(factDeltas, contentKey)),
+      ),
+
+    async setIndex(vaultId, bytes) {
+      await access.edit(vaultId, "contribute", ({ contentKey }) => ({ indexBlob: seal(bytes, contentKey) }));
+      return {};
+    },
+
+    getIndex: async (vaultId) =>
+      access.using(await files.read(vaultId), "read", ({ contentKey }, { indexBlob }) =>
+        indexBlob === null ? null : unseal(indexBlob, contentKey),
+      ),
+
+    deriveSubKey: async (vaultId, context) =>
+      access.using(await files.head(vaultId), "read", ({ contentKey }) => {
+        if (typeof context !== "string" || Buffer.byteLength(context, "utf8") !== 8) {
+          throw new VaultError("INVALID_CONTEXT");
+        }
+        return deriveKey(contentKey, 1, context);
+      }),
+
+    async exportVault(vaultId, format, destination) {
+      if (format !== "encrypted" && format !== "plaintext") throw new VaultError("INVALID_FORMAT");
+      if (typeof destination !== "string" || destination === "") throw new VaultError("INVALID_DESTINATION");
+      await access.using(await files.read(vaultId), "read", async ({ contentKey, meta }, envelope) => {
+        await mkdir(dirname(destination), { recursive: true });
+        if (format === "encrypted") return files.export(envelope, destination);
+        const readable = {
+          vaultId,
+          name: meta.name,
+          kind: meta.kind,
+          exportedAt: new Date(clock()).toISOString(),
+          bundles: await opened(envelope.bundles, contentKey),
+          facts: resolveFacts(await opened<FactDelta>(envelope.factDeltas, contentKey)),
+        };
+        await writeOwnerFile(destination, JSON.stringify(readable, null, 2), fs);
+      });
+      return { exportPath: destination };
+    },
+  };
+}

@@ -1,0 +1,321 @@
+/**
+ * The folder of vault files. A write replaces a file whole or not at all; a change of a large vault streams
+ * through the old file and alters only what is new.
+ */
+import * as nodeSyncFs from "node:fs";
+import * as nodeFs from "node:fs/promises";
+import { join } from "node:path";
+import { isMissing, type OwnerFs, writeOwnerFile } from "../../shared/ownerFiles.ts";
+import { isVaultError, VaultError } from "../errors.ts";
+import type { VaultEntry, VaultEnvelope } from "../types.ts";
+import {
+  canonical,
+  canonicalHead,
+  checkEnvelope,
+  isVaultId,
+  type VaultControl,
+  type VaultHead,
+} from "./envelope.ts";
+import { type Places, type Scan, startScan, UnusualForm } from "./scan.ts";
+
+export type VaultFs = OwnerFs &
+  Pick<typeof nodeFs, "readFile" | "readdir"> &
+  Pick<typeof nodeSyncFs, "readFileSync">;
+
+export const realFs: VaultFs = { ...nodeFs, readFileSync: nodeSyncFs.readFileSync };
+
+/** A vault without its contents. */
+export interface VaultOutline extends VaultHead {
+  bundleIds: string[];
+  factIds: string[];
+  hasIndex: boolean;
+  sizeBytes: number;
+}
+
+/** What a change adds or replaces; the rest of the file stays as it is. */
+export interface VaultEdit {
+  control?: VaultControl;
+  bundles?: VaultEntry[];
+  factDeltas?: VaultEntry[];
+  indexBlob?: string | null;
+}
+
+const PIECE = 1 << 20;
+const LEFTOVER = /^[0-9a-f-]{36}\.json\.(\d+)\.[0-9a-f]+\.tmp$/;
+
+/** The next piece is read while the caller works on this one; a piece's memory is used again. */
+async function* piecesOf(file: nodeFs.FileHandle): AsyncGenerator<Buffer, void> {
+  const memory = [Buffer.allocUnsafeSlow(PIECE), Buffer.allocUnsafeSlow(PIECE)] as const;
+  let turn: 0 | 1 = 0;
+  let at = 0;
+  let next = file.read(memory[turn], 0, PIECE, at);
+  try {
+    for (;;) {
+      const piece = memory[turn].subarray(0, (await next).bytesRead);
+      if (piece.length === 0) return;
+      at += piece.length;
+      turn = turn === 0 ? 1 : 0;
+      if (piece.length === PIECE) next = file.read(memory[turn], 0, PIECE, at);
+      yield piece;
+      if (piece.length < PIECE) return;
+    }
+  } finally {
+    await next.catch(() => undefined);
+    await file.close();
+  }
+}
+
+const bytes = (text: string) => Buffer.from(text, "utf8");
+const listed = (entries: readonly VaultEntry[]) => entries.map((entry) => JSON.stringify(entry)).join(",");
+const headText = (head: VaultHead) => JSON.stringify(canonicalHead(head)).slice(0, -1);
+
+/** The file's text in pieces, since a large vault is longer than a text may be. */
+async function* textOf(envelope: VaultEnvelope): AsyncGenerator<Buffer, void> {
+  const { bundles, factDeltas, indexBlob } = canonical(envelope);
+  let text = headText(envelope);
+  for (const [name, entries] of Object.entries({ bundles, factDeltas })) {
+    text += `,"${name}":[`;
+    for (const [index, entry] of entries.entries()) {
+      text += (index === 0 ? "" : ",") + JSON.stringify(entry);
+      if (text.length < PIECE) continue;
+      yield bytes(text);
+      text = "";
+    }
+    text += "]";
+  }
+  yield bytes(`${text},"indexBlob":`);
+  yield bytes(`${JSON.stringify(indexBlob)}}`);
+}
+
+/** The old file's pieces with the edit worked in, each change as soon as the scan has found its place. */
+async function* edited(
+  first: Buffer,
+  rest: AsyncGenerator<Buffer, void>,
+  scan: Scan,
+  edit: VaultEdit,
+): AsyncGenerator<Buffer, void> {
+  const { places } = scan;
+  const appended = (entries: VaultEntry[] = [], before = 0) =>
+    entries.length === 0 ? "" : (before === 0 ? "" : ",") + listed(entries);
+  /** In the order of the file: the old text between two places gives way to the new one. */
+  const changes: { from: keyof Places; until: keyof Places; text: () => string }[] = [
+    { from: "bundlesEnd", until: "bundlesEnd", text: () => appended(edit.bundles, places.bundleCount) },
+    { from: "factsEnd", until: "factsEnd", text: () => appended(edit.factDeltas, places.factCount) },
+  ];
+  if (edit.indexBlob !== undefined) {
+    changes.push({ from: "indexStart", until: "indexEnd", text: () => JSON.stringify(edit.indexBlob) });
+  }
+  /** Place in the old file of the piece at hand, and the place up to which the old text is dealt with. */
+  let base = 0;
+  let done = 0;
+  let replacing = false;
+  if (edit.control && scan.head) {
+    yield bytes(headText({ ...scan.head, ...edit.control }));
+    done = places.headEnd ?? 0;
+  }
+  for (let piece = first; ; ) {
+    const end = base + piece.length;
+    for (let change = changes[0]; change !== undefined; change = changes[0]) {
+      const from = places[change.from];
+      const until = places[change.until];
+      if (from === undefined) break;
+      if (!replacing) {
+        yield piece.subarray(done - base, from - base);
+        yield bytes(change.text());
+      }
+      replacing = until === undefined;
+      done = until ?? end;
+      if (replacing) break;
+      changes.shift();
+    }
+    if (done < end) yield piece.subarray(done - base);
+    done = base = end;
+    const next = await rest.next();
+    if (next.done) break;
+    piece = next.value;
+    scan.feed(piece);
+  }
+  scan.finish();
+}
+
+export type VaultFiles = ReturnType<typeof createVaultFiles>;
+
+export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
+  const folder = join(dir, "vaults");
+  let cleaned = false;
+
+  function path(vaultId: unknown): string {
+    if (!isVaultId(vaultId)) throw new VaultError("INVALID_VAULT_ID");
+    return join(folder, `${vaultId}.json`);
+  }
+
+  /** Only "no such file" means that there is no vault: any other failure passes, and must not look like one. */
+  const notFound = (failure: unknown) =>
+    isMissing(failure) ? new VaultError("VAULT_NOT_FOUND", { cause: failure }) : failure;
+
+  function ofItself<T extends VaultHead>(head: T, vaultId: string): T {
+    if (head.vaultId !== vaultId) throw new VaultError("VAULT_CORRUPT");
+    return head;
+  }
+
+  function parsed(text: string, vaultId: string): VaultEnvelope {
+    let value: unknown;
+    try {
+      value = JSON.parse(text);
+    } catch (cause) {
+      throw new VaultError("VAULT_CORRUPT", { cause });
+    }
+    return ofItself(checkEnvelope(value), vaultId);
+  }
+
+  async function pieces(vaultId: string): Promise<AsyncGenerator<Buffer, void>> {
+    try {
+      return piecesOf(await fs.open(path(vaultId), "r"));
+    } catch (failure) {
+      throw notFound(failure);
+    }
+  }
+
+  async function scanned(vaultId: string, keepContents: boolean) {
+    const scan = startScan(keepContents);
+    let sizeBytes = 0;
+    try {
+      for await (const piece of await pieces(vaultId)) {
+        scan.feed(piece);
+        sizeBytes += piece.length;
+      }
+      return { envelope: ofItself(scan.finish(), vaultId), sizeBytes };
+    } catch (failure) {
+      if (!(failure instanceof UnusualForm)) throw failure;
+      const content = await fs.readFile(path(vaultId)).catch((cause) => Promise.reject(notFound(cause)));
+      return { envelope: parsed(content.toString("utf8"), vaultId), sizeBytes: content.length };
+    }
+  }
+
+  const read = async (vaultId: string): Promise<VaultEnvelope> => (await scanned(vaultId, true)).envelope;
+
+  const write = (envelope: VaultEnvelope): Promise<void> =>
+    writeOwnerFile(path(envelope.vaultId), textOf(envelope), fs);
+
+  /** What killed processes left beside the vaults, each as large as its vault. */
+  async function removeLeftovers(names: readonly string[]): Promise<void> {
+    if (cleaned) return;
+    cleaned = true;
+    for (const name of names) {
+      const pid = Number(LEFTOVER.exec(name)?.[1] ?? process.pid);
+      try {
+        if (pid !== process.pid) process.kill(pid, 0);
+      } catch (failure) {
+        if ((failure as { code?: string }).code === "ESRCH") await fs.rm(join(folder, name), { force: true });
+      }
+    }
+  }
+
+  return {
+    path,
+    read,
+    write,
+    /** The same text as the vault's own file, at a place that the user chose. */
+    export: (envelope: VaultEnvelope, destination: string): Promise<void> =>
+      writeOwnerFile(destination, textOf(envelope), fs),
+
+    async ids(): Promise<string[]> {
+      const names = await fs.readdir(folder).catch((failure) => {
+        if (isMissing(failure)) return [];
+        throw failure;
+      });
+      await removeLeftovers(names);
+      return names
+        .filter((name) => name.endsWith(".json"))
+        .map((name) => name.slice(0, -5))
+        .filter(isVaultId);
+    },
+
+    async head(vaultId: string): Promise<VaultHead> {
+      const scan = startScan(false);
+      try {
+        for await (const piece of await pieces(vaultId)) {
+          scan.feed(piece);
+          if (scan.head !== undefined) return ofItself(scan.head, vaultId);
+        }
+      } catch (failure) {
+        if (!(failure instanceof UnusualForm)) throw failure;
+      }
+      return read(vaultId);
+    },
+
+    async outline(vaultId: string): Promise<VaultOutline> {
+      const { envelope, sizeBytes } = await scanned(vaultId, false);
+      const { bundles, factDeltas, indexBlob, ...head } = envelope;
+      return {
+        ...head,
+        bundleIds: bundles.map(({ id }) => id),
+        factIds: factDeltas.map(({ id }) => id),
+        hasIndex: indexBlob !== null,
+        sizeBytes,
+      };
+    },
+
+    /** The whole vault at once, for callers that can't wait. */
+    readSync(vaultId: string): VaultEnvelope {
+      let content: Buffer;
+      try {
+        content = fs.readFileSync(path(vaultId));
+      } catch (failure) {
+        throw notFound(failure);
+      }
+      const scan = startScan(true);
+      try {
+        scan.feed(content);
+        return ofItself(scan.finish(), vaultId);
+      } catch (failure) {
+        if (!(failure instanceof UnusualForm)) throw failure;
+        return parsed(content.toString("utf8"), vaultId);
+      }
+    },
+
+    /** Asks `decide` for the change, given the vault's head; without one nothing is written. */
+    async edit(vaultId: string, decide: (head: VaultHead) => Promise<VaultEdit | undefined>): Promise<void> {
+      const scan = startScan(false);
+      const rest = await pieces(vaultId);
+      let edit: VaultEdit | undefined;
+      let decided = false;
+      try {
+        const start = await rest.next();
+        if (!start.done) scan.feed(start.value);
+        // A head longer than the first piece is as rare as a file in another form, and is treated alike.
+        if (start.done || scan.head === undefined) throw new UnusualForm();
+        edit = await decide(ofItself(scan.head, vaultId));
+        decided = true;
+        if (edit !== undefined) {
+          await writeOwnerFile(path(vaultId), edited(start.value, rest, scan, edit), fs);
+        }
+        return;
+      } catch (failure) {
+        if (!(failure instanceof UnusualForm)) throw failure;
+      } finally {
+        await rest.return();
+      }
+      const whole = await read(vaultId);
+      if (!decided) edit = await decide(whole);
+      if (edit === undefined) return;
+      await write({
+        ...whole,
+        ...edit.control,
+        bundles: [...whole.bundles, ...(edit.bundles ?? [])],
+        factDeltas: [...whole.factDeltas, ...(edit.factDeltas ?? [])],
+        indexBlob: edit.indexBlob === undefined ? whole.indexBlob : edit.indexBlob,
+      });
+    },
+
+    /** A file already gone is no failure. */
+    remove: (vaultId: string): Promise<void> => fs.rm(path(vaultId), { force: true }),
+
+    /** Keeps what can't be read at present, so that a new file does not destroy it. */
+    async setAside(vaultId: string): Promise<void> {
+      await fs.rename(path(vaultId), `${path(vaultId)}.damaged`).catch((failure) => {
+        if (!isVaultError(notFound(failure), "VAULT_NOT_FOUND")) throw failure;
+      });
+    },
+  };
+}

@@ -1,0 +1,166 @@
+/**
+ * Two devices' copies of one vault become one. Entries are united and never deleted; the higher key epoch wins,
+ * and within an epoch the newer control part. Two devices may also have changed the key on their own and stand
+ * at one epoch with different keys: the same rule picks the winner, the other side's entries are sealed again
+ * under the winner's key, and its removals are made up for by one more change of the key.
+ */
+import { timingSafeEqual } from "node:crypto";
+import { fromBase64, wipe } from "../../shared/sodium.ts";
+import { evaluateAclPolicy } from "../acl-policy.ts";
+import { decryptStream } from "../crypto.ts";
+import { accessDenied, isVaultError, type VaultError } from "../errors.ts";
+import type { AclAction, ApplyResult, VaultDelta, VaultEntry, VaultEnvelope } from "../types.ts";
+import { actingMember, type Opened } from "./access.ts";
+import type { StoreParts } from "./parts.ts";
+import { eachInBreaths, resealEntries, resealIndex, rotate, withoutHolders } from "./rotation.ts";
+
+const unchanged = (reason: Extract<ApplyResult, { changed: false }>["reason"]): ApplyResult => ({
+  changed: false,
+  reason,
+});
+
+const idsOf = (entries: readonly VaultEntry[]) => new Set(entries.map(({ id }) => id));
+const lacking = (entries: readonly VaultEntry[], known: ReadonlySet<string>) =>
+  entries.filter(({ id }) => !known.has(id));
+
+function opens(ciphertext: string, key: Uint8Array): boolean {
+  try {
+    decryptStream(fromBase64(ciphertext), key);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Leaves out what does not open: such an entry would make the vault unreadable. */
+export async function openable(entries: readonly VaultEntry[], key: Uint8Array): Promise<VaultEntry[]> {
+  const sound = await eachInBreaths(entries, ({ ciphertext }) => opens(ciphertext, key));
+  return entries.filter((_, index) => sound[index]);
+}
+
+export const openableIndex = (blob: string | null, key: Uint8Array): string | null =>
+  blob !== null && opens(blob, key) ? blob : null;
+
+export function createMerge({ access, files, device, clock }: StoreParts) {
+  /** Whether the device that sent the change may make it, by what this device knows of its member. */
+  function senderMay(action: AclAction, { meta }: Opened, from: string | undefined): boolean {
+    if (from === undefined) return true;
+    if (!meta.holders.some(({ id }) => id === from)) return false;
+    return evaluateAclPolicy(actingMember(meta, from).policy, { action, at: clock() }).allowed;
+  }
+
+  /** Takes the removals that only this device knows of over into the copy that won. */
+  async function carryRemovals(merged: VaultEnvelope, won: Opened, local: Opened): Promise<VaultEnvelope> {
+    const removedAt = new Map(local.meta.removedHolders?.map(({ id, at }) => [id, at]));
+    const back = won.meta.holders
+      .filter(({ id, addedAt }) => id !== won.deviceId && (removedAt.get(id) ?? 0) >= addedAt)
+      .map(({ id }) => id);
+    const mayShare = evaluateAclPolicy(won.policy, { action: "share", at: clock() }).allowed;
+    if (back.length === 0 || !mayShare) return merged;
+    const { meta, holders } = withoutHolders(won.meta, back);
+    const known = new Set(meta.revoked?.map((entry) => JSON.stringify(entry)));
+    const revoked = [
+      ...(meta.revoked ?? []),
+      ...(local.meta.revoked ?? []).filter((entry) => !known.has(JSON.stringify(entry))),
+    ];
+    return rotate(merged, won, { ...meta, ...(revoked.length > 0 && { revoked }) }, holders, clock());
+  }
+
+  /** The other copy's control and key, with what only this device has sealed under that key. */
+  async function moveOver(
+    local: VaultEnvelope,
+    remote: VaultEnvelope,
+    mine: Opened,
+    theirs: Opened,
+    indexBlob: string | null,
+  ): Promise<VaultEnvelope> {
+    const bundles = await openable(remote.bundles, theirs.contentKey);
+    const factDeltas = await openable(remote.factDeltas, theirs.contentKey);
+    const kept = (entries: VaultEntry[], taken: VaultEntry[]) =>
+      resealEntries(lacking(entries, idsOf(taken)), mine.contentKey, theirs.contentKey);
+    const merged = {
+      ...remote,
+      bundles: [...bundles, ...(await kept(local.bundles, bundles))],
+      factDeltas: [...factDeltas, ...(await kept(local.factDeltas, factDeltas))],
+      indexBlob,
+    };
+    return carryRemovals(merged, theirs, mine);
+  }
+
+  /** Runs in the vault's queue, and only when there is a local copy. Nothing is written unless all went well. */
+  return async function merge(delta: VaultDelta, from?: string): Promise<ApplyResult> {
+    const { vaultId } = delta;
+    const outline = await files.outline(vaultId);
+    if (delta.epoch < outline.epoch) return unchanged("stale");
+    const rekeyed = delta.epoch > outline.epoch;
+    if (rekeyed && !delta.full) return unchanged("needs-full-state");
+
+    const fresh = {
+      bundles: lacking(delta.bundles, new Set(outline.bundleIds)),
+      factDeltas: lacking(delta.factDeltas, new Set(outline.factIds)),
+    };
+    const hasNewEntries = fresh.bundles.length + fresh.factDeltas.length > 0;
+    const controlIsNewer =
+      rekeyed ||
+      delta.metaRev > outline.metaRev ||
+      (delta.metaRev === outline.metaRev && delta.meta > outline.meta);
+    const bringsIndex = !outline.hasIndex && delta.indexBlob !== null;
+    if (!hasNewEntries && !controlIsNewer && !bringsIndex) return unchanged("up-to-date");
+
+    const keys = await device.keys();
+    const hasWrap = delta.wrappedKeys.some(({ recipientId }) => recipientId === keys.id);
+    if (controlIsNewer && !hasWrap) return unchanged("removed-from-vault");
+
+    const mine = access.unlock(outline, keys);
+    let theirs: Opened | undefined;
+    try {
+      const mayShare = senderMay("share", mine, from);
+      const mayContribute = senderMay("contribute", mine, from);
+      const takesControl = controlIsNewer && mayShare;
+      const takesIndex = bringsIndex && mayShare;
+      const takesEntries = hasNewEntries && mayContribute;
+      if ((rekeyed && !mayShare) || !(takesControl || takesIndex || takesEntries)) {
+        throw accessDenied("insufficient_role");
+      }
+
+      if (hasWrap) theirs = access.unlock(delta, keys);
+      const theirKey = (theirs ?? mine).contentKey;
+      const sameKey = timingSafeEqual(mine.contentKey, theirKey);
+      const theirIndex = openableIndex(delta.indexBlob, theirKey);
+      // Within an epoch, a control part under which this device may not even read is not taken.
+      if (theirs !== undefined && takesControl && !rekeyed) access.authorise(theirs, "read");
+
+      if (theirs !== undefined && takesControl && (rekeyed || !sameKey)) {
+        const local = await files.read(vaultId);
+        const kept = rekeyed ? null : resealIndex(local.indexBlob, mine.contentKey, theirKey);
+        const merged = await moveOver(local, delta, mine, theirs, kept ?? theirIndex);
+        await files.write(merged);
+        return { changed: true, ...(merged.epoch > outline.epoch && { rekeyed: true }) };
+      }
+
+      const taken = async (entries: VaultEntry[]) => {
+        const sound = takesEntries ? await openable(entries, theirKey) : [];
+        return sameKey ? sound : resealEntries(sound, theirKey, mine.contentKey);
+      };
+      const edit = {
+        bundles: await taken(fresh.bundles),
+        factDeltas: await taken(fresh.factDeltas),
+        ...(takesControl && {
+          control: { wrappedKeys: delta.wrappedKeys, meta: delta.meta, metaRev: delta.metaRev },
+        }),
+        ...(takesIndex &&
+          theirIndex !== null && { indexBlob: resealIndex(theirIndex, theirKey, mine.contentKey) }),
+      };
+      const isEmpty = edit.bundles.length + edit.factDeltas.length === 0 && !edit.control && !edit.indexBlob;
+      if (isEmpty) return unchanged("up-to-date");
+      await files.edit(vaultId, async () => edit);
+      return { changed: true };
+    } finally {
+      wipe(mine.contentKey, theirs?.contentKey);
+    }
+  };
+}
+
+/** Failures that say the local copy is of no use, as opposed to one that can't be read at this moment. */
+export const isUseless = (failure: unknown): failure is VaultError =>
+  isVaultError(failure, "VAULT_CORRUPT", "NOT_A_KEY_HOLDER", "UNWRAP_FAILED");

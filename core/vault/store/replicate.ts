@@ -1,0 +1,186 @@
+/**
+ * Keeping a vault equal on the devices that hold its key. Digests and deltas carry ids, counters, wrapped keys
+ * and ciphertext only, so whoever moves them learns nothing of the contents.
+ */
+import { createHash } from "node:crypto";
+import { isVaultError, VaultError } from "../errors.ts";
+import type { VaultDigest, VaultEntry, VaultEnvelope, VaultStore } from "../types.ts";
+import { canonical, canonicalHead, checkEnvelope, isVaultId } from "./envelope.ts";
+import type { VaultOutline } from "./files.ts";
+import { createMerge, isUseless, openable, openableIndex } from "./merge.ts";
+import type { StoreParts } from "./parts.ts";
+
+type ReplicationOperations = Pick<
+  VaultStore,
+  | "holderKeys"
+  | "digest"
+  | "makeDelta"
+  | "applyDelta"
+  | "serialize"
+  | "importEnvelope"
+  | "discardEmptyPersonalVaults"
+  | "markSynced"
+  | "recordPeerSeen"
+  | "peerLastSeen"
+>;
+
+const metaHash = (meta: string) => createHash("sha256").update(meta).digest("hex");
+
+const idSet = (ids: unknown): ReadonlySet<unknown> => new Set(Array.isArray(ids) ? ids : []);
+
+/** Bytes that an entry takes in the JSON text, its comma included. */
+const entrySize = (entry: VaultEntry) =>
+  JSON.stringify({ ...entry, ciphertext: "" }).length + entry.ciphertext.length + 1;
+const sizeOf = (entries: readonly VaultEntry[]) => entries.reduce((sum, entry) => sum + entrySize(entry), 0);
+
+export function createReplicationOperations(parts: StoreParts): ReplicationOperations {
+  const { access, files, syncState, clock } = parts;
+  const merge = createMerge(parts);
+
+  const digestOf = (outline: VaultOutline): VaultDigest => ({
+    vaultId: outline.vaultId,
+    epoch: outline.epoch,
+    metaRev: outline.metaRev,
+    bundleIds: outline.bundleIds,
+    factIds: outline.factIds,
+    hasIndex: outline.hasIndex,
+    metaHash: metaHash(outline.meta),
+  });
+
+  /** Writes a vault that is new to this device, if this device may read it. */
+  const adopt = (envelope: VaultEnvelope): Promise<void> =>
+    access.using(envelope, "read", async ({ contentKey }) =>
+      files.write({
+        ...envelope,
+        bundles: await openable(envelope.bundles, contentKey),
+        factDeltas: await openable(envelope.factDeltas, contentKey),
+        indexBlob: openableIndex(envelope.indexBlob, contentKey),
+      }),
+    );
+
+  return {
+    holderKeys: async (vaultId) =>
+      access.using(
+        await files.head(vaultId),
+        "read",
+        ({ meta }) => new Map(meta.holders.map(({ id, publicKey }) => [id, publicKey])),
+      ),
+
+    digest: async (vaultId) => digestOf(await files.outline(vaultId)),
+
+    async makeDelta(vaultId, remote, { maxBytes = Number.POSITIVE_INFINITY } = {}) {
+      const outline = await files.outline(vaultId);
+      if (remote.epoch > outline.epoch) return null;
+      const full = remote.epoch < outline.epoch;
+      const known = { bundles: idSet(remote.bundleIds), factDeltas: idSet(remote.factIds) };
+      const controlDiffers =
+        full ||
+        remote.metaRev !== outline.metaRev ||
+        (remote.metaHash !== undefined && remote.metaHash !== metaHash(outline.meta));
+      const lacksIndex = outline.hasIndex && (full || !remote.hasIndex);
+      const lacksEntries =
+        outline.bundleIds.some((id) => !known.bundles.has(id)) ||
+        outline.factIds.some((id) => !known.factDeltas.has(id));
+      if (!controlDiffers && !lacksIndex && !lacksEntries) return null;
+
+      const vault = canonical(await files.read(vaultId));
+      const missing = {
+        bundles: vault.bundles.filter(({ id }) => !known.bundles.has(id)),
+        factDeltas: vault.factDeltas.filter(({ id }) => !known.factDeltas.has(id)),
+      };
+      const bare = { ...vault, bundles: [], factDeltas: [], indexBlob: null, full };
+      let room = maxBytes - JSON.stringify(bare).length;
+      const whole = sizeOf(vault.bundles) + sizeOf(vault.factDeltas) + (vault.indexBlob?.length ?? 0);
+      if (full && whole <= room) return { ...vault, full };
+
+      const fitting = (entries: VaultEntry[]) =>
+        entries.filter((entry) => {
+          const size = entrySize(entry);
+          if (size > room) return false;
+          room -= size;
+          return true;
+        });
+      const bundles = fitting(missing.bundles);
+      const factDeltas = fitting(missing.factDeltas);
+      const indexBlob = lacksIndex && (vault.indexBlob?.length ?? 0) <= room ? vault.indexBlob : null;
+      const isWorthwhile = controlDiffers || bundles.length + factDeltas.length > 0 || indexBlob !== null;
+      return isWorthwhile ? { ...vault, bundles, factDeltas, indexBlob, full } : null;
+    },
+
+    async applyDelta(delta, { from } = {}) {
+      if (!isVaultId(delta?.vaultId)) throw new VaultError("INVALID_VAULT_ID");
+      const { vaultId } = delta;
+      const checked = { ...checkEnvelope(delta), full: delta.full === true };
+      return access.inTurn(vaultId, async () => {
+        try {
+          const result = await merge(checked, from);
+          if (result.changed) access.emit("vault-synced", vaultId);
+          return result;
+        } catch (failure) {
+          if (!isVaultError(failure, "VAULT_NOT_FOUND")) throw failure;
+        }
+        if (!checked.full) return { changed: false, reason: "unknown-vault" };
+        await adopt(checked);
+        access.emit("vault-imported", vaultId);
+        return { changed: true, adopted: true };
+      });
+    },
+
+    serialize(vaultId, { maxBytes = Number.POSITIVE_INFINITY } = {}) {
+      const vault = canonical(files.readSync(vaultId));
+      const size =
+        JSON.stringify(canonicalHead(vault)).length +
+        sizeOf(vault.bundles) +
+        sizeOf(vault.factDeltas) +
+        (vault.indexBlob?.length ?? 0) +
+        48;
+      return size <= maxBytes ? vault : { ...vault, bundles: [], factDeltas: [], indexBlob: null };
+    },
+
+    async importEnvelope(envelope) {
+      const given = checkEnvelope(envelope);
+      const { vaultId } = given;
+      await access.inTurn(vaultId, async () => {
+        await access.using(given, "read", () => undefined);
+        try {
+          await merge({ ...given, full: true });
+        } catch (failure) {
+          if (isUseless(failure)) await files.setAside(vaultId);
+          else if (!isVaultError(failure, "VAULT_NOT_FOUND")) throw failure;
+          await adopt(given);
+        }
+        access.emit("vault-imported", vaultId);
+      });
+      return { vaultId };
+    },
+
+    async discardEmptyPersonalVaults(keepIds) {
+      const removed: string[] = [];
+      for (const vaultId of await files.ids()) {
+        if (keepIds.includes(vaultId)) continue;
+        // Within the vault's queue, so that nothing can be added between the look and the removal. A vault
+        // that does not open stays.
+        await access
+          .inTurn(vaultId, async () => {
+            const outline = await files.outline(vaultId);
+            const isPersonal = await access.using(outline, "read", ({ meta }) => meta.kind === "personal");
+            const isEmpty = outline.bundleIds.length + outline.factIds.length === 0 && !outline.hasIndex;
+            if (!isPersonal || !isEmpty) return;
+            await files.remove(vaultId);
+            removed.push(vaultId);
+          })
+          .catch(() => undefined);
+      }
+      return removed;
+    },
+
+    async markSynced(vaultId, at = clock()) {
+      if (!isVaultId(vaultId)) throw new VaultError("INVALID_VAULT_ID");
+      syncState.record("vaults", vaultId, at);
+      return {};
+    },
+
+    recordPeerSeen: async (deviceId, at = clock()) => syncState.record("peers", deviceId, at),
+    peerLastSeen: (deviceId) => syncState.last("peers", deviceId),
+  };
+}

@@ -1,0 +1,46 @@
+/** When each vault last took in a change from another device, and when each device was last heard from. */
+import { join } from "node:path";
+import { asRecord } from "../../shared/normalise.ts";
+import { writeOwnerFileSync } from "../../shared/ownerFiles.ts";
+import type { VaultFs } from "./files.ts";
+
+type Times = Record<string, string>;
+
+/** Ids come from outside, so they are kept as a map's entries, never as an object's properties. */
+const timesOf = (value: unknown) =>
+  new Map(
+    Object.entries(asRecord(value)).filter(
+      (entry): entry is [string, string] => typeof entry[1] === "string",
+    ),
+  );
+
+export function createSyncState({ dir, fs, clock }: { dir: string; fs: VaultFs; clock: () => number }) {
+  const path = join(dir, "sync-state.json");
+
+  function load() {
+    let stored: unknown;
+    try {
+      stored = JSON.parse(fs.readFileSync(path, "utf8"));
+    } catch {
+      // These times are only shown; without them the state starts anew.
+    }
+    const { vaults, peers } = asRecord(stored);
+    return { vaults: timesOf(vaults), peers: timesOf(peers) };
+  }
+
+  /** Read and written without a wait in between, so that two records can't overlap. */
+  function record(part: "vaults" | "peers", id: string, at: number = clock()): void {
+    const state = load();
+    state[part].set(id, new Date(at).toISOString());
+    const text: Record<string, Times> = {
+      vaults: Object.fromEntries(state.vaults),
+      peers: Object.fromEntries(state.peers),
+    };
+    writeOwnerFileSync(path, JSON.stringify(text));
+  }
+
+  return {
+    record,
+    last: (part: "vaults" | "peers", id: string): string | undefined => load()[part].get(id),
+  };
+}
