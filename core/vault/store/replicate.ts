@@ -5,7 +5,7 @@
 import { createHash } from "node:crypto";
 import { isVaultError, VaultError } from "../errors.ts";
 import type { VaultDigest, VaultEntry, VaultEnvelope, VaultStore } from "../types.ts";
-import { canonical, canonicalHead, checkEnvelope, isVaultId } from "./envelope.ts";
+import { canonical, checkEnvelope, isVaultId } from "./envelope.ts";
 import type { VaultOutline } from "./files.ts";
 import { createMerge, isUseless, openable, openableIndex } from "./merge.ts";
 import type { StoreParts } from "./parts.ts";
@@ -32,6 +32,16 @@ const idSet = (ids: unknown): ReadonlySet<unknown> => new Set(Array.isArray(ids)
 const entrySize = (entry: VaultEntry) =>
   JSON.stringify({ ...entry, ciphertext: "" }).length + entry.ciphertext.length + 1;
 const sizeOf = (entries: readonly VaultEntry[]) => entries.reduce((sum, entry) => sum + entrySize(entry), 0);
+
+const bare = (vault: VaultEnvelope): VaultEnvelope => ({
+  ...vault,
+  bundles: [],
+  factDeltas: [],
+  indexBlob: null,
+});
+/** Bytes of the vault's contents in the JSON text, never too few. */
+const contentSize = ({ bundles, factDeltas, indexBlob }: VaultEnvelope) =>
+  sizeOf(bundles) + sizeOf(factDeltas) + (indexBlob?.length ?? 0);
 
 export function createReplicationOperations(parts: StoreParts): ReplicationOperations {
   const { access, files, syncState, clock } = parts;
@@ -88,10 +98,8 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         bundles: vault.bundles.filter(({ id }) => !known.bundles.has(id)),
         factDeltas: vault.factDeltas.filter(({ id }) => !known.factDeltas.has(id)),
       };
-      const bare = { ...vault, bundles: [], factDeltas: [], indexBlob: null, full };
-      let room = maxBytes - JSON.stringify(bare).length;
-      const whole = sizeOf(vault.bundles) + sizeOf(vault.factDeltas) + (vault.indexBlob?.length ?? 0);
-      if (full && whole <= room) return { ...vault, full };
+      let room = maxBytes - JSON.stringify({ ...bare(vault), full }).length;
+      if (full && contentSize(vault) <= room) return { ...vault, full };
 
       const fitting = (entries: VaultEntry[]) =>
         entries.filter((entry) => {
@@ -128,13 +136,8 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
 
     serialize(vaultId, { maxBytes = Number.POSITIVE_INFINITY } = {}) {
       const vault = canonical(files.readSync(vaultId));
-      const size =
-        JSON.stringify(canonicalHead(vault)).length +
-        sizeOf(vault.bundles) +
-        sizeOf(vault.factDeltas) +
-        (vault.indexBlob?.length ?? 0) +
-        48;
-      return size <= maxBytes ? vault : { ...vault, bundles: [], factDeltas: [], indexBlob: null };
+      const room = maxBytes - JSON.stringify(bare(vault)).length;
+      return contentSize(vault) <= room ? vault : bare(vault);
     },
 
     async importEnvelope(envelope) {

@@ -1,0 +1,337 @@
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testDevice.ts";
+import type { SizeLimit, VaultDelta, VaultErrorCode } from "../types.ts";
+
+const refused = (code: VaultErrorCode) => expect.objectContaining({ name: "VaultError", code });
+const FOREIGN = "00000000-0000-4000-8000-000000000000";
+
+let devices: TestDevice[];
+let a: TestDevice;
+let b: TestDevice;
+let c: TestDevice;
+let vaultId: string;
+
+/** Three devices of one member, all with the same vault and one conversation in it. */
+beforeEach(async () => {
+  devices = ["a", "b", "c"].map((deviceLabel) => createTestDevice({ deviceLabel }));
+  [a, b, c] = devices as [TestDevice, TestDevice, TestDevice];
+  ({ vaultId } = await a.store.createVault({ name: "Ours", kind: "personal" }));
+  await a.store.addBundle(vaultId, conversation("old"));
+  await a.store.addHolder(vaultId, await b.asHolder());
+  await a.store.addHolder(vaultId, await c.asHolder());
+  for (const device of [b, c]) await device.store.importEnvelope(a.store.serialize(vaultId));
+});
+afterEach(() => devices.forEach(removeTestDevice));
+
+const idOf = async (device: TestDevice) => (await device.store.getDevice()).deviceId;
+const epochOf = async (device: TestDevice) => (await device.store.digest(vaultId)).epoch;
+
+async function send(from: TestDevice, to: TestDevice, limit?: SizeLimit) {
+  const delta = await from.store.makeDelta(vaultId, await to.store.digest(vaultId), limit);
+  return delta && to.store.applyDelta(JSON.parse(JSON.stringify(delta)), { from: await idOf(from) });
+}
+
+/** Back and forth until nothing is missing; fails when that never comes. */
+async function exchange(one: TestDevice, other: TestDevice, limit?: SizeLimit): Promise<number> {
+  for (let rounds = 1; rounds < 20; rounds++) {
+    const results = [await send(one, other, limit), await send(other, one, limit)];
+    if (!results.some((result) => result?.changed)) return rounds;
+  }
+  throw new Error("The two devices never agree.");
+}
+
+async function expectEqual(one: TestDevice, other: TestDevice, titles: string[]) {
+  const digest = await one.store.digest(vaultId);
+  const same = await other.store.digest(vaultId);
+  expect({ ...same, bundleIds: [...same.bundleIds].sort(), factIds: [...same.factIds].sort() }).toEqual({
+    ...digest,
+    bundleIds: [...digest.bundleIds].sort(),
+    factIds: [...digest.factIds].sort(),
+  });
+  expect(await one.titles(vaultId)).toEqual(titles);
+  expect(await other.titles(vaultId)).toEqual(titles);
+  expect(await one.store.makeDelta(vaultId, same)).toBeNull();
+}
+
+describe("equal copies", () => {
+  test("what one device adds reaches the other, once", async () => {
+    await a.store.addBundle(vaultId, conversation("from a"));
+    await b.store.addBundle(vaultId, conversation("from b"));
+    await b.store.addFactDelta(vaultId, { key: "k", value: 1, updatedAt: 1, deviceId: "b" });
+    const delta = await a.store.makeDelta(vaultId, await b.store.digest(vaultId));
+    expect(delta).toMatchObject({ full: false, indexBlob: null, bundles: [{ id: expect.any(String) }] });
+    expect(await b.store.applyDelta(delta as VaultDelta)).toEqual({ changed: true });
+    expect(await b.store.applyDelta(delta as VaultDelta)).toEqual({ changed: false, reason: "up-to-date" });
+    await a.store.setIndex(vaultId, Buffer.from("index of a"));
+    await exchange(a, b);
+    await expectEqual(a, b, ["from a", "from b", "old"]);
+    expect(Buffer.from((await b.store.getIndex(vaultId)) ?? []).toString()).toBe("index of a");
+    expect(await a.store.readFacts(vaultId)).toHaveProperty("k");
+    expect(b.events.filter((type) => type === "vault-synced")).toHaveLength(2);
+  });
+
+  test("two changes of the members at one revision settle on one, whoever hears first", async () => {
+    const guests = ["x", "y"].map((deviceLabel) => createTestDevice({ deviceLabel }));
+    devices.push(...guests);
+    for (const [at, device] of [a, b].entries()) {
+      await device.store.addHolder(vaultId, await (guests[at] as TestDevice).asHolder());
+    }
+    await exchange(a, b);
+    expect(await a.store.getHolders(vaultId)).toEqual(await b.store.getHolders(vaultId));
+  });
+
+  test("a removal reaches the others with all entries, and ends there for the removed device", async () => {
+    await b.store.addBundle(vaultId, conversation("only on b"));
+    await a.store.removeHolder(vaultId, await idOf(c));
+    await a.store.addBundle(vaultId, conversation("after"));
+    const forC = await a.store.makeDelta(vaultId, await c.store.digest(vaultId));
+    expect(forC?.full).toBe(true);
+    const before = c.file(vaultId);
+    expect(await c.store.applyDelta(forC as VaultDelta)).toEqual({
+      changed: false,
+      reason: "removed-from-vault",
+    });
+    expect(c.file(vaultId)).toBe(before);
+    expect(await send(a, b)).toEqual({ changed: true, rekeyed: true });
+    expect(await b.store.makeDelta(vaultId, { ...(await b.store.digest(vaultId)), epoch: 3 })).toBeNull();
+    await exchange(a, b);
+    await expectEqual(a, b, ["after", "old", "only on b"]);
+    expect((await b.store.holderKeys(vaultId)).has(await idOf(c))).toBe(false);
+    const stale = await c.store.makeDelta(vaultId, { ...(await b.store.digest(vaultId)), epoch: 1 });
+    expect(await b.store.applyDelta(stale as VaultDelta)).toEqual({ changed: false, reason: "stale" });
+  });
+});
+
+describe("devices that change the key on their own", () => {
+  test("lose no entry and settle on one key", async () => {
+    await a.store.setIndex(vaultId, Buffer.from("index"));
+    await exchange(a, b);
+    for (const device of [a, b]) {
+      await device.store.removeHolder(vaultId, await idOf(c));
+      await device.store.addBundle(vaultId, conversation(`new on ${device === a ? "a" : "b"}`));
+    }
+    expect([await epochOf(a), await epochOf(b)]).toEqual([2, 2]);
+    expect(await a.store.deriveSubKey(vaultId, "crvretrv")).not.toEqual(
+      await b.store.deriveSubKey(vaultId, "crvretrv"),
+    );
+    await exchange(a, b);
+    await expectEqual(a, b, ["new on a", "new on b", "old"]);
+    expect(await a.store.deriveSubKey(vaultId, "crvretrv")).toEqual(
+      await b.store.deriveSubKey(vaultId, "crvretrv"),
+    );
+    expect(Buffer.from((await a.store.getIndex(vaultId)) ?? []).toString()).toBe("index");
+    expect(Buffer.from((await b.store.getIndex(vaultId)) ?? []).toString()).toBe("index");
+  });
+
+  test.each([1, 3])("keep each other's removals, %i change(s) against one", async (changes) => {
+    const d = createTestDevice({ deviceLabel: "d" });
+    devices.push(d);
+    await a.store.addHolder(vaultId, await d.asHolder());
+    await exchange(a, b);
+    await a.store.removeHolder(vaultId, await idOf(c));
+    for (let more = 1; more < changes; more++) await a.store.rotateKey(vaultId);
+    await b.store.removeHolder(vaultId, await idOf(d));
+    await b.store.addBundle(vaultId, conversation("b"));
+    await exchange(a, b);
+    await expectEqual(a, b, ["b", "old"]);
+    expect((await a.store.getHolders(vaultId)).map(({ label }) => label)).toEqual(["a", "b"]);
+
+    // Someone let in again stays in.
+    await b.store.addHolder(vaultId, await d.asHolder());
+    await exchange(a, b);
+    await a.store.rotateKey(vaultId);
+    await exchange(a, b);
+    expect((await a.store.getHolders(vaultId)).map(({ label }) => label)).toEqual(["a", "b", "d"]);
+  });
+
+  test("all three at once", async () => {
+    for (const device of [a, b, c]) {
+      await device.store.rotateKey(vaultId);
+      await device.store.addBundle(vaultId, conversation((await device.store.getDevice()).label));
+    }
+    for (let round = 0; round < 3; round++) {
+      await exchange(a, b);
+      await exchange(b, c);
+      await exchange(c, a);
+    }
+    await expectEqual(a, b, ["a", "b", "c", "old"]);
+    await expectEqual(b, c, ["a", "b", "c", "old"]);
+  });
+});
+
+describe("a size limit", () => {
+  test("spreads a large vault over several deltas and leaves out what can never fit", async () => {
+    const limit = { maxBytes: 120_000 };
+    for (let at = 0; at < 8; at++)
+      await a.store.addBundle(vaultId, conversation(`t${at}`, "x".repeat(30_000)));
+    await a.store.addBundle(vaultId, conversation("huge", "x".repeat(200_000)));
+    await a.store.setIndex(vaultId, Buffer.alloc(200_000));
+    const deltas: number[] = [];
+    for (let delta: VaultDelta | null; ; ) {
+      delta = await a.store.makeDelta(vaultId, await b.store.digest(vaultId), limit);
+      if (delta === null) break;
+      deltas.push(JSON.stringify(delta).length);
+      await b.store.applyDelta(delta);
+    }
+    expect(deltas.length).toBeGreaterThan(2);
+    expect(Math.max(...deltas)).toBeLessThanOrEqual(limit.maxBytes);
+    expect(await b.titles(vaultId)).toEqual(["old", "t0", "t1", "t2", "t3", "t4", "t5", "t6", "t7"]);
+
+    // The new key itself must always get through.
+    await a.store.removeHolder(vaultId, await idOf(c));
+    await exchange(a, b, limit);
+    expect(await epochOf(b)).toBe(2);
+    expect(await b.titles(vaultId)).toHaveLength(9);
+    await exchange(a, b);
+    expect(await b.titles(vaultId)).toHaveLength(10);
+  });
+
+  test("lets a grant carry the vault without its entries", async () => {
+    await a.store.addBundle(vaultId, conversation("long", "x".repeat(50_000)));
+    const whole = a.store.serialize(vaultId);
+    const size = JSON.stringify(whole).length;
+    expect(a.store.serialize(vaultId, { maxBytes: size + 10 }).bundles).toHaveLength(2);
+    expect(a.store.serialize(vaultId, { maxBytes: size - 10 })).toEqual({ ...whole, bundles: [] });
+    const d = createTestDevice();
+    devices.push(d);
+    await a.store.addHolder(vaultId, await d.asHolder());
+    await d.store.importEnvelope(a.store.serialize(vaultId, { maxBytes: 10 }));
+    await exchange(a, d);
+    await expectEqual(a, d, ["long", "old"]);
+  });
+});
+
+describe("what others send", () => {
+  const entry = (ciphertext: string) => ({ id: FOREIGN, ciphertext });
+
+  test("counts only as far as the sender's role reaches", async () => {
+    const guest = createTestDevice({ deviceLabel: "guest" });
+    devices.push(guest);
+    await a.store.inviteMember(vaultId, {
+      memberId: "anna",
+      role: "read",
+      holder: await guest.asHolder(),
+    });
+    const from = { from: await idOf(guest) };
+    const before = a.file(vaultId);
+    const genuine = { ...a.store.serialize(vaultId), full: false };
+    const forged = { ...genuine, metaRev: genuine.metaRev + 1 };
+    await expect(a.store.applyDelta(forged, from)).rejects.toEqual(refused("ACCESS_DENIED"));
+    await expect(a.store.applyDelta({ ...forged, epoch: 9, full: true }, from)).rejects.toEqual(
+      refused("ACCESS_DENIED"),
+    );
+    const added = { ...genuine, bundles: [entry(genuine.bundles[0]?.ciphertext ?? "")] };
+    await expect(a.store.applyDelta(added, from)).rejects.toEqual(refused("ACCESS_DENIED"));
+    await expect(a.store.applyDelta(added, { from: "stranger" })).rejects.toEqual(refused("ACCESS_DENIED"));
+    expect(await a.store.applyDelta(genuine, from)).toEqual({ changed: false, reason: "up-to-date" });
+    expect(a.file(vaultId)).toBe(before);
+
+    await a.store.setMemberPolicy(vaultId, { memberId: "anna", role: "contribute" });
+    const present = { ...a.store.serialize(vaultId), full: false };
+    const both = {
+      ...present,
+      bundles: added.bundles,
+      metaRev: present.metaRev + 1,
+      wrappedKeys: genuine.wrappedKeys,
+    };
+    expect(await a.store.applyDelta(both, from)).toEqual({ changed: true });
+    expect((await a.store.digest(vaultId)).metaRev).toBe(present.metaRev);
+    expect(await a.titles(vaultId)).toEqual(["old", "old"]);
+  });
+
+  test("entries that do not open are left out", async () => {
+    const genuine = { ...a.store.serialize(vaultId), full: false };
+    const bad = {
+      ...genuine,
+      bundles: [entry("AAAA")],
+      factDeltas: [entry('"},{"id":"')],
+      indexBlob: "AAAA",
+    };
+    expect(await b.store.applyDelta(bad)).toEqual({ changed: false, reason: "up-to-date" });
+    await a.store.rotateKey(vaultId);
+    const next = { ...a.store.serialize(vaultId), full: true };
+    expect(await b.store.applyDelta({ ...next, bundles: [...bad.bundles, ...next.bundles] })).toEqual({
+      changed: true,
+      rekeyed: true,
+    });
+    expect(await b.titles(vaultId)).toEqual(["old"]);
+  });
+
+  test.each<[string, (delta: VaultDelta) => unknown, VaultErrorCode]>([
+    ["no vault", () => null, "INVALID_VAULT_ID"],
+    ["a path for an id", (delta) => ({ ...delta, vaultId: "../../x" }), "INVALID_VAULT_ID"],
+    ["no lists", ({ vaultId: id }) => ({ vaultId: id, epoch: 9, full: true }), "VAULT_CORRUPT"],
+    ["an epoch that nothing can pass", (delta) => ({ ...delta, epoch: 2 ** 60 }), "VAULT_CORRUPT"],
+    ["a text for a revision", (delta) => ({ ...delta, metaRev: "9" }), "VAULT_CORRUPT"],
+    ["metadata that does not open", (delta) => ({ ...delta, metaRev: 99, meta: "zzzz" }), "VAULT_CORRUPT"],
+    ["a new epoch without sense", (delta) => ({ ...delta, epoch: 9, meta: "zzzz" }), "VAULT_CORRUPT"],
+  ])("%s changes nothing", async (_, change, code) => {
+    const before = b.file(vaultId);
+    const delta = { ...a.store.serialize(vaultId), full: true };
+    await expect(b.store.applyDelta(change(delta) as VaultDelta)).rejects.toEqual(refused(code));
+    expect(b.file(vaultId)).toBe(before);
+  });
+
+  test("an unknown vault is taken in only whole and with a key", async () => {
+    const d = createTestDevice();
+    devices.push(d);
+    const delta = { ...a.store.serialize(vaultId), full: true };
+    expect(await d.store.applyDelta({ ...delta, full: false })).toEqual({
+      changed: false,
+      reason: "unknown-vault",
+    });
+    await expect(d.store.applyDelta(delta)).rejects.toEqual(refused("NOT_A_KEY_HOLDER"));
+    await a.store.addHolder(vaultId, await d.asHolder());
+    expect(await d.store.applyDelta({ ...a.store.serialize(vaultId), full: true })).toEqual({
+      changed: true,
+      adopted: true,
+    });
+    expect(d.events).toEqual(["vault-imported"]);
+  });
+});
+
+describe("pairing", () => {
+  test("again merges what is here with what comes", async () => {
+    await b.store.addBundle(vaultId, conversation("not yet sent"));
+    await a.store.addBundle(vaultId, conversation("granted"));
+    await b.store.importEnvelope(a.store.serialize(vaultId));
+    expect(await b.titles(vaultId)).toEqual(["granted", "not yet sent", "old"]);
+    const older = a.store.serialize(vaultId);
+    await b.store.rotateKey(vaultId);
+    await b.store.importEnvelope(older);
+    expect(await epochOf(b)).toBe(2);
+  });
+
+  test("drops empty personal vaults, and only those", async () => {
+    const make = async (name: string, kind: "personal" | "team") =>
+      (await b.store.createVault({ name, kind })).vaultId;
+    const [empty, kept, team, full] = [
+      await make("empty", "personal"),
+      await make("kept", "personal"),
+      await make("team", "team"),
+      await make("full", "personal"),
+    ];
+    const adding = b.store.addFactDelta(full, { key: "k", value: 1, updatedAt: 1, deviceId: "b" });
+    expect(await b.store.discardEmptyPersonalVaults([kept])).toEqual([empty]);
+    await adding;
+    expect((await b.store.listVaults()).map((vault) => vault.vaultId).sort()).toEqual(
+      [vaultId, kept, team, full].sort(),
+    );
+  });
+});
+
+test("device signatures and times", async () => {
+  const { deviceId, signature } = await a.store.signWithDevice("héllo");
+  const key = (await b.store.holderKeys(vaultId)).get(deviceId) ?? "";
+  expect(b.store.verifyDeviceSignature(key, "héllo", signature)).toBe(true);
+  expect(b.store.verifyDeviceSignature(key, "hello", signature)).toBe(false);
+  for (const bad of ["abcdef1234", "zz", undefined as never]) {
+    expect(b.store.verifyDeviceSignature(key, "héllo", bad)).toBe(false);
+  }
+  expect(b.store.peerLastSeen(deviceId)).toBeUndefined();
+  expect(b.store.peerLastSeen("constructor")).toBeUndefined();
+  await b.store.recordPeerSeen(deviceId, 0);
+  await b.store.markSynced(vaultId, 1);
+  expect(b.restart().peerLastSeen(deviceId)).toBe("1970-01-01T00:00:00.000Z");
+  expect((await b.store.getVault(vaultId)).lastSyncAt).toBe("1970-01-01T00:00:00.001Z");
+});
