@@ -62,8 +62,8 @@ export function createDataPortabilityProvider({
   run = runDataTool,
 }: {
   cliPath?: string;
-  chooseImport?: (sourceType: SourceType) => Promise<string | undefined>;
-  chooseExport?: (format: Format) => Promise<string | undefined>;
+  chooseImport?: (sourceType: SourceType) => Promise<string | null | undefined>;
+  chooseExport?: (format: Format) => Promise<string | null | undefined>;
   client?: IpcClient;
   run?: (cliPath: string, args: readonly string[], timeoutMs: number) => Promise<string>;
 }): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {

@@ -51,7 +51,7 @@ export function createPrivacyDataControlsProvider({
   client = createDriftwellIpcClient({ timeoutMs: 15_000 }),
   telemetryLedgerPath,
 }: {
-  chooseExport?: () => Promise<string | undefined>;
+  chooseExport?: () => Promise<string | null | undefined>;
   confirmDanger?: (action: "redaction-off" | "delete-account") => Promise<boolean>;
   client?: IpcClient;
   telemetryLedgerPath?: string;

@@ -29,6 +29,11 @@ export interface ConversationSummary extends ConversationHead {
   readonly messageCount: number;
 }
 
+export interface Conversation {
+  readonly summary: ConversationSummary;
+  readonly messages: readonly ConversationMessage[];
+}
+
 export interface Finding extends ConversationSummary {
   /** The message that matches best. */
   readonly passage: string;
@@ -136,6 +141,24 @@ export function createHistory(db: Database) {
     }
   });
 
+  function get(id: string): Conversation | undefined {
+    const row = db.prepare<[string], Row>(`SELECT ${SUMMARY} FROM conversations WHERE id = ?`).get(id);
+    if (!row) return undefined;
+    const messages = db
+      .prepare<[string], { role: string; content: string; timestamp: string | null }>(
+        "SELECT role, content, timestamp FROM messages WHERE conversation = ? ORDER BY key",
+      )
+      .all(id);
+    return {
+      summary: summaryOf(row),
+      messages: messages.map(({ role, content, timestamp }) => ({
+        role,
+        content,
+        ...(timestamp && { timestamp }),
+      })),
+    };
+  }
+
   return {
     append,
 
@@ -205,22 +228,15 @@ export function createHistory(db: Database) {
       return rows.map((row) => ({ ...summaryOf(row), passage: row.passage ?? "" }));
     },
 
-    get(id: string): { summary: ConversationSummary; messages: ConversationMessage[] } | undefined {
-      const row = db.prepare<[string], Row>(`SELECT ${SUMMARY} FROM conversations WHERE id = ?`).get(id);
-      if (!row) return undefined;
-      const messages = db
-        .prepare<[string], { role: string; content: string; timestamp: string | null }>(
-          "SELECT role, content, timestamp FROM messages WHERE conversation = ? ORDER BY key",
-        )
-        .all(id);
-      return {
-        summary: summaryOf(row),
-        messages: messages.map(({ role, content, timestamp }) => ({
-          role,
-          content,
-          ...(timestamp && { timestamp }),
-        })),
-      };
+    get,
+
+    /** One conversation after another, the oldest first, so that the whole never stands in memory. */
+    *everything(): Generator<Conversation> {
+      const ids = db.prepare<[], string>("SELECT id FROM conversations ORDER BY timestamp, id").pluck().all();
+      for (const id of ids) {
+        const conversation = get(id);
+        if (conversation) yield conversation;
+      }
     },
 
     /** Wipes conversations for good: all of them, those of one tool, or one. Answers how many there were. */

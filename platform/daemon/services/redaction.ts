@@ -8,6 +8,8 @@ export type RedactionMode = "strict" | "balanced" | "off";
 interface Rule {
   readonly label: string;
   readonly pattern: RegExp;
+  /** A credential, which nobody needs to find again in an old conversation. */
+  readonly secret?: boolean;
   /** Only in strict mode. */
   readonly strict?: boolean;
   readonly accepts?: (match: string) => boolean;
@@ -28,12 +30,18 @@ function passesLuhn(text: string): boolean {
 const RULES: readonly Rule[] = [
   {
     label: "Private key",
+    secret: true,
     pattern: /-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----[\s\S]*?-----END [A-Z ]*PRIVATE KEY[A-Z ]*-----/g,
   },
-  { label: "API key", pattern: /\b(?:sk|pk|rk|gh[pousr]|xox[abprs]|AKIA|ASIA|AIza)[-_]?[A-Za-z0-9_-]{16,}/g },
-  { label: "Token", pattern: /\beyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}/g },
+  {
+    label: "API key",
+    secret: true,
+    pattern: /\b(?:sk|pk|rk|gh[pousr]|xox[abprs]|AKIA|ASIA|AIza)[-_]?[A-Za-z0-9_-]{16,}/g,
+  },
+  { label: "Token", secret: true, pattern: /\beyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}/g },
   {
     label: "Password",
+    secret: true,
     pattern: /(?<=\b(?:password|passwd|pwd|passcode|secret)\b\s{0,3}(?:is|[:=])\s{0,3}["']?)[^\s"',;]{6,}/gi,
   },
   { label: "Email", pattern: /\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,8}\b/g },
@@ -69,9 +77,16 @@ export interface Pseudonyms {
   readonly found: readonly Pseudonym[];
 }
 
-export function createPseudonyms(mode: RedactionMode): Pseudonyms {
+/** "secrets" hides credentials alone. */
+export function createPseudonyms(mode: RedactionMode | "secrets"): Pseudonyms {
   const byValue = new Map<string, Pseudonym>();
-  const rules = mode === "off" ? [] : RULES.filter(({ strict }) => mode === "strict" || !strict);
+  const applies: Record<typeof mode, (rule: Rule) => boolean> = {
+    strict: () => true,
+    balanced: ({ strict }) => !strict,
+    secrets: ({ secret }) => secret === true,
+    off: () => false,
+  };
+  const rules = RULES.filter(applies[mode]);
 
   function tokenFor(label: string, value: string): string {
     let known = byValue.get(value);

@@ -1,0 +1,9 @@
+/** Every command of the tool, by its name. */
+import type { Command } from "../command.ts";
+import { historyCommand } from "./history.ts";
+import { importCommand } from "./import.ts";
+
+export const COMMANDS: Readonly<Record<string, Command>> = {
+  import: importCommand,
+  history: historyCommand,
+};

@@ -1,0 +1,95 @@
+/** The documents behind the path that the user has picked: a file, a folder, an archive or a database. */
+import { readdir, readFile, stat } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import { TextWriter, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js";
+import Database from "better-sqlite3";
+
+export interface ImportDocument {
+  readonly name: string;
+  /** Parsed JSON, or the text of a Markdown file. */
+  readonly value: unknown;
+  readonly markdown: boolean;
+}
+
+const MARKDOWN = [".md", ".markdown", ".txt"];
+const DATABASES = [".db", ".sqlite", ".sqlite3"];
+const FILE_CAP = 512 * 1024 * 1024;
+
+/** JSON, or one JSON text on each line: then either many conversations or the messages of one. */
+function parse(source: string): unknown {
+  try {
+    return JSON.parse(source);
+  } catch {
+    const lines = source.split("\n").filter((line) => line.trim() !== "");
+    const items: unknown[] = lines.map((line) => JSON.parse(line));
+    const first = items[0];
+    const spoken = typeof first === "object" && first !== null && "role" in first;
+    return spoken ? { messages: items } : items;
+  }
+}
+
+function documentOf(name: string, source: string): ImportDocument | undefined {
+  const kind = extname(name).toLowerCase();
+  if (MARKDOWN.includes(kind)) return { name: basename(name, kind), value: source, markdown: true };
+  if (kind !== ".json" && kind !== ".jsonl") return undefined;
+  return { name: basename(name, kind), value: parse(source), markdown: false };
+}
+
+/** The databases of self-hosted assistants: chats as JSON in a column, or sessions with messages. */
+function fromDatabase(path: string): unknown {
+  const db = new Database(path, { readonly: true, fileMustExist: true });
+  try {
+    const tables = db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all();
+    if (tables.includes("chat")) {
+      const rows = db.prepare<[], { chat: string }>("SELECT * FROM chat").all();
+      return rows.map((row) => ({ ...row, chat: JSON.parse(row.chat) }));
+    }
+    if (tables.includes("sessions") && tables.includes("messages")) {
+      const messages = db.prepare("SELECT * FROM messages WHERE session_id = ? ORDER BY id");
+      const sessions = db.prepare<[], { id: unknown }>("SELECT * FROM sessions").all();
+      return sessions.map((session) => ({
+        ...session,
+        id: String(session.id),
+        messages: messages.all(session.id),
+      }));
+    }
+    return undefined;
+  } finally {
+    db.close();
+  }
+}
+
+async function* fromArchive(path: string): AsyncGenerator<ImportDocument> {
+  const archive = new ZipReader(new Uint8ArrayReader(await readFile(path)));
+  try {
+    for (const entry of await archive.getEntries()) {
+      if (entry.directory || entry.uncompressedSize > FILE_CAP) continue;
+      if (!documentKinds.includes(extname(entry.filename).toLowerCase())) continue;
+      const document = documentOf(entry.filename, await entry.getData(new TextWriter()));
+      if (document) yield document;
+    }
+  } finally {
+    await archive.close();
+  }
+}
+
+const documentKinds = [".json", ".jsonl", ...MARKDOWN];
+
+/** Every document under the path. Links inside a folder are not followed. */
+export async function* documentsAt(path: string): AsyncGenerator<ImportDocument> {
+  const info = await stat(path);
+  if (info.isDirectory()) {
+    for (const entry of await readdir(path, { withFileTypes: true }))
+      if (!entry.name.startsWith(".") && (entry.isDirectory() || entry.isFile()))
+        yield* documentsAt(join(path, entry.name));
+    return;
+  }
+  const kind = extname(path).toLowerCase();
+  if (kind === ".zip") yield* fromArchive(path);
+  else if (DATABASES.includes(kind))
+    yield { name: basename(path), value: fromDatabase(path), markdown: false };
+  else if (documentKinds.includes(kind) && info.size <= FILE_CAP) {
+    const document = documentOf(path, await readFile(path, "utf8"));
+    if (document) yield document;
+  }
+}

@@ -1,0 +1,267 @@
+/**
+ * The exports of other assistants. Each format tells whether a document is one of its own and reads the
+ * conversations in it.
+ */
+import { asRecord, isRecord } from "../../../core/shared/normalise.ts";
+import {
+  contentOf,
+  type ImportedConversation,
+  list,
+  messageOf,
+  records,
+  text,
+  timeOf,
+} from "./conversation.ts";
+
+export const VENDORS = [
+  "chatgpt",
+  "claude",
+  "gemini",
+  "deepseek",
+  "grok",
+  "perplexity",
+  "markdown",
+  "hermes",
+  "open-webui",
+  "librechat",
+] as const;
+export type ImportVendor = (typeof VENDORS)[number];
+
+type Item = Record<string, unknown>;
+interface Format {
+  readonly recognises: (item: Item) => boolean;
+  readonly read: (item: Item) => ImportedConversation;
+}
+
+/** A conversation kept as a tree: the branch that the user saw last, from its root on. */
+function branchOf(mapping: Item, current: unknown): Item[] {
+  const nodes = Object.values(mapping).filter(isRecord);
+  const leaf = mapping[text(current)] ?? nodes.findLast((node) => list(node.children).length === 0);
+  const branch: Item[] = [];
+  const seen = new Set<unknown>();
+  for (let node: unknown = leaf; isRecord(node) && !seen.has(node); node = mapping[text(node.parent)]) {
+    seen.add(node);
+    if (isRecord(node.message)) branch.unshift(node.message);
+  }
+  return branch;
+}
+
+const isTree = (item: Item) => isRecord(item.mapping);
+const hasFragments = (item: Item) =>
+  isTree(item) &&
+  Object.values(asRecord(item.mapping)).some((node) =>
+    Array.isArray(asRecord(asRecord(node).message).fragments),
+  );
+
+const withoutTags = (html: string) =>
+  html
+    .replace(/<(?:br|\/p|\/li|\/h\d|\/div)[^>]*>/gi, "\n")
+    .replace(/<[^>]*>/g, "")
+    .replace(/&(?:nbsp|#160);/g, " ")
+    .replace(/&lt;/g, "<")
+    .replace(/&gt;/g, ">")
+    .replace(/&quot;/g, '"')
+    .replace(/&#39;/g, "'")
+    .replace(/&amp;/g, "&")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+
+/** A plain list of messages, as most self-hosted assistants export it. */
+function plain(item: Item, messages: unknown): ImportedConversation {
+  const held = isRecord(messages) ? Object.values(messages) : messages;
+  return {
+    id: text(item.id ?? item.conversationId ?? item.session_id),
+    title: text(item.title ?? item.name),
+    timestamp: timeOf(
+      item.updated_at ??
+        item.updatedAt ??
+        item.created_at ??
+        item.createdAt ??
+        item.started_at ??
+        item.timestamp,
+    ),
+    messages: records(held).flatMap((message) =>
+      messageOf(
+        message.isCreatedByUser === true ? "user" : (message.role ?? message.from ?? message.sender),
+        contentOf(message.content ?? message.text ?? message.value),
+        message.timestamp ?? message.createdAt ?? message.created_at,
+      ),
+    ),
+  };
+}
+
+/** In the order in which they are tried: the special ones before the general ones. */
+const FORMATS: readonly (readonly [ImportVendor, Format])[] = [
+  [
+    "deepseek",
+    {
+      recognises: hasFragments,
+      read: (item) => ({
+        id: text(item.id),
+        title: text(item.title),
+        timestamp: timeOf(item.updated_at ?? item.inserted_at),
+        messages: branchOf(asRecord(item.mapping), undefined).flatMap((message) =>
+          records(message.fragments)
+            .filter(({ type }) => type === "REQUEST" || type === "RESPONSE")
+            .flatMap(({ type, content }) => messageOf(type, text(content), message.inserted_at)),
+        ),
+      }),
+    },
+  ],
+  [
+    "chatgpt",
+    {
+      recognises: isTree,
+      read: (item) => ({
+        id: text(item.conversation_id ?? item.id),
+        title: text(item.title),
+        timestamp: timeOf(item.update_time ?? item.create_time),
+        messages: branchOf(asRecord(item.mapping), item.current_node)
+          .filter((message) => asRecord(message.metadata).is_visually_hidden_from_conversation !== true)
+          .flatMap((message) =>
+            messageOf(asRecord(message.author).role, contentOf(message.content), message.create_time),
+          ),
+      }),
+    },
+  ],
+  [
+    "claude",
+    {
+      recognises: (item) => Array.isArray(item.chat_messages),
+      read: (item) => ({
+        id: text(item.uuid),
+        title: text(item.name),
+        timestamp: timeOf(item.updated_at ?? item.created_at),
+        messages: records(item.chat_messages).flatMap((message) =>
+          messageOf(message.sender, text(message.text) || contentOf(message.content), message.created_at),
+        ),
+      }),
+    },
+  ],
+  [
+    "grok",
+    {
+      recognises: (item) => Array.isArray(item.responses) && isRecord(item.conversation),
+      read: ({ conversation, responses }) => ({
+        id: text(asRecord(conversation).id),
+        title: text(asRecord(conversation).title),
+        timestamp: timeOf(asRecord(conversation).modify_time ?? asRecord(conversation).create_time),
+        messages: records(responses)
+          .map((entry) => asRecord(entry.response))
+          .flatMap(({ sender, message, create_time }) => messageOf(sender, text(message), create_time)),
+      }),
+    },
+  ],
+  [
+    "gemini",
+    {
+      recognises: (item) => text(item.header).startsWith("Gemini") && typeof item.title === "string",
+      read: (item) => {
+        const prompt = text(item.title).replace(/^Prompted\s+/, "");
+        const answer = records(item.safeHtmlItem).map(({ html }) => withoutTags(text(html)));
+        return {
+          title: prompt.slice(0, 80),
+          timestamp: timeOf(item.time),
+          messages: [
+            ...messageOf("user", prompt, item.time),
+            ...messageOf("model", answer.join("\n"), item.time),
+          ],
+        };
+      },
+    },
+  ],
+  [
+    "perplexity",
+    {
+      recognises: (item) => records(item.entries).some((entry) => "query" in entry || "query_str" in entry),
+      read: (item) => ({
+        id: text(item.id ?? item.uuid),
+        title: text(item.title),
+        timestamp: timeOf(item.updated_at ?? item.created_at),
+        messages: records(item.entries).flatMap((entry) => [
+          ...messageOf("user", text(entry.query ?? entry.query_str), entry.created_at),
+          ...messageOf("assistant", contentOf(entry.answer ?? entry.response), entry.created_at),
+        ]),
+      }),
+    },
+  ],
+  [
+    "open-webui",
+    {
+      recognises: (item) => isRecord(item.chat),
+      read: (item) => {
+        const chat = asRecord(item.chat);
+        return plain({ ...chat, ...item }, chat.messages ?? asRecord(chat.history).messages);
+      },
+    },
+  ],
+  [
+    "librechat",
+    {
+      recognises: (item) => Array.isArray(item.messages) && "conversationId" in item,
+      read: (item) => plain(item, item.messages),
+    },
+  ],
+  [
+    "hermes",
+    {
+      recognises: (item) => Array.isArray(item.messages) || Array.isArray(item.conversations),
+      read: (item) => plain(item, item.messages ?? item.conversations),
+    },
+  ],
+];
+
+/** Exports hold one conversation, a list of them, or a list under a name. */
+const itemsIn = (document: unknown): Item[] =>
+  Array.isArray(document)
+    ? records(document)
+    : isRecord(document)
+      ? (["conversations", "threads", "chats"]
+          .map((name) => records(document[name]))
+          .find((items) => items.some((item) => FORMATS.some(([, { recognises }]) => recognises(item)))) ?? [
+          document,
+        ])
+      : [];
+
+export interface ReadExport {
+  readonly vendor: ImportVendor;
+  readonly conversations: ImportedConversation[];
+}
+
+/** The conversations of a JSON export; undefined when no format, or not the one asked for, recognises it. */
+export function readExport(document: unknown, wanted?: ImportVendor): ReadExport | undefined {
+  const items = itemsIn(document);
+  const format = FORMATS.find(
+    ([vendor, { recognises }]) => (!wanted || vendor === wanted) && items.some(recognises),
+  );
+  if (!format) return undefined;
+  const [vendor, { recognises, read }] = format;
+  return { vendor, conversations: items.filter(recognises).map(read) };
+}
+
+const SPEAKER =
+  /^\s*(?:#{1,6}\s*|\*\*|__)?(user|you|human|me|assistant|ai|model|chatgpt|claude|gemini|grok|deepseek|perplexity)(?:\s+said)?\s*:?\s*(?:\*\*|__)?\s*:?\s*$/i;
+
+/** A text with speakers on lines of their own, or any other text as one note. */
+export function readMarkdown(source: string, name: string): ImportedConversation {
+  const title = source.match(/^#\s+(.+)$/m)?.[1]?.trim();
+  const messages: ReturnType<typeof messageOf> = [];
+  let speaker = "";
+  let lines: string[] = [];
+  const close = () => {
+    if (speaker) messages.push(...messageOf(speaker, lines.join("\n").trim()));
+    lines = [];
+  };
+  for (const line of source.split(/\r?\n/)) {
+    const spoken = line.match(SPEAKER)?.[1];
+    if (spoken) {
+      close();
+      speaker = spoken;
+    } else lines.push(line);
+  }
+  close();
+  return {
+    title: title && !SPEAKER.test(title) ? title : name,
+    messages: messages.length > 0 ? messages : messageOf("user", source.trim()),
+  };
+}

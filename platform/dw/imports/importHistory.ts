@@ -1,0 +1,81 @@
+/** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
+import { basename } from "node:path";
+import type { History } from "../../daemon/services/history.ts";
+import { createPseudonyms } from "../../daemon/services/redaction.ts";
+import { type ImportedConversation, identityOf } from "./conversation.ts";
+import { documentsAt } from "./files.ts";
+import { type ImportVendor, readExport, readMarkdown } from "./formats.ts";
+
+export interface ImportReport {
+  readonly vendor: string;
+  readonly written: number;
+  readonly stats: { readonly conversations: number; readonly totalMessages: number };
+  readonly findings: readonly { readonly label: string; readonly count: number }[];
+}
+
+export async function importHistory({
+  path,
+  vendor: wanted,
+  history,
+  now = Date.now,
+}: {
+  path: string;
+  vendor?: ImportVendor | undefined;
+  history: Pick<History, "importConversation">;
+  now?: () => number;
+}): Promise<ImportReport> {
+  const secrets = createPseudonyms("secrets");
+  let vendor: ImportVendor | undefined;
+  let conversations = 0;
+  let written = 0;
+  let totalMessages = 0;
+
+  function take(from: ImportVendor, conversation: ImportedConversation): void {
+    if (conversation.messages.length === 0) return;
+    vendor ??= from;
+    conversations++;
+    const messages = conversation.messages.map((message) => ({
+      ...message,
+      content: secrets.hide(message.content),
+    }));
+    const title = conversation.title || messages[0]?.content.slice(0, 80) || "Untitled conversation";
+    const isNew = history.importConversation(
+      {
+        id: `${from}:${identityOf(conversation)}`.slice(0, 256),
+        tool: from,
+        title: secrets.hide(title).slice(0, 200),
+        timestamp: conversation.timestamp ?? now(),
+        source: "local",
+      },
+      messages,
+    );
+    if (!isNew) return;
+    written++;
+    totalMessages += messages.length;
+  }
+
+  for await (const { name, value, markdown } of documentsAt(path)) {
+    if (markdown) {
+      if (!wanted || wanted === "markdown") take("markdown", readMarkdown(String(value), name));
+      continue;
+    }
+    const found = readExport(value, wanted);
+    for (const conversation of found?.conversations ?? []) if (found) take(found.vendor, conversation);
+  }
+  if (!vendor)
+    throw new Error(
+      wanted
+        ? `No ${wanted} conversations were found in ${basename(path)}.`
+        : `No conversations in a known format were found in ${basename(path)}.`,
+    );
+  const labels = [...new Set(secrets.found.map(({ label }) => label))];
+  return {
+    vendor,
+    written,
+    stats: { conversations, totalMessages },
+    findings: labels.map((label) => ({
+      label,
+      count: secrets.found.filter((finding) => finding.label === label).length,
+    })),
+  };
+}
