@@ -12,8 +12,9 @@ import { findCorvaneDeepLink, sanitizeLaunchArgv } from "./deepLinks.ts";
 import { createMainWindow } from "./mainWindow.ts";
 import { createOsIntegration, type OsIntegration } from "./osIntegration.ts";
 import { dataPath } from "./paths.ts";
+import { resolveAccountAppUrl } from "./runtime/accountSession.ts";
 import { defaultDesktopOsLogger } from "./runtime/osLog.ts";
-import { installOsErrorLogging } from "./runtime/osLogWiring.ts";
+import { installOsErrorLogging, type ProcessLike } from "./runtime/osLogWiring.ts";
 import { createRuntimeSupervisor } from "./runtime/runtimeSupervisor.ts";
 import { ensureSharedTray, resolveTrayBinary } from "./runtime/sharedTray.ts";
 import { isSmokeTest } from "./selfCheck.ts";
@@ -21,8 +22,10 @@ import { settings } from "./settings.ts";
 import { messageOf } from "./shared/errors.ts";
 import type { Shell } from "./shell/types.ts";
 import type { Core } from "./wiring/core.ts";
+import { createDialogs } from "./wiring/dialogs.ts";
 import { createProviderGroups } from "./wiring/groups.ts";
 import { runtimeFile } from "./wiring/runtimeFile.ts";
+import { createStores } from "./wiring/stores.ts";
 import type { PeerEngineSource } from "./wsp/engineTypes.ts";
 
 export interface CoreOptions {
@@ -31,13 +34,14 @@ export interface CoreOptions {
   loadPeerEngine?: PeerEngineSource;
   env?: NodeJS.ProcessEnv;
   argv?: string[];
+  processLike?: ProcessLike;
 }
 
 const log = (line: string) => console.log(`[corvane-desktop] ${line}`);
 
 /** Resolves when the first window exists, or when there will be none. A failed start ends the process. */
 export async function startCore(options: CoreOptions): Promise<void> {
-  const { shell, env = process.env } = options;
+  const { shell, env = process.env, processLike = process } = options;
   const smokeTest = isSmokeTest(env);
   let ending = false;
 
@@ -53,9 +57,9 @@ export async function startCore(options: CoreOptions): Promise<void> {
     shell.quit();
   }
 
-  installOsErrorLogging({ app: shell });
+  installOsErrorLogging({ app: shell, processLike });
   // With a window there is somebody to tell, and work that would be lost; before that nobody could end us.
-  process.on("uncaughtException", (failure) => {
+  processLike.on("uncaughtException", (failure) => {
     if (shell.windows().length === 0) void giveUp(failure);
   });
   try {
@@ -82,7 +86,7 @@ async function run({
 }: RunOptions) {
   // Before anything is built: no store may ever see the user's own data in a self-check.
   if (smokeTest) shell.paths.userData = join(tmpdir(), `corvane-desktop-smoke-${process.pid}`);
-  const appUrl = env.CORVANE_APP_URL || settings.webAppUrl;
+  const appUrl = resolveAccountAppUrl(env.CORVANE_APP_URL || settings.webAppUrl);
   process.env.CORVANE_AUTH_ORIGIN = new URL(appUrl).origin;
   const devServerUrl = shell.packaged ? undefined : env.CORVANE_DEV_SERVER_URL || undefined;
 
@@ -98,6 +102,8 @@ async function run({
     appUrl,
     smokeTest,
     events,
+    stores: createStores({ shell, smokeTest }),
+    dialogs: createDialogs(shell),
     loadPeerEngine,
     osIntegration: () => osIntegration,
   };

@@ -3,9 +3,13 @@ import { messageOf } from "../shared/errors.ts";
 import type { Shell } from "../shell/types.ts";
 import { defaultDesktopOsLogger, type OsSystemErrorLogger } from "./osLog.ts";
 
+export interface ProcessLike {
+  on(event: "uncaughtException" | "unhandledRejection", listener: (failure: unknown) => void): unknown;
+}
+
 export interface OsErrorLoggingOptions {
   app?: Pick<Shell, "on">;
-  processLike?: Pick<NodeJS.Process, "on">;
+  processLike?: ProcessLike;
   logger?: Pick<OsSystemErrorLogger, "write">;
 }
 

@@ -215,6 +215,17 @@ function createFakeSession(): FakeSession {
   };
 }
 
+type ShellEvent =
+  | "second-instance"
+  | "open-url"
+  | "activate"
+  | "before-quit"
+  | "all-windows-closed"
+  | "suspend"
+  | "resume"
+  | "page-gone"
+  | "child-gone";
+
 export interface FakeShell extends Shell {
   readonly paths: { application: string; resources: string; userData: string };
   readonly created: FakeWindow[];
@@ -228,7 +239,7 @@ export interface FakeShell extends Shell {
   readonly quits: number;
   /** What the user answers to the next dialogs. */
   answers: { open: string[] | null; save: string | null; warning: 0 | 1 };
-  fire(event: Parameters<Shell["on"]>[0], detail?: unknown): void;
+  fire(event: ShellEvent, detail?: unknown): void;
   /** A call from a page; without a sender, from the main frame of the newest window. */
   call(channel: string, payload?: unknown, sender?: Partial<Sender>): Promise<unknown>;
   session(partition?: `persist:${string}`): FakeSession;

@@ -4,6 +4,8 @@ import type { BridgeProviders } from "../bridge/providers.ts";
 import type { OsIntegration } from "../osIntegration.ts";
 import type { Shell, ShellWindow } from "../shell/types.ts";
 import type { PeerEngineSource } from "../wsp/engineTypes.ts";
+import type { Dialogs } from "./dialogs.ts";
+import type { Stores } from "./stores.ts";
 
 export interface Core {
   readonly shell: Shell;
@@ -12,6 +14,8 @@ export interface Core {
   readonly appUrl: string;
   readonly smokeTest: boolean;
   readonly events: BridgeEventBus;
+  readonly stores: Stores;
+  readonly dialogs: Dialogs;
   readonly loadPeerEngine?: PeerEngineSource | undefined;
   /** Absent until the daemon has been waited for. */
   osIntegration(): OsIntegration | undefined;

@@ -1,9 +1,11 @@
 /** Everything that serves the bridge, one line for each group. They start in this order and stop in reverse. */
 import type { Core, ProviderGroup } from "./core.ts";
 import { createRuntimeGroup } from "./runtime.ts";
+import { createServiceGroup } from "./service.ts";
+import { createVaultsGroup } from "./vaults.ts";
 
 export function createProviderGroups(core: Core) {
   const runtime = createRuntimeGroup(core);
-  const groups: ProviderGroup[] = [runtime];
+  const groups: ProviderGroup[] = [runtime, createServiceGroup(core), createVaultsGroup(core)];
   return { groups, runtimeStatus: runtime.status };
 }

@@ -1,0 +1,145 @@
+import { EventEmitter } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type CoreOptions, startCore } from "./main.ts";
+import { createFakeShell, type FakeShell, type FakeShellOptions } from "./shell/fake.ts";
+
+let folder: string;
+let shell: FakeShell;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "core-"));
+  for (const method of ["log", "warn", "error"] as const)
+    vi.spyOn(console, method).mockImplementation(() => {});
+});
+afterEach(() => {
+  shell.quit();
+  vi.restoreAllMocks();
+  process.exitCode = undefined;
+  rmSync(folder, { recursive: true, force: true });
+});
+
+function start({
+  env = {},
+  argv = ["node", "launch.js"],
+  ...options
+}: FakeShellOptions & Partial<CoreOptions> = {}) {
+  shell = createFakeShell({
+    userData: join(folder, "data"),
+    application: folder,
+    developmentLaunch: true,
+    ...options,
+  });
+  return startCore({ shell, appVersion: "1.2.3", env, argv, processLike: new EventEmitter() });
+}
+const logged = () => vi.mocked(console.log).mock.calls.flat().join("\n");
+
+test("opens one hidden window that shows itself with its first frame, and answers it", async () => {
+  await start();
+  const [window] = shell.created;
+  expect(window?.options).toMatchObject({
+    title: "Corvane Desktop",
+    width: 1280,
+    height: 800,
+    minWidth: 960,
+  });
+  expect(window?.visible()).toBe(false);
+  window?.fireWindow("first-frame");
+  expect(window?.visible()).toBe(true);
+  expect(logged()).toContain("[corvane-desktop] window-ready");
+  expect(await shell.call("system.getVersion")).toEqual({ ok: true, data: { version: "1.2.3" } });
+  await expect(shell.call("system.getVersion", undefined, { isMainFrame: false })).rejects.toThrow(
+    "Unauthorized renderer frame",
+  );
+  expect(shell.schemes).toEqual([
+    { scheme: "corvane", command: [process.execPath, expect.stringMatching(/^\/.*launch\.js$/), "--"] },
+  ]);
+});
+
+test("links that come early are followed once the window exists, the process's own first", async () => {
+  const started = start({ argv: ["node", "launch.js", "--", "corvane://files"] });
+  shell.fire("second-instance", ["node", "launch.js", "--", "corvane://chat"]);
+  shell.fire("open-url", "corvane://memory");
+  await started;
+  expect(shell.created).toHaveLength(1);
+  expect(shell.created[0]?.scripts.map((script) => script.split('"')[1])).toEqual([
+    "/files",
+    "/chat",
+    "/memory",
+  ]);
+  shell.created[0]?.minimise();
+  shell.fire("second-instance", ["node", "launch.js"]);
+  expect(shell.created[0]).toMatchObject({ scripts: { length: 3 } });
+  expect(shell.created[0]?.focused()).toBe(true);
+});
+
+test("a second instance leaves at once", async () => {
+  await start({ firstInstance: false });
+  expect([shell.quits, shell.created.length, shell.schemes.length]).toEqual([1, 0, 0]);
+});
+
+test("quitting during the wait for the daemon opens no window", async () => {
+  mkdirSync(join(folder, "build/runtime"), { recursive: true });
+  writeFileSync(join(folder, "build/runtime/dw-daemon"), "#!/bin/sh\nexec sleep 30\n", { mode: 0o755 });
+  const started = start();
+  await new Promise((done) => setTimeout(done, 300));
+  shell.quit();
+  await started;
+  expect(shell.created).toHaveLength(0);
+});
+
+test("the self-check has a data folder of its own and quits with its window", async () => {
+  await start({ env: { CORVANE_SMOKE_TEST: "1" } });
+  expect(shell.paths.userData).toBe(join(tmpdir(), `corvane-desktop-smoke-${process.pid}`));
+  expect([...shell.held]).toEqual([]);
+  shell.created[0]?.userClose();
+  expect(shell.quits).toBe(1);
+});
+
+test("a start that fails says why and ends with a failure", async () => {
+  await start({ env: { CORVANE_APP_URL: "https://ann@app.example/?x" } });
+  expect(shell.dialogs).toEqual([
+    {
+      kind: "error",
+      options: {
+        title: "Corvane Desktop could not start",
+        message: "Corvane sign-in URL must use HTTPS or HTTP loopback.",
+      },
+    },
+  ]);
+  expect([process.exitCode, shell.quits, shell.created.length]).toEqual([1, 1, 0]);
+});
+
+test("a portable build leaves the link scheme alone; a development page comes without policies", async () => {
+  const env = { PORTABLE_EXECUTABLE_FILE: "/usb/corvane", CORVANE_DEV_SERVER_URL: "http://localhost:5173/" };
+  await start({ env });
+  expect(shell.schemes).toEqual([]);
+  expect(shell.created[0]?.url()).toBe("http://localhost:5173/");
+  expect(shell.session().headersOf("http://localhost:5173/")).toEqual([]);
+  shell.quit();
+  await start({ env, packaged: true });
+  expect(shell.created[0]?.url()).toMatch(/^file:/);
+});
+
+test("the window's page stays, and what leaves it goes to the system browser", async () => {
+  await start();
+  const [window] = shell.created;
+  window?.openWindow("HTTPS://example.com/");
+  window?.openWindow("mailto:ann@example.com");
+  expect(window?.navigate("https://example.com/")).toBe(false);
+  expect(window?.navigate(`${window.url()}#/vaults`)).toBe(true);
+  expect(window?.navigate("https://app.corvane.example/login", false)).toBe(false);
+  expect(window?.navigate("https://app.corvane.example/board", false)).toBe(true);
+  expect(shell.external).toEqual(["HTTPS://example.com/", "https://app.corvane.example/login"]);
+  const session = shell.session();
+  expect([session.permits("media", ["audio"]), session.permits("media", ["audio", "video"])]).toEqual([
+    true,
+    false,
+  ]);
+  expect([session.permits("media"), session.permits("clipboard-read")]).toEqual([false, true]);
+  const [[header, policy] = []] = session.headersOf("file:///x", [["content-security-policy", "none"]]);
+  expect(header).toBe("Content-Security-Policy");
+  expect(policy).toMatch(/^default-src 'self'; script-src 'self'; style-src 'self'; .*object-src 'none'/);
+});

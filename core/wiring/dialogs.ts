@@ -1,0 +1,62 @@
+/** The dialogs in which the user chooses what the window never may: paths, and whether danger is meant. */
+import { utcDate } from "../shared/fileName.ts";
+import type { FileFilter, Shell } from "../shell/types.ts";
+
+type PathKind = "file" | "folder";
+
+const DANGERS = {
+  "delete-account": {
+    title: "Permanently delete Corvane account?",
+    message: "This permanently deletes your cloud account and cannot be undone.",
+    detail:
+      "Cloud conversations, devices, and owned data will be removed. Local indexed conversations are retracted after the server confirms deletion.",
+    buttons: ["Cancel", "Permanently delete"] as [string, string],
+  },
+  "redaction-off": {
+    title: "Turn vendor redaction off?",
+    message: "Prompts may reach the selected AI vendor exactly as typed.",
+    detail:
+      "Corvane will stop substituting detected credentials and personal identifiers before the vendor boundary.",
+    buttons: ["Cancel", "Turn off redaction"] as [string, string],
+  },
+};
+
+export function createDialogs(shell: Shell) {
+  const open = async (title: string, kind: PathKind, filters?: FileFilter[]) =>
+    (await shell.showOpen({ title, kind, ...(filters && { filters }) }))?.[0] ?? null;
+
+  return {
+    async confirmDanger(action: string): Promise<boolean> {
+      const danger = action === "delete-account" ? DANGERS["delete-account"] : DANGERS["redaction-off"];
+      return (await shell.showWarning(danger)) === 1;
+    },
+    chooseHistoryImport: (kind: PathKind) =>
+      kind === "folder"
+        ? open("Choose an AI export folder", kind)
+        : open("Choose an AI export file", kind, [
+            {
+              name: "AI conversation exports",
+              extensions: ["json", "jsonl", "md", "markdown", "db", "sqlite", "sqlite3"],
+            },
+            { name: "All files", extensions: ["*"] },
+          ]),
+    chooseHistoryExport(format: string) {
+      const extension = format === "csv" ? "csv" : format === "markdown" ? "md" : "json";
+      return shell.showSave({
+        title: "Export Corvane history",
+        defaultName: `corvane-history-${utcDate()}.${extension}`,
+        filters: [{ name: `Corvane ${format} export`, extensions: [extension] }],
+      });
+    },
+    chooseAccountExport: () =>
+      shell.showSave({
+        title: "Export Corvane account data",
+        defaultName: `corvane-account-${utcDate()}.json`,
+        filters: [{ name: "Corvane account export", extensions: ["json"] }],
+      }),
+    chooseLocalContext: (kind: PathKind) => open(`Choose a ${kind} for local context`, kind),
+    chooseRepository: () => open("Choose a repository for local work", "folder"),
+  };
+}
+
+export type Dialogs = ReturnType<typeof createDialogs>;

@@ -1,0 +1,36 @@
+/** What the runtime daemon answers for the window: account, chat commands, projects, history and privacy. */
+
+import { dataPath } from "../paths.ts";
+import { createAccountSessionProvider } from "../runtime/accountSession.ts";
+import { createConversationHistoryProvider } from "../runtime/conversationHistory.ts";
+import { createDataPortabilityProvider } from "../runtime/dataPortability.ts";
+import { createModelCatalogProvider } from "../runtime/modelCatalog.ts";
+import { createNaturalCommandProvider } from "../runtime/naturalCommand.ts";
+import { createPrivacyDataControlsProvider } from "../runtime/privacyDataControls.ts";
+import { createProjectWorkspaceProvider } from "../runtime/projectWorkspace.ts";
+import { createSharedCommandsProvider } from "../runtime/sharedCommands.ts";
+import type { Core, ProviderGroup } from "./core.ts";
+import { runtimeFile } from "./runtimeFile.ts";
+
+export function createServiceGroup({ shell, appUrl, dialogs }: Core): ProviderGroup {
+  return {
+    providers: () => ({
+      accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
+      modelCatalogProvider: createModelCatalogProvider(),
+      naturalCommandProvider: createNaturalCommandProvider(),
+      sharedCommandsProvider: createSharedCommandsProvider(),
+      projectWorkspaceProvider: createProjectWorkspaceProvider(),
+      conversationHistoryProvider: createConversationHistoryProvider(),
+      dataPortabilityProvider: createDataPortabilityProvider({
+        cliPath: runtimeFile(shell, "dw"),
+        chooseImport: dialogs.chooseHistoryImport,
+        chooseExport: dialogs.chooseHistoryExport,
+      }),
+      privacyDataControlsProvider: createPrivacyDataControlsProvider({
+        chooseExport: dialogs.chooseAccountExport,
+        confirmDanger: dialogs.confirmDanger,
+        telemetryLedgerPath: dataPath(shell, "usageLedger"),
+      }),
+    }),
+  };
+}

@@ -1,0 +1,42 @@
+/**
+ * The process's one credential store, identity and set of vaults, each made at its first use: by then the
+ * data folder is the one that the self-check may have put in its place.
+ */
+import { createCorvaneApiClient } from "../identity/corvaneApiClient.ts";
+import { createDefaultKeystore, createInMemoryKeystore } from "../identity/keystore.ts";
+import { createIdentityStore } from "../identity/store.ts";
+import { dataPath } from "../paths.ts";
+import { once } from "../shared/once.ts";
+import { createVaultStore } from "../vault/store.ts";
+import type { VaultChangeEvent } from "../vault/types.ts";
+import type { Core } from "./core.ts";
+
+export function createStores({ shell, smokeTest }: Pick<Core, "shell" | "smokeTest">) {
+  const listeners = new Set<(event: VaultChangeEvent) => void>();
+  const getProductionKeystore = once(() => (smokeTest ? createInMemoryKeystore() : createDefaultKeystore()));
+  return {
+    getProductionKeystore,
+    getProductionIdentityStore: once(() =>
+      createIdentityStore({
+        keystore: getProductionKeystore(),
+        apiClient: createCorvaneApiClient(),
+        statePath: dataPath(shell, "identityState"),
+      }),
+    ),
+    getProductionVaultStore: once(() =>
+      createVaultStore({
+        dir: dataPath(shell, "vault"),
+        keystore: getProductionKeystore(),
+        onChange: (event) => {
+          for (const listener of listeners) listener(event);
+        },
+      }),
+    ),
+    onVaultChange(listener: (event: VaultChangeEvent) => void) {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+  };
+}
+
+export type Stores = ReturnType<typeof createStores>;

@@ -1,0 +1,176 @@
+/**
+ * Device sync and file shares, assembled. Both use one peer node, which exists once there is an identity;
+ * until then sync says so and shares wait.
+ */
+import { resolve } from "node:path";
+import type { BridgeProviders } from "../bridge/providers.ts";
+import { createWsp3ShareEngine } from "../files/shareEngine.ts";
+import { createSharesStore, type SharesStore } from "../files/sharesStore.ts";
+import type { IdentityFacade } from "../identity/types.ts";
+import { createSharesProvider } from "../runtime/shares.ts";
+import { CodedError, isCodedError } from "../shared/errors.ts";
+import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
+import { createOwnDeviceCheck } from "../sync/ownDevices.ts";
+import type { DeviceTransport, EmitEvent } from "../sync/types.ts";
+import { createUnavailableTransport } from "../sync/unavailableTransport.ts";
+import type { VaultStore } from "../vault/types.ts";
+import {
+  beaconKeyFromIdentity,
+  type LanDiscovery,
+  type LanDiscoveryOptions,
+  startLanDiscovery,
+} from "../wsp/discovery.ts";
+import type { PeerEngineSource } from "../wsp/engineTypes.ts";
+import { createWsp3Loader } from "../wsp/loader.ts";
+import { createWsp3Transport, type Wsp3Transport, type Wsp3TransportOptions } from "../wsp/transport.ts";
+
+export interface SyncOptions {
+  readonly getVaultStore: () => VaultStore;
+  readonly getIdentity: () => IdentityFacade;
+  readonly emit: EmitEvent;
+  readonly loadPeerEngine?: PeerEngineSource | undefined;
+  /** Where the user's shares are kept. */
+  readonly getSharesFile: () => string;
+  readonly getFiles: () => {
+    isPathPicked(path: string): boolean;
+    listIndexed(): unknown;
+  };
+  /** Other addresses and ports than those of the local network. */
+  readonly network?: Pick<Wsp3TransportOptions, "host" | "port" | "peers"> & {
+    readonly discovery?: Pick<LanDiscoveryOptions, "listenPort" | "bindHost" | "targets" | "intervalMs">;
+    /** Time between two passes. */
+    readonly intervalMs?: number;
+  };
+}
+
+export interface Sync {
+  readonly syncProvider: Required<NonNullable<BridgeProviders["syncProvider"]>>;
+  /** Built for the first window. */
+  getSharesProvider(): NonNullable<BridgeProviders["sharesProvider"]>;
+  stop(): Promise<void>;
+}
+
+export function createSync({
+  getVaultStore,
+  getIdentity,
+  emit,
+  loadPeerEngine,
+  getSharesFile,
+  getFiles,
+  network: { discovery: lan, intervalMs, ...node } = {},
+}: SyncOptions): Sync {
+  const loadWsp3 = createWsp3Loader(loadPeerEngine);
+  let transport: Wsp3Transport | undefined;
+  let discovery: LanDiscovery | undefined;
+  let building: Promise<SyncEngine> | undefined;
+  let shares: SharesStore | undefined;
+  let sharesProvider: ReturnType<typeof createSharesProvider> | undefined;
+
+  const shareEngine = createWsp3ShareEngine({
+    getNode: () => transport?.node,
+    isOwnDevice: (peerId) => isOwnDevice(peerId),
+  });
+  const isOwnDevice = createOwnDeviceCheck({
+    get vaultStore() {
+      return getVaultStore();
+    },
+    deviceOf: (peerId) => transport?.deviceOf(peerId),
+  });
+
+  /** The share engine starts empty, so the stored shares are handed to it as soon as peers can reach it. */
+  const publishShares = () => {
+    if (transport) void shares?.publishAll().catch(() => undefined);
+  };
+
+  async function discover(started: Wsp3Transport): Promise<void> {
+    discovery = await startLanDiscovery({
+      loadWsp3,
+      beaconKey: await beaconKeyFromIdentity(getIdentity()),
+      advertisePort: started.port,
+      onPeer(endpoint) {
+        started.addPeer(endpoint);
+        started.dial(endpoint).catch(() => undefined);
+      },
+      ...lan,
+    });
+  }
+
+  /** Without the engine or a free port the rest goes on; a locked credential store fails, to be tried again. */
+  async function connect(deviceId: string): Promise<DeviceTransport> {
+    try {
+      transport = await createWsp3Transport({
+        vaultStore: getVaultStore(),
+        loadWsp3,
+        extraHandlers: shareEngine.handlers(),
+        ...node,
+      });
+    } catch (failure) {
+      if (isCodedError(failure) && failure.code !== "WSP_UNAVAILABLE") throw failure;
+      return createUnavailableTransport(deviceId);
+    }
+    await discover(transport).catch(() => undefined);
+    publishShares();
+    return transport;
+  }
+
+  async function build(): Promise<SyncEngine> {
+    const vaultStore = getVaultStore();
+    const { deviceId } = await vaultStore.getDevice();
+    const engine = createSyncEngine({
+      vaultStore,
+      identity: getIdentity(),
+      transport: await connect(deviceId),
+      emit,
+      ...(intervalMs === undefined ? {} : { intervalMs }),
+    });
+    await engine.start();
+    return engine;
+  }
+
+  async function getSyncEngine(): Promise<SyncEngine | undefined> {
+    if (!(await getIdentity().getPublicKey())) return undefined;
+    building ??= build().catch((failure) => {
+      building = undefined;
+      throw failure;
+    });
+    return building;
+  }
+
+  async function needSyncEngine(): Promise<SyncEngine> {
+    const engine = await getSyncEngine();
+    if (!engine) throw new CodedError("NO_IDENTITY", "Create or restore an identity before pairing devices.");
+    return engine;
+  }
+
+  async function isIndexed(path: string): Promise<boolean> {
+    const { entries } = (await getFiles().listIndexed()) as { entries: { path: string }[] };
+    return entries.some((entry) => resolve(entry.path) === resolve(path));
+  }
+
+  return {
+    syncProvider: {
+      getStatus: async () => (await getSyncEngine())?.getStatus(),
+      listDevices: async () => (await needSyncEngine()).listDevices(),
+      requestPairing: async () => (await needSyncEngine()).requestPairing(),
+      pairDevice: async (params) => (await needSyncEngine()).approvePairing(params),
+      revokeDevice: async (params) => (await needSyncEngine()).revokeDevice(params),
+    },
+    getSharesProvider() {
+      if (sharesProvider) return sharesProvider;
+      shares = createSharesStore({ filePath: getSharesFile(), engine: shareEngine, isIndexed });
+      sharesProvider = createSharesProvider({
+        store: shares,
+        isPathApproved: (path) => getFiles().isPathPicked(path),
+      });
+      publishShares();
+      getSyncEngine().catch(() => undefined);
+      return sharesProvider;
+    },
+    async stop() {
+      discovery?.stop();
+      const engine = await building?.catch(() => undefined);
+      engine?.stop();
+      await transport?.close();
+    },
+  };
+}
