@@ -35,11 +35,14 @@ import { writeOwnerFile } from "../../core/shared/ownerFiles.ts";
 import { FAMILIES } from "./commands/index.ts";
 import { dataFolderOf, lockFolder, openDatabase } from "./database.ts";
 import { createIpcServer } from "./ipcServer.ts";
+import { createLocalHttp } from "./localHttp.ts";
 import { createServices, type ServiceOptions } from "./services.ts";
 
 export interface DaemonOptions extends Partial<Omit<ServiceOptions, "db">> {
   readonly endpoint: string;
   readonly tokenFile: string;
+  /** The web app whose import page may reach this computer, and the port where it looks. */
+  readonly importPage?: { readonly origin: string; readonly port: number; readonly home?: string };
 }
 
 const answers = (endpoint: string): Promise<boolean> =>
@@ -53,7 +56,8 @@ const answers = (endpoint: string): Promise<boolean> =>
     probe.once("error", () => settle(false));
   });
 
-export async function startDaemon({ endpoint, tokenFile, log = console.error, ...options }: DaemonOptions) {
+export async function startDaemon(daemon: DaemonOptions) {
+  const { endpoint, tokenFile, importPage, log = console.error, ...options } = daemon;
   const folder = dataFolderOf(tokenFile);
   const lock = lockFolder(folder);
   try {
@@ -69,8 +73,12 @@ export async function startDaemon({ endpoint, tokenFile, log = console.error, ..
       ipc.server.once("error", reject);
       ipc.server.listen(endpoint, resolve);
     });
+    const http = importPage && createLocalHttp({ ...importPage, history: services.history, log });
+    http?.listen(importPage?.port, "127.0.0.1");
     return {
       async stop() {
+        http?.close();
+        services.session.cancelFlow();
         await ipc.close();
         db.close();
         lock.close();

@@ -1,12 +1,21 @@
 /** The daemon as a process: settings from the environment, an orderly end on SIGTERM. */
 import { DEFAULT_ENDPOINT, DEFAULT_TOKEN_FILE } from "../../core/runtime/driftwellIpcClient.ts";
+import { settings } from "../../core/settings.ts";
 import { messageOf } from "../../core/shared/errors.ts";
 import { startDaemon } from "./index.ts";
+import { LOCAL_PORT } from "./localHttp.ts";
 
 process.umask(0o077);
 process.title = "dw-daemon";
 
-startDaemon({ endpoint: DEFAULT_ENDPOINT, tokenFile: DEFAULT_TOKEN_FILE }).then(
+startDaemon({
+  endpoint: DEFAULT_ENDPOINT,
+  tokenFile: DEFAULT_TOKEN_FILE,
+  importPage: {
+    origin: process.env.CORVANE_AUTH_ORIGIN || new URL(settings.webAppUrl).origin,
+    port: LOCAL_PORT,
+  },
+}).then(
   ({ stop }) => {
     const end = () => void stop().finally(() => process.exit(0));
     process.once("SIGTERM", end);
