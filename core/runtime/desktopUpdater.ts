@@ -249,7 +249,9 @@ export function createDesktopUpdateProvider(options: DesktopUpdaterOptions = {})
       if (state === "current") return { state: "unavailable", version: appVersion, reason: "up-to-date" };
       if (state !== "available") return { state: "unavailable", ...(reason !== undefined && { reason }) };
     }
-    const manifest = candidate as UpdateManifest;
+    // Another check may have ended in the meantime.
+    const manifest = candidate;
+    if (!manifest) return { state: "unavailable", reason: "check-failed" };
     const { version } = manifest;
     if (autoUpdaterFactory) {
       const path = await fetchChanges(manifest).catch(() => undefined);
