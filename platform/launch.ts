@@ -39,7 +39,11 @@ try {
     apiOrigin: settings.apiOrigin,
   });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => shell.quit());
-  await startCore({ shell, appVersion: version });
+  await startCore({
+    shell,
+    appVersion: version,
+    loadPeerEngine: async () => (await import("./wsp3/engine.ts")).peerEngine,
+  });
 } catch (failure) {
   console.error(`[corvane-desktop] Corvane Desktop could not start: ${messageOf(failure)}`);
   process.exit(1);

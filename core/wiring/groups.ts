@@ -2,10 +2,18 @@
 import type { Core, ProviderGroup } from "./core.ts";
 import { createRuntimeGroup } from "./runtime.ts";
 import { createServiceGroup } from "./service.ts";
+import { createSyncGroup } from "./sync.ts";
+import { createSystemGroup } from "./system.ts";
 import { createVaultsGroup } from "./vaults.ts";
 
 export function createProviderGroups(core: Core) {
   const runtime = createRuntimeGroup(core);
-  const groups: ProviderGroup[] = [runtime, createServiceGroup(core), createVaultsGroup(core)];
+  const groups: ProviderGroup[] = [
+    runtime,
+    createSystemGroup(core),
+    createServiceGroup(core),
+    createVaultsGroup(core),
+    createSyncGroup(core, () => ({ isPathPicked: () => false, listIndexed: () => ({ entries: [] }) })),
+  ];
   return { groups, runtimeStatus: runtime.status };
 }

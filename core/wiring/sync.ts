@@ -7,6 +7,7 @@ import type { BridgeProviders } from "../bridge/providers.ts";
 import { createWsp3ShareEngine } from "../files/shareEngine.ts";
 import { createSharesStore, type SharesStore } from "../files/sharesStore.ts";
 import type { IdentityFacade } from "../identity/types.ts";
+import { dataPath } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
 import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
@@ -23,6 +24,7 @@ import {
 import type { PeerEngineSource } from "../wsp/engineTypes.ts";
 import { createWsp3Loader } from "../wsp/loader.ts";
 import { createWsp3Transport, type Wsp3Transport, type Wsp3TransportOptions } from "../wsp/transport.ts";
+import type { Core, ProviderGroup } from "./core.ts";
 
 export interface SyncOptions {
   readonly getVaultStore: () => VaultStore;
@@ -172,5 +174,21 @@ export function createSync({
       engine?.stop();
       await transport?.close();
     },
+  };
+}
+
+export function createSyncGroup(core: Core, getFiles: SyncOptions["getFiles"]): ProviderGroup {
+  const { shell, stores, events, loadPeerEngine } = core;
+  const { syncProvider, getSharesProvider, stop } = createSync({
+    getVaultStore: stores.getProductionVaultStore,
+    getIdentity: stores.getProductionIdentityStore,
+    emit: events.emit as EmitEvent,
+    loadPeerEngine,
+    getSharesFile: () => dataPath(shell, "shares"),
+    getFiles,
+  });
+  return {
+    providers: () => ({ syncProvider, sharesProvider: getSharesProvider() }),
+    stop: () => void stop().catch(() => {}),
   };
 }
