@@ -11,12 +11,14 @@ try {
   if (mode === "light") document.body.classList.add("light");
 
   const CLEANED = "dw_sw_v2_cleaned";
-  if (sessionStorage.getItem(CLEANED) !== "1" && "caches" in window) {
+  // The present worker looks after these itself; without them the app would not open offline.
+  const OWN_CACHES = "dw-shell-";
+  if (navigator.onLine && sessionStorage.getItem(CLEANED) !== "1" && "caches" in window) {
     sessionStorage.setItem(CLEANED, "1");
     caches
       .keys()
       .then((names) => {
-        for (const name of names) void caches.delete(name);
+        for (const name of names) if (!name.startsWith(OWN_CACHES)) void caches.delete(name);
       })
       .catch(() => {});
     navigator.serviceWorker

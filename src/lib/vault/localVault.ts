@@ -71,7 +71,10 @@ export const hasLocalVault = (): boolean => Boolean(localStore.get(VAULT_KEY));
 export const getVaultEmail = (): string | null => localStore.get(EMAIL_KEY);
 export const saveVaultEmail = (email: string): void => localStore.set(EMAIL_KEY, email);
 
+/** Removes the vault and keeps the e-mail address that stood beside it. */
+export const removeLocalVaultRecord = (): void => localStore.remove(VAULT_KEY);
+
 export function clearLocalVault(): void {
-  localStore.remove(VAULT_KEY);
+  removeLocalVaultRecord();
   localStore.remove(EMAIL_KEY);
 }

@@ -1,0 +1,52 @@
+/** Who may see a page. */
+import type { ReactNode } from "react";
+import { Navigate, useLocation } from "react-router";
+import { Button } from "../../ui/index.ts";
+import { type Level, useUserMode } from "../lib/preferences/userMode.tsx";
+import { sessionStore } from "../lib/storage.ts";
+import { authStore } from "../lib/stores/auth.ts";
+import { TESTER_PENDING_KEY } from "../lib/testerPending.ts";
+
+/** What to show in place of the page: nothing yet, or the way to the sign-in page. Undefined lets the page through. */
+function useSignInFirst(): ReactNode | undefined {
+  const { isLoggedIn, bootChecked } = authStore();
+  const { pathname, search, hash } = useLocation();
+  if (!bootChecked) return null;
+  if (isLoggedIn) return undefined;
+  const wanted = pathname + search + hash;
+  const plain = wanted === "" || wanted === "/" || wanted === "/login";
+  return <Navigate to={plain ? "/login" : `/login?next=${encodeURIComponent(wanted)}`} replace />;
+}
+
+export function RequireLogin({ children }: { children: ReactNode }) {
+  const first = useSignInFirst();
+  const { pathname } = useLocation();
+  if (first !== undefined) return first;
+  if (sessionStore.get(TESTER_PENDING_KEY) === "1" && pathname !== "/tester-accept") {
+    return <Navigate to="/tester-accept" replace />;
+  }
+  return children;
+}
+
+/** Names the experience level that a page is made for. Every signed-in user passes. */
+export function RequireLevel({ children }: { min: Level; children: ReactNode }) {
+  const first = useSignInFirst();
+  return first === undefined ? children : first;
+}
+
+export function AdvancedFeatureGate({ children }: { children: ReactNode }) {
+  const { showAdvanced, setShowAdvanced } = useUserMode();
+  if (showAdvanced) return children;
+  return (
+    <div className="full-notice">
+      <h1 className="title">This is an Advanced feature</h1>
+      <p className="lead">
+        Advanced features add spend analytics, budgets, model controls, Agents and more. They are free to turn
+        on, and you can turn them off again in your account menu.
+      </p>
+      <Button look="primary" onClick={() => setShowAdvanced(true)}>
+        Turn on Advanced features
+      </Button>
+    </div>
+  );
+}

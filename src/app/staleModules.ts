@@ -1,0 +1,69 @@
+/**
+ * Recovers when a page's files can no longer be fetched, as happens to an open page after a new release: the caches
+ * are cleared and the page loads again, by itself at most once in ten seconds.
+ */
+
+const LAST_RELOAD_KEY = "dw_chunk_reload_at";
+const PAUSE_MS = 10_000;
+
+const LOAD_FAILURES = [
+  /dynamically imported module/i,
+  /Importing a module script failed/i,
+  /error loading dynamically imported module/i,
+  /ChunkLoadError/i,
+  // A load that was cancelled ends without a module; each browser says so in its own words.
+  /undefined \(reading 'default'\)|property "default".*undefined|undefined is not an object \(evaluating '[^']*\.default'\)/i,
+];
+
+export function isChunkLoadError(error: unknown): boolean {
+  const text = String((error as { message?: unknown } | null)?.message || error);
+  return LOAD_FAILURES.some((pattern) => pattern.test(text));
+}
+
+export function clearCachesAndReload(): void {
+  const reload = () => window.location.reload();
+  try {
+    const clearCaches = async () => {
+      const names = "caches" in window ? await caches.keys() : [];
+      await Promise.allSettled(names.map((name) => caches.delete(name)));
+    };
+    const dropWorkers = async () => {
+      const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+      await Promise.allSettled(registrations.map((registration) => registration.unregister()));
+    };
+    void Promise.allSettled([clearCaches(), dropWorkers()]).then(reload);
+  } catch {
+    reload();
+  }
+}
+
+/** Without storage there is no telling how often the page has reloaded: then only the user may ask for it. */
+function mayReloadByItself(now: number): boolean {
+  try {
+    const last = Number(sessionStorage.getItem(LAST_RELOAD_KEY) ?? 0);
+    if (now - last < PAUSE_MS) return false;
+    sessionStorage.setItem(LAST_RELOAD_KEY, String(now));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** True when a reload has begun. */
+export function reloadForNewChunks(force = false): boolean {
+  const isOffline = navigator.onLine === false;
+  if (force) {
+    try {
+      sessionStorage.setItem(LAST_RELOAD_KEY, String(Date.now()));
+    } catch {
+      // The user asked for it; it needs no record.
+    }
+    // Offline the caches are all there is of the app.
+    if (isOffline) window.location.reload();
+    else clearCachesAndReload();
+    return true;
+  }
+  if (isOffline || !mayReloadByItself(Date.now())) return false;
+  clearCachesAndReload();
+  return true;
+}

@@ -1,0 +1,41 @@
+/** Registers the worker that keeps the app for offline use, and announces new versions of it. */
+
+export const UPDATE_EVENT = "dw:sw-update";
+
+export interface AppUpdate {
+  worker: ServiceWorker;
+  version: string | null;
+}
+
+/** A worker that doesn't answer is not announced. */
+function announce(worker: ServiceWorker): void {
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = ({ data }) => {
+    const detail: AppUpdate = { worker, version: data?.version ?? null };
+    window.dispatchEvent(new CustomEvent(UPDATE_EVENT, { detail }));
+    port1.close();
+  };
+  worker.postMessage({ type: "GET_VERSION" }, [port2]);
+}
+
+export async function registerServiceWorker(workers: ServiceWorkerContainer = navigator.serviceWorker) {
+  // On a first visit the new worker takes over a page that needs no reload, and that may hold a link's only copy.
+  let mayReload = Boolean(workers.controller);
+  workers.addEventListener("controllerchange", () => {
+    if (mayReload) window.location.reload();
+    mayReload = false;
+  });
+
+  try {
+    const registration = await workers.register("/sw.js");
+    if (registration.waiting && workers.controller) announce(registration.waiting);
+    registration.addEventListener("updatefound", () => {
+      const { installing } = registration;
+      installing?.addEventListener("statechange", () => {
+        if (installing.state === "installed" && workers.controller) announce(installing);
+      });
+    });
+  } catch {
+    // Without the worker the app runs as any other page.
+  }
+}

@@ -1,0 +1,38 @@
+/** Asks the service who is signed in. */
+import { apiClient } from "./api/client.ts";
+import type { SessionUser } from "./api/types.ts";
+import { authStore } from "./stores/auth.ts";
+
+/** Null when nobody is, or when the service can't be reached. A lapsed session is not renewed for this. */
+export async function fetchSessionUser(): Promise<SessionUser | null> {
+  try {
+    const reply = await apiClient.get<{ user?: SessionUser }>("/v1/auth/me", { retry401: false });
+    return reply?.user ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** Repeats the test until it holds or the time is up. */
+export async function pollUntil(
+  test: () => Promise<boolean>,
+  timeLimitMs = 2000,
+  stepMs = 100,
+): Promise<boolean> {
+  const started = Date.now();
+  for (;;) {
+    if (await test().catch(() => false)) return true;
+    if (Date.now() - started >= timeLimitMs) return false;
+    await new Promise((resolve) => setTimeout(resolve, stepMs));
+  }
+}
+
+/** Marks the user signed in and waits a moment until the new session holds. */
+export async function enterSession(user: SessionUser): Promise<void> {
+  authStore.getState().login(user);
+  await pollUntil(async () => {
+    const current = await fetchSessionUser();
+    if (current && authStore.getState().isLoggedIn) authStore.getState().setUser(current);
+    return current !== null;
+  });
+}

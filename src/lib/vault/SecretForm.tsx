@@ -1,0 +1,85 @@
+/** The one field of the vault dialogs, with its error and its buttons. */
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
+import { Button, Notice, TextField } from "../../../ui/index.ts";
+
+const FOCUS_DELAY_MS = 50;
+
+export function SecretForm({
+  label,
+  placeholder,
+  autoComplete = "current-password",
+  submitLabel,
+  busyLabel,
+  submit,
+  explain,
+  onCancel,
+  children,
+}: {
+  label: ReactNode;
+  placeholder: string;
+  autoComplete?: ComponentProps<"input">["autoComplete"];
+  submitLabel: string;
+  busyLabel: string;
+  submit(secret: string): Promise<void>;
+  /** What a failure says to the user. */
+  explain(failure: unknown): string;
+  onCancel(): void;
+  children?: ReactNode;
+}) {
+  const [secret, setSecret] = useState("");
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+
+  useEffect(() => {
+    // The dialog first takes the focus itself.
+    const timer = setTimeout(() => field.current?.focus(), FOCUS_DELAY_MS);
+    return () => clearTimeout(timer);
+  }, []);
+
+  const run = async () => {
+    if (!secret.trim() || busy) return;
+    setBusy(true);
+    setError("");
+    try {
+      await submit(secret);
+    } catch (failure) {
+      setError(explain(failure));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <form
+      className="stack"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void run();
+      }}
+    >
+      {children}
+      <TextField
+        ref={field}
+        label={label}
+        type="password"
+        autoComplete={autoComplete}
+        placeholder={placeholder}
+        value={secret}
+        disabled={busy}
+        onChange={(event) => setSecret(event.target.value)}
+      />
+      {error && (
+        <Notice kind="error" role="alert">
+          {error}
+        </Notice>
+      )}
+      <div className="dialog__foot">
+        <Button onClick={onCancel}>Cancel</Button>
+        <Button look="primary" type="submit" busy={busy && busyLabel} disabled={!secret.trim()}>
+          {submitLabel}
+        </Button>
+      </div>
+    </form>
+  );
+}

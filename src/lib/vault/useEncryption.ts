@@ -1,0 +1,43 @@
+/** Encrypts and decrypts stored bodies as the account's mode asks for it. */
+import { decryptBlob, decryptLegacyBlob, encryptBlob } from "../crypto/cipher.ts";
+import { getEncryptionKey } from "../crypto/contentKey.ts";
+import type { Bytes } from "../crypto/encoding.ts";
+import { authStore } from "../stores/auth.ts";
+
+export interface StoredBody {
+  body: unknown;
+  encrypted: boolean;
+}
+
+function requireKey(): Bytes {
+  const key = getEncryptionKey();
+  if (!key) throw new Error("Encryption key not loaded");
+  return key;
+}
+
+export function useEncryption() {
+  const mode = authStore((state) => state.user?.encryption_mode) ?? "unknown";
+
+  return {
+    mode,
+    isReady: mode === "shared" || (mode === "private" && getEncryptionKey() !== null),
+
+    async encryptIfNeeded(value: unknown): Promise<{ body: string; encrypted: boolean }> {
+      if (mode === "private") return { body: await encryptBlob(requireKey(), value), encrypted: true };
+      return { body: typeof value === "string" ? value : JSON.stringify(value), encrypted: false };
+    },
+
+    async decryptIfNeeded({ body, encrypted }: StoredBody): Promise<unknown> {
+      if (!encrypted) {
+        if (typeof body !== "string") return body;
+        try {
+          return JSON.parse(body);
+        } catch {
+          return body;
+        }
+      }
+      const key = requireKey();
+      return decryptBlob(key, body as string).catch(() => decryptLegacyBlob(key, body as string));
+    },
+  };
+}

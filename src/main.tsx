@@ -1,0 +1,40 @@
+/** Starts the web app. */
+import "../ui/styles.css";
+import "../ui/styles/themes.css";
+import "./styles/web.css";
+import { createRoot } from "react-dom/client";
+import { BrowserRouter } from "react-router";
+import { AppRoutes } from "./app/AppRoutes.tsx";
+import { RootErrorBoundary } from "./app/RootErrorBoundary.tsx";
+import { reloadForNewChunks } from "./app/staleModules.ts";
+import { ThemeProvider } from "./app/ThemeProvider.tsx";
+import { registerServiceWorker } from "./app/updates/registerServiceWorker.ts";
+import { PageViewTracker } from "./lib/consent/PageViewTracker.tsx";
+import { restoreEncryptionKey } from "./lib/crypto/contentKey.ts";
+import { UserModeProvider } from "./lib/preferences/userMode.tsx";
+
+// Pages hear of the key when it has arrived; the first one does not wait for it.
+void restoreEncryptionKey();
+
+window.addEventListener("vite:preloadError", (event) => {
+  if (reloadForNewChunks()) event.preventDefault();
+});
+
+if (import.meta.env.PROD && "serviceWorker" in navigator) {
+  window.addEventListener("load", () => void registerServiceWorker());
+}
+
+const root = document.getElementById("root");
+if (!root) throw new Error("The page has no place for the app.");
+createRoot(root).render(
+  <RootErrorBoundary>
+    <BrowserRouter>
+      <PageViewTracker />
+      <ThemeProvider>
+        <UserModeProvider>
+          <AppRoutes />
+        </UserModeProvider>
+      </ThemeProvider>
+    </BrowserRouter>
+  </RootErrorBoundary>,
+);

@@ -1,0 +1,125 @@
+/** Shows an invitation to a space, and accepts it. */
+import { Link2 } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useNavigate, useParams } from "react-router";
+import { Button, Facts, Loading } from "../../../ui/index.ts";
+import { apiClient } from "../../lib/api/client.ts";
+import { failureStatus, failureText } from "../../lib/api/errors.ts";
+import { pathSegment } from "../../lib/api/pathSegment.ts";
+import { authStore } from "../../lib/stores/auth.ts";
+import { EntryIcon, EntryPage } from "./EntryPage.tsx";
+import { useScrubbedToken } from "./useScrubbedToken.ts";
+
+const JOINED_SHOWN_MS = 1500;
+
+interface SpaceInvite {
+  space_name: string;
+  space_type: string;
+  inviter_name?: string;
+  inviter_handle?: string;
+  role: string;
+  expires_at?: string;
+}
+
+const INVITE_ROLE_LABELS: Readonly<Record<string, string>> = {
+  parent: "Parent",
+  lead: "Lead",
+  admin: "Admin",
+  member: "Member",
+  guest: "Guest",
+};
+
+type State =
+  | { name: "loading" | "done" }
+  | { name: "ready" | "accepting"; invite: SpaceInvite }
+  | { name: "gone" | "error"; text: string };
+
+const capitalised = (text: string) => text.replace(/(^|\s)\S/g, (first) => first.toUpperCase());
+
+export function InviteAcceptPage() {
+  const navigate = useNavigate();
+  const token = useScrubbedToken(useParams().token, "/invite");
+  const isLoggedIn = authStore((state) => state.isLoggedIn);
+  const [state, setState] = useState<State>({ name: "loading" });
+
+  useEffect(() => {
+    const load = async () => {
+      if (!token) return setState({ name: "error", text: "Invalid invite link." });
+      try {
+        const invite = await apiClient.get<SpaceInvite>(`/v1/invites/${pathSegment(token)}`);
+        if (invite) setState({ name: "ready", invite });
+      } catch (failure) {
+        const status = failureStatus(failure);
+        if (status === 410 || status === 404) {
+          setState({ name: "gone", text: failureText(failure, "This invite is no longer valid.") });
+        } else {
+          setState({ name: "error", text: failureText(failure, "Failed to load invite.") });
+        }
+      }
+    };
+    void load();
+  }, [token]);
+
+  const accept = async (invite: SpaceInvite) => {
+    if (!isLoggedIn) {
+      void navigate(`/login?next=${encodeURIComponent(`/invite/${encodeURIComponent(token)}`)}`);
+      return;
+    }
+    setState({ name: "accepting", invite });
+    try {
+      await apiClient.post(`/v1/invites/${pathSegment(token)}/accept`, {});
+      setState({ name: "done" });
+      setTimeout(() => navigate("/app/rooms"), JOINED_SHOWN_MS);
+    } catch (failure) {
+      setState({ name: "error", text: failureText(failure, "Failed to accept invite.") });
+    }
+  };
+
+  return (
+    <EntryPage>
+      <EntryIcon of={Link2} />
+      <h1 className="title">Space Invite</h1>
+      {state.name === "loading" && <Loading label="Loading invite…" />}
+      {state.name === "done" && <p role="status">Joined! Redirecting…</p>}
+      {(state.name === "gone" || state.name === "error") && (
+        <>
+          <p className="lead" role="alert">
+            {state.text}
+          </p>
+          <Button onClick={() => navigate("/app")}>Go to app</Button>
+        </>
+      )}
+      {(state.name === "ready" || state.name === "accepting") && (
+        <>
+          <InviteFacts invite={state.invite} />
+          <div className="entry__form">
+            <Button
+              look="send"
+              busy={state.name === "accepting" && "Joining…"}
+              onClick={() => accept(state.invite)}
+            >
+              {isLoggedIn ? "Accept invite" : "Log in to accept"}
+            </Button>
+          </div>
+          {!isLoggedIn && <p className="entry__after note">You'll be redirected to log in first.</p>}
+        </>
+      )}
+    </EntryPage>
+  );
+}
+
+function InviteFacts({ invite }: { invite: SpaceInvite }) {
+  const { space_name, space_type, inviter_name, inviter_handle, role, expires_at } = invite;
+  return (
+    <Facts
+      className="entry__facts"
+      pairs={[
+        ["Space", space_name],
+        ["Type", capitalised(space_type ?? "")],
+        ["Invited by", inviter_name || inviter_handle || "—"],
+        ["Your role", Object.hasOwn(INVITE_ROLE_LABELS, role) ? INVITE_ROLE_LABELS[role] : role],
+        expires_at ? ["Expires", new Date(expires_at).toLocaleDateString()] : null,
+      ]}
+    />
+  );
+}

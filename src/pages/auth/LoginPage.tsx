@@ -1,0 +1,82 @@
+/** The sign-in page: another provider, e-mail and password, or the vault that an earlier sign-in left here. */
+import { ArrowUpRight } from "lucide-react";
+import { useCallback, useEffect, useState } from "react";
+import { useNavigate, useSearchParams } from "react-router";
+import { SvgIcon } from "../../../ui/index.ts";
+import { resolveApiBase } from "../../lib/api/base.ts";
+import type { SessionUser } from "../../lib/api/types.ts";
+import { config } from "../../lib/config.ts";
+import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
+import { clearLocalVault, getVaultEmail, hasLocalVault } from "../../lib/vault/localVault.ts";
+import { needsVaultSetup } from "../../lib/vault/privateMode.ts";
+import { EntryPage } from "./EntryPage.tsx";
+import { rememberNextPath, safeNextPath } from "./nextPath.ts";
+import { completePasswordSignIn, type SignInAttempt, sendLogin, userOf } from "./passwordSignIn.ts";
+import { SecondFactorScreen } from "./SecondFactorScreen.tsx";
+import { SignInForm } from "./SignInForm.tsx";
+import { UnlockForm } from "./UnlockForm.tsx";
+
+export function LoginPage() {
+  const navigate = useNavigate();
+  const [query] = useSearchParams();
+  const next = safeNextPath(query.get("next"));
+  const [mode, setMode] = useState(() => (hasLocalVault() && getVaultEmail() ? "unlock" : "login"));
+  const [notice, setNotice] = useState("");
+  const [secondStep, setSecondStep] = useState<SignInAttempt | null>(null);
+  const [vaultNeeded, setVaultNeeded] = useState(false);
+
+  useEffect(() => rememberNextPath(next), [next]);
+  useEffect(() => {
+    // Wakes the service while the user is still typing.
+    fetch(`${resolveApiBase()}/health`, { credentials: "include" }).catch(() => {});
+  }, []);
+
+  const goOn = useCallback(() => {
+    rememberNextPath("");
+    void navigate(next);
+  }, [navigate, next]);
+
+  const onSignedIn = async (user: SessionUser) => {
+    if (await needsVaultSetup(user)) setVaultNeeded(true);
+    else goOn();
+  };
+
+  const signInAgain = (message = "") => {
+    clearLocalVault();
+    setNotice(message);
+    setMode("login");
+  };
+
+  if (vaultNeeded) return <VaultSetupNeededDialog onResolved={goOn} />;
+  if (secondStep) {
+    return (
+      <SecondFactorScreen
+        otherwise="Sign-in failed"
+        verify={async (code) => {
+          const user = userOf(await sendLogin({ ...secondStep.request, totp_code: code }));
+          await completePasswordSignIn(user, secondStep);
+          await onSignedIn(user);
+        }}
+      />
+    );
+  }
+  return (
+    <EntryPage
+      branded
+      footer={
+        <>
+          <p>Private mode is zero-knowledge — its key never leaves this device</p>
+          <a href={config.productSite} target="_blank" rel="noopener noreferrer">
+            Built on Driftwell <SvgIcon of={ArrowUpRight} small />
+          </a>
+        </>
+      }
+    >
+      {mode === "unlock" ? (
+        <UnlockForm onSecondStep={setSecondStep} onSignedIn={onSignedIn} onSignInAgain={signInAgain} />
+      ) : (
+        <SignInForm notice={notice} onSecondStep={setSecondStep} onSignedIn={onSignedIn} />
+      )}
+    </EntryPage>
+  );
+}

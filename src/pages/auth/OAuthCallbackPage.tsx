@@ -1,0 +1,131 @@
+/** Finishes a sign-in that went through Google or GitHub. */
+import { useEffect, useRef, useState } from "react";
+import { useNavigate, useSearchParams } from "react-router";
+import { CenteredSpinner } from "../../../ui/index.ts";
+import { apiClient } from "../../lib/api/client.ts";
+import { failureCode, failureText } from "../../lib/api/errors.ts";
+import type { SessionUser } from "../../lib/api/types.ts";
+import { config } from "../../lib/config.ts";
+import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
+import { enterSession } from "../../lib/session.ts";
+import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
+import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
+import { needsVaultSetup } from "../../lib/vault/privateMode.ts";
+import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
+import { takeNextPath } from "./nextPath.ts";
+import { SecondFactorScreen } from "./SecondFactorScreen.tsx";
+
+interface OAuthAnswer {
+  requires_2fa?: boolean;
+  pending_token?: string;
+  user?: SessionUser;
+  isNewUser?: boolean;
+}
+
+interface Failure {
+  text: string;
+  code?: string | undefined;
+}
+
+export function OAuthCallbackPage() {
+  const navigate = useNavigate();
+  const [query] = useSearchParams();
+  const [failure, setFailure] = useState<Failure | null>(null);
+  const [pending, setPending] = useState<{ token: string; target: string } | null>(null);
+  const [vaultNeededFor, setVaultNeededFor] = useState<string | null>(null);
+  const started = useRef(false);
+
+  const finish = async (answer: OAuthAnswer | undefined, target: string) => {
+    if (!answer?.user) throw new Error("OAuth login failed");
+    const { user, isNewUser } = answer;
+    if (isNewUser) setSimpleHome(true);
+    await claimDeviceFor(user);
+    await enterSession(user);
+    const destination = isNewUser ? "/welcome" : target;
+    if (await needsVaultSetup(user)) setVaultNeededFor(destination);
+    else void navigate(destination);
+  };
+
+  const exchange = async () => {
+    const code = query.get("code");
+    const state = query.get("state");
+    if (!code || !state) {
+      setFailure({ text: "Missing authorization code" });
+      return;
+    }
+    const target = takeNextPath(query.get("next"));
+    try {
+      const answer = await apiClient.post<OAuthAnswer>("/v1/oauth/exchange", { code, state });
+      if (answer?.requires_2fa) setPending({ token: answer.pending_token ?? "", target });
+      else await finish(answer, target);
+    } catch (error) {
+      setFailure({ text: failureText(error, "OAuth login failed"), code: failureCode(error) });
+    }
+  };
+
+  // A code works once, so the exchange must not run again with a later render.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => {
+    if (started.current) return;
+    started.current = true;
+    void exchange();
+  }, []);
+
+  if (vaultNeededFor !== null) {
+    return <VaultSetupNeededDialog onResolved={() => navigate(vaultNeededFor)} />;
+  }
+  if (pending) {
+    return (
+      <SecondFactorScreen
+        otherwise="Verification failed"
+        verify={async (totp_code) => {
+          const body = { pending_token: pending.token, totp_code };
+          await finish(await apiClient.post<OAuthAnswer>("/v1/oauth/2fa/verify", body), pending.target);
+        }}
+      />
+    );
+  }
+  if (failure) return <OAuthFailure {...failure} />;
+  return (
+    <main className="entry">
+      <CenteredSpinner label="Completing sign in..." />
+    </main>
+  );
+}
+
+const WAY_BACK: Readonly<Record<string, string>> = {
+  account_exists_password: "Sign in with password",
+  account_exists_other_provider: "Sign in with password",
+};
+
+function OAuthFailure({ text, code = "" }: Failure) {
+  return (
+    <EntryPage branded>
+      {code === "invite_required" ? (
+        <>
+          <EntryHead title="Invite only">
+            Corvane is currently in closed alpha. Sign up with the exact email address that was invited, or
+            request access below.
+          </EntryHead>
+          <div className="entry__ways">
+            <a className="button button--primary" href="/login">
+              Sign in with invited email
+            </a>
+            <a className="button" href={`mailto:${config.contactAddress}`}>
+              Request alpha access
+            </a>
+          </div>
+        </>
+      ) : (
+        <>
+          <EntryError>{text}</EntryError>
+          <div className="entry__buttons">
+            <a className="button" href="/login">
+              {WAY_BACK[code] ?? "Back to login"}
+            </a>
+          </div>
+        </>
+      )}
+    </EntryPage>
+  );
+}

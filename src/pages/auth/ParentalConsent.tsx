@@ -1,0 +1,24 @@
+/** Tells a young user what a parent has to do, with the code that the parent needs. */
+import { Notice } from "../../../ui/index.ts";
+
+export function ParentalConsent({ token }: { token: string }) {
+  const copy = () => {
+    navigator.clipboard?.writeText(token).catch(() => {});
+  };
+  return (
+    <Notice kind="warning" role="alert" title="Parental consent required">
+      <p>
+        Your parent or guardian must approve this account. Show them this code — it expires in 30 minutes.
+      </p>
+      {token && (
+        <>
+          <p>Consent code for your parent:</p>
+          <button className="entry__code" type="button" title="Click to copy" onClick={copy}>
+            {token}
+          </button>
+          <p>Share this code with your parent or guardian to approve this account.</p>
+        </>
+      )}
+    </Notice>
+  );
+}

@@ -1,0 +1,134 @@
+/** Asks for a reset link, or sets a new password with the token of one. */
+import { useState } from "react";
+import { Link, useNavigate, useSearchParams } from "react-router";
+import { Button, TextField } from "../../../ui/index.ts";
+import { apiClient } from "../../lib/api/client.ts";
+import { failureText } from "../../lib/api/errors.ts";
+import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { toBase64 } from "../../lib/crypto/encoding.ts";
+import { EntryError, EntryHead, EntryPage, onSubmit } from "./EntryPage.tsx";
+
+const SHORTEST_PASSWORD = 12;
+
+export function PasswordResetPage() {
+  const [query] = useSearchParams();
+  const token = query.get("token");
+  return (
+    <EntryPage>{token ? <PasswordResetConfirmForm token={token} /> : <PasswordResetRequestForm />}</EntryPage>
+  );
+}
+
+const BackToSignIn = () => (
+  <p className="entry__after note">
+    <Link to="/login">Back to sign in</Link>
+  </p>
+);
+
+function PasswordResetRequestForm() {
+  const [email, setEmail] = useState("");
+  const [sent, setSent] = useState(false);
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState(false);
+
+  const submit = async () => {
+    setError("");
+    setBusy(true);
+    try {
+      await apiClient.post("/v1/auth/password-reset/request", { email });
+      setSent(true);
+    } catch (failure) {
+      setError(failureText(failure, "Request failed"));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  if (sent) {
+    return (
+      <div role="status">
+        <EntryHead level={1} title="Check your email">
+          If an account exists for {email}, we've sent a reset link. It expires in 30 minutes.
+        </EntryHead>
+        <BackToSignIn />
+      </div>
+    );
+  }
+  return (
+    <>
+      <EntryHead level={1} title="Reset your password">
+        We'll email you a link to set a new one. Corvane resets your encryption key too, so you'll need to
+        sign in again on every device.
+      </EntryHead>
+      <form className="entry__form" onSubmit={onSubmit(submit)}>
+        <TextField
+          label="Email"
+          type="email"
+          autoComplete="email"
+          required
+          value={email}
+          onChange={(event) => setEmail(event.target.value)}
+        />
+        <EntryError>{error}</EntryError>
+        <Button look="send" type="submit" busy={busy && "Sending..."} disabled={!email}>
+          Send reset link
+        </Button>
+      </form>
+      <BackToSignIn />
+    </>
+  );
+}
+
+function PasswordResetConfirmForm({ token }: { token: string }) {
+  const navigate = useNavigate();
+  const [password, setPassword] = useState("");
+  const [repeated, setRepeated] = useState("");
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState(false);
+
+  const submit = async () => {
+    if (password !== repeated) return setError("Passwords do not match");
+    if (password.length < SHORTEST_PASSWORD) return setError("Password must be at least 12 characters");
+    setError("");
+    setBusy(true);
+    try {
+      const { authKeyHex, salt } = await deriveSignInKeys(password);
+      const body = { token, newAuthKeyHex: authKeyHex, newArgon2Salt: toBase64(salt) };
+      await apiClient.post("/v1/auth/password-reset/confirm", body);
+      void navigate("/login?reset=1");
+    } catch (failure) {
+      setError(failureText(failure, "Reset failed"));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <>
+      <EntryHead level={1} title="Set a new password">
+        After resetting, you'll need to sign in again on every device.
+      </EntryHead>
+      <form className="entry__form" onSubmit={onSubmit(submit)}>
+        <TextField
+          label="New password (min 12 chars)"
+          type="password"
+          autoComplete="new-password"
+          required
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+        />
+        <TextField
+          label="Confirm"
+          type="password"
+          autoComplete="new-password"
+          required
+          value={repeated}
+          onChange={(event) => setRepeated(event.target.value)}
+        />
+        <EntryError>{error}</EntryError>
+        <Button look="send" type="submit" busy={busy && "Resetting..."}>
+          Reset password
+        </Button>
+      </form>
+    </>
+  );
+}

@@ -1,0 +1,193 @@
+/** The sign-up page. The password never leaves the browser, as at every later sign-in. */
+import { useEffect, useState } from "react";
+import { Link, useNavigate } from "react-router";
+import { Button, Notice, Reveal, TextField, Tick } from "../../../ui/index.ts";
+import { resolveApiBase } from "../../lib/api/base.ts";
+import { apiClient } from "../../lib/api/client.ts";
+import { ApiError, failureCode, failureText } from "../../lib/api/errors.ts";
+import type { SessionUser } from "../../lib/api/types.ts";
+import { config } from "../../lib/config.ts";
+import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { toBase64 } from "../../lib/crypto/encoding.ts";
+import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
+import { reportSignUp } from "../../lib/signUpEvent.ts";
+import { sessionStore } from "../../lib/storage.ts";
+import { authStore } from "../../lib/stores/auth.ts";
+import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
+import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
+import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
+import { DerivingKeys, EntryError, EntryHead, onSubmit } from "./EntryPage.tsx";
+import { ParentalConsent } from "./ParentalConsent.tsx";
+import { ProviderLinks } from "./ProviderLinks.tsx";
+import { deviceFields, userOf } from "./passwordSignIn.ts";
+
+const SHORTEST_PASSWORD = 12;
+
+/** The code that a parent needs, from either place where the service may put it. */
+function consentTokenOf(failure: unknown): string {
+  if (!(failure instanceof ApiError)) return "";
+  const body = failure.body as { consent_token?: string; error?: { details?: { consent_token?: string } } };
+  return body.error?.details?.consent_token ?? body.consent_token ?? "";
+}
+
+function useInviteOnly(): boolean {
+  const [inviteOnly, setInviteOnly] = useState(false);
+  useEffect(() => {
+    fetch(`${resolveApiBase()}/v1/corvane/site-config`)
+      .then((response) => response.json())
+      .then((site: { invite_only?: unknown }) => setInviteOnly(Boolean(site.invite_only)))
+      .catch(() => {});
+  }, []);
+  return inviteOnly;
+}
+
+export function RegisterPage() {
+  const navigate = useNavigate();
+  const inviteOnly = useInviteOnly();
+  const [email, setEmail] = useState("");
+  const [password, setPassword] = useState("");
+  const [dateOfBirth, setDateOfBirth] = useState("");
+  const [rememberMe, setRememberMe] = useState(false);
+  const [error, setError] = useState("");
+  const [notInvited, setNotInvited] = useState(false);
+  const [consentToken, setConsentToken] = useState<string | null>(null);
+  const [busy, setBusy] = useState(false);
+  const [deriving, setDeriving] = useState(false);
+
+  const register = async () => {
+    setDeriving(true);
+    const { authKeyHex, salt } = await deriveSignInKeys(password).finally(() => setDeriving(false));
+    const answer = await apiClient.post<{ user?: SessionUser }>("/v1/auth/register", {
+      email,
+      authKeyHex,
+      argon2Salt: toBase64(salt),
+      encryption_mode: "shared",
+      ...deviceFields(),
+      rememberMe,
+      ...(dateOfBirth ? { date_of_birth: dateOfBirth } : {}),
+    });
+    const user = userOf(answer);
+    // Whoever used this browser before leaves no key for the new account to encrypt with.
+    removeLocalVaultRecord();
+    await clearEncryptionKey();
+    await claimDeviceFor(user);
+    authStore.getState().login(user);
+    reportSignUp();
+    sessionStore.set(TESTER_PENDING_KEY, "1");
+    setSimpleHome(true);
+    void navigate("/tester-accept");
+  };
+
+  const explain = (failure: unknown) => {
+    const code = failureCode(failure)?.toLowerCase();
+    if (code === "parental_consent_required") setConsentToken(consentTokenOf(failure));
+    else if (code === "invite_required") setNotInvited(true);
+    else {
+      const message = failureText(failure, "The account could not be created. Please try again.");
+      setError(message === "Conflict" ? "Email already registered" : message);
+    }
+  };
+
+  const submit = async () => {
+    if (busy) return;
+    if (password.length < SHORTEST_PASSWORD) {
+      setError("Password must be at least 12 characters");
+      return;
+    }
+    setError("");
+    setConsentToken(null);
+    setBusy(true);
+    try {
+      await register();
+    } catch (failure) {
+      explain(failure);
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <main className="entry">
+      <header>
+        <h1 className="moment entry__name">Corvane</h1>
+        <p className="lead">Your AI tools, one memory</p>
+      </header>
+      {inviteOnly && (
+        <Notice className="entry__notice">
+          <p>
+            <b>Private alpha</b> — registration is by invitation only. Use the email address you were invited
+            with to sign up.
+          </p>
+        </Notice>
+      )}
+      {notInvited && (
+        <Notice className="entry__notice" kind="warning" role="alert" title="Invite only">
+          <p>
+            The email address you used was not invited to the alpha. Make sure you sign up with the exact
+            email that received your invite.
+          </p>
+          <p className="entry__buttons">
+            <Button small onClick={() => setNotInvited(false)}>
+              Try a different email
+            </Button>
+            <a className="button button--s" href={`mailto:${config.contactAddress}`}>
+              Request alpha access
+            </a>
+          </p>
+        </Notice>
+      )}
+      <section className="plate">
+        <EntryHead title="Create account">One click with Google or GitHub. Email fallback below.</EntryHead>
+        <ProviderLinks />
+        <Reveal summary="Sign up with email instead">
+          <form className="entry__form" onSubmit={onSubmit(submit)}>
+            <TextField
+              label="Email"
+              type="email"
+              autoComplete="email"
+              required
+              value={email}
+              onChange={(event) => setEmail(event.target.value)}
+            />
+            <TextField
+              label="Password"
+              type="password"
+              autoComplete="new-password"
+              placeholder="12+ characters"
+              required
+              value={password}
+              onChange={(event) => setPassword(event.target.value)}
+            />
+            <TextField
+              label={
+                <>
+                  Date of birth <i>(optional)</i>
+                </>
+              }
+              type="date"
+              max={new Date().toISOString().slice(0, 10)}
+              value={dateOfBirth}
+              onChange={(event) => setDateOfBirth(event.target.value)}
+            />
+            <Tick checked={rememberMe} onChange={(event) => setRememberMe(event.target.checked)}>
+              Remember me on this device
+            </Tick>
+            {consentToken !== null && <ParentalConsent token={consentToken} />}
+            <DerivingKeys active={deriving} />
+            <EntryError>{error}</EntryError>
+            <Button look="send" type="submit" busy={busy && "Creating account..."}>
+              Create account
+            </Button>
+          </form>
+        </Reveal>
+        <p className="entry__after note">
+          Have an account? <Link to="/login">Sign in</Link>
+        </p>
+      </section>
+      <footer className="note">
+        <p>Your conversations are stored securely and used to power smarter context.</p>
+      </footer>
+    </main>
+  );
+}

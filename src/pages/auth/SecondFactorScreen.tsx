@@ -1,0 +1,96 @@
+/** Asks for the code of an authenticator app, or for a recovery code. */
+import { useState } from "react";
+import { Button, LinkButton, TextField } from "../../../ui/index.ts";
+import { failureStatus, failureText } from "../../lib/api/errors.ts";
+import { EntryError, EntryHead, EntryPage, onSubmit } from "./EntryPage.tsx";
+
+const SHORTEST_CODE = 6;
+
+const FACTORS = {
+  app: {
+    hint: "Enter the 6-digit code from your authenticator app.",
+    label: "Authenticator code",
+    placeholder: "000000",
+    longest: 8,
+    dropped: /\D/g,
+    question: "Lost access to your app?",
+    change: "Use a recovery code",
+  },
+  recovery: {
+    hint: "Enter one of your saved recovery codes.",
+    label: "Recovery code",
+    placeholder: "Recovery code",
+    longest: 32,
+    dropped: /\s/g,
+    question: "Have your authenticator app?",
+    change: "Use the authenticator code",
+  },
+} as const;
+
+export function SecondFactorScreen({
+  verify,
+  otherwise,
+}: {
+  verify(code: string): Promise<void>;
+  /** The text of a failure that has none. */
+  otherwise: string;
+}) {
+  const [kind, setKind] = useState<keyof typeof FACTORS>("app");
+  const [code, setCode] = useState("");
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState(false);
+  const factor = FACTORS[kind];
+
+  const submit = async () => {
+    if (code.length < SHORTEST_CODE || busy) return;
+    setError("");
+    setBusy(true);
+    try {
+      await verify(code);
+    } catch (failure) {
+      const isWrongCode = failureStatus(failure) === 401;
+      setError(isWrongCode ? "Invalid or expired code" : failureText(failure, otherwise));
+      if (isWrongCode) setCode("");
+    } finally {
+      setBusy(false);
+    }
+  };
+  const change = () => {
+    setKind(kind === "app" ? "recovery" : "app");
+    setCode("");
+    setError("");
+  };
+
+  return (
+    <EntryPage branded>
+      <EntryHead title="Two-factor authentication">{factor.hint}</EntryHead>
+      <form className="entry__form" onSubmit={onSubmit(submit)}>
+        <TextField
+          key={kind}
+          label={<span className="unseen">{factor.label}</span>}
+          value={code}
+          onChange={(event) =>
+            setCode(event.target.value.replace(factor.dropped, "").slice(0, factor.longest))
+          }
+          placeholder={factor.placeholder}
+          inputMode={kind === "app" ? "numeric" : "text"}
+          autoComplete="one-time-code"
+          face="code"
+          autoFocus
+        />
+        <EntryError>{error}</EntryError>
+        <Button
+          look="send"
+          type="submit"
+          busy={busy && "Verifying..."}
+          disabled={code.length < SHORTEST_CODE}
+        >
+          Verify
+        </Button>
+      </form>
+      <p className="entry__after note">
+        {factor.question} <LinkButton onClick={change}>{factor.change}</LinkButton>
+      </p>
+    </EntryPage>
+  );
+}

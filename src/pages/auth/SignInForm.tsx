@@ -1,0 +1,107 @@
+/** Signs in through another provider or with e-mail and password. */
+import { useState } from "react";
+import { Link } from "react-router";
+import { Button, Reveal, TextField, Tick } from "../../../ui/index.ts";
+import type { SessionUser } from "../../lib/api/types.ts";
+import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
+import { DerivingKeys, EntryError, EntryHead, onSubmit } from "./EntryPage.tsx";
+import { ProviderLinks } from "./ProviderLinks.tsx";
+import {
+  completePasswordSignIn,
+  deviceFields,
+  loginErrorMessage,
+  type SignInAttempt,
+  sendLoginWithRetry,
+  userOf,
+} from "./passwordSignIn.ts";
+
+/** On a phone the e-mail form is as near as the other ways. */
+const startsOpen = () => window.matchMedia?.("(max-width: 640px), (pointer: coarse)").matches ?? false;
+
+export function SignInForm({
+  notice,
+  onSecondStep,
+  onSignedIn,
+}: {
+  notice: string;
+  onSecondStep(attempt: SignInAttempt): void;
+  onSignedIn(user: SessionUser): Promise<void>;
+}) {
+  const [email, setEmail] = useState("");
+  const [password, setPassword] = useState("");
+  const [rememberMe, setRememberMe] = useState(false);
+  const [error, setError] = useState(notice);
+  const [busy, setBusy] = useState(false);
+  const [deriving, setDeriving] = useState(false);
+  const [open] = useState(() => Boolean(notice) || startsOpen());
+
+  const submit = async () => {
+    if (!email || !password || busy) return;
+    setError("");
+    setBusy(true);
+    try {
+      const salt = await fetchAccountSalt(email);
+      setDeriving(true);
+      const keys = await deriveSignInKeys(password, salt).finally(() => setDeriving(false));
+      const { authKeyHex } = keys;
+      const request = { email, authKeyHex, ...deviceFields(), rememberMe, app_id: "corvane" } as const;
+      const attempt = { request, keys, password };
+      const answer = await sendLoginWithRetry(request);
+      if (answer?.requires_2fa) {
+        onSecondStep(attempt);
+        return;
+      }
+      const user = userOf(answer);
+      await completePasswordSignIn(user, attempt);
+      await onSignedIn(user);
+    } catch (failure) {
+      setError(loginErrorMessage(failure));
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <>
+      <EntryHead title="Sign in">One click with Google or GitHub. Email fallback below.</EntryHead>
+      <ProviderLinks />
+      <Reveal summary="Use email + password instead" open={open}>
+        <form className="entry__form" onSubmit={onSubmit(submit)}>
+          <TextField
+            label="Email"
+            type="email"
+            autoComplete="email"
+            placeholder="you@example.com"
+            value={email}
+            onChange={(event) => setEmail(event.target.value)}
+          />
+          <TextField
+            label="Password"
+            type="password"
+            autoComplete="current-password"
+            placeholder="••••••••••••"
+            value={password}
+            onChange={(event) => setPassword(event.target.value)}
+          />
+          <div className="entry__last">
+            <Tick checked={rememberMe} onChange={(event) => setRememberMe(event.target.checked)}>
+              Remember me on this device
+            </Tick>
+            <Link className="note" to="/password-reset">
+              Forgot password?
+            </Link>
+          </div>
+          <DerivingKeys active={deriving} />
+          <EntryError>{error}</EntryError>
+          <Button look="send" type="submit" busy={busy && "Signing in..."} disabled={!email || !password}>
+            Sign in
+          </Button>
+        </form>
+      </Reveal>
+      <p className="entry__after note">
+        No account? <Link to="/request-access">Request alpha access</Link>
+      </p>
+    </>
+  );
+}

@@ -1,0 +1,164 @@
+/**
+ * Signs the desktop application in: under this browser's session it gets tokens of its own, which go to the port on
+ * this machine where the desktop is waiting for them. They are kept nowhere here.
+ */
+import { CircleCheck, LockKeyhole } from "lucide-react";
+import { useCallback, useEffect, useState } from "react";
+import { Link, useSearchParams } from "react-router";
+import { Button, Loading } from "../../../ui/index.ts";
+import { apiClient } from "../../lib/api/client.ts";
+import { failureStatus, failureText } from "../../lib/api/errors.ts";
+import { refreshSession } from "../../lib/api/sessionRefresh.ts";
+import type { SessionUser } from "../../lib/api/types.ts";
+import { createLatestOnly } from "../../lib/latestOnly.ts";
+import { EntryError, EntryHead, EntryIcon, EntryPage } from "./EntryPage.tsx";
+import { rememberNextPath } from "./nextPath.ts";
+
+const MISSING = "Missing port or nonce. Open this link from Corvane Desktop.";
+
+type State =
+  | { name: "checking" | "need_login" | "posting" | "done" }
+  | { name: "confirming"; user: SessionUser }
+  | { name: "error"; text: string };
+
+export function deviceLabel(userAgent = navigator.userAgent): string {
+  if (userAgent.includes("Windows")) return "Windows device";
+  if (userAgent.includes("Mac")) return "Mac";
+  return userAgent.includes("Linux") ? "Linux device" : "Unknown device";
+}
+
+/** Only a port: anything more would send the tokens to another address of this machine. */
+const isPort = (text: string) => /^\d{1,5}$/.test(text) && Number(text) >= 1 && Number(text) <= 65_535;
+
+async function findUser(): Promise<SessionUser | null> {
+  const ask = async () => {
+    const reply = await apiClient.get<SessionUser & { user?: SessionUser }>("/v1/auth/me", {
+      retry401: false,
+    });
+    const user = reply?.user ?? reply;
+    return user?.id || user?.email ? user : null;
+  };
+  try {
+    return await ask();
+  } catch (failure) {
+    // Renewed here and not by the client, which would leave for the sign-in page and forget the desktop.
+    if (failureStatus(failure) !== 401 || !(await refreshSession()).ok) return null;
+    return ask().catch(() => null);
+  }
+}
+
+async function handOver(port: string, nonce: string): Promise<void> {
+  interface TrayTokens {
+    accessToken: string;
+    refreshToken?: string;
+  }
+  const tokens = await apiClient.post<TrayTokens>("/v1/auth/issue-tray-token", { nonce });
+  if (!tokens?.accessToken)
+    throw new Error("Corvane did not issue a sign-in for the desktop. Please try again.");
+  const response = await fetch(`http://127.0.0.1:${port}/callback`, {
+    method: "POST",
+    credentials: "omit",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify({
+      accessToken: tokens.accessToken,
+      refreshToken: tokens.refreshToken ?? null,
+      nonce,
+      deviceName: deviceLabel(),
+    }),
+  });
+  if (!response.ok) throw new Error(`Daemon rejected callback: ${await response.text()}`);
+}
+
+export function TrayAuthorizePage() {
+  const [query] = useSearchParams();
+  const port = query.get("port") ?? "";
+  const nonce = query.get("nonce") ?? "";
+  const complete = port !== "" && nonce !== "";
+  const returnPath = complete
+    ? `/auth/local?port=${encodeURIComponent(port)}&nonce=${encodeURIComponent(nonce)}`
+    : "/auth/local";
+  const [state, setState] = useState<State>({ name: "checking" });
+  const [latest] = useState(createLatestOnly);
+
+  useEffect(() => {
+    const isCurrent = latest.begin();
+    if (!complete || !isPort(port)) {
+      const text = complete
+        ? "This link names no usable port. Start the sign-in again from Corvane Desktop."
+        : MISSING;
+      setState({ name: "error", text });
+      return;
+    }
+    setState({ name: "checking" });
+    void findUser().then((user) => {
+      if (!isCurrent()) return;
+      if (!user) rememberNextPath(returnPath);
+      setState(user ? { name: "confirming", user } : { name: "need_login" });
+    });
+    return latest.withdraw;
+  }, [complete, port, returnPath, latest]);
+
+  const authorize = useCallback(async () => {
+    setState({ name: "posting" });
+    try {
+      await handOver(port, nonce);
+      setState({ name: "done" });
+    } catch (failure) {
+      setState({ name: "error", text: failureText(failure, "The desktop could not be reached.") });
+    }
+  }, [port, nonce]);
+
+  return (
+    <EntryPage>
+      <EntryIcon of={LockKeyhole} />
+      <h1 className="title">Corvane Tray</h1>
+      {state.name === "checking" && <Loading label="Checking session…" />}
+      {state.name === "posting" && <Loading label="Authorizing…" />}
+      {state.name === "need_login" && (
+        <>
+          <p className="lead">Sign in to your Corvane account first, then return to this page.</p>
+          <Link
+            className="button button--primary"
+            to={`/login?next=${encodeURIComponent(returnPath)}`}
+            onClick={() => rememberNextPath(returnPath)}
+          >
+            Sign in →
+          </Link>
+        </>
+      )}
+      {state.name === "confirming" && (
+        <>
+          <p className="lead">
+            Authorize <b>Corvane Tray</b> to access this account on <b>{deviceLabel()}</b>?
+          </p>
+          {state.user.email && <p className="named">{state.user.email}</p>}
+          <p className="entry__after note">
+            The tray app will be able to sync your contexts and capture conversations on this device. You can
+            revoke access at any time from Settings → Devices.
+          </p>
+          <div className="entry__buttons">
+            <Button onClick={() => window.close()}>Cancel</Button>
+            <Button look="send" onClick={authorize}>
+              Authorize
+            </Button>
+          </div>
+        </>
+      )}
+      {state.name === "done" && (
+        <div role="status">
+          <EntryIcon of={CircleCheck} />
+          <EntryHead title="Authorized!">Corvane Tray is now signed in. You can close this tab.</EntryHead>
+        </div>
+      )}
+      {state.name === "error" && (
+        <>
+          <EntryHead title="Something went wrong" />
+          <EntryError>{state.text}</EntryError>
+          <div className="entry__buttons">
+            <Button onClick={() => window.location.reload()}>Try again</Button>
+          </div>
+        </>
+      )}
+    </EntryPage>
+  );
+}

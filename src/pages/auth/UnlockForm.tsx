@@ -1,0 +1,93 @@
+/** Signs in again from the vault on this device: only the password is asked for. */
+import { useState } from "react";
+import { Button, LinkButton, TextField } from "../../../ui/index.ts";
+import { failureCode, failureText } from "../../lib/api/errors.ts";
+import type { SessionUser } from "../../lib/api/types.ts";
+import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { enterSession } from "../../lib/session.ts";
+import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
+import { getVaultEmail, unlockLocalVault } from "../../lib/vault/localVault.ts";
+import { DerivingKeys, EntryError, EntryHead, onSubmit } from "./EntryPage.tsx";
+import { deviceFields, type SignInAttempt, sendLogin, userOf } from "./passwordSignIn.ts";
+
+/** The vault does not open: a wrong password, or one that has changed since. */
+const isVaultFailure = (failure: unknown) =>
+  failureCode(failure) === "INVALID_VAULT" ||
+  failureText(failure, "").includes("Incorrect password") ||
+  (failure as Error | null)?.name === "OperationError";
+
+export function UnlockForm({
+  onSecondStep,
+  onSignedIn,
+  onSignInAgain,
+}: {
+  onSecondStep(attempt: SignInAttempt): void;
+  onSignedIn(user: SessionUser): Promise<void>;
+  onSignInAgain(message?: string): void;
+}) {
+  const [password, setPassword] = useState("");
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState(false);
+  const [deriving, setDeriving] = useState(false);
+
+  const submit = async () => {
+    if (busy) return;
+    setError("");
+    setBusy(true);
+    try {
+      const vault = await unlockLocalVault(password);
+      setEncryptionKey(vault.encKey);
+      const email = getVaultEmail() ?? "";
+      setDeriving(true);
+      const { authKeyHex } = await deriveSignInKeys(password, vault.salt).finally(() => setDeriving(false));
+      const request = { email, authKeyHex, ...deviceFields() };
+      const answer = await sendLogin(request);
+      if (answer?.requires_2fa) {
+        onSecondStep({ request, keys: { ...vault, authKeyHex }, password });
+        return;
+      }
+      const user = userOf(answer);
+      await claimDeviceFor(user);
+      await enterSession(user);
+      await onSignedIn(user);
+    } catch (failure) {
+      if (isVaultFailure(failure)) {
+        onSignInAgain("Your saved encryption vault is out of date. Please sign in again.");
+      } else {
+        setError(failureText(failure, "Incorrect password"));
+      }
+    } finally {
+      setBusy(false);
+    }
+  };
+
+  return (
+    <>
+      <EntryHead title="Welcome back">Enter your password to unlock your vault</EntryHead>
+      <form className="entry__form" onSubmit={onSubmit(submit)}>
+        <TextField
+          label="Password"
+          type="password"
+          autoComplete="current-password"
+          required
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+          autoFocus
+        />
+        <DerivingKeys active={deriving} />
+        <EntryError>{error}</EntryError>
+        <Button look="send" type="submit" busy={busy && "Unlocking..."}>
+          Unlock
+        </Button>
+      </form>
+      <p className="entry__after note">
+        Forgot your password or vault stuck?{" "}
+        <LinkButton onClick={() => onSignInAgain()}>Sign in again</LinkButton>
+      </p>
+      <p className="entry__after note">
+        Your account and data stay intact — this only rebuilds the local vault.
+      </p>
+    </>
+  );
+}

@@ -1,0 +1,101 @@
+/** Signs in with a password that never leaves the browser: only the proof that it gives is sent. */
+import { apiClient } from "../../lib/api/client.ts";
+import { failureStatus, failureText } from "../../lib/api/errors.ts";
+import type { SessionUser } from "../../lib/api/types.ts";
+import type { SignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { restoreEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { enterSession } from "../../lib/session.ts";
+import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
+import { saveLocalVault, saveVaultEmail } from "../../lib/vault/localVault.ts";
+import { hasOwnPassphrase } from "../../lib/vault/privateMode.ts";
+
+const RETRY_PAUSE_MS = 300;
+
+export interface LoginRequest {
+  email: string;
+  authKeyHex: string;
+  deviceName: string;
+  platform: "browser";
+  rememberMe?: boolean;
+  app_id?: "corvane";
+  totp_code?: string;
+}
+
+export interface LoginAnswer {
+  user?: SessionUser;
+  requires_2fa?: boolean;
+}
+
+/** Everything that a second step needs to finish what the first one began. */
+export interface SignInAttempt {
+  request: LoginRequest;
+  keys: SignInKeys;
+  password: string;
+}
+
+export const deviceFields = () =>
+  ({ deviceName: navigator.userAgent.slice(0, 50), platform: "browser" }) as const;
+
+export function loginErrorMessage(error: unknown): string {
+  const status = failureStatus(error);
+  if (status === 404 || failureText(error, "") === "Not found") return "Account not found";
+  if (status === 429) return "Too many sign-in attempts. Wait a minute and try again.";
+  if (!status || status >= 500) {
+    return "Corvane can't be reached right now. Check your connection and try again.";
+  }
+  return "Invalid email or password";
+}
+
+export const sendLogin = (request: LoginRequest) => apiClient.post<LoginAnswer>("/v1/auth/login", request);
+
+export function userOf(answer: LoginAnswer | undefined): SessionUser {
+  if (!answer?.user) throw new Error("Invalid login response");
+  return answer.user;
+}
+
+/** Tries once more when the service could not answer, and reports how the attempts went. */
+export async function sendLoginWithRetry(request: LoginRequest): Promise<LoginAnswer | undefined> {
+  const attempt = async (retryIndex: number) => {
+    const started = performance.now();
+    const report = (status: number) => {
+      const response_ms = Math.round(performance.now() - started);
+      const event = { event: "login_attempt", retry_index: retryIndex, status, response_ms };
+      apiClient.post("/v1/telemetry/event", event).catch(() => {});
+    };
+    try {
+      const answer = await sendLogin(request);
+      report(200);
+      return answer;
+    } catch (error) {
+      if (retryIndex === 0) report(failureStatus(error) ?? 0);
+      throw error;
+    }
+  };
+  try {
+    return await attempt(0);
+  } catch (error) {
+    const status = failureStatus(error);
+    if (status && status < 500) throw error;
+    await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE_MS));
+    return attempt(1);
+  }
+}
+
+/** Puts the account's key into place and marks the user signed in. */
+export async function completePasswordSignIn(user: SessionUser, attempt: SignInAttempt): Promise<void> {
+  const { keys, password, request } = attempt;
+  await claimDeviceFor(user);
+  if (hasOwnPassphrase(user)) {
+    // This account's content is under its passphrase; the password's key would open nothing and spoil what is new.
+    await restoreEncryptionKey();
+  } else {
+    setEncryptionKey(keys.encKey);
+    try {
+      await saveLocalVault(password, keys.encKey, keys.salt);
+      saveVaultEmail(request.email);
+    } catch {
+      // Without storage the key lives until the tab closes.
+    }
+  }
+  await enterSession(user);
+}

@@ -1,0 +1,35 @@
+/** One category of the consent choice with its switch. */
+import { Switch } from "../../../ui/index.ts";
+
+export function ConsentSwitch({
+  id,
+  title,
+  note,
+  on,
+  onSwitch = () => {},
+  disabled = false,
+}: {
+  id: string;
+  title: string;
+  note: string;
+  on: boolean;
+  onSwitch?: (on: boolean) => void;
+  disabled?: boolean;
+}) {
+  return (
+    <div className="switch-row">
+      <label htmlFor={id}>
+        <strong>{title}</strong>
+        <small id={`${id}-note`}>{note}</small>
+      </label>
+      <Switch
+        id={id}
+        aria-label={title}
+        aria-describedby={`${id}-note`}
+        on={on}
+        onSwitch={onSwitch}
+        disabled={disabled}
+      />
+    </div>
+  );
+}

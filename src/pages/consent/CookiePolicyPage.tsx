@@ -1,0 +1,156 @@
+/** Lists what the app stores in a browser, and leads back to the choice. */
+import { Link } from "react-router";
+import { cx, LinkButton } from "../../../ui/index.ts";
+import { consentGlobals } from "./ConsentBanner.tsx";
+
+type Category = "necessary" | "analytics" | "marketing";
+
+interface StoredItem {
+  name: string;
+  category: Category;
+  vendor: string;
+  purpose: string;
+  retention: string;
+  type: string;
+}
+
+const own = (name: string, purpose: string, retention: string, type: string): StoredItem => ({
+  name,
+  category: "necessary",
+  vendor: "Corvane",
+  purpose,
+  retention,
+  type,
+});
+
+const COOKIE_INVENTORY: readonly StoredItem[] = [
+  own("corvane_session", "Maintains your authenticated session.", "Session", "Cookie"),
+  own(
+    "corvane_consent",
+    "Records your cookie consent choice so the banner does not appear on every visit.",
+    "90 days",
+    "Cookie",
+  ),
+  own(
+    "corvane:consent:v1",
+    "Stores your detailed consent preferences (analytics, marketing toggles).",
+    "90 days",
+    "localStorage",
+  ),
+  own(
+    "dw_show_advanced",
+    "Remembers whether you have enabled advanced features.",
+    "Persistent",
+    "localStorage",
+  ),
+  own("dw_theme", "Stores your dark/light mode preference.", "Persistent", "localStorage"),
+  {
+    name: "ph_*",
+    category: "analytics",
+    vendor: "PostHog",
+    purpose:
+      "Tracks product usage events (page views, feature clicks) to help us improve the product. No personal content is sent.",
+    retention: "1 year",
+    type: "Cookie / localStorage",
+  },
+];
+
+const CATEGORIES: readonly { id: Category; label: string; text: string }[] = [
+  {
+    id: "necessary",
+    label: "Necessary",
+    text: "These are essential for the application to function. They cannot be disabled.",
+  },
+  {
+    id: "analytics",
+    label: "Analytics",
+    text: "Help us understand how the product is used so we can improve it. Only loaded after you consent.",
+  },
+  {
+    id: "marketing",
+    label: "Marketing",
+    text: "Reserved for future use. No marketing cookies are active yet.",
+  },
+];
+
+const TONES: Readonly<Record<string, string>> = {
+  necessary: "badge--good",
+  analytics: "badge--accent",
+  marketing: "badge--warning",
+};
+
+export function ConsentCategoryBadge({ category }: { category: string }) {
+  const label = CATEGORIES.find(({ id }) => id === category)?.label ?? category;
+  return <span className={cx("badge", TONES[category])}>{label}</span>;
+}
+
+export function CookiePolicyPage() {
+  return (
+    <main className="page public-page">
+      <Link className="note" to="/app">
+        ← Back to app
+      </Link>
+      <h1 className="title">Cookie &amp; Storage Policy</h1>
+      <p className="lead">
+        This page lists every cookie and browser storage entry Corvane may set, along with its purpose and
+        retention period. You can change your preferences at any time using the{" "}
+        <LinkButton onClick={() => consentGlobals().__corvane_open_consent__?.()}>
+          cookie preferences
+        </LinkButton>{" "}
+        panel.
+      </p>
+      {CATEGORIES.map((category) => (
+        <CategorySection key={category.id} {...category} />
+      ))}
+      <footer className="block note">
+        Last updated: May 2026. <Link to="/privacy-policy">Full privacy policy</Link>
+      </footer>
+    </main>
+  );
+}
+
+function CategorySection({ id, label, text }: (typeof CATEGORIES)[number]) {
+  const items = COOKIE_INVENTORY.filter(({ category }) => category === id);
+  return (
+    <section className="block" aria-labelledby={`cookies-${id}`}>
+      <div className="row">
+        <h2 className="heading" id={`cookies-${id}`}>
+          {label}
+        </h2>
+        <ConsentCategoryBadge category={id} />
+      </div>
+      <p className="lead">{text}</p>
+      {items.length === 0 ? (
+        <p className="note">No cookies in this category yet.</p>
+      ) : (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table must be scrollable by keyboard
+        <section className="wide-table" tabIndex={0} aria-label={`${label} cookies`}>
+          <table className="table">
+            <thead>
+              <tr>
+                {["Name", "Vendor", "Type", "Retention", "Purpose"].map((column) => (
+                  <th key={column} scope="col">
+                    {column}
+                  </th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {items.map((item) => (
+                <tr key={item.name}>
+                  <td>
+                    <code>{item.name}</code>
+                  </td>
+                  <td>{item.vendor}</td>
+                  <td>{item.type}</td>
+                  <td>{item.retention}</td>
+                  <td>{item.purpose}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        </section>
+      )}
+    </section>
+  );
+}

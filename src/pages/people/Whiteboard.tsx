@@ -1,0 +1,8 @@
+/** Whiteboard. */
+export default function Whiteboard() {
+  return (
+    <div className="page">
+      <h1 className="title">Whiteboard</h1>
+    </div>
+  );
+}

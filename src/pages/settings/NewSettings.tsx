@@ -1,0 +1,8 @@
+/** Settings. */
+export default function NewSettings() {
+  return (
+    <div className="page">
+      <h1 className="title">Settings</h1>
+    </div>
+  );
+}

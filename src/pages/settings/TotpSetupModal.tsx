@@ -1,0 +1,241 @@
+/** Turns on sign-in with an authenticator app: scan, confirm one code, save the recovery codes. */
+import { QRCodeSVG } from "qrcode.react";
+import { useEffect, useRef, useState } from "react";
+import { Button, Dialog, LinkButton, Loading, Notice, TextField } from "../../../ui/index.ts";
+import { apiClient } from "../../lib/api/client.ts";
+import { failureText } from "../../lib/api/errors.ts";
+import { downloadText } from "../../lib/download.ts";
+
+const SHORTEST_CODE = 6;
+const LONGEST_CODE = 8;
+const COPIED_SHOWN_MS = 2000;
+
+interface Enrolment {
+  secret: string;
+  qr_url: string;
+}
+
+const ErrorLine = ({ text }: { text: string }) =>
+  text ? (
+    <Notice kind="error" role="alert">
+      {text}
+    </Notice>
+  ) : null;
+
+export function TotpSetupModal({ onClose, onEnabled }: { onClose(): void; onEnabled(): void }) {
+  const [step, setStep] = useState<"scan" | "verify" | "backup">("scan");
+  const [enrolment, setEnrolment] = useState<Enrolment | null>(null);
+  const [backupCodes, setBackupCodes] = useState<string[]>([]);
+  const [error, setError] = useState("");
+  const started = useRef(false);
+
+  useEffect(() => {
+    // Each request makes a new key, so one opening asks once.
+    if (started.current) return;
+    started.current = true;
+    apiClient.post<Enrolment>("/v1/auth/corvane-2fa/setup").then(
+      (reply) => reply?.qr_url && setEnrolment(reply),
+      (failure: unknown) => setError(failureText(failure, "Failed to start setup")),
+    );
+  }, []);
+
+  const enable = async (code: string) => {
+    setError("");
+    try {
+      const reply = await apiClient.post<{ backup_codes?: string[] }>("/v1/auth/corvane-2fa/enable", {
+        code,
+      });
+      setBackupCodes(reply?.backup_codes ?? []);
+      setStep("backup");
+    } catch (failure) {
+      setError(failureText(failure, "Invalid code"));
+      throw failure;
+    }
+  };
+
+  return (
+    <Dialog
+      open
+      size="md"
+      title="Set up two-factor authentication"
+      // The recovery codes show just once; a slip of the mouse must not take them away.
+      dismissible={step !== "backup"}
+      onOpenChange={onClose}
+    >
+      <div className="stack">
+        {step === "scan" && <ScanStep enrolment={enrolment} error={error} onNext={() => setStep("verify")} />}
+        {step === "verify" && (
+          <VerifyStep
+            error={error}
+            enable={enable}
+            onBack={() => {
+              setError("");
+              setStep("scan");
+            }}
+          />
+        )}
+        {step === "backup" && (
+          <BackupStep
+            codes={backupCodes}
+            onDone={() => {
+              onEnabled();
+              onClose();
+            }}
+          />
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+function ScanStep({
+  enrolment,
+  error,
+  onNext,
+}: {
+  enrolment: Enrolment | null;
+  error: string;
+  onNext(): void;
+}) {
+  return (
+    <>
+      <p>Scan this QR code with an authenticator app (Google Authenticator, Authy, 1Password, etc.).</p>
+      {!enrolment && !error && <Loading label="Preparing the code…" />}
+      {enrolment && (
+        <>
+          <QRCodeSVG
+            className="qr-code"
+            value={enrolment.qr_url}
+            size={200}
+            marginSize={2}
+            fgColor="#818cf8"
+            bgColor="transparent"
+            role="img"
+            aria-label="Two-factor authentication QR code"
+          />
+          <SecretKey secret={enrolment.secret} />
+        </>
+      )}
+      <ErrorLine text={error} />
+      <div className="dialog__foot">
+        <Button look="primary" disabled={!enrolment} onClick={onNext}>
+          Next: verify code
+        </Button>
+      </div>
+    </>
+  );
+}
+
+function SecretKey({ secret }: { secret: string }) {
+  const [shown, setShown] = useState(false);
+  const [copied, setCopied] = useState(false);
+
+  useEffect(() => {
+    if (!copied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [copied]);
+
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(secret);
+      setCopied(true);
+    } catch {
+      // The key can be shown and typed.
+    }
+  };
+  return (
+    <div>
+      <p>Or enter the key manually:</p>
+      <div className="row">
+        <code className="secret-key">{shown ? secret : "•".repeat(secret.length)}</code>
+        <LinkButton onClick={() => setShown(!shown)}>{shown ? "Hide" : "Show"}</LinkButton>
+        <LinkButton onClick={copy}>{copied ? "Copied" : "Copy"}</LinkButton>
+      </div>
+    </div>
+  );
+}
+
+function VerifyStep({
+  error,
+  enable,
+  onBack,
+}: {
+  error: string;
+  enable(code: string): Promise<void>;
+  onBack(): void;
+}) {
+  const [code, setCode] = useState("");
+  const [busy, setBusy] = useState(false);
+
+  const submit = async () => {
+    if (code.length < SHORTEST_CODE || busy) return;
+    setBusy(true);
+    try {
+      await enable(code);
+    } catch {
+      setCode("");
+      setBusy(false);
+    }
+  };
+  return (
+    <form
+      className="stack"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void submit();
+      }}
+    >
+      <p>Enter the 6-digit code from your authenticator app to confirm setup.</p>
+      <TextField
+        label={<span className="unseen">Authenticator code</span>}
+        face="code"
+        inputMode="numeric"
+        autoComplete="one-time-code"
+        placeholder="000000"
+        value={code}
+        autoFocus
+        onChange={(event) => setCode(event.target.value.replace(/\D/g, "").slice(0, LONGEST_CODE))}
+      />
+      <ErrorLine text={error} />
+      <div className="dialog__foot">
+        <Button onClick={onBack}>Back</Button>
+        <Button
+          look="primary"
+          type="submit"
+          busy={busy && "Verifying..."}
+          disabled={code.length < SHORTEST_CODE}
+        >
+          Enable two-factor authentication
+        </Button>
+      </div>
+    </form>
+  );
+}
+
+function BackupStep({ codes, onDone }: { codes: string[]; onDone(): void }) {
+  return (
+    <>
+      <Notice kind="success" role="status">
+        Two-factor authentication enabled
+      </Notice>
+      <Notice kind="warning" title="Save your recovery codes">
+        Store these somewhere safe. Each code can only be used once. If you lose access to your authenticator,
+        these are your only way back in.
+      </Notice>
+      <ul className="recovery-codes">
+        {codes.map((code) => (
+          <li key={code}>{code}</li>
+        ))}
+      </ul>
+      <div className="dialog__foot">
+        <Button onClick={() => downloadText("corvane-recovery-codes.txt", codes.join("\n"))}>
+          Download recovery codes
+        </Button>
+        <Button look="primary" onClick={onDone}>
+          Done
+        </Button>
+      </div>
+    </>
+  );
+}

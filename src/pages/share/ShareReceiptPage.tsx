@@ -1,0 +1,96 @@
+/** Shows one answer of several models that somebody made public, with its question and each model's reply. */
+import { useEffect, useState } from "react";
+import { useParams } from "react-router";
+import { Loading } from "../../../ui/index.ts";
+import { resolveApiBase } from "../../lib/api/base.ts";
+import { pathSegment } from "../../lib/api/pathSegment.ts";
+
+interface ShareReceipt {
+  mode?: string;
+  prompt?: string;
+  synthesized_answer?: string;
+  council_responses?: { vendor: string; model?: string; content?: string }[];
+  attribution_url?: string;
+}
+
+async function fetchReceipt(shareId: string): Promise<ShareReceipt> {
+  const response = await fetch(`${resolveApiBase()}/v1/shares/receipt/${pathSegment(shareId)}`);
+  if (!response.ok) throw new Error("not found");
+  return response.json();
+}
+
+/** Keeps search engines away while the page is shown. */
+function useNoIndex(): void {
+  useEffect(() => {
+    const meta = document.createElement("meta");
+    meta.name = "robots";
+    meta.content = "noindex, nofollow";
+    document.head.append(meta);
+    return () => meta.remove();
+  }, []);
+}
+
+/** A link that runs something instead of leading somewhere is no link. */
+const webLink = (url: string | undefined) => (url && /^https?:\/\//i.test(url) ? url : undefined);
+
+export function ShareReceiptPage() {
+  const { shareId = "" } = useParams();
+  const [receipt, setReceipt] = useState<ShareReceipt | "loading" | "missing">("loading");
+  useNoIndex();
+
+  useEffect(() => {
+    let current = true;
+    setReceipt("loading");
+    fetchReceipt(shareId).then(
+      (found) => current && setReceipt(found ?? "missing"),
+      () => current && setReceipt("missing"),
+    );
+    return () => {
+      current = false;
+    };
+  }, [shareId]);
+
+  if (receipt === "loading" || receipt === "missing") {
+    return (
+      <main className="full-notice">
+        {receipt === "loading" ? (
+          <Loading label="Loading shared answer..." />
+        ) : (
+          <p className="lead" role="alert">
+            This shared answer was not found. It may have been removed by its owner.
+          </p>
+        )}
+      </main>
+    );
+  }
+  return (
+    <main className="page public-page shared">
+      <h1 className="title">Shared {receipt.mode} answer</h1>
+      <p className="lead">Personal details and secrets were removed before sharing.</p>
+      <section className="block">
+        <h2 className="heading">Question</h2>
+        <p className="asked as-written">{receipt.prompt}</p>
+      </section>
+      <section className="block">
+        <h2 className="heading">Combined answer</h2>
+        <p className="as-written">{receipt.synthesized_answer}</p>
+      </section>
+      <section className="block">
+        <h2 className="heading">Individual responses</h2>
+        {receipt.council_responses?.map(({ vendor, model, content }, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the replies never change their order
+          <article className="card" key={at}>
+            <h3 className="heading">
+              {vendor}
+              {model && ` (${model})`}
+            </h3>
+            <p className="as-written">{content}</p>
+          </article>
+        ))}
+      </section>
+      <a className="button" href={webLink(receipt.attribution_url)}>
+        Try Corvane
+      </a>
+    </main>
+  );
+}

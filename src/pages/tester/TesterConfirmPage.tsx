@@ -1,0 +1,51 @@
+/** Where the confirmation link of the receipt mail leads. */
+import { useEffect, useState } from "react";
+import { Link, useSearchParams } from "react-router";
+import { apiClient } from "../../lib/api/client.ts";
+import { EntryHead, EntryPage } from "../auth/EntryPage.tsx";
+
+const STATES = {
+  missing: [
+    "Missing confirmation link",
+    "Open this page from the link in your Tester Program receipt email.",
+  ],
+  loading: ["Confirming…", ""],
+  success: ["Email confirmed", "Your Tester Program acceptance is fully on record."],
+  error: [
+    "Confirmation failed",
+    "Something went wrong. The link may be malformed — try opening it again from the email.",
+  ],
+} as const;
+
+export function TesterConfirmPage() {
+  const [query] = useSearchParams();
+  const id = query.get("id");
+  const [answer, setAnswer] = useState<"loading" | "success" | "error">("loading");
+
+  useEffect(() => {
+    if (!id) return;
+    let current = true;
+    const settle = (next: "success" | "error") => () => {
+      if (current) setAnswer(next);
+    };
+    setAnswer("loading");
+    apiClient
+      .get(`/api/tester/confirm?id=${encodeURIComponent(id)}`)
+      .then(settle("success"), settle("error"));
+    return () => {
+      current = false;
+    };
+  }, [id]);
+
+  const [title, text] = STATES[id ? answer : "missing"];
+  return (
+    <EntryPage>
+      <div role="status">
+        <EntryHead level={1} title={title}>
+          {text}
+        </EntryHead>
+      </div>
+      <Link to="/login">Back to sign in</Link>
+    </EntryPage>
+  );
+}

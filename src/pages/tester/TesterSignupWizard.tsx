@@ -1,0 +1,224 @@
+/** The application form of the tester programme. */
+import { type FormEvent, useEffect, useRef, useState } from "react";
+import { Link } from "react-router";
+import { Button, LinkButton, Notice } from "../../../ui/index.ts";
+import { apiClient } from "../../lib/api/client.ts";
+import { failureText } from "../../lib/api/errors.ts";
+import { config } from "../../lib/config.ts";
+import { trackFunnelEvent } from "../../lib/consent/googleTag.ts";
+import {
+  type ApplicationErrors,
+  EMPTY_APPLICATION,
+  isDisqualified,
+  SIGNUP_ERROR_TARGETS,
+  type TesterApplication,
+  toSignupRequest,
+  validateContactStep,
+  validateEligibilityStep,
+} from "./application.ts";
+import { TesterPageFrame } from "./fields.tsx";
+import { CONNECTION_FAILURE, RECORD_NOTE, SIGNUP_STEPS } from "./texts.ts";
+import { ContactAgreementStep, EligibilityStep, OptionalProfileStep } from "./wizardSteps.tsx";
+
+interface TesterSignupResult {
+  alreadyApproved?: boolean;
+  message?: string;
+}
+
+const STEPS = [EligibilityStep, ContactAgreementStep, OptionalProfileStep] as const;
+const CHECKS = [validateEligibilityStep, validateContactStep] as const;
+const ABANDONED = ["tester_signup_eligibility_abandoned", "tester_signup_agreement_abandoned"] as const;
+
+export function TesterSignupWizard() {
+  const [step, setStep] = useState(1);
+  const [answers, setAnswers] = useState(EMPTY_APPLICATION);
+  const [errors, setErrors] = useState<ApplicationErrors>({});
+  const [sending, setSending] = useState(false);
+  const [sendError, setSendError] = useState("");
+  const [result, setResult] = useState<TesterSignupResult | null>(null);
+  const form = useRef<HTMLFormElement>(null);
+  const disqualified = isDisqualified(answers);
+
+  const leftOn = useRef<number | null>(null);
+  leftOn.current = result || disqualified ? null : step;
+  useEffect(
+    () => () => {
+      const abandoned = leftOn.current === null ? undefined : ABANDONED[leftOn.current - 1];
+      if (abandoned) trackFunnelEvent(abandoned);
+    },
+    [],
+  );
+
+  const shownStep = useRef(step);
+  useEffect(() => {
+    if (shownStep.current === step) return;
+    shownStep.current = step;
+    form.current?.querySelector<HTMLElement>("h2")?.focus();
+  }, [step]);
+
+  const goOn = () => {
+    const found = CHECKS[step - 1]?.(answers) ?? {};
+    setErrors(found);
+    if (Object.keys(found).length === 0) setStep(step + 1);
+  };
+  const goBack = () => {
+    setErrors({});
+    setStep(Math.max(1, step - 1));
+  };
+
+  const send = async (withProfile: boolean) => {
+    if (sending) return;
+    setSending(true);
+    setSendError("");
+    try {
+      const request = toSignupRequest(answers, withProfile);
+      setResult((await apiClient.post<TesterSignupResult>("/api/tester/signup", request)) ?? {});
+    } catch (failure) {
+      setSendError(failureText(failure, CONNECTION_FAILURE));
+    } finally {
+      setSending(false);
+    }
+  };
+  const skip = () => {
+    trackFunnelEvent("tester_signup_optional_skipped");
+    void send(false);
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (step < STEPS.length) goOn();
+    else void send(true);
+  };
+
+  if (result) return <Receipt {...result} />;
+  if (disqualified) {
+    return (
+      <Outcome title="Thanks for your interest">
+        Unfortunately we can't accept your application for the Tester Program at this time. Corvane itself
+        remains available to you under our normal terms.
+      </Outcome>
+    );
+  }
+  const Step = STEPS[step - 1] ?? EligibilityStep;
+  return (
+    <TesterPageFrame>
+      <header className="page-head">
+        <h1 className="title">Corvane Tester Program</h1>
+        <p className="lead">
+          Corvane is pre-release software for AI context logging and portability. This form registers you as a
+          verified tester. Access is typically granted within 24 hours. Participation is voluntary and unpaid
+          — either side may stop at any time.
+        </p>
+        <p className="note">
+          Step {step} of {SIGNUP_STEPS.length} — {SIGNUP_STEPS[step - 1]}
+        </p>
+        <WizardProgress step={step} />
+      </header>
+      <form className="tester__form" ref={form} noValidate onSubmit={submit}>
+        <WizardErrorSummary errors={errors} />
+        <Step
+          answers={answers}
+          set={(change: Partial<TesterApplication>) => setAnswers((current) => ({ ...current, ...change }))}
+          errors={errors}
+        />
+        {sendError && (
+          <Notice kind="error" role="alert">
+            {sendError}
+          </Notice>
+        )}
+        <div className="tester__buttons">
+          {step > 1 && <Button onClick={goBack}>Back</Button>}
+          {step < STEPS.length ? (
+            <Button look="primary" type="submit">
+              Continue
+            </Button>
+          ) : (
+            <>
+              <Button disabled={sending} onClick={skip}>
+                Skip
+              </Button>
+              <Button look="send" type="submit" busy={sending && "Sending…"}>
+                Submit
+              </Button>
+            </>
+          )}
+        </div>
+        <p className="note">{RECORD_NOTE}</p>
+      </form>
+      <p className="note">
+        Already approved? <Link to="/register">Create your account</Link>
+      </p>
+    </TesterPageFrame>
+  );
+}
+
+function WizardProgress({ step }: { step: number }) {
+  return (
+    <div
+      className="segments-bar"
+      role="progressbar"
+      aria-label={`Step ${step} of ${SIGNUP_STEPS.length}`}
+      aria-valuenow={step}
+      aria-valuemin={1}
+      aria-valuemax={SIGNUP_STEPS.length}
+    >
+      {SIGNUP_STEPS.map((name, at) => (
+        <span key={name} className={at < step ? "is-filled" : undefined} />
+      ))}
+    </div>
+  );
+}
+
+/** Takes the focus whenever something is missing, and leads to each place. */
+function WizardErrorSummary({ errors }: { errors: ApplicationErrors }) {
+  const summary = useRef<HTMLDivElement>(null);
+  const entries = Object.entries(errors);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each new set of errors takes the focus again
+  useEffect(() => summary.current?.focus(), [errors]);
+  if (entries.length === 0) return null;
+  return (
+    <div className="notice notice--error" role="alert" tabIndex={-1} ref={summary}>
+      <div>
+        <strong>Please fix the following before continuing:</strong>
+        <ul>
+          {entries.map(([field, message]) => (
+            <li key={field}>
+              <LinkButton onClick={() => focusField(SIGNUP_ERROR_TARGETS[field] ?? field)}>
+                {message}
+              </LinkButton>
+            </li>
+          ))}
+        </ul>
+      </div>
+    </div>
+  );
+}
+
+function focusField(id: string): void {
+  const target = document.getElementById(id);
+  // Of a group of chips, the one that the keyboard would reach.
+  (target?.querySelector<HTMLElement>('[tabindex="0"]') ?? target)?.focus();
+}
+
+function Outcome({ title, children }: { title: string; children: string }) {
+  return (
+    <TesterPageFrame>
+      <div role="status">
+        <h1 className="title">{title}</h1>
+        <p className="lead">{children}</p>
+      </div>
+      <a href={config.productSite}>Back to Corvane</a>
+    </TesterPageFrame>
+  );
+}
+
+function Receipt({ alreadyApproved, message }: TesterSignupResult) {
+  return alreadyApproved ? (
+    <Outcome title="You're already in">
+      {message || "You already have access — check your email for the invite link."}
+    </Outcome>
+  ) : (
+    <Outcome title="Thanks — you're registered">
+      We'll review your request and email you access details, typically within 24 hours.
+    </Outcome>
+  );
+}

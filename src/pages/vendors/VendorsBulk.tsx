@@ -1,0 +1,209 @@
+/** Sets up the keys of several model vendors at once: choose, paste, done. */
+import { useRef, useState } from "react";
+import { Link } from "react-router";
+import { Button, cx } from "../../../ui/index.ts";
+import { apiClient } from "../../lib/api/client.ts";
+import { failureText } from "../../lib/api/errors.ts";
+import { encryptHexBlob } from "../../lib/crypto/cipher.ts";
+import { getEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { authStore } from "../../lib/stores/auth.ts";
+import { canUnlockVault, useVault } from "../../lib/vault/useVault.ts";
+import { VaultInitModal } from "../../lib/vault/VaultInitModal.tsx";
+import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";
+import { setVendorKey } from "../../lib/vault/vendorKeys.ts";
+import { BULK_VENDORS, type BulkVendor, type BulkVendorId } from "./bulkVendors.ts";
+import { type KeyReport, VendorKeyField } from "./VendorKeyField.tsx";
+
+const STEPS = ["Select vendors", "Paste keys", "Done"] as const;
+const VENDORS_PAGE = "/app/settings/vendors";
+
+interface Outcome {
+  saved: BulkVendorId[];
+  failed: { vendor: BulkVendorId; message: string }[];
+}
+
+const keys = (count: number) => (count === 1 ? "key" : "keys");
+
+async function encryptVendorKey(key: string): Promise<string> {
+  const contentKey = getEncryptionKey();
+  if (!contentKey) throw new Error("Vault is locked");
+  return JSON.stringify(await encryptHexBlob(contentKey, key));
+}
+
+async function saveKey({ id, label }: BulkVendor, key: string): Promise<void> {
+  await apiClient.post(`/v1/byok/${id}`, { key_blob: await encryptVendorKey(key), label });
+  setVendorKey(id, key);
+}
+
+export default function VendorsBulk() {
+  const email = authStore((state) => state.user?.email);
+  const vault = useVault();
+  const [step, setStep] = useState(0);
+  const [selected, setSelected] = useState<readonly BulkVendorId[]>(BULK_VENDORS.map(({ id }) => id));
+  const [reports, setReports] = useState<Partial<Record<BulkVendorId, KeyReport>>>({});
+  const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
+  const [outcome, setOutcome] = useState<Outcome>({ saved: [], failed: [] });
+  const [initializing, setInitializing] = useState(false);
+  const initialized = useRef<((done: boolean) => void) | null>(null);
+
+  const chosen = BULK_VENDORS.filter(({ id }) => selected.includes(id));
+  const valid = chosen.filter(({ id }) => reports[id]?.status === "valid");
+
+  /** Asks for the vault's secret, or makes a vault where there is none. */
+  const makeReady = async (): Promise<boolean> => {
+    if (getEncryptionKey() || canUnlockVault()) return vault.ensureUnlocked();
+    setInitializing(true);
+    return new Promise((resolve) => {
+      initialized.current = resolve;
+    });
+  };
+  const endInitializing = (done: boolean) => {
+    setInitializing(false);
+    initialized.current?.(done);
+  };
+
+  const save = async () => {
+    if (valid.length === 0 || progress || !(await makeReady())) return;
+    const result: Outcome = { saved: [], failed: [] };
+    for (const [at, vendor] of valid.entries()) {
+      setProgress({ done: at, total: valid.length });
+      try {
+        await saveKey(vendor, reports[vendor.id]?.key ?? "");
+        result.saved.push(vendor.id);
+      } catch (failure) {
+        result.failed.push({
+          vendor: vendor.id,
+          message: failureText(failure, "The key could not be saved."),
+        });
+      }
+    }
+    setProgress(null);
+    setOutcome(result);
+    setStep(2);
+  };
+
+  return (
+    <div className="page bulk">
+      <header className="page-head">
+        <nav className="note" aria-label="Breadcrumb">
+          <Link to={VENDORS_PAGE}>Vendors</Link> / Bulk setup
+        </nav>
+        <h1 className="title">Set up multiple API keys</h1>
+        <p className="lead">Add your own API keys for any vendors you already pay for.</p>
+      </header>
+      <ol className="stepper">
+        {STEPS.map((name, at) => (
+          <li
+            key={name}
+            className={cx(at < step && "is-done")}
+            aria-current={at === step ? "step" : undefined}
+          >
+            {name}
+          </li>
+        ))}
+      </ol>
+      {step === 0 && <SelectStep selected={selected} onSelect={setSelected} onNext={() => setStep(1)} />}
+      {step === 1 && (
+        <>
+          <p>Paste your API keys. Each key is validated and encrypted in your browser before saving.</p>
+          {chosen.map((vendor) => (
+            <VendorKeyField
+              key={vendor.id}
+              vendor={vendor}
+              onReport={(report) => setReports((current) => ({ ...current, [vendor.id]: report }))}
+            />
+          ))}
+          {progress && (
+            <div role="status">
+              <p className="note">
+                Saving {progress.done} of {progress.total}…
+              </p>
+              <progress aria-label="Saving keys" value={progress.done} max={progress.total} />
+            </div>
+          )}
+          <div className="bulk__buttons">
+            <Button disabled={progress !== null} onClick={() => setStep(0)}>
+              ← Back
+            </Button>
+            <Button look="primary" disabled={valid.length === 0 || progress !== null} onClick={save}>
+              {valid.length === 0 ? "Save all" : `Save ${valid.length} ${keys(valid.length)}`}
+            </Button>
+          </div>
+        </>
+      )}
+      {step === 2 && <DoneStep {...outcome} />}
+      <VaultUnlockModal
+        open={vault.unlockModalOpen}
+        onUnlock={vault.handleUnlock}
+        onCancel={vault.handleCancel}
+      />
+      <VaultInitModal
+        open={initializing}
+        email={email}
+        onInitialized={() => endInitializing(true)}
+        onCancel={() => endInitializing(false)}
+      />
+    </div>
+  );
+}
+
+function SelectStep({
+  selected,
+  onSelect,
+  onNext,
+}: {
+  selected: readonly BulkVendorId[];
+  onSelect(selected: readonly BulkVendorId[]): void;
+  onNext(): void;
+}) {
+  const toggle = (id: BulkVendorId) =>
+    onSelect(selected.includes(id) ? selected.filter((other) => other !== id) : [...selected, id]);
+  return (
+    <>
+      <p>Which vendors do you want to configure?</p>
+      <div className="chips">
+        {BULK_VENDORS.map(({ id, label }) => (
+          <button
+            key={id}
+            className="chip"
+            type="button"
+            aria-pressed={selected.includes(id)}
+            onClick={() => toggle(id)}
+          >
+            {label}
+            {selected.includes(id) && <span aria-hidden="true"> ✓</span>}
+          </button>
+        ))}
+      </div>
+      <div className="bulk__buttons">
+        <Button look="primary" disabled={selected.length === 0} onClick={onNext}>
+          Continue ({selected.length} selected)
+        </Button>
+      </div>
+    </>
+  );
+}
+
+function DoneStep({ saved, failed }: Outcome) {
+  return (
+    <div className="stack" role="status">
+      <h2 className="named">
+        <span aria-hidden="true">{failed.length === 0 ? "✓" : "\u26A0\uFE0F"}</span>{" "}
+        {failed.length === 0 ? "Keys saved" : "Mostly done"}
+      </h2>
+      {saved.length > 0 && (
+        <p>
+          Saved {saved.length} {keys(saved.length)}: {saved.join(", ")}
+        </p>
+      )}
+      {failed.length > 0 && (
+        <p>
+          {failed.length} failed: {failed.map(({ vendor }) => vendor).join(", ")}
+        </p>
+      )}
+      <p>
+        <Link to={VENDORS_PAGE}>View all vendors →</Link>
+      </p>
+    </div>
+  );
+}
