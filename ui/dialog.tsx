@@ -1,7 +1,7 @@
 /** The modal dialog: holds the focus, gives it back at the end, and says why it is about to close. */
 import { Dialog as Base } from "@base-ui/react/dialog";
 import { X } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { cx } from "./cx.ts";
 import { SvgIcon } from "./icon.tsx";
 
@@ -40,6 +40,8 @@ export function portalRoot(): HTMLElement {
   return root;
 }
 
+const FIRST_FIELD = "input:not(:disabled), textarea:not(:disabled), select:not(:disabled)";
+
 export function Dialog({
   open,
   onOpenChange,
@@ -56,6 +58,7 @@ export function Dialog({
   bare = false,
   className,
 }: DialogProps) {
+  const popup = useRef<HTMLDivElement>(null);
   return (
     <Base.Root
       open={open}
@@ -68,6 +71,9 @@ export function Dialog({
       <Base.Portal container={portalRoot()}>
         <Base.Backdrop className="scrim" />
         <Base.Popup
+          ref={popup}
+          // A form is there to be filled in, so it starts at its first field and not at the ×.
+          initialFocus={() => popup.current?.querySelector<HTMLElement>(FIRST_FIELD) ?? true}
           aria-modal="true"
           className={cx(
             "dialog",

@@ -10,7 +10,7 @@
  *             Loading, Bones
  *   contents  Card, CardHead, Slip (inside class "card-grid"), Facts (terms and values), Reveal
  *   dialog    Dialog (modal, size, placement, foot), portalRoot
- *   popover   Popover (say what closes it), Menu, MenuItem
+ *   popover   Popover (say what closes it), PopoverHead, Menu, MenuItem
  *   confirm   ConfirmDialog, useConfirmDialog (answers a promise)
  *   panels    useFocusTrap, useDragResize
  *   banner    ErrorBanner (a Notice whose action may be one that the service sent)

@@ -15,7 +15,6 @@ export interface PopoverProps {
   trigger: ReactElement;
   /** The sheet's accessible name. */
   label: string;
-  role?: "dialog" | "region";
   /** Where the focus goes when it opens; by default to the first control inside. */
   initialFocus?: boolean;
   children: ReactNode;
@@ -31,7 +30,6 @@ export function Popover({
   onOpenChange,
   trigger,
   label,
-  role = "dialog",
   initialFocus = true,
   children,
   closesOutside = true,
@@ -52,7 +50,7 @@ export function Popover({
         else onOpenChange(next, details.reason === "trigger-press");
       }}
     >
-      <Base.Trigger render={trigger} aria-haspopup={role === "dialog" ? "dialog" : undefined} />
+      <Base.Trigger render={trigger} />
       <Base.Portal container={portalRoot()}>
         <Base.Positioner
           className="popover-place"
@@ -63,7 +61,6 @@ export function Popover({
         >
           <Base.Popup
             className={cx("sheet popover", className)}
-            role={role}
             aria-label={label}
             initialFocus={initialFocus}
           >
@@ -72,6 +69,16 @@ export function Popover({
         </Base.Positioner>
       </Base.Portal>
     </Base.Root>
+  );
+}
+
+/** The sheet's own heading, with what stands at its end: usually the way to close it. */
+export function PopoverHead({ title, children }: { title: ReactNode; children?: ReactNode }) {
+  return (
+    <div className="popover__head">
+      <strong>{title}</strong>
+      {children}
+    </div>
   );
 }
 

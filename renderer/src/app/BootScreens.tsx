@@ -17,13 +17,15 @@ function FailureScreen({
   diagnostics: ReactNode;
 }) {
   return (
-    <main className="failure-screen pane-empty-state" role="alert">
-      <h1 className="title">{title}</h1>
-      <p className="pane-empty-state__text">{text}</p>
-      <Button look="primary" className="pane-empty-state__action" onClick={onAction}>
-        {action}
-      </Button>
-      <Reveal summary="Diagnostics">{diagnostics}</Reveal>
+    <main className="failure-screen">
+      <div className="pane-empty-state" role="alert">
+        <h1 className="title">{title}</h1>
+        <p className="pane-empty-state__text">{text}</p>
+        <Button look="primary" className="pane-empty-state__action" onClick={onAction}>
+          {action}
+        </Button>
+        <Reveal summary="Diagnostics">{diagnostics}</Reveal>
+      </div>
     </main>
   );
 }

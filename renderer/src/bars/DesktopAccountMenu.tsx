@@ -60,10 +60,8 @@ export function DesktopAccountMenu() {
           if (pressed) void press();
           else setOpen(next);
         }}
-        label="Account session"
-        role="region"
+        label="Account"
         align="end"
-        className="account-session"
         trigger={
           <button
             type="button"
@@ -77,25 +75,27 @@ export function DesktopAccountMenu() {
           </button>
         }
       >
-        {name && (
+        <section className="account-session" aria-label="Account session">
+          {name && (
+            <p>
+              <small>Signed in as</small>
+              <strong className="named">{name}</strong>
+              {user?.name && user.email && <small>{user.email}</small>}
+            </p>
+          )}
           <p>
-            <small>Signed in as</small>
-            <strong className="named">{name}</strong>
-            {user?.name && user.email && <small>{user.email}</small>}
+            <strong>{signedIn ? "Connected" : "Attention needed"}</strong>
+            <span role={error ? "alert" : undefined}>{error || account.message}</span>
           </p>
-        )}
-        <p>
-          <strong>{signedIn ? "Connected" : "Attention needed"}</strong>
-          <span role={error ? "alert" : undefined}>{error || account.message}</span>
-        </p>
-        {signedIn && account.persistence === "ephemeral" && (
-          <p className="note">This tester keeps sign-in only while the runtime is open.</p>
-        )}
-        {signedIn && (
-          <LinkButton disabled={busy} onClick={() => void signOut()}>
-            Sign out on this device
-          </LinkButton>
-        )}
+          {signedIn && account.persistence === "ephemeral" && (
+            <p className="note">This tester keeps sign-in only while the runtime is open.</p>
+          )}
+          {signedIn && (
+            <LinkButton disabled={busy} onClick={() => void signOut()}>
+              Sign out on this device
+            </LinkButton>
+          )}
+        </section>
       </Popover>
     </div>
   );

@@ -1,7 +1,7 @@
 /** The active project and the menu that changes it. Without one, the personal context holds. */
 import { ArrowRight, ChevronDown } from "lucide-react";
 import { useState } from "react";
-import { Mark, Menu, MenuItem, Popover, StatusDot, SvgIcon } from "../../../ui/index.ts";
+import { Mark, Menu, MenuItem, Popover, PopoverHead, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import type { ProjectState } from "../app/projects.ts";
 import { projectsBridge } from "../lib/bridge/index.ts";
 import { useAction } from "../lib/useAction.ts";
@@ -41,9 +41,7 @@ export function DesktopProjectSwitcher({ projectState, onChanged, onManage }: Pr
           </button>
         }
       >
-        <header>
-          <strong>Choose a project</strong>
-        </header>
+        <PopoverHead title="Choose a project" />
         <Menu label="Projects">
           <MenuItem
             start={<Mark of="Personal" />}

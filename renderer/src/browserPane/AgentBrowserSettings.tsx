@@ -31,7 +31,7 @@ export function AgentBrowserSettings() {
       {notice && <StatusLine>{notice}</StatusLine>}
       {sites.length === 0 && <p className="note">No sites are always allowed.</p>}
       {agents.map((agentId) => (
-        <div key={agentId}>
+        <div key={agentId} className="sites">
           <h4 className="note">Agent {agentId}</h4>
           <ul className="ruled-list">
             {sites

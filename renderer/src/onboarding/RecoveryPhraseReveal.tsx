@@ -23,12 +23,13 @@ export interface RecoveryPhraseRevealInput {
 
 export function RecoveryPhraseReveal(input: RecoveryPhraseRevealInput) {
   const { phraseWords, verify = true, shownAgainLater = false } = input;
+  const Heading = shownAgainLater ? "h2" : "h1";
   const [checking, setChecking] = useState<{ words: readonly string[]; positions: number[] }>();
 
   if (!isCompletePhrase(phraseWords))
     return (
       <div className="phrase-ceremony">
-        <h2 className="moment">Your recovery phrase could not be shown</h2>
+        <Heading className="moment">Your recovery phrase could not be shown</Heading>
         <p className="lead" role="alert">
           This device did not receive the complete 24-word recovery phrase. Retry the secure reveal before
           continuing; this identity will stay in setup until the phrase is confirmed.
@@ -43,12 +44,19 @@ export function RecoveryPhraseReveal(input: RecoveryPhraseRevealInput) {
     );
 
   if (checking?.words === phraseWords)
-    return <WordCheck words={phraseWords} positions={checking.positions} onConfirmed={input.onConfirmed} />;
+    return (
+      <WordCheck
+        heading={Heading}
+        words={phraseWords}
+        positions={checking.positions}
+        onConfirmed={input.onConfirmed}
+      />
+    );
 
   return (
     <div className="phrase-ceremony">
       <header>
-        <h2 className="moment">Your recovery phrase</h2>
+        <Heading className="moment">Your recovery phrase</Heading>
         <p className="lead">
           There is no password reset. This phrase is the only way back into this identity. Write it down
           somewhere safe{shownAgainLater ? "." : " — it will never be shown again."}
@@ -81,10 +89,12 @@ export function RecoveryPhraseReveal(input: RecoveryPhraseRevealInput) {
 }
 
 function WordCheck({
+  heading: Heading,
   words,
   positions,
   onConfirmed,
 }: {
+  heading: "h1" | "h2";
   words: readonly string[];
   positions: readonly number[];
   onConfirmed(): void;
@@ -102,7 +112,7 @@ function WordCheck({
   return (
     <form className="phrase-ceremony" onSubmit={check}>
       <header>
-        <h2 className="moment">Confirm you wrote it down</h2>
+        <Heading className="moment">Confirm you wrote it down</Heading>
         <p className="lead">Type the three words below exactly as written above.</p>
       </header>
       <div className="phrase-check">

@@ -131,10 +131,10 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
             <span className="note">Try Chat, Memory, Library, Routines, Files, privacy or usage.</span>
           </p>
         )}
-        <footer className="note">
+        <div className="palette__foot note">
           <KeyCap>↑</KeyCap> <KeyCap>↓</KeyCap> to navigate <KeyCap>↵</KeyCap> to open <KeyCap>Ctrl K</KeyCap>{" "}
           anywhere
-        </footer>
+        </div>
       </div>
     </>
   );

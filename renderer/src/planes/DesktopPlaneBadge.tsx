@@ -1,7 +1,7 @@
 /** Names the plane that a thing lives on, and explains it on request. */
 import { X } from "lucide-react";
 import { useState } from "react";
-import { Button, IconButton, Popover } from "../../../ui/index.ts";
+import { Button, IconButton, Popover, PopoverHead } from "../../../ui/index.ts";
 import { type DataPlane, PLANES, planeSwitchNote } from "./planes.ts";
 
 interface PlaneBadgeInput {
@@ -31,10 +31,9 @@ export function DesktopPlaneBadge({ plane, detail, onChangePlane }: PlaneBadgeIn
           </button>
         }
       >
-        <header>
-          <strong>{texts.label}</strong>
+        <PopoverHead title={texts.label}>
           <IconButton label="Close plane details" icon={X} onClick={() => setOpen(false)} />
-        </header>
+        </PopoverHead>
         <dl className="terms">
           <dt>Where it lives</dt>
           <dd>{texts.whereStored}</dd>

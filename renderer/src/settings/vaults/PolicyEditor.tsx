@@ -40,18 +40,20 @@ export function PolicyEditor({ memberId, policy, disabled = false, onSave }: Pol
     <form className="policy-editor" aria-label="Access policy" onSubmit={save}>
       <fieldset disabled={disabled}>
         <legend className="field__label">What this person can do</legend>
-        {CONTAINER_ROLES.map((role) => (
-          <label key={role.value} className="choice">
-            <input
-              type="radio"
-              name={`role-${memberId}`}
-              checked={form.role === role.value}
-              onChange={() => change({ role: role.value })}
-            />
-            <strong>{role.label}</strong>
-            <small>{role.note}</small>
-          </label>
-        ))}
+        <div>
+          {CONTAINER_ROLES.map((role) => (
+            <label key={role.value} className="choice">
+              <input
+                type="radio"
+                name={`role-${memberId}`}
+                checked={form.role === role.value}
+                onChange={() => change({ role: role.value })}
+              />
+              <strong>{role.label}</strong>
+              <small>{role.note}</small>
+            </label>
+          ))}
+        </div>
         <TextField
           label="Access ends (leave empty for no end)"
           type="datetime-local"

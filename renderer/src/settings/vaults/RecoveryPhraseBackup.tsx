@@ -24,7 +24,9 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
 
   if (backedUp === undefined) return null;
   return (
-    <section className="recovery-backup" aria-label="Recovery phrase">
+    // A group and no landmark: the settings show this block twice.
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would stand for a form
+    <div className="recovery-backup" role="group" aria-label="Recovery phrase">
       {shown ? (
         <RecoveryPhraseReveal
           phraseWords={shown.phraseWords}
@@ -48,6 +50,6 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
         </>
       )}
       {error && <AlertLine>{error}</AlertLine>}
-    </section>
+    </div>
   );
 }
