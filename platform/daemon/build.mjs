@@ -1,12 +1,11 @@
-/** Makes `build/runtime/dw-daemon` and `build/runtime/dw`, one executable file each, and nothing else beside them. */
-import { chmodSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+/** Makes the executable files `dw-daemon` and `dw` in `build/runtime`, or in the folder that is named. */
+import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
 
 const root = join(import.meta.dirname, "../..");
-const folder = join(root, "build/runtime");
+const folder = process.argv[2] ?? join(root, "build/runtime");
 
-rmSync(folder, { recursive: true, force: true });
 mkdirSync(folder, { recursive: true });
 // Files without an extension are read as what this says.
 writeFileSync(join(folder, "package.json"), '{ "type": "commonjs" }\n');
@@ -22,6 +21,7 @@ await Promise.all(
       platform: "node",
       target: "node20",
       format: "cjs",
+      mainFields: ["module", "main"],
       banner: { js: "#!/usr/bin/env node" },
       // Their native parts cannot stand in a script; Node.js finds them upwards from here.
       external: ["better-sqlite3", "@napi-rs/keyring"],

@@ -4,12 +4,18 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
-import { afterAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { createHistory, type History } from "../daemon/services/history.ts";
+import { buildPrograms } from "../daemon/testPrograms.ts";
 import { importHistory } from "./imports/importHistory.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "dw-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+let programs: ReturnType<typeof buildPrograms>;
+beforeAll(() => {
+  programs = buildPrograms(join(folder, "programs"));
+});
 
 let history: History;
 beforeEach(() => {
@@ -195,22 +201,31 @@ test("an archive, without credentials, once, and never again after a removal", a
   expect(spoken()).toEqual([]);
 });
 
+const dw = (args: string[], options: { home: string; input?: string }) =>
+  spawnSync(join(programs.folder, "dw"), args, {
+    encoding: "utf8",
+    input: options.input ?? "",
+    env: {
+      ...programs.env,
+      HOME: options.home,
+      XDG_CONFIG_HOME: "",
+      DRIFTWELL_IPC_TOKEN_FILE: join(options.home, "ipc-token"),
+    },
+  });
+
 test("the tool itself: a folder in, all three formats out, errors as the caller asked for them", () => {
   const home = join(folder, "home");
   const chats = join(folder, "chats");
   mkdirSync(chats);
   writeFileSync(join(chats, "one.json"), JSON.stringify([chatgpt]));
   writeFileSync(join(chats, "two.md"), 'A note with "quotes", commas\nand lines.');
-  const dw = (...args: string[]) =>
-    spawnSync(process.execPath, ["--import", "tsx", join(import.meta.dirname, "main.ts"), ...args], {
-      encoding: "utf8",
-      env: { ...process.env, DRIFTWELL_IPC_TOKEN_FILE: join(home, "ipc-token") },
-    });
-  expect(JSON.parse(dw("import", chats, "--json").stdout)).toMatchObject({ written: 2 });
+  expect(JSON.parse(dw(["import", chats, "--json"], { home }).stdout)).toMatchObject({ written: 2 });
 
   const exported = (format: string) => {
     const output = join(folder, `out.${format}`);
-    expect(dw("history", "export", "--all", "--format", format, "--output", output)).toMatchObject({
+    expect(
+      dw(["history", "export", "--all", "--format", format, "--output", output], { home }),
+    ).toMatchObject({
       status: 0,
       stderr: "",
     });
@@ -223,7 +238,78 @@ test("the tool itself: a folder in, all three formats out, errors as the caller 
   expect(exported("csv")).toContain('"A note with ""quotes"", commas\nand lines."\r\n');
   expect(exported("markdown")).toContain("# Geese");
 
-  const wrong = dw("import", join(folder, "missing"), "--json");
+  const wrong = dw(["import", join(folder, "missing"), "--json"], { home });
   expect(wrong.status).toBe(1);
   expect(JSON.parse(wrong.stderr).error).toContain("missing");
+});
+
+test("developer tools are set up beside what their settings hold, and use the history", () => {
+  const home = join(folder, "developer");
+  const zed = join(home, ".config", "zed", "settings.json");
+  const claude = join(home, ".claude", "settings.json");
+  mkdirSync(join(home, ".config", "zed"), { recursive: true });
+  mkdirSync(join(home, ".claude"));
+  writeFileSync(zed, '{\n  // mine\n  "theme": "One",\n}\n');
+  writeFileSync(
+    claude,
+    JSON.stringify({ hooks: { Stop: [{ hooks: [{ type: "command", command: "mine" }] }] } }),
+  );
+  const states = () => {
+    const { integrations } = JSON.parse(dw(["--json", "install-hook", "--list"], { home }).stdout);
+    return Object.fromEntries(
+      integrations.map((tool: { id: string; detected: boolean; configured: boolean }) => [
+        tool.id,
+        [tool.detected, tool.configured],
+      ]),
+    );
+  };
+  expect(states()).toMatchObject({
+    zed: [true, false],
+    "claude-code": [true, false],
+    "cursor-mcp": [false, false],
+  });
+  for (const args of [
+    ["mcp", "install", "zed", "--local"],
+    ["mcp", "install", "cursor", "--local"],
+    ["install-hook", "claude-code"],
+    ["install-hook", "claude-code"],
+  ])
+    expect(dw(args, { home })).toMatchObject({ status: 0, stderr: "" });
+  expect(states()).toMatchObject({
+    zed: [true, true],
+    "claude-code": [true, true],
+    "cursor-mcp": [true, true],
+    vscode: [false, false],
+  });
+  expect(readFileSync(zed, "utf8")).toMatch(/\/\/ mine[\s\S]*"theme": "One"[\s\S]*"corvane"/);
+  expect(JSON.parse(readFileSync(claude, "utf8")).hooks.Stop).toHaveLength(2);
+
+  writeFileSync(zed, "{ broken");
+  expect(dw(["mcp", "install", "zed", "--local"], { home })).toMatchObject({
+    status: 1,
+    stderr: expect.stringContaining("nothing was changed"),
+  });
+  expect(readFileSync(zed, "utf8")).toBe("{ broken");
+
+  const event = { session_id: "s", hook_event_name: "UserPromptSubmit", prompt: "Name three geese." };
+  expect(dw(["capture", "claude-code"], { home, input: JSON.stringify(event) })).toMatchObject({
+    status: 0,
+    stdout: "",
+  });
+  const requests = [
+    { id: 1, method: "initialize", params: { protocolVersion: "2025-03-26" } },
+    { method: "notifications/initialized" },
+    { id: 2, method: "tools/call", params: { name: "search_history", arguments: { query: "which geese" } } },
+    { id: 3, method: "resources/list" },
+  ];
+  const input = requests.map((request) => `${JSON.stringify({ jsonrpc: "2.0", ...request })}\n`).join("");
+  const replies = dw(["mcp", "serve"], { home, input })
+    .stdout.trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+  expect(replies).toMatchObject([
+    { id: 1, result: { protocolVersion: "2025-03-26" } },
+    { id: 2, result: { content: [{ text: expect.stringContaining("Name three geese.") }] } },
+    { id: 3, error: { code: -32_601 } },
+  ]);
 });

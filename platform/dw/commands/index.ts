@@ -1,9 +1,14 @@
 /** Every command of the tool, by its name. */
 import type { Command } from "../command.ts";
+import { captureCommand } from "./capture.ts";
+import { installHookCommand, mcpCommand } from "./developerTools.ts";
 import { historyCommand } from "./history.ts";
 import { importCommand } from "./import.ts";
 
 export const COMMANDS: Readonly<Record<string, Command>> = {
   import: importCommand,
   history: historyCommand,
+  "install-hook": installHookCommand,
+  mcp: mcpCommand,
+  capture: captureCommand,
 };
