@@ -29,8 +29,8 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
         <StatusDot tone={devices.state === "synced" ? "ok" : "warning"} />
         {sync.state}
       </span>
-      <span>{sync.devices}</span>
-      <span>{sync.route}</span>
+      <span className="status-bar__detail">{sync.devices}</span>
+      <span className="status-bar__detail">{sync.route}</span>
       <button
         type="button"
         className="status-bar__update"
