@@ -1,22 +1,27 @@
 /** What the decrypted entries of a vault hold: conversation bundles and changes to named facts. */
-import { Ajv2020 } from "ajv/dist/2020.js";
+import { Ajv2020, type ValidateFunction } from "ajv/dist/2020.js";
 import addFormats from "ajv-formats";
 import schema from "./tesk-conversation.schema.json" with { type: "json" };
 import type { FactDelta, ResolvedFacts } from "./types.ts";
 
 const LINK_MAX = schema.$defs.content_block.properties.url.maxLength;
 
-const ajv = new Ajv2020({ allErrors: true, strict: false });
-addFormats.default(ajv);
-// The pattern of the library overflows the stack on links of many megabytes; the length bound refuses those.
-const isUri = ajv.formats.uri;
-if (typeof isUri === "function") {
-  ajv.addFormat("uri", (text) => text.length > LINK_MAX || isUri(text) === true);
+/** Compiled for the first bundle: it takes as long as the rest of the application's start. */
+function compile(): ValidateFunction {
+  const ajv = new Ajv2020({ allErrors: true, strict: false });
+  addFormats.default(ajv);
+  // The library's pattern overflows the stack on links of many megabytes; the length bound refuses those.
+  const isUri = ajv.formats.uri;
+  if (typeof isUri === "function") {
+    ajv.addFormat("uri", (text) => text.length > LINK_MAX || isUri(text) === true);
+  }
+  return ajv.compile(schema);
 }
-const conforms = ajv.compile(schema);
+let conforms: ValidateFunction | undefined;
 
 /** Fails with every fault of the bundle, each behind its place in it. */
 export function validateBundle(bundle: unknown): void {
+  conforms ??= compile();
   if (conforms(bundle)) return;
   const faults = (conforms.errors ?? []).map(
     ({ instancePath, message }) => `${instancePath || "(root)"} ${message}`,
