@@ -37,10 +37,10 @@ export interface FileShareSummary {
 export interface FileShareDetail extends FileShareSummary {
   readonly path: string;
   readonly sizeBytes: number;
-  readonly members: readonly FileShareMember[];
-  readonly tree: readonly TreeEntry[];
+  readonly members: FileShareMember[];
+  readonly tree: TreeEntry[];
   readonly treeTruncated: boolean;
-  readonly activity: FileShareRecord["activity"];
+  readonly activity: { at: string; text: string }[];
 }
 
 export interface NewShare {
@@ -257,10 +257,10 @@ export function createSharesStore({
         ...(await summarise(share)),
         path: share.path,
         sizeBytes: tree.totalBytes,
-        members: share.members,
+        members: [...share.members],
         tree: tree.entries,
         treeTruncated: tree.truncated,
-        activity: share.activity,
+        activity: [...share.activity],
       };
     },
 

@@ -19,6 +19,13 @@ export interface Pace {
 /** Gone after 15 s of silence, no answer after 30 s, unused for 2 minutes. */
 export const PACE: Pace = { beatMs: 5_000, silentBeats: 3, answerBeats: 6, idleBeats: 24 };
 
+/**
+ * When the last packet of a request or reply is lost, the stream notices only after a second. Whatever follows
+ * it shows the gap at once, so while nothing comes back something small is sent after it.
+ */
+const NUDGE_MS = 30;
+const MAX_NUDGES = 5;
+
 /** What one peer may have us work on at a time. */
 const MAX_RUNNING = 256;
 
@@ -39,6 +46,8 @@ export function createMux(
   let running = 0;
   let silent = 0;
   let idle = 0;
+  let nudges = 0;
+  let nudging: NodeJS.Timeout | undefined;
   let closed = false;
 
   function send(kind: number, id: number, payload: string): void {
@@ -49,6 +58,16 @@ export function createMux(
     frame.write(payload, HEADER);
     if (frame.length > LARGEST_FRAME - 64) throw new Error("That is too much for one request.");
     channel.send(frame);
+    if (kind === PING) return;
+    nudges = MAX_NUDGES;
+    if (!nudging) nudging = setTimeout(nudge, NUDGE_MS).unref();
+  }
+
+  function nudge(): void {
+    nudging = undefined;
+    if (closed || nudges-- <= 0) return;
+    send(PING, 0, "");
+    nudging = setTimeout(nudge, NUDGE_MS).unref();
   }
 
   async function serve(id: number, payload: string): Promise<void> {
@@ -70,6 +89,7 @@ export function createMux(
     const kind = frame[0];
     if (kind === PING) return;
     idle = 0;
+    nudges = 0;
     const id = frame.readUInt32LE(1);
     const payload = frame.toString("utf8", HEADER);
     if (kind === REQUEST) return void serve(id, payload);

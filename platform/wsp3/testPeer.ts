@@ -1,0 +1,27 @@
+/**
+ * For tests: one device in a process of its own. Prints the port it listens on and the size and digest of each
+ * message; given another device's endpoint and a size, it sends a message of that many bytes and ends.
+ */
+import { createHash } from "node:crypto";
+import { createWsp3Loader } from "../../core/wsp/loader.ts";
+import { createWsp3Transport } from "../../core/wsp/transport.ts";
+import { createTestDevice } from "./testDevice.ts";
+
+const [address = "127.0.0.1", host, port, bytes] = process.argv.slice(2);
+const transport = await createWsp3Transport({
+  vaultStore: createTestDevice(host ? 2 : 1).vaultStore,
+  loadWsp3: createWsp3Loader(async () => (await import("./engine.ts")).peerEngine),
+  host: address,
+});
+const describe = (text: string) => `${text.length} ${createHash("sha256").update(text).digest("hex")}`;
+
+if (host) {
+  const empty = JSON.stringify({ type: "large", text: "" }).length;
+  const message = { type: "large", text: "0123456789".repeat(4_000_000).slice(0, Number(bytes) - empty) };
+  await transport.send(await transport.dial({ host, port: Number(port) }), message);
+  console.log(describe(JSON.stringify(message)));
+  await transport.close();
+  process.exit();
+}
+transport.onMessage((message) => console.log(describe(JSON.stringify(message))));
+console.log(transport.port());
