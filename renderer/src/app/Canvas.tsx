@@ -22,7 +22,7 @@ export function Canvas({
       <div className="canvas__pane" hidden={settingsSection !== null}>
         <Suspense>{pane}</Suspense>
       </div>
-      {settingsSection !== null && settings}
+      <Suspense>{settingsSection !== null && settings}</Suspense>
     </main>
   );
 }

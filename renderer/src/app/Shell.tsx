@@ -11,7 +11,6 @@ import {
   readStoredAppearance,
   storeAppearance,
 } from "../settings/appearance/appearance.ts";
-import { DesktopSettingsPage } from "../settings/DesktopSettingsPage.tsx";
 import type { SettingsSection } from "../settings/sections.ts";
 import type { AnswerTrace } from "../trace/answerTrace.ts";
 import { TracePanel } from "../trace/TracePanel.tsx";
@@ -19,7 +18,7 @@ import { Canvas, PaneForRoute } from "./Canvas.tsx";
 import { useProjects } from "./projects.ts";
 import { type HashRoute, isSettingsRoute, useHashRoute } from "./routes.ts";
 import { shortcutAction } from "./shortcuts.ts";
-import { preloadWorkspaces } from "./workspaces.ts";
+import { DesktopSettingsPage, preloadWorkspaces } from "./workspaces.ts";
 
 const sectionOf = (route: HashRoute): SettingsSection | null => (isSettingsRoute(route) ? route : null);
 

@@ -40,8 +40,12 @@ export const FilesWorkspace = lazy(files);
 export const PeopleWorkspace = lazy(people);
 export const ProjectsWorkspace = lazy(projects);
 
+const settings = () =>
+  import("../settings/DesktopSettingsPage.tsx").then((module) => ({ default: module.DesktopSettingsPage }));
+export const DesktopSettingsPage = lazy(settings);
+
 /** Fetches every screen ahead of time, so that a change of route has nothing to wait for. */
 export function preloadWorkspaces(): void {
-  for (const screen of [chat, memory, files, projects, people, library, routines])
+  for (const screen of [settings, chat, memory, files, projects, people, library, routines])
     void (screen as () => Promise<unknown>)().catch(() => {});
 }
