@@ -82,6 +82,14 @@ test("without a connected model a turn says so and repeats what it was given", a
   });
   for (const part of ["No model is connected", "What colour?", "debate", "The sky is green."])
     expect(content).toContain(part);
+  await turn("Which goose?", { saveHistory: true });
+  const { conversations, total } = await createConversationHistoryProvider(client).search({ query: "goose" });
+  expect(total).toBe(1);
+  expect(conversations[0]?.messageCount).toBe(2);
+  expect((await turn("Is no model connected?")).context.count).toBe(0);
+  expect(await client.request("LIST_CAPTURES")).toMatchObject({
+    tools: [{ toolId: "corvane-desktop", enabled: true, eventsPerMin: 2 }],
+  });
 });
 
 test("a turn travels to the connected vendor and back, with its price, and lasts", async () => {
@@ -129,6 +137,33 @@ test("what the user once said, and the active project, stand in front of a quest
 
   await turn("What is my favourite goose called?", { contextEnabled: false });
   expect(vendors.questions.at(-1)?.system).toBe("");
+});
+
+test("an answer is checked: its links against the given ones, and by another model when asked", async () => {
+  await connect();
+  await connect("anthropic");
+  const given = { getContextText: async () => "See https://geese.test/a and https://geese.test/b." };
+  const prompt = 'Compare https://geese.test/a with https://made.up. {"verdict": "medium", "score": 60}';
+  const ask = (verifyLevel: "basic" | "full") =>
+    createChatRuntimeProvider(client, given).send({
+      sessionId: "x",
+      prompt,
+      messages: [],
+      mode: "single",
+      contextEnabled: true,
+      saveHistory: false,
+      verifyLevel,
+    });
+  const basic = await ask("basic");
+  expect(basic.verification).toMatchObject({
+    level: "basic",
+    verdict: "high",
+    evidence: { citationsValidated: 2 },
+  });
+  const full = await ask("full");
+  expect(full.trace.map(({ label }) => label)).toEqual(["Answer", "Verify"]);
+  expect(vendors.questions.slice(-2).map(({ family }) => family)).toEqual(["openai", "anthropic"]);
+  expect(full.usage.inputTokens).toBe(2_000);
 });
 
 test("personal details are hidden from the vendor and back in the answer; local only lets nothing out", async () => {

@@ -1,5 +1,8 @@
 /** Answers while no model is connected: says so, and repeats what a model would have been given. */
 
+/** The names under which its texts stand where a vendor and a model are expected. */
+export const RESPONDER = { vendor: "corvane", modelId: "built-in" } as const;
+
 const SHOWN_CONTEXT = 4_000;
 
 export function answerWithoutModel(given: { prompt: string; mode: string; context: string }): string {

@@ -2,6 +2,8 @@
 import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
 import { MODES } from "../../models/conduct.ts";
 import type { Message } from "../../models/dialects.ts";
+import { RESPONDER } from "../../models/responder.ts";
+import type { Verification } from "../../models/verify.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";
 import { contextFor } from "../services/context.ts";
 
@@ -18,6 +20,14 @@ const titleOf = (prompt: string): string => {
   const line = prompt.trim().replace(/\s+/g, " ");
   return line.length > TITLE_MAX ? `${line.slice(0, TITLE_MAX - 1)}…` : line;
 };
+
+const verificationOf = ({ level, verdict, score, flags, citationsValidated }: Verification) => ({
+  verify_level: level,
+  verdict,
+  score,
+  flags,
+  evidence_summary: { citations_validated: citationsValidated },
+});
 
 export const chat: CreateFamily = (services) => {
   const { assistant, choices, history, now } = services;
@@ -40,6 +50,7 @@ export const chat: CreateFamily = (services) => {
           context: known.text,
           instructions: known.instructions,
           preferredVendors: known.preferredVendors,
+          verifyLevel: oneOf(args.verify_level, ["off", "basic", "full"], "basic"),
           ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),
         });
         const sum = (pick: (call: (typeof answer.calls)[number]) => number) =>
@@ -63,6 +74,7 @@ export const chat: CreateFamily = (services) => {
               sources: known.sources,
             },
             trace_stages: answer.stages,
+            verification: answer.verification && verificationOf(answer.verification),
           },
         };
       },
@@ -92,6 +104,8 @@ export const chat: CreateFamily = (services) => {
               timestamp: new Date(at).toISOString(),
             },
           ],
+          // Nobody looks for the sentence that no model is connected, and no model should be told it.
+          { searchable: args.raw_vendor !== RESPONDER.vendor || kind === "prompt" },
         );
         return { captured: true };
       },

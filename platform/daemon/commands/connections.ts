@@ -1,4 +1,4 @@
-/** The model vendors that the user has connected with keys of their own. */
+/** What the user has connected: model vendors with keys of their own, and tools whose chats are captured. */
 import { isVendorId } from "../../models/vendors.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";
 
@@ -9,7 +9,7 @@ function vendorIn(value: unknown) {
   return value;
 }
 
-export const connections: CreateFamily = ({ connections }) => ({
+export const connections: CreateFamily = ({ connections, history, now }) => ({
   commands: {
     LIST_VENDOR_CONNECTIONS: () => ({
       vendors: connections.list().map(({ vendor, label, updatedAt }) => ({ vendor, label, updatedAt })),
@@ -32,5 +32,14 @@ export const connections: CreateFamily = ({ connections }) => ({
       await connections.remove(vendorIn(args.vendor));
       return { removed: true };
     },
+
+    LIST_CAPTURES: () => ({
+      tools: history.captureActivity(now()).map(({ tool, lastAt, lastMinute }) => ({
+        toolId: tool,
+        enabled: true,
+        lastEventAt: new Date(lastAt).toISOString(),
+        eventsPerMin: lastMinute,
+      })),
+    }),
   },
 });

@@ -3,10 +3,11 @@
  * what it cost. Every family that needs a model's answer goes through here.
  */
 import type { ModelRef } from "../../models/catalogue.ts";
-import { conductTurn, type Mode, type TurnAnswer } from "../../models/conduct.ts";
+import { conductTurn, type Mode, type Turn, type TurnAnswer } from "../../models/conduct.ts";
 import type { Message } from "../../models/dialects.ts";
-import { answerWithoutModel } from "../../models/responder.ts";
+import { answerWithoutModel, RESPONDER } from "../../models/responder.ts";
 import type { VendorId } from "../../models/vendors.ts";
+import { type Verification, type VerifyLevel, verifyAnswer } from "../../models/verify.ts";
 import type { Database } from "../database.ts";
 import { refuse } from "../family.ts";
 import type { Choices } from "./choices.ts";
@@ -23,11 +24,13 @@ export interface Question {
   readonly model?: ModelRef;
   /** Vendors to prefer while no model is named. */
   readonly preferredVendors?: readonly string[];
+  readonly verifyLevel?: VerifyLevel;
   readonly signal?: AbortSignal;
 }
 
 export interface Answer extends Omit<TurnAnswer, "vendor"> {
   readonly vendor: string;
+  readonly verification?: Verification;
   /** False when no model is connected and the built-in text stands in for an answer. */
   readonly answered: boolean;
 }
@@ -42,6 +45,9 @@ export interface Spending {
 }
 
 export type Assistant = ReturnType<typeof createAssistant>;
+
+/** The chat's client waits two minutes. */
+const TURN_TIMEOUT_MS = 110_000;
 
 const isLoopback = (origin: string | undefined) =>
   origin !== undefined && ["localhost", "127.0.0.1", "[::1]"].includes(new URL(origin).hostname);
@@ -73,14 +79,14 @@ export function createAssistant(options: {
   return {
     async ask(question: Question): Promise<Answer> {
       const { prompt, messages = [], mode = "auto", context = "", instructions, model, signal } = question;
+      const { verifyLevel = "off" } = question;
       const usable = await connections.usable();
       if (usable.length === 0) {
         const content = answerWithoutModel({ prompt, mode, context });
         const ran = mode === "auto" ? "single" : mode;
         return {
           content,
-          vendor: "corvane",
-          modelId: "built-in",
+          ...RESPONDER,
           mode: ran,
           calls: [],
           stages: [],
@@ -89,7 +95,7 @@ export function createAssistant(options: {
         };
       }
       const allowed = privacy.settings().localPrivateMode
-        ? usable.filter(({ vendor }) => isLoopback(origins[vendor]))
+        ? usable.filter(({ vendor, endpoint }) => isLoopback(origins[vendor] ?? endpoint))
         : usable;
       if (allowed.length === 0)
         throw refuse(
@@ -99,28 +105,56 @@ export function createAssistant(options: {
 
       const { members, fallbacks } = choices.members(allowed, model, question.preferredVendors);
       const { hide, reveal } = privacy.pseudonyms();
+      const deadline = now() + TURN_TIMEOUT_MS;
+      const conduct = (
+        turn: Pick<Turn, "prompt" | "messages" | "mode" | "members" | "fallbacks" | "system">,
+      ) =>
+        conductTurn({
+          ...turn,
+          origins,
+          timeoutMs: deadline - now(),
+          onCall: ({ vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }) =>
+            book.run(now(), vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs),
+          ...(signal && { signal }),
+        });
+
+      const asked = hide(prompt);
       const system = hide(systemText(instructions, context));
-      const answer = await conductTurn({
-        prompt: hide(prompt),
+      const answer = await conduct({
+        prompt: asked,
         messages: messages.map(({ role, content }) => ({ role, content: hide(content) })),
         mode,
         members,
         fallbacks,
-        origins,
-        onCall: (call) =>
-          book.run(
-            now(),
-            call.vendor,
-            call.modelId,
-            call.inputTokens,
-            call.outputTokens,
-            call.costUsd,
-            call.latencyMs,
-          ),
         ...(system && { system }),
-        ...(signal && { signal }),
       });
-      return { ...answer, content: reveal(answer.content), answered: true };
+      // Nobody judges their own answer well where someone else can.
+      const reviewers = [...members.slice(1), ...members.slice(0, 1)];
+      let review: TurnAnswer | undefined;
+      const verification = await verifyAnswer({
+        level: verifyLevel,
+        question: asked,
+        answer: answer.content,
+        given: system,
+        async review(text) {
+          review = await conduct({ prompt: text, messages: [], mode: "single", members: reviewers });
+          return review.content;
+        },
+      });
+      return {
+        ...answer,
+        content: reveal(answer.content),
+        calls: [...answer.calls, ...(review?.calls ?? [])],
+        stages: [...answer.stages, ...(review?.stages ?? []).map((stage) => ({ ...stage, label: "Verify" }))],
+        latencyMs: answer.latencyMs + (review?.latencyMs ?? 0),
+        answered: true,
+        ...(verification && {
+          verification: {
+            ...verification,
+            flags: verification.flags.map((flag) => ({ ...flag, details: reveal(flag.details) })),
+          },
+        }),
+      };
     },
 
     /** What was spent since a moment, by vendor, the dearest first. */

@@ -118,16 +118,22 @@ export function createHistory(db: Database) {
   );
   const ofTool = "($tool IS NULL OR tool = $tool)";
 
+  type Store<R, Options extends object = object> = (
+    head: ConversationHead,
+    messages: readonly ConversationMessage[],
+    options?: Options,
+  ) => R;
+
   /** Adds to a conversation, and makes it when it is new. */
-  type Store<R> = (head: ConversationHead, messages: readonly ConversationMessage[]) => R;
-  const append: Store<void> = db.transaction((head, messages) => {
+  const append: Store<void, { searchable?: boolean }> = db.transaction((head, messages, options = {}) => {
+    const { searchable = true } = options;
     db.prepare(
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
        VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = excluded.timestamp`,
     ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
     for (const { role, content, timestamp } of messages) {
       const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
-      index.run(lastInsertRowid, content);
+      if (searchable) index.run(lastInsertRowid, content);
     }
   });
 
@@ -229,6 +235,15 @@ export function createHistory(db: Database) {
     },
 
     get,
+
+    /** The tools whose conversations are captured: when each was last heard, and how often in the last minute. */
+    captureActivity: (now: number) =>
+      db
+        .prepare<[string], { tool: string; lastAt: number; lastMinute: number }>(
+          `SELECT tool, max(conversations.timestamp) AS lastAt, sum(messages.timestamp >= ?) AS lastMinute
+           FROM conversations JOIN messages ON conversation = id WHERE source = 'capture' GROUP BY tool`,
+        )
+        .all(new Date(now - 60_000).toISOString()),
 
     /** One conversation after another, the oldest first, so that the whole never stands in memory. */
     *everything(): Generator<Conversation> {

@@ -1,0 +1,77 @@
+/**
+ * A second look at an answer. "basic" costs nothing: it checks whether the links that the answer cites stand in
+ * what the model was given. "full" also has another model review it.
+ */
+import { parseLine } from "../../core/shared/jsonLines.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf } from "../../core/shared/normalise.ts";
+
+export type VerifyLevel = "off" | "basic" | "full";
+
+export interface Verification {
+  readonly level: VerifyLevel;
+  readonly verdict: "high" | "medium" | "low" | "unknown";
+  /** 0 to 100. */
+  readonly score: number;
+  readonly flags: readonly { readonly code: string; readonly severity: string; readonly details: string }[];
+  readonly citationsValidated: number;
+}
+
+const LINK = /https?:\/\/[^\s<>"')\]]+/g;
+const linksIn = (text: string) => [
+  ...new Set((text.match(LINK) ?? []).map((link) => link.replace(/[.,;:!?]+$/, ""))),
+];
+
+const REVIEW = `Review the answer to the question for errors. Reply with one JSON object and nothing else:
+{"verdict": "high" | "medium" | "low", "score": 0 to 100, "issues": [{"code": "short-name", "severity": "info" | "warning" | "error", "details": "one sentence"}]}
+"high" means that you found nothing wrong. Name only real errors, claims without support and contradictions.`;
+
+export async function verifyAnswer(options: {
+  level: VerifyLevel;
+  question: string;
+  answer: string;
+  /** Everything the model was given besides the question. */
+  given: string;
+  /** Puts the review to a model and answers its words. */
+  review: (prompt: string) => Promise<string>;
+}): Promise<Verification | undefined> {
+  const { level, question, answer, given, review } = options;
+  if (level === "off") return undefined;
+  const sources = linksIn(`${question}\n${given}`);
+  const cited = sources.length > 0 ? linksIn(answer) : [];
+  const unknown = cited.filter((link) => !sources.includes(link));
+  const flags = unknown.slice(0, 10).map((link) => ({
+    code: "unknown-source",
+    severity: "warning",
+    details: `Not among the given sources: ${link}`.slice(0, 240),
+  }));
+  const citationsValidated = cited.length - unknown.length;
+
+  if (level === "basic") {
+    if (cited.length === 0) return undefined;
+    const score = Math.round((100 * citationsValidated) / cited.length);
+    const verdict = score === 100 ? "high" : score >= 50 ? "medium" : "low";
+    return { level, verdict, score, flags, citationsValidated };
+  }
+
+  const reply = await review(
+    `${REVIEW}\n\n<question>\n${question}\n</question>\n\n<answer>\n${answer}\n</answer>`,
+  ).catch(() => "");
+  const found = asRecord(parseLine(reply.slice(reply.indexOf("{"), reply.lastIndexOf("}") + 1)));
+  return {
+    level,
+    verdict: oneOf(found.verdict, ["high", "medium", "low"], "unknown"),
+    score: clampNumber(found.score, 0, 100),
+    flags: [
+      ...flags,
+      ...capList(found.issues, 10, (issue) => {
+        const { code, severity, details } = asRecord(issue);
+        return {
+          code: cutText(code, 80) || "issue",
+          severity: cutText(severity, 24),
+          details: cutText(details, 240),
+        };
+      }),
+    ],
+    citationsValidated,
+  };
+}
