@@ -27,6 +27,8 @@ export interface BrowserOptions {
   chromium?: string;
   headless?: boolean;
   passwordStore?: "gnome-libsecret" | "basic";
+  /** Told of the process at once: its window may appear before its first answer. */
+  onSpawn?: (pid: number) => void;
   /** How long the first answer may take, in milliseconds. */
   patience?: number;
 }
@@ -189,6 +191,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     env: environment(folder),
     ...(isRoot() ? { uid: NOBODY, gid: NOBODY, cwd: folder } : {}),
   });
+  if (child.pid !== undefined) options.onSpawn?.(child.pid);
   let said = "";
   child.stderr?.on("data", (chunk: Buffer) => {
     said = (said + chunk).slice(-4_000);

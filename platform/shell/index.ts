@@ -8,7 +8,7 @@ import { findChromium, startBrowser } from "./browser.ts";
 import { createOrigins } from "./origin.ts";
 import { createPartition } from "./session.ts";
 import { createWindow, type StartedBrowser, type WindowControl } from "./window.ts";
-import { connectDisplay, type Display } from "./x11.ts";
+import { connectDisplay, type Display, type NativeWindow } from "./x11.ts";
 
 export interface ChromiumShellOptions {
   /** Folder of the application; the parent of `core/`. */
@@ -58,7 +58,11 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     findChromium(options.chromium);
     display ??= options.headless ? undefined : connectDisplay();
     const screen = await display;
+    let native: Promise<NativeWindow> | undefined;
     const browser = await startBrowser({
+      onSpawn(pid) {
+        native = screen?.adopt(pid);
+      },
       userData: paths.userData,
       profile: windows.length > 1 ? `window-${windows.length}` : "window",
       chromium: options.chromium,
@@ -75,7 +79,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
           : []),
       ],
     });
-    return { browser, native: await screen?.adopt(browser.pid) };
+    return { browser, native: await native };
   };
 
   const quit = async () => {
