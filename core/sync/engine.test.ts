@@ -1,0 +1,187 @@
+import { beforeEach, expect, test } from "vitest";
+import type { IdentityFacade } from "../identity/types.ts";
+import type { VaultStore } from "../vault/types.ts";
+import { canonicalJson } from "./canonicalJson.ts";
+import { createSyncEngine } from "./engine.ts";
+import { createMemoryNetwork, type MemoryNetwork } from "./memoryNetwork.ts";
+import { conversation, createDevice, createTestIdentity } from "./testDevice.ts";
+import type { DeviceMessage, DeviceMessageHandler, DeviceTransport } from "./types.ts";
+import { createUnavailableTransport } from "./unavailableTransport.ts";
+
+let network: MemoryNetwork;
+let identity: IdentityFacade;
+beforeEach(() => {
+  network = createMemoryNetwork();
+  identity = createTestIdentity();
+});
+
+async function join(label: string) {
+  const device = await createDevice(network, label);
+  const statuses: unknown[] = [];
+  const emit = (channel: string, payload: unknown) => {
+    if (channel === "sync.statusChanged") statuses.push(payload);
+  };
+  // Passes run when a test asks for them.
+  const timers = { setInterval: (() => 0) as unknown as typeof setInterval, clearInterval: () => undefined };
+  const handlers: DeviceMessageHandler[] = [];
+  const transport: DeviceTransport = {
+    ...device.transport,
+    onMessage(handler) {
+      handlers.push(handler);
+      return device.transport.onMessage(handler);
+    },
+  };
+  const engine = createSyncEngine({ ...device, transport, identity, emit, timers });
+  await engine.start();
+  /** Ends when the message has been dealt with. */
+  const hear = (message: DeviceMessage) => Promise.all(handlers.map((handler) => handler(message, "anyone")));
+  return { ...device, engine, statuses, hear };
+}
+type Device = Awaited<ReturnType<typeof join>>;
+
+const settled = (check: () => unknown) => expect.poll(check, { timeout: 5_000 });
+const ids = async ({ vaultStore }: Device, vaultId: string) =>
+  (await vaultStore.readBundles(vaultId).catch(() => [])).map(({ id }) => id).sort();
+
+async function pair(first: Device, ...others: Device[]) {
+  const { vaultId } = await first.vaultStore.ensurePersonalVault();
+  for (const other of others) {
+    const { displayCode } = await other.engine.requestPairing();
+    await settled(() =>
+      first.engine.approvePairing({ pairingCode: displayCode }).catch(() => undefined),
+    ).toEqual({
+      deviceId: other.id,
+    });
+    await settled(() => ids(other, vaultId)).toEqual(await ids(first, vaultId));
+  }
+  return vaultId;
+}
+
+/** A message as the device itself would send it, with other contents where a test wants them. */
+async function say(
+  from: { vaultStore: VaultStore; id: string },
+  to: Device,
+  type: string,
+  body: object,
+  changes: object = {},
+) {
+  const fields = { v: 1, from: from.id, to: to.id, type, ts: 1, body, ...changes };
+  const { v, ts } = fields;
+  const text = canonicalJson([v, fields.from, fields.to, fields.type, ts, fields.body]);
+  return { ...fields, sig: (await from.vaultStore.signWithDevice(text)).signature } as DeviceMessage;
+}
+
+test("what is written on either device, together or apart, is on both", async () => {
+  const [desk, laptop] = [await join("Desk"), await join("Laptop")];
+  const vaultId = await pair(desk, laptop);
+  await desk.vaultStore.addBundle(vaultId, conversation("desk-1"));
+  await laptop.vaultStore.addBundle(vaultId, conversation("laptop-1"));
+  expect(await desk.engine.syncNow()).toEqual({ digestsSent: 1 });
+  for (const device of [desk, laptop])
+    await settled(() => ids(device, vaultId)).toEqual(["desk-1", "laptop-1"]);
+
+  network.setOnline(laptop.id, false);
+  expect(await desk.engine.getStatus()).toEqual({ state: "offline", deviceCount: 2, transport: "none" });
+  await desk.vaultStore.addBundle(vaultId, conversation("desk-2"));
+  await laptop.vaultStore.addBundle(vaultId, conversation("laptop-2"));
+  network.setOnline(laptop.id, true);
+  await laptop.engine.syncNow();
+  const all = ["desk-1", "desk-2", "laptop-1", "laptop-2"];
+  for (const device of [desk, laptop]) await settled(() => ids(device, vaultId)).toEqual(all);
+  expect(await desk.engine.getStatus()).toEqual({ state: "synced", deviceCount: 2, transport: "direct" });
+  expect((await desk.engine.listDevices()).devices).toEqual([
+    { deviceId: desk.id, label: "Desk (this device)", lastSeenAt: expect.any(String) },
+    { deviceId: laptop.id, label: "Laptop", lastSeenAt: expect.any(String) },
+  ]);
+});
+
+test("a device that is away does not keep the others apart", async () => {
+  const [desk, away, laptop] = [await join("Desk"), await join("Away"), await join("Laptop")];
+  const vaultId = await pair(desk, away, laptop);
+  let tries = 0;
+  const transport = {
+    ...desk.transport,
+    async send(to: string, message: DeviceMessage) {
+      if (to !== away.id) return desk.transport.send(to, message);
+      tries++;
+      throw new Error("not here");
+    },
+  };
+  await desk.vaultStore.createVault({ name: "Second" });
+  const engine = createSyncEngine({ ...desk, transport, identity, emit: () => undefined });
+  await desk.vaultStore.addBundle(vaultId, conversation("c1"));
+  await expect(engine.syncNow()).rejects.toThrow("not here");
+  await settled(() => ids(laptop, vaultId)).toEqual(["c1"]);
+  expect(tries).toBe(1);
+});
+
+test("a revoked device gets nothing new and is heard no more", async () => {
+  const [desk, laptop, phone] = [await join("Desk"), await join("Laptop"), await join("Phone")];
+  const vaultId = await pair(desk, laptop, phone);
+  await expect(desk.engine.revokeDevice({ deviceId: desk.id })).rejects.toMatchObject({
+    code: "CANNOT_REVOKE_SELF",
+  });
+  expect(await desk.engine.revokeDevice({ deviceId: "unknown" })).toEqual({ revoked: false });
+  expect(await desk.engine.revokeDevice({ deviceId: phone.id })).toEqual({ revoked: true });
+  await settled(async () => (await laptop.engine.getStatus()).deviceCount).toBe(2);
+
+  await laptop.vaultStore.addBundle(vaultId, conversation("secret"));
+  await phone.vaultStore.addBundle(vaultId, conversation("from-phone"));
+  await laptop.engine.syncNow();
+  await phone.engine.syncNow();
+  await settled(() => ids(desk, vaultId)).toEqual(["secret"]);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect([await ids(laptop, vaultId), await ids(phone, vaultId)]).toEqual([["secret"], ["from-phone"]]);
+});
+
+test("only a present holder's own, unaltered message counts", async () => {
+  const [desk, laptop, stranger] = [await join("Desk"), await join("Laptop"), await join("Stranger")];
+  const vaultId = await pair(desk, laptop);
+  await laptop.vaultStore.addBundle(vaultId, conversation("new"));
+  const delta = await laptop.vaultStore.makeDelta(vaultId, await desk.vaultStore.digest(vaultId));
+  const other = await desk.vaultStore.createVault({ name: "Other" });
+  const body = { vaultId, delta };
+  const good = await say(laptop, desk, "sync-delta", body);
+  const deep = JSON.parse("[".repeat(10_000) + "]".repeat(10_000));
+
+  const dropped = [
+    { ...good, ts: 2 },
+    { ...good, body: { vaultId, delta: { ...delta, metaRev: 99 } } },
+    { ...good, body: { vaultId, delta: deep } },
+    { ...good, from: "constructor" },
+    await say(laptop, desk, "sync-delta", body, { to: stranger.id }),
+    await say(laptop, desk, "sync-delta", body, { v: 2 }),
+    await say(stranger, desk, "sync-delta", body),
+    await say(stranger, desk, "sync-delta", body, { from: laptop.id }),
+    await say(laptop, desk, "sync-delta", { vaultId: other.vaultId, delta }),
+    await say(laptop, desk, "sync-delta", { vaultId, delta: { ...delta, vaultId: other.vaultId } }),
+  ];
+  const before = await desk.vaultStore.digest(vaultId);
+  for (const message of dropped) await desk.hear(message);
+  expect(await desk.vaultStore.digest(vaultId)).toEqual(before);
+
+  // Replaying what was taken once changes nothing and is not answered.
+  network.setOnline(laptop.id, false);
+  await desk.hear(good);
+  expect(await ids(desk, vaultId)).toEqual(["new"]);
+  const sent = network.packets.length;
+  await desk.hear(good);
+  expect(network.packets.length).toBe(sent);
+});
+
+test("a device alone is in step, and a change of status is told once", async () => {
+  const device = await createDevice(network, "Only");
+  const statuses: unknown[] = [];
+  const engine = createSyncEngine({
+    ...device,
+    transport: createUnavailableTransport(device.id),
+    identity,
+    emit: (_, status) => statuses.push(status),
+  });
+  const alone = { state: "synced", deviceCount: 1, transport: "none" };
+  expect([await engine.getStatus(), await engine.getStatus(), statuses]).toEqual([alone, alone, [alone]]);
+  expect(await engine.listDevices()).toEqual({ devices: [] });
+  await Promise.all([engine.syncNow(), engine.syncNow()]);
+  expect(statuses.slice(1)).toEqual([{ ...alone, state: "syncing" }, alone]);
+  await expect(engine.requestPairing()).rejects.toMatchObject({ code: "TRANSPORT_UNAVAILABLE" });
+});

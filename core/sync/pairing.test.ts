@@ -1,0 +1,174 @@
+import { beforeEach, expect, test } from "vitest";
+import type { IdentityFacade } from "../identity/types.ts";
+import { canonicalJson } from "./canonicalJson.ts";
+import { createMemoryNetwork, type MemoryNetwork } from "./memoryNetwork.ts";
+import { createPairing, formatPairingCode, type Pairing, pairingCode } from "./pairing.ts";
+import { conversation, createDevice, createTestIdentity } from "./testDevice.ts";
+
+const MINUTE = 60_000;
+let network: MemoryNetwork;
+let identity: IdentityFacade;
+let now: number;
+beforeEach(() => {
+  network = createMemoryNetwork();
+  identity = createTestIdentity();
+  now = Date.parse("2027-03-01T10:00:00Z");
+});
+
+async function join(label: string, own = identity) {
+  const device = await createDevice(network, label, () => now);
+  const events: [string, unknown][] = [];
+  const pairing = createPairing({
+    ...device,
+    identity: own,
+    emit: (...event) => events.push(event),
+    now: () => now,
+  });
+  device.transport.onMessage((message) => pairing.handle(message).catch(() => undefined));
+  return { ...device, events, pairing };
+}
+
+/** Messages pass in later turns of the event loop, and vault files are written in between. */
+const settled = (check: () => unknown) => expect.poll(check, { timeout: 5_000 });
+const pending = (pairing: Pairing, count: number) => settled(() => pairing.pendingCount()).toBe(count);
+const refusal = (code: string) => expect.objectContaining({ code });
+
+test("the code from the new device's screen brings the vaults over and replaces its empty one", async () => {
+  const old = await join("Desk");
+  const { vaultId } = await old.vaultStore.createVault({ name: "Personal", kind: "personal" });
+  const team = await old.vaultStore.createVault({ name: "Team" });
+  await old.vaultStore.addBundle(vaultId, conversation("c1", "from the desk"));
+  const fresh = await join("L".repeat(90));
+  await fresh.vaultStore.ensurePersonalVault();
+
+  const request = await fresh.pairing.requestPairing();
+  expect(request.pairingCode).toMatch(/^\d{8}$/);
+  expect(request.expiresAt).toBe("2027-03-01T10:10:00.000Z");
+  await pending(old.pairing, 1);
+  expect(old.events).toEqual([
+    ["sync.pairingRequested", { label: "L".repeat(80), requestedAt: "2027-03-01T10:00:00.000Z" }],
+  ]);
+  expect(await old.pairing.approve(`\t${formatPairingCode(request.pairingCode)}\n`)).toEqual({
+    deviceId: fresh.id,
+  });
+  await settled(() => fresh.events).toEqual([["sync.pairingCompleted", { vaultCount: 2 }]]);
+  expect((await fresh.vaultStore.listVaults()).map((vault) => vault.vaultId)).toEqual([
+    vaultId,
+    team.vaultId,
+  ]);
+  expect(await fresh.vaultStore.readBundles(vaultId)).toEqual([conversation("c1", "from the desk")]);
+  expect(old.pairing.pendingCount()).toBe(0);
+});
+
+test("five wrong codes lock approval for a minute, also for the right one", async () => {
+  const old = await join("Desk");
+  const fresh = await join("Laptop");
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  await pending(old.pairing, 1);
+  const wrong = code === "00000000" ? "00000001" : "00000000";
+  for (let attempt = 0; attempt < 5; attempt++)
+    await expect(old.pairing.approve(wrong)).rejects.toEqual(refusal("PAIRING_CODE_UNKNOWN"));
+  await expect(old.pairing.approve(code)).rejects.toEqual(refusal("PAIRING_LOCKED"));
+  now += MINUTE;
+  for (let attempt = 0; attempt < 4; attempt++) await expect(old.pairing.approve(wrong)).rejects.toThrow();
+  await old.pairing.approve(code);
+});
+
+test("a request counts once, for ten minutes, and only from the same identity", async () => {
+  const old = await join("Desk");
+  const fresh = await join("Laptop");
+  const foreign = await join("Foreign", createTestIdentity());
+  await foreign.pairing.requestPairing();
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  await pending(old.pairing, 1);
+
+  const request = JSON.parse(network.packets.at(-1) as string);
+  const signed = async (changes: object) => {
+    const body = { ...request.body, nonce: "ab".repeat(16), ...changes };
+    return { ...request, body, sig: (await identity.signChallenge(canonicalJson(body))).signature };
+  };
+  const ignored = [
+    request,
+    { ...request, body: { ...request.body, nonce: "cd".repeat(16) } },
+    { ...request, sig: "zz" },
+    await signed({ issuedAt: now - 10 * MINUTE - 1 }),
+    await signed({ issuedAt: now + 10 * MINUTE + 1 }),
+    await signed({ issuedAt: "soon" }),
+    await signed({ deviceId: old.id }),
+    await signed({ devicePublicKey: 7 }),
+  ];
+  for (const message of ignored) await old.pairing.handle(message).catch(() => undefined);
+  expect([old.pairing.pendingCount(), old.events.length]).toEqual([1, 1]);
+  now += 10 * MINUTE + 1;
+  await expect(old.pairing.approve(code)).rejects.toEqual(refusal("PAIRING_CODE_UNKNOWN"));
+});
+
+test("two requests made up to have the same code let neither device in", async () => {
+  const old = await join("Desk");
+  const fresh = await join("Laptop");
+  await fresh.pairing.requestPairing();
+  await pending(old.pairing, 1);
+  const { type, body } = JSON.parse(network.packets.at(-1) as string);
+  for (const [nonce, devicePublicKey] of [
+    ["n", "x:y"],
+    ["n:x", "y"],
+  ]) {
+    const made = { ...body, nonce, devicePublicKey };
+    await old.pairing.handle({
+      type,
+      body: made,
+      sig: (await identity.signChallenge(canonicalJson(made))).signature,
+    });
+  }
+  expect([old.pairing.pendingCount(), pairingCode("n", "x:y")]).toEqual([3, pairingCode("n:x", "y")]);
+  await expect(old.pairing.approve(pairingCode("n", "x:y"))).rejects.toEqual(refusal("PAIRING_CODE_UNKNOWN"));
+});
+
+test("an approval that cannot be sent can be repeated with the same code", async () => {
+  const old = await join("Desk");
+  const { vaultId } = await old.vaultStore.ensurePersonalVault();
+  const fresh = await join("Laptop");
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  await pending(old.pairing, 1);
+  network.setOnline(fresh.id, false);
+  await expect(old.pairing.approve(code)).rejects.toEqual(refusal("TRANSPORT_UNAVAILABLE"));
+  network.setOnline(fresh.id, true);
+  await old.pairing.approve(code);
+  await settled(async () => (await fresh.vaultStore.listVaults()).map((vault) => vault.vaultId)).toEqual([
+    vaultId,
+  ]);
+});
+
+test("a grant that comes too late, or that the identity did not sign, is ignored", async () => {
+  const old = await join("Desk");
+  await old.vaultStore.ensurePersonalVault();
+  const fresh = await join("Laptop");
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  await pending(old.pairing, 1);
+  network.setOnline(fresh.id, false);
+  await old.pairing.approve(code).catch(() => undefined);
+  const grant = JSON.parse(network.packets.at(-1) as string);
+  expect(grant.type).toBe("pair-grant");
+  await fresh.pairing.handle({ ...grant, body: { ...grant.body, envelopes: [] } });
+  now += 10 * MINUTE + 1;
+  await fresh.pairing.handle(grant);
+  expect([fresh.events, await fresh.vaultStore.listVaults()]).toEqual([[], []]);
+  now -= 10 * MINUTE;
+  await fresh.pairing.handle(grant);
+  expect(fresh.events).toEqual([["sync.pairingCompleted", { vaultCount: 1 }]]);
+});
+
+test("one vault that does not open does not keep the others back", async () => {
+  const old = await join("Desk");
+  await old.vaultStore.ensurePersonalVault();
+  const fresh = await join("Laptop");
+  const { pairingCode: code } = await fresh.pairing.requestPairing();
+  await pending(old.pairing, 1);
+  network.setOnline(fresh.id, false);
+  await old.pairing.approve(code).catch(() => undefined);
+  const { type, body } = JSON.parse(network.packets.at(-1) as string);
+  const mixed = { ...body, envelopes: [{ ...body.envelopes[0], wrappedKeys: [] }, ...body.envelopes] };
+  const { signature } = await identity.signChallenge(canonicalJson(mixed));
+  await fresh.pairing.handle({ type, body: mixed, sig: signature });
+  expect(fresh.events).toEqual([["sync.pairingCompleted", { vaultCount: 1 }]]);
+});
