@@ -51,7 +51,8 @@ const RULES: readonly Rule[] = [
   {
     label: "Phone",
     pattern: /(?<![\w.])\+?\(?\d{1,4}\)?(?:[ ./-]\(?\d{2,8}\)?){2,5}(?![\w.])/g,
-    accepts: (match) => digitsOf(match).length >= 9 && digitsOf(match).length <= 15,
+    accepts: (match) =>
+      digitsOf(match).length >= 9 && digitsOf(match).length <= 15 && !/^\d{4}-\d{2}-\d{2}\b/.test(match),
   },
   { label: "IP address", strict: true, pattern: /\b(?:\d{1,3}\.){3}\d{1,3}\b/g },
   { label: "Date", strict: true, pattern: /\b(?:\d{4}-\d{2}-\d{2}|\d{1,2}[./]\d{1,2}[./]\d{4})\b/g },
@@ -59,7 +60,7 @@ const RULES: readonly Rule[] = [
     label: "Name",
     strict: true,
     pattern:
-      /(?<=\b(?:my name is|I am|I'm|Mr\.?|Mrs\.?|Ms\.?|Dr\.?|Dear|Hi|Hello)\s)\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}/gu,
+      /(?<=\b(?:[Mm]y name is|I am|I'm|Mr\.?|Mrs\.?|Ms\.?|Dr\.?|Dear|Hi|Hello)\s)\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}/gu,
   },
   { label: "Number", strict: true, pattern: /\b\d{7,}\b/g },
 ];
@@ -80,6 +81,8 @@ export interface Pseudonyms {
 /** "secrets" hides credentials alone. */
 export function createPseudonyms(mode: RedactionMode | "secrets"): Pseudonyms {
   const byValue = new Map<string, Pseudonym>();
+  const byToken = new Map<string, string>();
+  const counts = new Map<string, number>();
   const applies: Record<typeof mode, (rule: Rule) => boolean> = {
     strict: () => true,
     balanced: ({ strict }) => !strict,
@@ -89,13 +92,14 @@ export function createPseudonyms(mode: RedactionMode | "secrets"): Pseudonyms {
   const rules = RULES.filter(applies[mode]);
 
   function tokenFor(label: string, value: string): string {
-    let known = byValue.get(value);
-    if (!known) {
-      const number = 1 + [...byValue.values()].filter((other) => other.label === label).length;
-      known = { label, value, token: `[${label.toUpperCase().replaceAll(" ", "_")}_${number}]` };
-      byValue.set(value, known);
-    }
-    return known.token;
+    const known = byValue.get(value);
+    if (known) return known.token;
+    const number = (counts.get(label) ?? 0) + 1;
+    counts.set(label, number);
+    const token = `[${label.toUpperCase().replaceAll(" ", "_")}_${number}]`;
+    byValue.set(value, { label, token, value });
+    byToken.set(token, value);
+    return token;
   }
 
   return {
@@ -116,8 +120,7 @@ export function createPseudonyms(mode: RedactionMode | "secrets"): Pseudonyms {
       }
       return hidden + text.slice(end);
     },
-    reveal: (text) =>
-      [...byValue.values()].reduce((shown, { token, value }) => shown.replaceAll(token, () => value), text),
+    reveal: (text) => text.replace(/\[[A-Z_]+_\d+\]/g, (token) => byToken.get(token) ?? token),
     get found() {
       return [...byValue.values()];
     },

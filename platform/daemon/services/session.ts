@@ -6,6 +6,7 @@
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Keystore } from "../../../core/identity/types.ts";
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import { refuse } from "../family.ts";
@@ -14,6 +15,7 @@ import { readBody } from "./http.ts";
 const ACCOUNT = "session";
 const FLOW_LIFETIME_MS = 10 * 60_000;
 const CALL_TIMEOUT_MS = 5_000;
+const RESTORE_PATIENCE_MS = 1_000;
 
 export interface SessionUser {
   readonly name?: string;
@@ -163,7 +165,8 @@ export function createSession(options: {
     cloud,
 
     async status() {
-      await restored;
+      // A locked credential store asks the user first; nobody who only wants to know waits for that.
+      await Promise.race([restored, delay(RESTORE_PATIENCE_MS, undefined, { ref: false })]);
       return {
         authenticated: tokens !== undefined,
         flowActive: flow !== undefined,
