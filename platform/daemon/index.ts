@@ -5,7 +5,7 @@
  * A command travels like this: `ipcServer.ts` reads its line from the socket, finds the handler in one of the
  * families under `commands/`, and writes what the handler returns as the reply.
  *
- * To add a family of commands, write `commands/<family>.ts` and name it once in `commands/index.ts`:
+ * To add a family of commands, write `commands/<family>.ts` and add its line to `commands/index.ts`:
  *
  *     export const notes: CreateFamily = ({ db, now }) => {
  *       db.exec("CREATE TABLE IF NOT EXISTS notes (id TEXT PRIMARY KEY, text TEXT NOT NULL) STRICT");
@@ -32,7 +32,7 @@ import { randomBytes } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { createConnection } from "node:net";
 import { writeOwnerFile } from "../../core/shared/ownerFiles.ts";
-import { FAMILIES } from "./commands/index.ts";
+import * as families from "./commands/index.ts";
 import { dataFolderOf, lockFolder, openDatabase } from "./database.ts";
 import { createIpcServer } from "./ipcServer.ts";
 import { createLocalHttp } from "./localHttp.ts";
@@ -67,7 +67,11 @@ export async function startDaemon(daemon: DaemonOptions) {
     const db = openDatabase(folder);
     const services = createServices({ db, log, ...options });
     const token = randomBytes(32).toString("hex");
-    const ipc = createIpcServer({ families: FAMILIES.map((create) => create(services)), token, log });
+    const ipc = createIpcServer({
+      families: Object.values(families).map((create) => create(services)),
+      token,
+      log,
+    });
     await writeOwnerFile(tokenFile, token);
     await new Promise<void>((resolve, reject) => {
       ipc.server.once("error", reject);

@@ -1,0 +1,64 @@
+import { expect, test } from "vitest";
+import { createConversationHistoryProvider } from "./conversationHistory.ts";
+import { createProjectWorkspaceProvider } from "./projectWorkspace.ts";
+import { createTestClient } from "./testClient.ts";
+
+const many = (count: number, item: object = {}) => Array.from({ length: count }, () => item);
+
+test("a page of history is bounded, and its total is the daemon's", async () => {
+  const { client } = createTestClient({
+    LIST_CONVERSATIONS: { conversations: many(150, { title: 5, timestamp: -1 }), stats: { total: 150 } },
+    SEARCH_CONVERSATIONS: { conversations: many(150) },
+  });
+  const history = createConversationHistoryProvider(client);
+  const { conversations, total } = await history.list({});
+  expect([conversations.length, total]).toEqual([100, 150]);
+  expect(conversations[0]).toEqual({
+    id: "",
+    tool: "unknown",
+    title: "Untitled conversation",
+    timestamp: -1,
+    source: "local",
+    scope: "private",
+    tier: "draft",
+    excerpt: "",
+    messageCount: 0,
+  });
+  const found = await history.search({ query: "x" });
+  expect(found.total).toBe(100);
+  expect(Math.abs(Date.now() - (found.conversations[0]?.timestamp ?? 0))).toBeLessThan(5_000);
+});
+
+test.each([
+  [500, false],
+  [600, true],
+])("of %i messages at most 500 come, and a cut is told", async (count, truncated) => {
+  const { client } = createTestClient({
+    GET_CONVERSATION: { conversation: { messages: many(count, { content: "x" }) } },
+  });
+  const { conversation } = await createConversationHistoryProvider(client).get({ id: "a" });
+  expect(conversation.messages).toHaveLength(500);
+  expect(conversation.messages[0]).toEqual({ role: "unknown", content: "x" });
+  expect(conversation.truncated).toBe(truncated);
+});
+
+test("projects and previews get their defaults, lists are cut before empty entries go", async () => {
+  const vendors = ["", ...many(30).map((_, at) => `v${at}`)];
+  const { client } = createTestClient({
+    LIST_PROJECTS: { projects: many(120, { preferredVendors: vendors }), source: "local", stale: "true" },
+    PREVIEW_PROJECT_CONTEXT: { items: [{ timestamp: -5 }], source: "cache", stale: true },
+    CREATE_PROJECT: { id: 7, synced: 1 },
+  });
+  const workspace = createProjectWorkspaceProvider(client);
+  const { projects, source, stale } = await workspace.list();
+  expect([projects.length, source, stale]).toEqual([100, "cloud", false]);
+  expect(projects[0]).toMatchObject({ title: "Untitled project", active: false });
+  expect(projects[0]?.preferredVendors).toHaveLength(19);
+  expect(await workspace.preview({ id: "a" })).toMatchObject({
+    project: { id: "", title: "Untitled project" },
+    items: [{ title: "Untitled conversation", tool: "unknown", timestamp: 0, included: false }],
+    source: "cache",
+    stale: true,
+  });
+  expect(await workspace.create({ title: "x" })).toEqual({ id: "", synced: false });
+});
