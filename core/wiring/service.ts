@@ -2,6 +2,7 @@
 
 import { dataPath } from "../paths.ts";
 import { createAccountSessionProvider } from "../runtime/accountSession.ts";
+import { createChatRuntimeProvider } from "../runtime/chatRuntime.ts";
 import { createConversationHistoryProvider } from "../runtime/conversationHistory.ts";
 import { createDataPortabilityProvider } from "../runtime/dataPortability.ts";
 import { createModelCatalogProvider } from "../runtime/modelCatalog.ts";
@@ -9,16 +10,19 @@ import { createNaturalCommandProvider } from "../runtime/naturalCommand.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/privacyDataControls.ts";
 import { createProjectWorkspaceProvider } from "../runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../runtime/sharedCommands.ts";
+import { createUsageDashboardProvider } from "../runtime/usageDashboard.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
 export function createServiceGroup({ shell, appUrl, dialogs }: Core): ProviderGroup {
   return {
     providers: () => ({
+      chatRuntimeProvider: createChatRuntimeProvider(),
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
       modelCatalogProvider: createModelCatalogProvider(),
       naturalCommandProvider: createNaturalCommandProvider(),
       sharedCommandsProvider: createSharedCommandsProvider(),
+      usageDashboardProvider: createUsageDashboardProvider(),
       projectWorkspaceProvider: createProjectWorkspaceProvider(),
       conversationHistoryProvider: createConversationHistoryProvider(),
       dataPortabilityProvider: createDataPortabilityProvider({

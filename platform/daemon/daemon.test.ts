@@ -15,6 +15,7 @@ import { createNaturalCommandProvider } from "../../core/runtime/naturalCommand.
 import { createPrivacyDataControlsProvider } from "../../core/runtime/privacyDataControls.ts";
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
+import { createUsageDashboardProvider } from "../../core/runtime/usageDashboard.ts";
 import { startTestVendors, TEST_KEY } from "../models/testVendors.ts";
 import { startDaemon } from "./index.ts";
 import { createMemoryKeystore } from "./services/secrets.ts";
@@ -104,7 +105,7 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
     trace: [{ label: "Answer", status: "completed" }],
   });
   expect(answer.usage.costUsd).toBeCloseTo(0.00021, 8);
-  expect(await client.request("GET_USAGE_DASHBOARD")).toMatchObject({
+  expect(await createUsageDashboardProvider(client).getUsageDashboard()).toMatchObject({
     usage: { inputTokens: 1_000 },
     vendorSpend: [{ vendor: "openai", calls: 1 }],
   });

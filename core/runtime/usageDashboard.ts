@@ -1,0 +1,35 @@
+/** This month's usage and spend, as the daemon has booked them. */
+import type { Provider } from "../bridge/providers.ts";
+import { asRecord, capList, clampNumber, cutText } from "../shared/normalise.ts";
+import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+
+export function createUsageDashboardProvider(
+  client: IpcClient = createDriftwellIpcClient(),
+): Provider<"system", "getUsageDashboard"> {
+  return {
+    async getUsageDashboard() {
+      const reply = await client.request("GET_USAGE_DASHBOARD");
+      const usage = asRecord(reply.usage);
+      const budget = asRecord(reply.budget);
+      const { averageLatencyMs, averageQuality } = usage;
+      return {
+        usage: {
+          inputTokens: clampNumber(usage.inputTokens),
+          outputTokens: clampNumber(usage.outputTokens),
+          costUsd: clampNumber(usage.costUsd),
+          ...(typeof averageLatencyMs === "number" && { averageLatencyMs: clampNumber(averageLatencyMs) }),
+          ...(typeof averageQuality === "number" && { averageQuality: clampNumber(averageQuality, 0, 5) }),
+        },
+        budget: { mode: cutText(budget.mode, 40) || "unknown", blocked: budget.blocked === true },
+        vendorSpend: capList(reply.vendorSpend, 100, (entry) => {
+          const { vendor, estimatedUsd, calls } = asRecord(entry);
+          return {
+            vendor: cutText(vendor, 64),
+            estimatedUsd: clampNumber(estimatedUsd),
+            calls: clampNumber(calls),
+          };
+        }),
+      };
+    },
+  };
+}
