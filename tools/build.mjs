@@ -42,7 +42,7 @@ const TARGETS = [
   },
   {
     name: "daemon",
-    sources: ["platform"],
+    sources: ["core", "platform"],
     args: ["platform/daemon/build.mjs"],
     result: "build/runtime/dw-daemon",
   },
