@@ -95,7 +95,7 @@ test("the self-check has a data folder of its own and quits with its window", as
   expect(shell.paths.userData).toBe(join(tmpdir(), `corvane-desktop-smoke-${process.pid}`));
   expect([...shell.held]).toEqual([]);
   shell.created[0]?.userClose();
-  expect(shell.quits).toBe(1);
+  await vi.waitFor(() => expect(shell.quits).toBe(1));
 });
 
 test("a start that fails says why and ends with a failure", async () => {

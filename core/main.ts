@@ -13,7 +13,6 @@ import { createMainWindow } from "./mainWindow.ts";
 import { createOsIntegration, type OsIntegration } from "./osIntegration.ts";
 import { dataPath } from "./paths.ts";
 import { resolveAccountAppUrl } from "./runtime/accountSession.ts";
-import { defaultDesktopOsLogger } from "./runtime/osLog.ts";
 import { installOsErrorLogging, type ProcessLike } from "./runtime/osLogWiring.ts";
 import { createRuntimeSupervisor } from "./runtime/runtimeSupervisor.ts";
 import { ensureSharedTray, resolveTrayBinary } from "./runtime/sharedTray.ts";
@@ -21,6 +20,7 @@ import { isSmokeTest } from "./selfCheck.ts";
 import { settings } from "./settings.ts";
 import { messageOf } from "./shared/errors.ts";
 import type { Shell } from "./shell/types.ts";
+import { createStartFailure, type StartFailure } from "./startFailure.ts";
 import type { Core } from "./wiring/core.ts";
 import { createDialogs } from "./wiring/dialogs.ts";
 import { createProviderGroups } from "./wiring/groups.ts";
@@ -43,36 +43,25 @@ const log = (line: string) => console.log(`[corvane-desktop] ${line}`);
 export async function startCore(options: CoreOptions): Promise<void> {
   const { shell, env = process.env, processLike = process } = options;
   const smokeTest = isSmokeTest(env);
-  let ending = false;
-
-  async function giveUp(failure: unknown) {
-    if (ending) return;
-    ending = true;
-    const message = messageOf(failure);
-    defaultDesktopOsLogger.write("E_INTERNAL", { level: "fatal", message: `Start failed: ${message}` });
-    console.error(`[corvane-desktop] Corvane Desktop could not start: ${message}`);
-    process.exitCode = 1;
-    if (!smokeTest)
-      await shell.showError({ title: "Corvane Desktop could not start", message }).catch(() => {});
-    shell.quit();
-  }
-
+  const startFailure = createStartFailure({ shell, smokeTest });
+  let started = false;
   installOsErrorLogging({ app: shell, processLike });
-  // With a window there is somebody to tell, and work that would be lost; before that nobody could end us.
+  // With a window there is work that would be lost; before that nobody could end the process.
   processLike.on("uncaughtException", (failure) => {
-    if (shell.windows().length === 0) void giveUp(failure);
+    if (!started) void startFailure.report(failure);
   });
   try {
-    await run({ ...options, env, smokeTest, giveUp });
+    await run({ ...options, env, smokeTest, startFailure });
+    started = true;
   } catch (failure) {
-    await giveUp(failure);
+    await startFailure.report(failure);
   }
 }
 
 interface RunOptions extends CoreOptions {
   env: NodeJS.ProcessEnv;
   smokeTest: boolean;
-  giveUp: (failure: unknown) => Promise<void>;
+  startFailure: StartFailure;
 }
 
 async function run({
@@ -82,7 +71,7 @@ async function run({
   env,
   argv = process.argv,
   smokeTest,
-  giveUp,
+  startFailure,
 }: RunOptions) {
   // Before anything is built: no store may ever see the user's own data in a self-check.
   if (smokeTest) shell.paths.userData = join(tmpdir(), `corvane-desktop-smoke-${process.pid}`);
@@ -127,7 +116,9 @@ async function run({
         registerBridge(window, { ...providers, eventBus: events, rendererEntry });
         osIntegration?.attachWindow(window);
       },
-      onFailure: (failure) => void giveUp(failure),
+      onFailure(failure) {
+        if (!quitting) void startFailure.report(failure);
+      },
     });
 
   const follow = (links: string[]) => {
@@ -137,11 +128,21 @@ async function run({
   shell.on("second-instance", (launchArgv) => follow(sanitizeLaunchArgv(launchArgv)));
   shell.on("open-url", (url) => follow([url]));
   shell.on("all-windows-closed", () => {
-    if (smokeTest || !osIntegration?.hasSharedTray()) shell.quit();
+    if (!smokeTest && osIntegration?.hasSharedTray()) return;
+    // A window that never opened closes too, and its reason comes in the same turn.
+    setImmediate(() => {
+      if (!startFailure.reported()) shell.quit();
+    });
   });
   shell.on("before-quit", () => {
     quitting = true;
-    for (const group of groups.toReversed()) group.stop?.();
+    for (const group of groups.toReversed()) {
+      try {
+        group.stop?.();
+      } catch (failure) {
+        console.error(`[corvane-desktop] ${messageOf(failure)}`);
+      }
+    }
     osIntegration?.beginQuit();
     osIntegration?.dispose();
     stopDaemon();

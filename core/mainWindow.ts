@@ -82,8 +82,10 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
   }
   options.connect(window, rendererEntry);
 
+  let shown = false;
   const off = window.onWindow("first-frame", () => {
     off();
+    shown = true;
     window.show();
     log("window-ready");
     if (smokeTest) void runSelfCheck(window, shell.quit);
@@ -95,10 +97,18 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
       console.error(`[corvane-desktop] The window's permissions could not be set: ${messageOf(failure)}`),
     );
   }
-  window.load(devServerUrl ? { url: devServerUrl } : { file }).catch((failure: LoadError | Error) => {
-    const reason = "description" in failure ? failure.description : messageOf(failure);
-    options.onFailure(new Error(`The window's page could not be loaded: ${reason}`, { cause: failure }));
-  });
+  window
+    .load(devServerUrl ? { url: devServerUrl } : { file })
+    .catch((failure: Error & Partial<LoadError>) => {
+      // The user may close a window that is still loading.
+      if (shown) return;
+      const { description } = failure;
+      options.onFailure(
+        description === undefined
+          ? failure
+          : new Error(`The window's page could not be loaded: ${description}`),
+      );
+    });
   trace(`create-window:load-requested ${file}`);
   return window;
 }

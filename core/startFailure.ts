@@ -1,0 +1,24 @@
+/** A start that fails says why, to the user and to the log, and leaves no process without a window behind. */
+import { defaultDesktopOsLogger } from "./runtime/osLog.ts";
+import { messageOf } from "./shared/errors.ts";
+import type { Shell } from "./shell/types.ts";
+
+export function createStartFailure({ shell, smokeTest }: { shell: Shell; smokeTest: boolean }) {
+  let reported = false;
+  return {
+    reported: () => reported,
+    async report(failure: unknown): Promise<void> {
+      if (reported) return;
+      reported = true;
+      const message = messageOf(failure);
+      defaultDesktopOsLogger.write("E_INTERNAL", { level: "fatal", message: `Start failed: ${message}` });
+      console.error(`[corvane-desktop] Corvane Desktop could not start: ${message}`);
+      process.exitCode = 1;
+      if (!smokeTest)
+        await shell.showError({ title: "Corvane Desktop could not start", message }).catch(() => {});
+      shell.quit();
+    },
+  };
+}
+
+export type StartFailure = ReturnType<typeof createStartFailure>;
