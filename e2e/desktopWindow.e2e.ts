@@ -1,0 +1,104 @@
+/** The desktop window under its real content policy: the roads that everybody walks, and no barrier on any screen. */
+import { expect, type Page, test } from "@playwright/test";
+import { findBarriers, openWindow } from "./windowPage.ts";
+
+const complaints = new WeakMap<Page, string[]>();
+
+test.beforeEach(({ page }) => {
+  const heard: string[] = [];
+  complaints.set(page, heard);
+  page.on("pageerror", ({ message }) => heard.push(message));
+  page.on("console", (line) => {
+    if (line.type() === "error") heard.push(line.text());
+  });
+});
+test.afterEach(({ page }) => {
+  expect(complaints.get(page)).toEqual([]);
+});
+
+test("a new user writes the recovery phrase down and comes to the shell", async ({ page }) => {
+  await openWindow(page, "?scene=pending-phrase#/chat");
+  const words = await page.locator(".phrase li").allTextContents();
+  expect(words).toHaveLength(24);
+  expect(await findBarriers(page)).toEqual([]);
+
+  const hold = page.getByRole("button", { name: "Hold to confirm I wrote it down" });
+  await hold.focus();
+  await page.keyboard.down("Space");
+  await expect(page.getByRole("heading", { name: "Confirm you wrote it down" })).toBeVisible();
+  await page.keyboard.up("Space");
+
+  const fields = page.getByLabel(/^Word \d+$/);
+  await fields.first().fill("wrong");
+  await page.getByRole("button", { name: "Confirm" }).click();
+  await expect(page.getByRole("alert")).toContainText("does not match");
+  for (const field of await fields.all()) {
+    const label = await field.evaluate((input: HTMLInputElement) => input.labels?.[0]?.textContent ?? "");
+    await field.fill(` ${words[Number(label.split(" ")[1]) - 1]?.toUpperCase()} `);
+  }
+  await page.getByRole("button", { name: "Confirm" }).click();
+  await expect(page.getByRole("heading", { name: "Chat", level: 1 })).toBeVisible();
+});
+
+test("signing in can be cancelled, and the phrase restores the identity", async ({ page }) => {
+  await openWindow(page, "?scene=first-run");
+  await page.getByRole("button", { name: "Sign in or create an account" }).click();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await page.getByRole("button", { name: "Restore from a recovery phrase" }).click();
+  await page.getByLabel("Recovery phrase").fill("orbit velvet");
+  await page.getByRole("button", { name: "Restore identity" }).click();
+  await expect(page.getByText("That recovery phrase is not valid.")).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+});
+
+test("a question is answered, and the trace tells what it cost", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  await page.getByRole("button", { name: "Show trace panel" }).click();
+  await page.getByLabel("Message Corvane").fill("Do we strengthen the floor?");
+  await page.getByRole("button", { name: "Send message" }).click();
+  await expect(page.getByText("$0.0684 (€0.0629)")).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+});
+
+test("Escape closes one thing at a time, and the focus finds its way back", async ({ page }) => {
+  await openWindow(page, "#/connections");
+  await page.getByRole("button", { name: /^Mistral/ }).click();
+  await expect(page.getByLabel("Credential")).toBeFocused();
+  expect(await findBarriers(page)).toEqual([]);
+  await page.keyboard.press("Escape");
+  await expect(page.getByRole("heading", { name: "Memory", level: 1 })).toBeVisible();
+
+  const search = page.getByRole("button", { name: "Search Corvane or run command" });
+  await page.keyboard.press("Control+,");
+  await search.click();
+  await page.getByLabel("Search commands").fill("MCP");
+  await expect(page.getByRole("option")).toHaveCount(1);
+  expect(await findBarriers(page)).toEqual([]);
+  await page.keyboard.press("Escape");
+  await expect(search).toBeFocused();
+  await expect(page.getByRole("heading", { name: "Usage", level: 1 })).toBeVisible();
+});
+
+const SCREENS =
+  "chat memory library routines files people projects usage connections integrations privacy vaults".split(
+    " ",
+  );
+for (const colorScheme of ["dark", "light"] as const)
+  test(`no screen has a barrier, ${colorScheme}`, async ({ page }) => {
+    await page.emulateMedia({ colorScheme });
+    await openWindow(page);
+    for (const screen of SCREENS) {
+      await page.evaluate((route) => {
+        location.hash = `/${route}`;
+      }, screen);
+      await page.waitForTimeout(250);
+      expect(await findBarriers(page), screen).toEqual([]);
+    }
+  });
+
+test("without the core process the window says so and tries again", async ({ page }) => {
+  await openWindow(page, "?scene=no-bridge");
+  await expect(page.getByRole("alert")).toContainText("app engine isn't responding");
+  await page.getByRole("button", { name: "Retry" }).click();
+  await expect(page.getByRole("alert")).toContainText("window.corvaneDesktop: not present");
+});

@@ -1,0 +1,47 @@
+/** The application checks itself in its real window, with its real daemon, as any new user would find it. */
+import { execFile } from "node:child_process";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { expect, test } from "@playwright/test";
+
+const run = promisify(execFile);
+
+test("every workspace mounts and every namespace answers", async () => {
+  test.setTimeout(120_000);
+  const folder = await mkdtemp(join(tmpdir(), "corvane-e2e-"));
+  const inFolder = (name: string) => join(folder, name);
+  const env = {
+    ...process.env,
+    HOME: folder,
+    DRIFTWELL_IPC_ENDPOINT: inFolder("daemon.sock"),
+    DRIFTWELL_IPC_TOKEN_FILE: inFolder("daemon-token"),
+    CORVANE_SMOKE_TEST: "1",
+    CORVANE_SMOKE_NONCE: "a nonce",
+    CORVANE_SMOKE_RESULT_PATH: inFolder("result.json"),
+    CORVANE_SMOKE_SCREENSHOT_PATH: inFolder("window.png"),
+  };
+  try {
+    const { stdout } = await run("xvfb-run", ["-a", process.execPath, "dist/core/launch.js"], { env });
+    expect(stdout).toContain("[corvane-desktop] runtime: ready (managed)");
+    expect(stdout).toContain("[corvane-desktop] window-ready");
+    const { nonce, ready, bridgeCheck, identityCheck, ...pages } = JSON.parse(
+      await readFile(inFolder("result.json"), "utf8"),
+    );
+    expect([nonce, ready, identityCheck.revealedWordCount]).toEqual(["a nonce", true, 24]);
+    const answers = Object.entries(bridgeCheck).filter(([name]) => name.endsWith("Result"));
+    expect(answers).toHaveLength(14);
+    // Nobody is signed in, so what lives in the cloud may be refused, but with a reason for the user.
+    for (const [name, answer] of answers)
+      expect((answer as { error?: { code: string } }).error?.code, name).not.toMatch(
+        /INTERNAL_ERROR|NOT_IMPLEMENTED|VALIDATION_ERROR/,
+      );
+    for (const [name, facts] of Object.entries(pages))
+      for (const [fact, holds] of Object.entries(facts as Record<string, boolean>))
+        expect(holds, `${name}: ${fact}`).toBe(true);
+    expect((await readFile(inFolder("window.png"))).length).toBeGreaterThan(10_000);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+});

@@ -1,0 +1,58 @@
+/** The built page of the desktop window, served as the application serves it, with a stand-in for the core process. */
+import { readFile } from "node:fs/promises";
+import { extname, join } from "node:path";
+import type { Page } from "@playwright/test";
+import axe from "axe-core";
+import { build } from "esbuild";
+import { PRODUCTION_CSP } from "../core/mainWindow.ts";
+import { settings } from "../core/settings.ts";
+
+const root = join(import.meta.dirname, "..");
+const origin = `https://desktop.${settings.site}`;
+const TYPES: Record<string, string> = {
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".css": "text/css",
+  ".woff2": "font/woff2",
+};
+
+let standIn: Promise<string> | undefined;
+const bundleStandIn = async () => {
+  const entry = join(root, "renderer/dev/install.ts");
+  const { outputFiles } = await build({ entryPoints: [entry], bundle: true, format: "iife", write: false });
+  return outputFiles[0]?.text ?? "";
+};
+
+/** `address` is what follows the page's name: "?scene=first-run", "#/privacy". */
+export async function openWindow(page: Page, address = ""): Promise<void> {
+  standIn ??= bundleStandIn();
+  await page.addInitScript({ content: await standIn });
+  await page.route(`${origin}/**`, async (route) => {
+    const { pathname } = new URL(route.request().url());
+    const body = await readFile(join(root, "dist/renderer", pathname)).catch(() => undefined);
+    await route.fulfill({
+      status: body ? 200 : 404,
+      body: body ?? "",
+      headers: {
+        "Content-Security-Policy": PRODUCTION_CSP,
+        "Content-Type": TYPES[extname(pathname)] ?? "application/octet-stream",
+      },
+    });
+  });
+  await page.goto(`${origin}/index.html${address}`);
+}
+
+/** What a screen reader's user or a weak eye would stumble over, one line each. */
+export async function findBarriers(page: Page): Promise<string[]> {
+  const session = await page.context().newCDPSession(page);
+  // The page's policy refuses injected scripts, the debugger's evaluation passes.
+  await session.send("Runtime.evaluate", { expression: `${axe.source};0` });
+  const { result } = await session.send("Runtime.evaluate", {
+    expression: `axe.run(document).then(({ violations }) => violations.flatMap(({ id, nodes }) =>
+      nodes.map(({ target }) => id + ": " + target.join(" "))))`,
+    awaitPromise: true,
+    returnByValue: true,
+  });
+  await session.detach();
+  return result.value as string[];
+}
