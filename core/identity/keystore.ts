@@ -9,12 +9,12 @@ export const KEYCHAIN_SERVICE = "corvane-desktop";
 
 let client: Promise<typeof import("@napi-rs/keyring")> | undefined;
 
-export function createOsCredentialKeystore(): Keystore {
+export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore {
   const entry = async (account: string) => {
     client ??= import("@napi-rs/keyring");
     const { AsyncEntry } = await client;
     // Without the pin, Linux quietly falls back to the kernel's keyring, which a restart empties.
-    return new AsyncEntry(KEYCHAIN_SERVICE, account, { linux: { store: "secret-service" } });
+    return new AsyncEntry(service, account, { linux: { store: "secret-service" } });
   };
   return {
     setSecret: async (account, value) => (await entry(account)).setPassword(value),

@@ -3,6 +3,7 @@ import { createConnection, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { createInMemoryKeystore } from "../../core/identity/keystore.ts";
 import { createAccountSessionProvider } from "../../core/runtime/accountSession.ts";
 import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
 import { createConversationHistoryProvider } from "../../core/runtime/conversationHistory.ts";
@@ -18,14 +19,13 @@ import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.
 import { createUsageDashboardProvider } from "../../core/runtime/usageDashboard.ts";
 import { startTestVendors, TEST_KEY } from "../models/testVendors.ts";
 import { startDaemon } from "./index.ts";
-import { createMemoryKeystore } from "./services/secrets.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "daemon-"));
 const endpoint = join(folder, "socket");
 const tokenPath = join(folder, "home", "ipc-token");
 const client = createDriftwellIpcClient({ endpoint, tokenPath, timeoutMs: 5_000 });
 
-let secrets = createMemoryKeystore();
+let secrets = createInMemoryKeystore();
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 let daemon: Awaited<ReturnType<typeof startDaemon>>;
 const logged: string[] = [];
@@ -47,7 +47,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 beforeEach(async () => {
-  secrets = createMemoryKeystore();
+  secrets = createInMemoryKeystore();
   vendors.questions.length = 0;
   logged.length = 0;
   daemon = await start();
