@@ -1,10 +1,10 @@
 /** The largest message between two nodes, beside the same pieces sent and answered over the bare stream library. */
 import UDX from "udx-native";
 import { LARGEST_MESSAGE } from "../core/sync/types.ts";
+import { createTestDevice, removeTestDevice } from "../core/vault/testDevice.ts";
 import { createWsp3Loader } from "../core/wsp/loader.ts";
 import { createWsp3Transport } from "../core/wsp/transport.ts";
 import { peerEngine } from "../platform/wsp3/engine.ts";
-import { createTestDevice } from "../platform/wsp3/testDevice.ts";
 import { compare, type Row } from "./row.ts";
 
 const HOST = "127.0.0.1";
@@ -47,10 +47,9 @@ function bareStreams() {
 
 export async function run(): Promise<Row[]> {
   const loadWsp3 = createWsp3Loader(async () => peerEngine);
+  const devices = [createTestDevice(), createTestDevice()];
   const [from, to] = await Promise.all(
-    [1, 2].map((number) =>
-      createWsp3Transport({ vaultStore: createTestDevice(number).vaultStore, loadWsp3, host: HOST }),
-    ),
+    devices.map(({ store }) => createWsp3Transport({ vaultStore: store, loadWsp3, host: HOST })),
   );
   if (!from || !to) throw new Error("Two nodes are needed.");
   const deviceId = await from.dial({ host: HOST, port: to.port() });
@@ -65,5 +64,6 @@ export async function run(): Promise<Row[]> {
     5,
   );
   await Promise.all([from.close(), to.close(), bare.close()]);
+  devices.forEach(removeTestDevice);
   return [row];
 }

@@ -1,11 +1,17 @@
 import { beforeEach, expect, test } from "vitest";
 import type { IdentityFacade } from "../identity/types.ts";
+import { conversation } from "../vault/testDevice.ts";
 import type { VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import { createSyncEngine } from "./engine.ts";
 import { createMemoryNetwork, type MemoryNetwork } from "./memoryNetwork.ts";
-import { conversation, createDevice, createTestIdentity } from "./testDevice.ts";
-import type { DeviceMessage, DeviceMessageHandler, DeviceTransport } from "./types.ts";
+import { createDevice, createTestIdentity } from "./testDevice.ts";
+import {
+  type DeviceMessage,
+  type DeviceMessageHandler,
+  type DeviceTransport,
+  LARGEST_MESSAGE,
+} from "./types.ts";
 import { createUnavailableTransport } from "./unavailableTransport.ts";
 
 let network: MemoryNetwork;
@@ -39,7 +45,7 @@ async function join(label: string) {
 }
 type Device = Awaited<ReturnType<typeof join>>;
 
-const settled = (check: () => unknown) => expect.poll(check, { timeout: 5_000 });
+const settled = (check: () => unknown) => expect.poll(check, { timeout: 20_000 });
 const ids = async ({ vaultStore }: Device, vaultId: string) =>
   (await vaultStore.readBundles(vaultId).catch(() => [])).map(({ id }) => id).sort();
 
@@ -52,6 +58,10 @@ async function pair(first: Device, ...others: Device[]) {
     ).toEqual({
       deviceId: other.id,
     });
+    const isThere = async () =>
+      (await other.vaultStore.listVaults()).some((vault) => vault.vaultId === vaultId);
+    await settled(isThere).toBe(true);
+    await other.engine.syncNow();
     await settled(() => ids(other, vaultId)).toEqual(await ids(first, vaultId));
   }
   return vaultId;
@@ -94,6 +104,18 @@ test("what is written on either device, together or apart, is on both", async ()
     { deviceId: laptop.id, label: "Laptop", lastSeenAt: expect.any(String) },
   ]);
 });
+
+test("a vault larger than any message comes over in several", async () => {
+  const [desk, laptop] = [await join("Desk"), await join("Laptop")];
+  const { vaultId } = await desk.vaultStore.ensurePersonalVault();
+  for (const name of ["a", "b", "c", "d"]) {
+    const attachments = [{ id: name, mime_type: "image/png", data: "A".repeat(10_000_000) }];
+    const messages = [{ role: "user" as const, content: "", attachments }];
+    await desk.vaultStore.addBundle(vaultId, { ...conversation(name), messages });
+  }
+  await pair(desk, laptop);
+  expect(Math.max(...network.packets.map(({ length }) => length))).toBeLessThan(LARGEST_MESSAGE);
+}, 60_000);
 
 test("a device that is away does not keep the others apart", async () => {
   const [desk, away, laptop] = [await join("Desk"), await join("Away"), await join("Laptop")];

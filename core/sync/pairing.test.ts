@@ -1,9 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
 import type { IdentityFacade } from "../identity/types.ts";
+import { conversation } from "../vault/testDevice.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import { createMemoryNetwork, type MemoryNetwork } from "./memoryNetwork.ts";
 import { createPairing, formatPairingCode, type Pairing, pairingCode } from "./pairing.ts";
-import { conversation, createDevice, createTestIdentity } from "./testDevice.ts";
+import { createDevice, createTestIdentity } from "./testDevice.ts";
 
 const MINUTE = 60_000;
 let network: MemoryNetwork;

@@ -1,13 +1,8 @@
-/** For tests: devices with real vaults in folders of their own, holding one identity, over a network in memory. */
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+/** For tests: devices with real vaults, holding one identity, over a network in memory. */
 import { onTestFinished } from "vitest";
 import { generateMnemonic, identityFromMnemonic, signMessage } from "../identity/crypto.ts";
-import { createInMemoryKeystore } from "../identity/keystore.ts";
 import type { IdentityFacade } from "../identity/types.ts";
-import { createVaultStore } from "../vault/store.ts";
-import type { TeskConversation } from "../vault/tesk.ts";
+import { createTestDevice, removeTestDevice } from "../vault/testDevice.ts";
 import type { MemoryNetwork } from "./memoryNetwork.ts";
 
 export function createTestIdentity(): IdentityFacade {
@@ -18,22 +13,9 @@ export function createTestIdentity(): IdentityFacade {
   };
 }
 
-export async function createDevice(network: MemoryNetwork, label: string, clock?: () => number) {
-  const dir = mkdtempSync(join(tmpdir(), "device-"));
-  onTestFinished(() => rmSync(dir, { recursive: true, force: true }));
-  const vaultStore = createVaultStore({
-    dir,
-    keystore: createInMemoryKeystore(),
-    deviceLabel: label,
-    ...(clock ? { clock } : {}),
-  });
-  const device = await vaultStore.getDevice();
-  return { vaultStore, device, id: device.deviceId, transport: network.connect(device.deviceId) };
+export async function createDevice(network: MemoryNetwork, deviceLabel: string, clock = Date.now) {
+  const device = createTestDevice({ deviceLabel, clock });
+  onTestFinished(() => removeTestDevice(device));
+  const { deviceId } = await device.store.getDevice();
+  return { vaultStore: device.store, id: deviceId, transport: network.connect(deviceId) };
 }
-
-export const conversation = (id: string, text = "Hello"): TeskConversation => ({
-  tesk: "0.6.0",
-  id,
-  tool: "corvane",
-  messages: [{ role: "user", content: text }],
-});

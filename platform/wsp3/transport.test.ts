@@ -1,10 +1,11 @@
 import { afterEach, expect, test } from "vitest";
 import type { DeviceMessage } from "../../core/sync/types.ts";
+import { createTestDevice, removeTestDevice } from "../../core/vault/testDevice.ts";
+import type { VaultDevice, VaultStore } from "../../core/vault/types.ts";
 import { createWsp3Loader } from "../../core/wsp/loader.ts";
 import { createWsp3Node, type Endpoint, type PeerHandlers } from "../../core/wsp/node.ts";
 import { createWsp3Transport, type Wsp3Transport } from "../../core/wsp/transport.ts";
 import { peerEngine } from "./engine.ts";
-import { createTestDevice, type TestDevice } from "./testDevice.ts";
 
 const loadWsp3 = createWsp3Loader(async () => peerEngine);
 const ends: (() => unknown)[] = [];
@@ -12,8 +13,16 @@ afterEach(async () => {
   for (const end of ends.splice(0)) await end();
 });
 
+type Device = VaultDevice & { readonly vaultStore: VaultStore };
+
+async function createDevice(): Promise<Device> {
+  const device = createTestDevice();
+  ends.push(() => removeTestDevice(device));
+  return { ...(await device.store.getDevice()), vaultStore: device.store };
+}
+
 async function open(
-  device: TestDevice,
+  device: Device,
   peers: Endpoint[] = [],
   extra: { extraHandlers?: PeerHandlers; now?: () => number } = {},
 ) {
@@ -48,7 +57,7 @@ async function stranger(number: number, transport: Wsp3Transport, handlers: Peer
   ends.push(() => node.close());
   const session = await node.connect(at(transport));
   const request = (operation: string, body: unknown) => node.request(session, operation, body);
-  async function hello(device: TestDevice, deviceId = device.deviceId, nodeId = node.identityId) {
+  async function hello(device: Device, deviceId = device.deviceId, nodeId = node.identityId) {
     const { signature } = await device.vaultStore.signWithDevice(`corvane-hello-v1|${nodeId}|${deviceId}`);
     return request("corvane.hello", {
       deviceId,
@@ -61,7 +70,7 @@ async function stranger(number: number, transport: Wsp3Transport, handlers: Peer
 }
 
 test("a message reaches the device it names, from either side, up to the largest and no further", async () => {
-  const [a, b] = [createTestDevice(1), createTestDevice(2)];
+  const [a, b] = [await createDevice(), await createDevice()];
   const left = await open(a);
   const right = await open(b, [at(left)]);
   const [atLeft, atRight] = [heard(left), heard(right)];
@@ -83,7 +92,7 @@ test("a message reaches the device it names, from either side, up to the largest
 }, 60_000);
 
 test("a device found again after its session ended; an announced endpoint is forgotten when nothing answers", async () => {
-  const [a, b] = [createTestDevice(1), createTestDevice(2)];
+  const [a, b] = [await createDevice(), await createDevice()];
   const left = await open(a);
   const right = await open(b);
   right.addPeer(at(left));
@@ -106,17 +115,17 @@ test("a device found again after its session ended; an announced endpoint is for
 }, 20_000);
 
 test("its own endpoint is dialled once and then left alone", async () => {
-  const only = await open(createTestDevice(1));
+  const only = await open(await createDevice());
   await expect(only.dial(at(only))).rejects.toThrow("did not prove");
   await expect(only.dial(at(only))).rejects.toThrow("is this device");
   expect(only.kind()).toBe("none");
 });
 
 test("a broadcast is not held back by a peer that stalls", async () => {
-  const transport = await open(createTestDevice(1));
-  const other = await open(createTestDevice(2));
+  const transport = await open(await createDevice());
+  const other = await open(await createDevice());
   const { hello } = await stranger(7, transport, { "corvane.sync": () => new Promise(() => undefined) });
-  await hello(createTestDevice(3));
+  await hello(await createDevice());
   await transport.dial(at(other));
   const messages = heard(other);
   await transport.broadcast({ type: "pair-request" });
@@ -124,13 +133,15 @@ test("a broadcast is not held back by a peer that stalls", async () => {
 });
 
 test("nobody speaks for another device", async () => {
-  const holder = createTestDevice(3);
-  const own = createTestDevice(1, new Map([[holder.deviceId, holder.publicKey]]));
+  const holder = await createDevice();
+  const own = await createDevice();
+  const { vaultId } = await own.vaultStore.ensurePersonalVault();
+  await own.vaultStore.addHolder(vaultId, { ...holder, id: holder.deviceId });
   const transport = await open(own);
   const messages = heard(transport);
   const { node, hello, request } = await stranger(7, transport);
-  const thief = createTestDevice(4);
-  const connected = createTestDevice(5);
+  const thief = await createDevice();
+  const connected = await createDevice();
   const other = await open(connected);
   await other.dial(at(transport));
 
