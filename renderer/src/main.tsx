@@ -4,9 +4,12 @@ import "./styles/index.css";
 import { createRoot } from "react-dom/client";
 import { App } from "./app/App.tsx";
 import { RendererErrorBoundary } from "./app/BootScreens.tsx";
+import { readRoute } from "./app/routes.ts";
+import { fetchFirstScreen } from "./app/workspaces.ts";
 import { applyAppearance, readStoredAppearance } from "./settings/appearance/appearance.ts";
 
 applyAppearance(readStoredAppearance());
+fetchFirstScreen(readRoute(window.location.hash));
 
 const root = document.getElementById("root");
 if (root)

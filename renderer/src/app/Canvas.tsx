@@ -1,5 +1,5 @@
 /** The canvas: the route's screen, and the settings page over it. The screen stays mounted while it is hidden. */
-import { type ReactNode, Suspense } from "react";
+import type { ReactNode } from "react";
 import type { SettingsSection } from "../settings/sections.ts";
 import type { AnswerTrace } from "../trace/answerTrace.ts";
 import { MemoryWorkspaceShell } from "./MemoryWorkspaceShell.tsx";
@@ -20,9 +20,9 @@ export function Canvas({
   return (
     <main className="canvas">
       <div className="canvas__pane" hidden={settingsSection !== null}>
-        <Suspense>{pane}</Suspense>
+        {pane}
       </div>
-      <Suspense>{settingsSection !== null && settings}</Suspense>
+      {settingsSection !== null && settings}
     </main>
   );
 }

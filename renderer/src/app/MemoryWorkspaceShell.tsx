@@ -1,5 +1,5 @@
 /** The tabbed screen of the workspaces for memory, chat, library and routines; tab and route stay in step. */
-import { type ReactNode, Suspense, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { Tabs } from "../../../ui/index.ts";
 import type { AnswerTrace } from "../trace/answerTrace.ts";
 import type { ProjectState } from "./projects.ts";
@@ -55,7 +55,7 @@ export function MemoryWorkspaceShell(input: ShellInput) {
         options={WORKSPACE_MODES}
         onPick={choose}
       />
-      <Suspense>{mode?.draw(input, choose)}</Suspense>
+      {mode?.draw(input, choose)}
     </div>
   );
 }

@@ -18,7 +18,7 @@ import { Canvas, PaneForRoute } from "./Canvas.tsx";
 import { useProjects } from "./projects.ts";
 import { type HashRoute, isSettingsRoute, useHashRoute } from "./routes.ts";
 import { shortcutAction } from "./shortcuts.ts";
-import { DesktopSettingsPage, preloadWorkspaces } from "./workspaces.ts";
+import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
 
 const sectionOf = (route: HashRoute): SettingsSection | null => (isSettingsRoute(route) ? route : null);
 
@@ -34,7 +34,7 @@ export function Shell() {
   useEffect(() => {
     void reloadProjects();
     privacyBridge.getState().then(setPrivacyState, () => {});
-    const idle = window.setTimeout(preloadWorkspaces, 300);
+    const idle = window.setTimeout(fetchEveryScreen, 300);
     return () => window.clearTimeout(idle);
   }, [reloadProjects]);
 

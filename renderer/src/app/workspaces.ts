@@ -2,9 +2,10 @@
  * The screens of the workspaces. Each lives in its own folder, whose index.tsx exports it as default; it is
  * fetched when it is first shown, or as soon as the window has nothing better to do.
  */
-import { type ComponentType, lazy } from "react";
+import { later } from "../lib/later.tsx";
 import type { AnswerTrace } from "../trace/answerTrace.ts";
 import type { ProjectState } from "./projects.ts";
+import { type HashRoute, isSettingsRoute } from "./routes.ts";
 
 export interface Tracing {
   /** Hands the last answer to the trace panel; nothing clears it. */
@@ -22,30 +23,44 @@ export interface LibraryWorkspaceInput {
   onNavigate(tab: "memory" | "chat" | "library" | "routines"): void;
 }
 
-type Screen<Input = unknown> = () => Promise<{ default: ComponentType<Input> }>;
+export const ChatWorkbench = later<ChatWorkbenchInput>(() => import("../workspaces/chat/index.tsx"));
+export const MemoryWorkspace = later(() => import("../workspaces/memory/index.tsx"));
+export const LibraryWorkspace = later<LibraryWorkspaceInput>(() => import("../workspaces/library/index.tsx"));
+export const RoutinesWorkspace = later(() => import("../workspaces/routines/index.tsx"));
+export const FilesWorkspace = later<Tracing>(() => import("../workspaces/files/index.tsx"));
+export const PeopleWorkspace = later(() => import("../workspaces/people/index.tsx"));
+export const ProjectsWorkspace = later<ProjectsWorkspaceInput>(
+  () => import("../workspaces/projects/index.tsx"),
+);
+export const DesktopSettingsPage = later(() => import("../settings/DesktopSettingsPage.tsx"));
 
-const chat: Screen<ChatWorkbenchInput> = () => import("../workspaces/chat/index.tsx");
-const memory: Screen = () => import("../workspaces/memory/index.tsx");
-const library: Screen<LibraryWorkspaceInput> = () => import("../workspaces/library/index.tsx");
-const routines: Screen = () => import("../workspaces/routines/index.tsx");
-const files: Screen<Tracing> = () => import("../workspaces/files/index.tsx");
-const people: Screen = () => import("../workspaces/people/index.tsx");
-const projects: Screen<ProjectsWorkspaceInput> = () => import("../workspaces/projects/index.tsx");
-
-export const ChatWorkbench = lazy(chat);
-export const MemoryWorkspace = lazy(memory);
-export const LibraryWorkspace = lazy(library);
-export const RoutinesWorkspace = lazy(routines);
-export const FilesWorkspace = lazy(files);
-export const PeopleWorkspace = lazy(people);
-export const ProjectsWorkspace = lazy(projects);
-
-const settings = () =>
-  import("../settings/DesktopSettingsPage.tsx").then((module) => ({ default: module.DesktopSettingsPage }));
-export const DesktopSettingsPage = lazy(settings);
-
-/** Fetches every screen ahead of time, so that a change of route has nothing to wait for. */
-export function preloadWorkspaces(): void {
-  for (const screen of [settings, chat, memory, files, projects, people, library, routines])
-    void (screen as () => Promise<unknown>)().catch(() => {});
+/** The first screen is fetched while the window still asks for the identity. */
+export function fetchFirstScreen(route: HashRoute): void {
+  const screens: { [R in HashRoute]?: { load(): Promise<void> } } = {
+    chat: ChatWorkbench,
+    library: LibraryWorkspace,
+    routines: RoutinesWorkspace,
+    files: FilesWorkspace,
+    people: PeopleWorkspace,
+    projects: ProjectsWorkspace,
+  };
+  fetchQuietly(isSettingsRoute(route) ? DesktopSettingsPage : (screens[route] ?? MemoryWorkspace));
 }
+
+/** The others follow when the window has nothing better to do, so that a change of route has nothing to wait for. */
+export function fetchEveryScreen(): void {
+  for (const screen of [
+    DesktopSettingsPage,
+    ChatWorkbench,
+    MemoryWorkspace,
+    FilesWorkspace,
+    ProjectsWorkspace,
+    PeopleWorkspace,
+    LibraryWorkspace,
+    RoutinesWorkspace,
+  ])
+    fetchQuietly(screen);
+}
+
+/** A screen that can't be fetched ahead says so when it is opened. */
+const fetchQuietly = (screen: { load(): Promise<void> }) => void screen.load().catch(() => {});

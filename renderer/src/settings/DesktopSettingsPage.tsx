@@ -25,7 +25,7 @@ export interface SettingsPageInput {
   onAppearanceChange(appearance: DesktopAppearance): void;
 }
 
-export function DesktopSettingsPage(input: SettingsPageInput) {
+export default function DesktopSettingsPage(input: SettingsPageInput) {
   const { section, onSectionChange, onClose } = input;
   const backedUp = useRecoveryBackedUp();
   const close = useRef(onClose);
