@@ -143,6 +143,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
         if (name === "load") loaded.add(loaderId);
         check();
       }),
+      session.on("Page.frameStoppedLoading", () => check()),
     ];
     commands += 1;
     try {
@@ -152,7 +153,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
       if (loaderId === undefined) return;
       await new Promise<void>((resolve, reject) => {
         check = () => {
-          if (loaded.has(loaderId)) resolve();
+          if (loaded.has(loaderId) && !state.loading) resolve();
           else if (current !== undefined && current !== loaderId) reject(loadError("ERR_ABORTED"));
         };
         offs.push(onDestroyed(() => reject(loadError("ERR_ABORTED"))));
