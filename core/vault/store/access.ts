@@ -117,8 +117,9 @@ export function createVaultAccess({
     head: H,
     action: AclAction,
     work: (opened: Opened, head: H) => T | Promise<T>,
+    ownKeys = device.keys,
   ): Promise<T> {
-    const opened = unlock(head, await device.keys());
+    const opened = unlock(head, await ownKeys());
     try {
       authorise(opened, action);
       return await work(opened, head);

@@ -10,7 +10,7 @@ import { isVaultError, VaultError } from "../errors.ts";
 import { resolveFacts, validateBundle } from "../format.ts";
 import type { TeskConversation } from "../tesk.ts";
 import type { FactDelta, VaultEntry, VaultHolder, VaultStore, VaultSummary } from "../types.ts";
-import { openJson, seal, sealJson, unseal, wrapFor } from "./access.ts";
+import { type Opened, openJson, seal, sealJson, unseal, wrapFor } from "./access.ts";
 import { VAULT_FORMAT_VERSION, VAULT_KINDS, VAULT_LAYOUT_VERSION } from "./envelope.ts";
 import type { StoreParts } from "./parts.ts";
 import { eachInBreaths } from "./rotation.ts";
@@ -46,9 +46,12 @@ export function createContentOperations({
   const opened = <T>(entries: readonly VaultEntry[], key: Uint8Array) =>
     eachInBreaths(entries, ({ ciphertext }) => openJson(ciphertext, key) as T);
 
-  async function summarise(vaultId: string): Promise<{ summary: VaultSummary; createdAt: number }> {
+  async function summarise(
+    vaultId: string,
+    ownKeys = device.keys,
+  ): Promise<{ summary: VaultSummary; createdAt: number }> {
     const outline = await files.outline(vaultId);
-    return access.using(outline, "read", ({ meta: { name, kind, holders } }) => {
+    const look = ({ meta: { name, kind, holders } }: Opened) => {
       const lastSyncAt = syncState.last("vaults", vaultId);
       return {
         createdAt: outline.createdAt,
@@ -63,15 +66,22 @@ export function createContentOperations({
           ...(lastSyncAt !== undefined && { lastSyncAt }),
         },
       };
-    });
+    };
+    return access.using(outline, "read", look, ownKeys);
   }
 
   /** Every vault that opens, in the order in which they are shown, and why the others do not. */
   async function survey(): Promise<{ vaults: VaultSummary[]; failures: unknown[] }> {
     const found: { summary: VaultSummary; createdAt: number }[] = [];
     const failures: unknown[] = [];
+    // One look into the credential store serves the whole list.
+    let keys: ReturnType<typeof device.keys> | undefined;
+    const ownKeys = () => {
+      keys ??= device.keys();
+      return keys;
+    };
     for (const vaultId of await files.ids()) {
-      await summarise(vaultId).then(
+      await summarise(vaultId, ownKeys).then(
         (vault) => found.push(vault),
         (failure) => failures.push(failure),
       );

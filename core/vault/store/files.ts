@@ -43,24 +43,38 @@ export interface VaultEdit {
 const PIECE = 1 << 20;
 const LEFTOVER = /^[0-9a-f-]{36}\.json\.(\d+)\.[0-9a-f]+\.tmp$/;
 
-/** The next piece is read while the caller works on this one; a piece's memory is used again. */
-async function* piecesOf(file: nodeFs.FileHandle): AsyncGenerator<Buffer, void> {
-  const memory = [Buffer.allocUnsafeSlow(PIECE), Buffer.allocUnsafeSlow(PIECE)] as const;
-  let turn: 0 | 1 = 0;
-  let at = 0;
-  let next = file.read(memory[turn], 0, PIECE, at);
+/** Has the next item made while the caller still works on this one. */
+async function* ahead<T>(source: AsyncGenerator<T, void>): AsyncGenerator<T, void> {
+  const request = () => {
+    const item = source.next();
+    // Heard of when the item is asked for; until then a failure is no unhandled one.
+    item.catch(() => undefined);
+    return item;
+  };
+  let next = request();
   try {
-    for (;;) {
-      const piece = memory[turn].subarray(0, (await next).bytesRead);
-      if (piece.length === 0) return;
-      at += piece.length;
-      turn = turn === 0 ? 1 : 0;
-      if (piece.length === PIECE) next = file.read(memory[turn], 0, PIECE, at);
-      yield piece;
-      if (piece.length < PIECE) return;
+    for (let item = await next; !item.done; item = await next) {
+      next = request();
+      yield item.value;
     }
   } finally {
     await next.catch(() => undefined);
+    await source.return();
+  }
+}
+
+/** Each piece's memory is used again for the third one after it: one is written, one scanned, one read. */
+async function* readPieces(file: nodeFs.FileHandle): AsyncGenerator<Buffer, void> {
+  const memory = [0, 1, 2].map(() => Buffer.allocUnsafeSlow(PIECE));
+  try {
+    for (let turn = 0, at = 0; ; turn++) {
+      const into = memory[turn % memory.length] as Buffer;
+      const { bytesRead } = await file.read(into, 0, PIECE, at);
+      at += bytesRead;
+      if (bytesRead > 0) yield into.subarray(0, bytesRead);
+      if (bytesRead < PIECE) return;
+    }
+  } finally {
     await file.close();
   }
 }
@@ -170,7 +184,7 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
 
   async function pieces(vaultId: string): Promise<AsyncGenerator<Buffer, void>> {
     try {
-      return piecesOf(await fs.open(path(vaultId), "r"));
+      return ahead(readPieces(await fs.open(path(vaultId), "r")));
     } catch (failure) {
       throw notFound(failure);
     }
@@ -288,7 +302,7 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
         edit = await decide(ofItself(scan.head, vaultId));
         decided = true;
         if (edit !== undefined) {
-          await writeOwnerFile(path(vaultId), edited(start.value, rest, scan, edit), fs);
+          await writeOwnerFile(path(vaultId), ahead(edited(start.value, rest, scan, edit)), fs);
         }
         return;
       } catch (failure) {
