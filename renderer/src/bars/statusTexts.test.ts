@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { nextCaptureMode, privacyStatusLabel, runtimeHealth, summarizeSync } from "./statusTexts.ts";
+
+test.each([
+  [{ state: "synced", deviceCount: 1, transport: "none" }, "1 device, Only this device"],
+  [{ state: "synced", deviceCount: 2, transport: "none" }, "2 devices, No connection"],
+  [{ state: "offline", deviceCount: 1, transport: "relay" }, "1 device, Through the encrypted relay"],
+] as const)("%j: %s", (status, text) => {
+  const { devices, route } = summarizeSync(status);
+  expect(`${devices}, ${route}`).toBe(text);
+});
+
+test.each([
+  ["active", "running", "paused"],
+  ["paused", "running", "active"],
+  ["paused", "degraded", "incognito"],
+  ["incognito", "running", "active"],
+  ["incognito", "stopped", "paused"],
+] as const)("capture %s with a service that is %s goes to %s", (mode, daemonState, next) => {
+  expect(nextCaptureMode({ mode, daemonState, sourceCount: 0, healthySourceCount: 0 })).toBe(next);
+});
+
+test("a version that does not match outweighs a service that runs", () => {
+  const status = { state: "ready", daemonConnected: true, pendingCount: 0, message: "Ready" } as const;
+  expect(runtimeHealth(status).tone).toBe("ok");
+  expect(runtimeHealth({ ...status, compatibility: "incompatible" })).toEqual({
+    label: "Local service version does not match",
+    tone: "danger",
+  });
+});
+
+test("local private mode outweighs the cloud", () => {
+  const state = { localPrivateMode: true, cloudAvailable: true, cloudMode: "smart" } as const;
+  expect(privacyStatusLabel(state)).toBe("Private — this device only");
+  expect(privacyStatusLabel({ ...state, localPrivateMode: false })).toBe("Smart memory, synced");
+  expect(privacyStatusLabel(undefined)).toBe("Checking privacy…");
+});

@@ -1,0 +1,82 @@
+/** The settings report as done only what was done. */
+import { render, screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test, vi } from "vitest";
+import { sampleAnswers } from "../../dev/answers.ts";
+import { type Answers, createFakeBridge } from "../../dev/fakeBridge.ts";
+import { ConnectionsWorkspace } from "./connections/ConnectionsWorkspace.tsx";
+import { DiagnosticsSection } from "./diagnostics/DiagnosticsSection.tsx";
+import { PrivacyWorkspace } from "./privacy/PrivacyWorkspace.tsx";
+
+const bridge = (answers: Answers = {}) => {
+  const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  return fake;
+};
+afterEach(() => {
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+  vi.unstubAllGlobals();
+});
+
+test("a key that could not be checked is not called validated, and a refused one is forgotten", async () => {
+  const user = userEvent.setup();
+  const fake = bridge({ "connections.set": ({ vendor }) => ({ stored: true, validated: false, vendor }) });
+  render(<ConnectionsWorkspace />);
+  await user.click(await screen.findByRole("button", { name: /^Groq/ }));
+  const dialog = within(await screen.findByRole("dialog"));
+  await user.type(dialog.getByLabelText(/^Credential/), "secret");
+  await user.click(dialog.getByRole("button", { name: "Validate and connect" }));
+  expect((await dialog.findByRole("status")).textContent).toContain("could not be checked");
+
+  fake.answer({
+    "connections.set": () => {
+      throw new Error("Enter a valid provider credential.");
+    },
+  });
+  await user.type(dialog.getByLabelText(/^Label/), "Work");
+  await user.type(dialog.getByLabelText(/^Credential/), "wrong");
+  await user.click(dialog.getByRole("button", { name: "Replace connection" }));
+  expect((await dialog.findByRole("alert")).textContent).toContain("Enter a valid provider credential.");
+  expect(dialog.getByLabelText(/^Credential/)).toHaveProperty("value", "");
+  expect(dialog.getByLabelText(/^Label/)).toHaveProperty("value", "Work");
+});
+
+test("a key that is still there was not removed", async () => {
+  const user = userEvent.setup();
+  vi.stubGlobal("confirm", () => true);
+  bridge({ "connections.remove": ({ vendor }) => ({ removed: false, vendor }) });
+  render(<ConnectionsWorkspace />);
+  await user.click(await screen.findByRole("button", { name: /^Mistral/ }));
+  await user.click(await screen.findByRole("button", { name: "Disconnect" }));
+  expect((await screen.findByRole("alert")).textContent).toContain("Mistral is still connected");
+});
+
+test("an account that was not deleted or exported is not reported as such", async () => {
+  const user = userEvent.setup();
+  const nothing = { conversationsDeleted: 0, blobDeleteErrors: 0, remoteCleanupTasks: 0 };
+  bridge({
+    "privacy.deleteAccount": () => ({
+      ...nothing,
+      deleted: false,
+      localConversationsRetracted: 0,
+      localCleanupErrors: 0,
+    }),
+    "privacy.exportAccount": () => ({ canceled: false, exported: false, bytes: 0 }),
+  });
+  render(<PrivacyWorkspace state={undefined} />);
+  await user.type(await screen.findByLabelText("Type DELETE"), "DELETE");
+  await user.click(screen.getByRole("button", { name: "Permanently delete account" }));
+  expect((await screen.findByRole("alert")).textContent).toContain("was not deleted");
+  await user.click(screen.getByRole("button", { name: "Export cloud account" }));
+  expect(await screen.findByText(/could not be saved/)).toBeTruthy();
+  expect(screen.queryByText(/^Saved|account deleted/)).toBeNull();
+});
+
+test("the self-test does not pass while the background service is gone", async () => {
+  bridge(sampleAnswers("offline"));
+  render(<DiagnosticsSection />);
+  expect(
+    await screen.findByText("ERROR", { selector: ".card-grid:not(.diagnostics__catalog) .badge" }),
+  ).toBeTruthy();
+  expect(screen.getByText("WARN", { selector: "strong" })).toBeTruthy();
+});
