@@ -5,6 +5,7 @@ import { LinkButton, Reveal, SvgIcon } from "../../ui/index.ts";
 import { navIcon } from "../lib/navigation/icons.ts";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../lib/navigation/routePlan.ts";
 import { accountNav, type NavEntry, SIDEBAR_NAV, visibleMoreNav } from "../lib/navigation/sections.ts";
+import { useResponsive } from "../lib/preferences/useBrowser.ts";
 import { useUserMode } from "../lib/preferences/userMode.tsx";
 import { authStore } from "../lib/stores/auth.ts";
 import { BrandLogo } from "../pages/auth/BrandLogo.tsx";
@@ -45,15 +46,14 @@ function Sidebar() {
   const navigate = useNavigate();
   const { showAdvanced } = useUserMode();
   const { user, logout } = authStore();
+  const { isMobile } = useResponsive();
+  const { pathname } = useLocation();
   const signOut = () => {
     void logout();
     void navigate("/login");
   };
-  return (
-    <aside className="sidebar">
-      <Link className="sidebar__brand" to="/app/chat">
-        <BrandLogo />
-      </Link>
+  const content = (
+    <>
       <NavList label="Main" entries={[...SIDEBAR_NAV.simple, ...(showAdvanced ? SIDEBAR_NAV.pro : [])]} />
       <Reveal summary="More">
         <NavList label="More" entries={visibleMoreNav()} />
@@ -67,6 +67,20 @@ function Sidebar() {
         ))}
         <LinkButton onClick={signOut}>Sign out</LinkButton>
       </div>
+    </>
+  );
+  return (
+    <aside className="sidebar">
+      <Link className="sidebar__brand" to="/app/chat">
+        <BrandLogo />
+      </Link>
+      {isMobile ? (
+        <Reveal key={pathname} summary="Menu">
+          {content}
+        </Reveal>
+      ) : (
+        content
+      )}
     </aside>
   );
 }
