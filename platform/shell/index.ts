@@ -2,13 +2,13 @@
 
 import { lookup } from "node:dns/promises";
 import { EventEmitter } from "node:events";
-import { networkInterfaces } from "node:os";
-import type { Sender, Shell, ShellWindow } from "../../core/shell/types.ts";
-import { findChromium, startBrowser } from "./browser.ts";
+import type { Sender, Shell, ShellWindow, WindowOptions } from "../../core/shell/types.ts";
+import { createDesktop } from "./desktop/index.ts";
 import { createOrigins } from "./origin.ts";
 import { createPartition } from "./session.ts";
-import { createWindow, type StartedBrowser, type WindowControl } from "./window.ts";
-import { connectDisplay, type Display, type NativeWindow } from "./x11.ts";
+import { createWindow, type WindowControl } from "./window.ts";
+import { createWindowBrowsers, LOOPBACK } from "./windowBrowser.ts";
+import { connectDisplay, type Display } from "./x11.ts";
 
 export interface ChromiumShellOptions {
   /** Folder of the application; the parent of `core/`. */
@@ -34,106 +34,92 @@ export interface ChromiumShellOptions {
   exit?: () => void;
 }
 
-const LOOPBACK = ["127.0.0.1", "localhost"];
+const resolveHost = async (host: string) => (await lookup(host, { all: true })).map(({ address }) => address);
 
 export async function createChromiumShell(options: ChromiumShellOptions): Promise<Shell> {
-  const { application, resources, userData, apiOrigin } = options;
+  const { application, resources, userData, apiOrigin, packaged, headless, chromium } = options;
   const paths = { application, resources, userData };
   const events = new EventEmitter().setMaxListeners(0);
+  const emit = (event: string, ...details: unknown[]) => void events.emit(event, ...details);
   const handlers = new Map<string, (sender: Sender, payload: unknown) => unknown>();
-  const origins = createOrigins(options);
-  const resolveHost = async (host: string) =>
-    (await lookup(host, { all: true })).map(({ address }) => address);
-  const partition = createPartition({ origins, apiOrigin, resolveHost });
   const windows: WindowControl[] = [];
-  let display: Promise<Display> | undefined;
+  const origins = createOrigins(options);
+  const partition = createPartition({ origins, apiOrigin, resolveHost });
+  let screen: Promise<Display | undefined> | undefined;
   let pageCount = 0;
   let quitting = false;
 
-  const reachable = [
-    ...(apiOrigin ? [new URL(apiOrigin).hostname] : []),
-    ...(options.packaged ? [] : LOOPBACK),
-  ];
-  const start = async (width: number, height: number, title: string): Promise<StartedBrowser> => {
-    findChromium(options.chromium);
-    display ??= options.headless ? undefined : connectDisplay();
-    const screen = await display;
-    let native: Promise<NativeWindow> | undefined;
-    const browser = await startBrowser({
-      onSpawn(pid) {
-        native = screen?.adopt(pid);
-      },
-      userData: paths.userData,
-      profile: windows.length > 1 ? `window-${windows.length}` : "window",
-      chromium: options.chromium,
-      headless: options.headless,
-      flags: [
-        `--app=data:text/html,<title>${encodeURIComponent(title)}</title>`,
-        `--window-size=${width},${height}`,
-        "--class=corvane-desktop",
-        ...(options.headless ? [] : ["--ozone-platform=x11"]),
-        // Whatever the browser itself would like to reach has no address.
-        `--host-resolver-rules=${["MAP * ~NOTFOUND", ...reachable.map((host) => `EXCLUDE ${host}`)].join(", ")}`,
-        ...(reachable.some((host) => LOOPBACK.includes(host))
-          ? ["--disable-features=LocalNetworkAccessChecks"]
-          : []),
-      ],
-    });
-    return { browser, native: await native };
+  const display = () => {
+    screen ??= headless ? Promise.resolve(undefined) : connectDisplay();
+    return screen;
   };
+  const desktop = createDesktop({ paths, display, emit, parent: () => windows.at(-1)?.nativeId() });
+  const browsers = createWindowBrowsers({
+    paths,
+    chromium,
+    headless,
+    display,
+    isKeyringOpen: desktop.isKeyringOpen,
+    reachable: [...(apiOrigin ? [new URL(apiOrigin).hostname] : []), ...(packaged ? [] : LOOPBACK)],
+  });
 
   const quit = async () => {
     if (quitting) return;
     quitting = true;
-    events.emit("before-quit");
-    await Promise.all(windows.map((window) => window.end()));
-    await display?.then((screen) => screen.close()).catch(() => {});
+    emit("before-quit");
+    await Promise.all([...windows.map((window) => window.end()), browsers.end()]);
+    await screen?.then((open) => open?.close()).catch(() => {});
+    desktop.close();
     (options.exit ?? (() => process.exit()))();
   };
 
-  const shell = {
-    packaged: options.packaged,
+  const createShellWindow = (windowOptions: WindowOptions): ShellWindow => {
+    pageCount += 1;
+    const window: WindowControl = createWindow({
+      pageId: pageCount,
+      options: windowOptions,
+      start: () => browsers.take(windowOptions),
+      origins,
+      partition,
+      call(channel, sender, payload) {
+        const handler = handlers.get(channel);
+        if (!handler) throw new Error(`Nothing handles ${channel}.`);
+        return handler(sender, payload);
+      },
+      onGone: (reason) => emit("page-gone", { type: "renderer", reason }),
+      onClosed() {
+        windows.splice(windows.indexOf(window), 1);
+        if (windows.length === 0 && !quitting) emit("all-windows-closed");
+      },
+    });
+    windows.push(window);
+    return window;
+  };
+
+  return {
+    packaged,
     storeManaged: false,
     developmentLaunch: options.developmentLaunch,
     paths,
-    async ready() {},
-    quit: () => void quit(),
-    on(event: string, f: (...args: never[]) => void) {
-      events.on(event, f as (...args: unknown[]) => void);
-      return () => void events.off(event, f as (...args: unknown[]) => void);
+    ...desktop.facilities,
+    async ready() {
+      desktop.connect();
+      browsers.prepare();
     },
-    online: () =>
-      Object.values(networkInterfaces())
-        .flat()
-        .some((address) => address && !address.internal),
-    handle(channel: string, f: (sender: Sender, payload: unknown) => unknown) {
+    quit: () => void quit(),
+    on(event: string, f: (...details: never[]) => void) {
+      events.on(event, f as (...details: unknown[]) => void);
+      return () => void events.off(event, f as (...details: unknown[]) => void);
+    },
+    handle(channel, f) {
       if (handlers.has(channel)) throw new Error(`${channel} is handled already.`);
       handlers.set(channel, f);
     },
-    createWindow(windowOptions) {
-      pageCount += 1;
-      const window: WindowControl = createWindow({
-        pageId: pageCount,
-        options: windowOptions,
-        start: () => start(windowOptions.width, windowOptions.height, windowOptions.title),
-        origins,
-        partition,
-        call(channel, sender, payload) {
-          const handler = handlers.get(channel);
-          if (!handler) throw new Error(`Nothing handles ${channel}.`);
-          return handler(sender, payload);
-        },
-        onGone: (reason) => events.emit("page-gone", { type: "renderer", reason }),
-        onClosed() {
-          windows.splice(windows.indexOf(window), 1);
-          if (windows.length === 0 && !quitting) events.emit("all-windows-closed");
-        },
-      });
-      windows.push(window);
-      return window;
-    },
-    windows: (): ShellWindow[] => [...windows],
+    createWindow: createShellWindow,
+    windows: () => [...windows],
     session: () => partition.session,
-  } as Partial<Shell>;
-  return shell as Shell;
+    createView() {
+      throw new Error("Views come with the agent browser.");
+    },
+  };
 }

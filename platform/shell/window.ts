@@ -11,13 +11,8 @@ import { type GuardReport, guard } from "./page/guard.ts";
 import { callText } from "./page/source.ts";
 import { createPage } from "./page.ts";
 import type { Partition } from "./session.ts";
+import type { StartedBrowser } from "./windowBrowser.ts";
 import type { NativeWindow } from "./x11.ts";
-
-export interface StartedBrowser {
-  readonly browser: Browser;
-  /** The window that the user sees; none without a display. */
-  readonly native: NativeWindow | undefined;
-}
 
 export interface WindowParts {
   pageId: number;

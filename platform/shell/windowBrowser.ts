@@ -1,0 +1,97 @@
+/** The browser that shows the application's window: one process for each life of the window. */
+import type { Browser } from "./browser.ts";
+import { findChromium, startBrowser } from "./browser.ts";
+import type { Display, NativeWindow } from "./x11.ts";
+
+export interface StartedBrowser {
+  readonly browser: Browser;
+  /** The window that the user sees; none without a display. */
+  readonly native: NativeWindow | undefined;
+}
+
+export interface WindowBrowserOptions {
+  paths: { userData: string };
+  chromium?: string;
+  headless?: boolean;
+  /** Hosts that have an address for this browser. Whatever else it would like to reach has none. */
+  reachable: readonly string[];
+  display: () => Promise<Display | undefined>;
+  isKeyringOpen: () => Promise<boolean>;
+}
+
+export interface WindowBrowsers {
+  /** Starts the next window's browser ahead of time. */
+  prepare(): void;
+  take(size: { width: number; height: number }): Promise<StartedBrowser>;
+  end(): Promise<void>;
+}
+
+export const LOOPBACK = ["127.0.0.1", "localhost"];
+const USUAL_SIZE = { width: 1_280, height: 800 };
+
+export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrowsers {
+  const { paths, chromium, headless, reachable, display, isKeyringOpen } = options;
+  const taken = new Set<string>();
+  let prepared: Promise<StartedBrowser> | undefined;
+
+  const start = async (): Promise<StartedBrowser> => {
+    findChromium(chromium);
+    const [screen, keyring] = await Promise.all([display(), isKeyringOpen()]);
+    let profile = "window";
+    for (let number = 2; taken.has(profile); number++) profile = `window-${number}`;
+    taken.add(profile);
+    let native: Promise<NativeWindow> | undefined;
+    try {
+      const browser = await startBrowser({
+        userData: paths.userData,
+        profile,
+        chromium,
+        headless,
+        passwordStore: keyring ? "gnome-libsecret" : "basic",
+        onSpawn(pid) {
+          native = screen?.adopt(pid);
+        },
+        flags: [
+          "--app=data:text/html,<title>Corvane Desktop</title>",
+          `--window-size=${USUAL_SIZE.width},${USUAL_SIZE.height}`,
+          "--class=corvane-desktop",
+          ...(headless ? [] : ["--ozone-platform=x11"]),
+          `--host-resolver-rules=${["MAP * ~NOTFOUND", ...reachable.map((host) => `EXCLUDE ${host}`)].join(", ")}`,
+          ...(reachable.some((host) => LOOPBACK.includes(host))
+            ? ["--disable-features=LocalNetworkAccessChecks"]
+            : []),
+        ],
+      });
+      void browser.ended.then(() => taken.delete(profile));
+      return { browser, native: await native };
+    } catch (failure) {
+      taken.delete(profile);
+      throw failure;
+    }
+  };
+
+  return {
+    prepare() {
+      prepared ??= start();
+      // Whoever takes it hears of the failure.
+      prepared.catch(() => {});
+    },
+    async take({ width, height }) {
+      const next = prepared ?? start();
+      prepared = undefined;
+      const started = await next;
+      if (width !== USUAL_SIZE.width || height !== USUAL_SIZE.height) {
+        const { browser } = started.browser;
+        const { targetInfos } = await browser.send("Target.getTargets");
+        const targetId = targetInfos.find(({ type }) => type === "page")?.targetId;
+        const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
+        await browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
+      }
+      return started;
+    },
+    async end() {
+      const started = await prepared?.catch(() => undefined);
+      await started?.browser.end();
+    },
+  };
+}
