@@ -11,6 +11,47 @@ const EMPTY_PAGE = `
   createRoot(document.getElementById("root")).render(createElement("textarea"));
 `;
 
+const TWO_FRAMES_MS = 2000 / 60;
+
+/** The work between a new route in the address and the next free moment, once the screens have arrived. */
+async function routeChange(page: Page): Promise<Row> {
+  await openWindow(page, "#/chat");
+  await page.waitForLoadState("networkidle");
+  const times: number[] = [];
+  for (const route of [
+    "privacy",
+    "memory",
+    "usage",
+    "chat",
+    "connections",
+    "files",
+    "vaults",
+    "people",
+    "chat",
+  ])
+    times.push(
+      await page.evaluate(async (next) => {
+        const heard = new Promise((resolve) =>
+          window.addEventListener("hashchange", () => setTimeout(resolve), { once: true }),
+        );
+        const started = performance.now();
+        location.hash = `/${next}`;
+        await heard;
+        return performance.now() - started;
+      }, route),
+    );
+  const ours = times.sort((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
+  const [plain, limit] = [TWO_FRAMES_MS, 1];
+  return {
+    what: "Desktop window: route change in two frames",
+    ours,
+    plain,
+    ratio: ours / plain,
+    limit,
+    unit: "ms",
+  };
+}
+
 export async function run(): Promise<Row[]> {
   const { outputFiles } = await build({
     stdin: { contents: EMPTY_PAGE, resolveDir: import.meta.dirname },
@@ -44,7 +85,10 @@ export async function run(): Promise<Row[]> {
   });
 
   try {
-    return [await compare("Desktop window: page start to input", 1.5, shell, empty)];
+    return [
+      await compare("Desktop window: page start to input", 1.5, shell, empty),
+      await routeChange(await browser.newPage()),
+    ];
   } finally {
     await browser.close();
   }
