@@ -1,6 +1,5 @@
 /** Creating and listing vaults, what goes into them and what comes out. */
 import { randomUUID } from "node:crypto";
-import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import { writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
@@ -210,7 +209,7 @@ export function createContentOperations({
       if (format !== "encrypted" && format !== "plaintext") throw new VaultError("INVALID_FORMAT");
       if (typeof destination !== "string" || destination === "") throw new VaultError("INVALID_DESTINATION");
       await access.using(await files.read(vaultId), "read", async ({ contentKey, meta }, envelope) => {
-        await mkdir(dirname(destination), { recursive: true });
+        await fs.mkdir(dirname(destination), { recursive: true });
         if (format === "encrypted") return files.export(envelope, destination);
         const readable = {
           vaultId,

@@ -20,8 +20,12 @@ const unchanged = (reason: Extract<ApplyResult, { changed: false }>["reason"]): 
 });
 
 const idsOf = (entries: readonly VaultEntry[]) => new Set(entries.map(({ id }) => id));
-const lacking = (entries: readonly VaultEntry[], known: ReadonlySet<string>) =>
-  entries.filter(({ id }) => !known.has(id));
+
+/** The entries that are not known yet, each once. */
+function lacking(entries: readonly VaultEntry[], known: Iterable<string> = []): VaultEntry[] {
+  const seen = new Set(known);
+  return entries.filter(({ id }) => !seen.has(id) && seen.add(id));
+}
 
 function opens(ciphertext: string, key: Uint8Array): boolean {
   try {
@@ -74,8 +78,8 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
     theirs: Opened,
     indexBlob: string | null,
   ): Promise<VaultEnvelope> {
-    const bundles = await openable(remote.bundles, theirs.contentKey);
-    const factDeltas = await openable(remote.factDeltas, theirs.contentKey);
+    const bundles = await openable(lacking(remote.bundles), theirs.contentKey);
+    const factDeltas = await openable(lacking(remote.factDeltas), theirs.contentKey);
     const kept = (entries: VaultEntry[], taken: VaultEntry[]) =>
       resealEntries(lacking(entries, idsOf(taken)), mine.contentKey, theirs.contentKey);
     const merged = {
@@ -96,8 +100,8 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
     if (rekeyed && !delta.full) return unchanged("needs-full-state");
 
     const fresh = {
-      bundles: lacking(delta.bundles, new Set(outline.bundleIds)),
-      factDeltas: lacking(delta.factDeltas, new Set(outline.factIds)),
+      bundles: lacking(delta.bundles, outline.bundleIds),
+      factDeltas: lacking(delta.factDeltas, outline.factIds),
     };
     const hasNewEntries = fresh.bundles.length + fresh.factDeltas.length > 0;
     const controlIsNewer =
