@@ -1,9 +1,7 @@
 /** Whether a peer is one of the user's own devices: it has to hold the personal vault under the key it proved. */
 import type { IsOwnDevice } from "../files/types.ts";
 import type { VaultStore } from "../vault/types.ts";
-
-/** A peer that fetches a file asks for thousands of pieces, and each answer opens the vaults. */
-const FRESH_MS = 5_000;
+import { keepRecent } from "./recent.ts";
 
 export interface OwnDeviceOptions {
   readonly vaultStore: VaultStore;
@@ -17,19 +15,14 @@ export function createOwnDeviceCheck({
   deviceOf,
   now = Date.now,
 }: OwnDeviceOptions): IsOwnDevice {
-  let keys: { readonly until: number; readonly byDevice: Promise<ReadonlyMap<string, string>> } | undefined;
-
-  async function holderKeys(): Promise<ReadonlyMap<string, string>> {
+  const holderKeys = keepRecent(async () => {
     const vaults = await vaultStore.listVaults();
     const personal = vaults.find(({ kind }) => kind === "personal");
-    return personal ? vaultStore.holderKeys(personal.vaultId) : new Map();
-  }
-
+    return personal && vaultStore.holderKeys(personal.vaultId);
+  }, now);
   return async (peerId) => {
     const device = deviceOf(peerId);
     if (!device) return false;
-    if (!keys || now() > keys.until) keys = { until: now() + FRESH_MS, byDevice: holderKeys() };
-    const known = await keys.byDevice.catch(() => new Map<string, string>());
-    return known.get(device.deviceId)?.toLowerCase() === device.devicePublicKey;
+    return (await holderKeys())?.get(device.deviceId)?.toLowerCase() === device.devicePublicKey;
   };
 }

@@ -6,6 +6,7 @@ import { resolve } from "node:path";
 import type { BridgeProviders } from "../bridge/providers.ts";
 import { createWsp3ShareEngine } from "../files/shareEngine.ts";
 import { createSharesStore, type SharesStore } from "../files/sharesStore.ts";
+import type { IsOwnDevice } from "../files/types.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { dataPath } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
@@ -68,17 +69,11 @@ export function createSync({
   let shares: SharesStore | undefined;
   let sharesProvider: ReturnType<typeof createSharesProvider> | undefined;
 
+  let isOwnDevice: IsOwnDevice = async () => false;
   const shareEngine = createWsp3ShareEngine({
     getNode: () => transport?.node,
     isOwnDevice: (peerId) => isOwnDevice(peerId),
   });
-  const isOwnDevice = createOwnDeviceCheck({
-    get vaultStore() {
-      return getVaultStore();
-    },
-    deviceOf: (peerId) => transport?.deviceOf(peerId),
-  });
-
   /** The share engine starts empty, so the stored shares are handed to it as soon as peers can reach it. */
   const publishShares = () => {
     if (transport) void shares?.publishAll().catch(() => undefined);
@@ -99,9 +94,10 @@ export function createSync({
 
   /** Without the engine or a free port the rest goes on; a locked credential store fails, to be tried again. */
   async function connect(deviceId: string): Promise<DeviceTransport> {
+    const vaultStore = getVaultStore();
     try {
       transport = await createWsp3Transport({
-        vaultStore: getVaultStore(),
+        vaultStore,
         loadWsp3,
         extraHandlers: shareEngine.handlers(),
         ...node,
@@ -110,6 +106,7 @@ export function createSync({
       if (isCodedError(failure) && failure.code !== "WSP_UNAVAILABLE") throw failure;
       return createUnavailableTransport(deviceId);
     }
+    isOwnDevice = createOwnDeviceCheck({ vaultStore, deviceOf: transport.deviceOf });
     await discover(transport).catch(() => undefined);
     publishShares();
     return transport;

@@ -42,12 +42,10 @@ export function readHello(vaultStore: VaultStore, hello: unknown, peerId: string
   };
 }
 
-/** The key under which a vault of this device knows that device. */
-export async function keyOfHolder(vaultStore: VaultStore, deviceId: string): Promise<string | undefined> {
-  for (const { vaultId, keyHolders } of await vaultStore.listVaults()) {
-    if (!keyHolders.some((holder) => holder.deviceId === deviceId)) continue;
-    const key = (await vaultStore.holderKeys(vaultId)).get(deviceId);
-    if (key) return key.toLowerCase();
-  }
-  return undefined;
+/** The keys under which the vaults of this device know other devices, by device id. */
+export async function knownDeviceKeys(vaultStore: VaultStore): Promise<ReadonlyMap<string, string>> {
+  const keys = new Map<string, string>();
+  for (const { vaultId } of await vaultStore.listVaults())
+    for (const [deviceId, key] of await vaultStore.holderKeys(vaultId)) keys.set(deviceId, key.toLowerCase());
+  return keys;
 }

@@ -4,10 +4,11 @@
  */
 import { WSP_DSA_SEED_CONTEXT, WSP_ED_SEED_CONTEXT } from "../shared/labels.ts";
 import { unreachable } from "../sync/errors.ts";
+import { keepRecent } from "../sync/recent.ts";
 import type { DeviceMessage, DeviceMessageHandler, DeviceTransport } from "../sync/types.ts";
 import type { VaultStore } from "../vault/types.ts";
 import { createMessageJoiner, cutMessage } from "./fragments.ts";
-import { type DeviceHello, keyOfHolder, readHello, sayHello } from "./hello.ts";
+import { type DeviceHello, knownDeviceKeys, readHello, sayHello } from "./hello.ts";
 import type { LoadWsp3 } from "./loader.ts";
 import { createWsp3Node, type Endpoint, type PeerHandlers, type PeerSession, type Wsp3Node } from "./node.ts";
 
@@ -59,6 +60,7 @@ export async function createWsp3Transport({
   const dials = new Map<string, Promise<string>>();
   const listeners = new Set<DeviceMessageHandler>();
   const joinMessage = createMessageJoiner(now);
+  const deviceKeys = keepRecent(() => knownDeviceKeys(vaultStore), now);
 
   const { deviceId: ownId } = await vaultStore.getDevice();
 
@@ -79,8 +81,7 @@ export async function createWsp3Transport({
     const { deviceId, devicePublicKey, listenPort } = hello;
     const earlier = devices.get(deviceId);
     const expected =
-      (await keyOfHolder(vaultStore, deviceId)) ??
-      (sessionOf(earlier) ? earlier?.devicePublicKey : undefined);
+      (await deviceKeys()).get(deviceId) ?? (sessionOf(earlier) ? earlier?.devicePublicKey : undefined);
     if (expected !== undefined && expected !== devicePublicKey) return undefined;
 
     // One node stands for one device.

@@ -4,7 +4,9 @@ import { expect, onTestFinished, test } from "vitest";
 import { createWsp3ShareEngine } from "../../core/files/shareEngine.ts";
 import { createSharesStore } from "../../core/files/sharesStore.ts";
 import { createOwnDeviceCheck } from "../../core/sync/ownDevices.ts";
+import { createTestIdentity } from "../../core/sync/testDevice.ts";
 import { createTestDevice, removeTestDevice } from "../../core/vault/testDevice.ts";
+import { createSync } from "../../core/wiring/sync.ts";
 import { createWsp3Loader } from "../../core/wsp/loader.ts";
 import { createWsp3Transport, type Wsp3Transport } from "../../core/wsp/transport.ts";
 import { peerEngine } from "./engine.ts";
@@ -62,4 +64,26 @@ test("a shared folder is open to the user's other devices, for as long as they h
   await desk.vaultStore.removeHolder(vaultId, holder.id);
   desk.later();
   await expect(fetchPlan(laptop)).rejects.toThrow("E_SHARE_NOT_FOUND");
+});
+
+test("after a restart the stored shares are served again", async () => {
+  const device = createTestDevice();
+  onTestFinished(() => removeTestDevice(device));
+  const identity = createTestIdentity();
+  const open = () => {
+    const sync = createSync({
+      getVaultStore: () => device.store,
+      getIdentity: () => identity,
+      emit: () => undefined,
+      loadPeerEngine: async () => peerEngine,
+      getSharesFile: () => join(device.dir, "shares.json"),
+      getFiles: () => ({ isPathPicked: () => true, listIndexed: () => ({ entries: [] }) }),
+      network: { host: "127.0.0.1", discovery: { bindHost: "127.0.0.1", listenPort: 0, targets: [] } },
+    });
+    onTestFinished(sync.stop);
+    return sync.getSharesProvider();
+  };
+  const { shareId } = await open().createShare({ path: device.dir, withHandle: "@my-devices" });
+  const restarted = open();
+  await expect.poll(() => restarted.getShareStatus({ shareId })).toEqual({ shareId, syncState: "synced" });
 });
