@@ -95,7 +95,9 @@ export function createOrigins({ site, rendererFolder }: { site: string; renderer
       // The web app changes its address as it goes; a reload then asks for a page that is no file.
       const start = join(webFolder, "index.html");
       const app = url.origin === web && isDocument && (await readFile(start).catch(() => undefined));
-      return app ? page(start, app) : plain(404);
+      if (app) return page(start, app);
+      // The browser asks for this one by itself; a page without an icon has no fault to report.
+      return plain(url.pathname === "/favicon.ico" ? 204 : 404);
     },
     toPublic(address) {
       if (!URL.canParse(address)) return address;

@@ -118,14 +118,25 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
     session.on("Log.entryAdded", ({ entry }) =>
       events.emit("console", entry.level, entry.url ? `${entry.text} (${toPublic(entry.url)})` : entry.text),
     );
-    connection.browser.on("Target.targetInfoChanged", ({ targetInfo }) => {
-      if (targetInfo.targetId === targetId) state.title = targetInfo.title;
-    });
+    session.on("Page.domContentEventFired", readTitle);
+    session.on("Page.frameStoppedLoading", readTitle);
     connection.browser.on("Target.targetDestroyed", (gone) => {
       if (gone.targetId === targetId) destroy();
     });
     connection.onClosed(destroy);
   }, destroy);
+
+  /** The browser has no event for a new title, so it is read when the page has done something. */
+  const readTitle = () => {
+    target
+      .then(({ connection, targetId }) => connection.browser.send("Target.getTargetInfo", { targetId }))
+      .then(
+        ({ targetInfo }) => {
+          state.title = targetInfo.title;
+        },
+        () => {},
+      );
+  };
 
   /** Resolves with the load of the document that `start` asks for; rejects when another one takes its place. */
   const command = async (
@@ -218,6 +229,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
         returnByValue: true,
         ...(isolated ? { contextId: isolated.executionContextId } : {}),
       });
+      readTitle();
       if (exceptionDetails) throw await scriptFailure(ready, exceptionDetails);
       return result.value as T;
     },

@@ -55,6 +55,8 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
           "--app=data:text/html,<title>Corvane Desktop</title>",
           `--window-size=${USUAL_SIZE.width},${USUAL_SIZE.height}`,
           "--class=corvane-desktop",
+          // The browser warns, in a bar over the page, of the rules for hosts below; not with this.
+          "--test-type",
           ...(headless ? [] : ["--ozone-platform=x11"]),
           `--host-resolver-rules=${["MAP * ~NOTFOUND", ...reachable.map((host) => `EXCLUDE ${host}`)].join(", ")}`,
           ...(reachable.some((host) => LOOPBACK.includes(host))
