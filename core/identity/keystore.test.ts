@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { createDefaultKeystore, createInMemoryKeystore } from "./keystore.ts";
@@ -14,6 +15,21 @@ test.each([["in memory", createInMemoryKeystore()] as const, ...real])("%s keeps
   await store.deleteSecret(account);
   await store.deleteSecret(account);
   expect(await store.getSecret(account)).toBeNull();
+});
+
+test("without a credential service nothing is stored", () => {
+  // A process of its own: a connection once made outlives the service's address.
+  const program = `
+    import { createDefaultKeystore } from ${JSON.stringify(import.meta.resolve("./keystore.ts"))};
+    import { createIdentityStore } from ${JSON.stringify(import.meta.resolve("./store.ts"))};
+    const identity = createIdentityStore({ keystore: createDefaultKeystore() });
+    const failure = await identity.createSilent().catch(({ code }) => code);
+    console.log(failure, (await identity.getStatus()).accountType);`;
+  const { stdout } = spawnSync(process.execPath, ["--import", "tsx", "--input-type=module", "-e", program], {
+    env: { PATH: process.env.PATH, DBUS_SESSION_BUS_ADDRESS: "unix:path=/nonexistent" },
+    encoding: "utf8",
+  });
+  expect(stdout).toBe("KEYCHAIN_UNAVAILABLE none\n");
 });
 
 test("every failure of the credential store is one and the same", async () => {

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, describe, expect, test } from "vitest";
+import { createDefaultKeystore } from "../identity/keystore.ts";
 import { realFs } from "./store/files.ts";
 import { createVaultStore } from "./store.ts";
 import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "./testDevice.ts";
@@ -36,6 +37,20 @@ describe("the device", () => {
     expect(() => createVaultStore({ dir: "" } as never)).toThrow(
       "createVaultStore requires dir and keystore",
     );
+  });
+
+  test.skipIf(process.env.TEST_KEYRING === undefined)("keeps its seed in the system's store", async () => {
+    const keystore = createDefaultKeystore();
+    const { store, titles, dir, restart } = device({ keystore });
+    const { vaultId } = await store.ensurePersonalVault();
+    await store.addBundle(vaultId, conversation("a"));
+    expect(await restart().ensurePersonalVault()).toEqual({ vaultId, created: false });
+    expect(await titles(vaultId)).toEqual(["a"]);
+    const { deviceId } = await store.getDevice();
+    const seed = await keystore.getSecret(`vault-device:${deviceId}`);
+    expect(seed).toMatch(/^[0-9a-f]{64}$/);
+    expect(readFileSync(join(dir, "device.json"), "utf8")).not.toContain(seed);
+    await keystore.deleteSecret(`vault-device:${deviceId}`);
   });
 
   test("comes back from its seed when its record is damaged", async () => {
