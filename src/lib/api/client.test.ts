@@ -1,0 +1,214 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { authStore } from "../stores/auth.ts";
+import { createApiClient } from "./client.ts";
+import { clientDiagnostics } from "./diagnostics.ts";
+import { createSessionRefresh } from "./sessionRefresh.ts";
+
+const json = (status: number, body: unknown = {}) =>
+  new Response(JSON.stringify(body), { status, headers: { "Content-Type": "application/json" } });
+
+/** A service whose session has lapsed until the refresh endpoint has answered with a 2xx. */
+function lapsedService(refreshStatuses: number[]) {
+  const calls: string[] = [];
+  let renewed = false;
+  const send = vi.fn(async (url: string | URL | Request) => {
+    const path = String(url);
+    calls.push(path);
+    if (!path.endsWith("/auth/refresh"))
+      return renewed ? json(200, { path }) : json(401, { error: "expired" });
+    await new Promise((resolve) => setTimeout(resolve, 5));
+    const status = refreshStatuses.shift() ?? 200;
+    renewed ||= status === 200;
+    return json(status);
+  });
+  return { send, refreshes: () => calls.filter((path) => path.endsWith("/auth/refresh")).length };
+}
+
+const pause = async () => {};
+
+beforeEach(() => authStore.getState().login({ id: "mara" }));
+afterEach(() => vi.restoreAllMocks());
+
+describe("a lapsed session", () => {
+  it("is renewed once for all requests of a tab, and each is sent again", async () => {
+    const { send, refreshes } = lapsedService([200]);
+    const refresh = createSessionRefresh({ base: "", send, pause, locks: undefined });
+    const client = createApiClient({ base: "", send, refresh });
+    const answers = await Promise.all(["/a", "/b", "/c"].map((path) => client.get(path)));
+    expect(answers).toEqual([{ path: "/a" }, { path: "/b" }, { path: "/c" }]);
+    expect(refreshes()).toBe(1);
+  });
+
+  it("is never renewed by two tabs at the same moment", async () => {
+    let running = 0;
+    let most = 0;
+    const send = vi.fn(async () => {
+      running += 1;
+      most = Math.max(most, running);
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      running -= 1;
+      return json(200);
+    });
+    let last: Promise<unknown> = Promise.resolve();
+    const request = (_name: string, task: () => Promise<unknown>) => {
+      last = last.then(task);
+      return last;
+    };
+    const locks = { request } as unknown as Pick<LockManager, "request">;
+    const tabs = [1, 2].map(() => createSessionRefresh({ base: "", send, pause, locks }));
+    expect(await Promise.all(tabs.map((refresh) => refresh()))).toEqual([
+      { ok: true, hardLogout: false },
+      { ok: true, hardLogout: false },
+    ]);
+    expect({ most, sent: send.mock.calls.length }).toEqual({ most: 1, sent: 2 });
+  });
+
+  it.each([
+    { replies: [401], tries: 1, ok: false, hardLogout: true },
+    { replies: [429], tries: 1, ok: false, hardLogout: false },
+    { replies: [400, 400], tries: 2, ok: false, hardLogout: false },
+    { replies: [400, 401], tries: 2, ok: false, hardLogout: false },
+    { replies: [400, 200], tries: 2, ok: true, hardLogout: false },
+    { replies: [503, 503, 401], tries: 3, ok: false, hardLogout: true },
+    { replies: [503, 503, 503], tries: 3, ok: false, hardLogout: false },
+    { replies: [503, 400], tries: 2, ok: false, hardLogout: false },
+  ])(
+    "after refresh replies $replies ends with ok $ok, sign-out $hardLogout",
+    async ({ replies, tries, ...outcome }) => {
+      const { send, refreshes } = lapsedService([...replies]);
+      expect(await createSessionRefresh({ base: "", send, pause, locks: undefined })()).toEqual(outcome);
+      expect(refreshes()).toBe(tries);
+    },
+  );
+
+  it("stays ended when the user signs out while it is renewed", async () => {
+    const signOuts = vi.spyOn(globalThis, "fetch").mockImplementation(async () => json(200));
+    const { send } = lapsedService([200]);
+    const pending = createSessionRefresh({ base: "", send, pause, locks: undefined })();
+    await authStore.getState().logout();
+    expect(await pending).toEqual({ ok: false, hardLogout: false });
+    expect(authStore.getState().isLoggedIn).toBe(false);
+    expect(signOuts).toHaveBeenCalledTimes(4);
+  });
+
+  it("that can't be renewed ends in this tab, and the call resolves with nothing", async () => {
+    const endSession = vi.fn();
+    const { send } = lapsedService([401]);
+    const refresh = createSessionRefresh({ base: "", send, pause, locks: undefined });
+    expect(await createApiClient({ base: "", send, refresh, endSession }).get("/a")).toBeUndefined();
+    expect(endSession).toHaveBeenCalledOnce();
+  });
+});
+
+describe("a failed call", () => {
+  const failing = (response: () => Response) =>
+    createApiClient({
+      base: "",
+      send: async () => response(),
+      refresh: () => Promise.reject(new Error("no")),
+    });
+
+  it.each([
+    [json(400, { error: "bad", message: "Bad input" }), { message: "Bad input", code: "bad" }],
+    [
+      json(500, { error: { code: "x", message: "Try later", retryable: true } }),
+      { message: "Try later", code: "x", retryable: true, action: null },
+    ],
+    [json(401, { error: "invalid" }), { message: "invalid", status: 401 }],
+    [json(422, {}), { message: "Request failed" }],
+    [new Response("<html>", { status: 502 }), { code: "NON_JSON_RESPONSE", status: 502 }],
+  ])("says what the service said (%#)", async (response, expected) => {
+    await expect(failing(() => response).post("/v1/auth/login", {})).rejects.toMatchObject(expected);
+  });
+
+  it("is remembered for a bug report, without the token that its path carries", async () => {
+    const client = failing(() => json(500));
+    await expect(client.get("/v1/auth/verify-email?token=secret")).rejects.toThrow();
+    const { last_failed_api_call: call } = clientDiagnostics.snapshot();
+    expect(call).toMatchObject({ method: "GET", path: "/v1/auth/verify-email?token=…", status: 500 });
+  });
+
+  it("tells a cancellation from a time-out", async () => {
+    const send = (_url: unknown, init?: RequestInit) =>
+      new Promise<Response>((_resolve, reject) => {
+        const fail = () => reject(new DOMException("aborted", "AbortError"));
+        if (init?.signal?.aborted) fail();
+        else init?.signal?.addEventListener("abort", fail);
+      });
+    const client = createApiClient({ base: "", send });
+    await expect(client.get("/a", { signal: AbortSignal.abort() })).rejects.toMatchObject({
+      code: "canceled",
+    });
+    await expect(client.get("/a", { timeoutMs: 1 })).rejects.toMatchObject({ code: "request_timeout" });
+  });
+});
+
+describe("a streamed answer", () => {
+  /** Sends the pieces one by one; without an end the stream falls silent. */
+  function stream(pieces: (string | Uint8Array)[], ends = true) {
+    const encoder = new TextEncoder();
+    return createApiClient({
+      base: "",
+      send: async (_url, init) => {
+        const body = new ReadableStream({
+          start(controller) {
+            for (const piece of pieces) {
+              controller.enqueue(typeof piece === "string" ? encoder.encode(piece) : piece);
+            }
+            if (ends) controller.close();
+            else init?.signal?.addEventListener("abort", () => controller.error(new Error("aborted")));
+          },
+        });
+        return new Response(body, { headers: { "Content-Type": "text/event-stream" } });
+      },
+    });
+  }
+
+  it("is put together from its events, however the network cuts them", async () => {
+    const umlaut = new TextEncoder().encode('data: {"text":"ü"}\n');
+    const cut = umlaut.indexOf(0xc3) + 1;
+    const seen: [string, unknown][] = [];
+    const { data } = await stream([
+      ': comment\nevent: stage\ndata: {"stage":"route"}\ndata: {"te',
+      'xt":"Hello "}\r\n\n',
+      umlaut.slice(0, cut),
+      umlaut.slice(cut),
+      'data: not json\ndata:{"text":"no blank"}\ndata: {"done":true,"content":"other","model":"m"}\n',
+      'data: {"text":"without an end"}',
+    ]).postOrchestrate("/v1/orchestrate", {}, { onEvent: (name, event) => seen.push([name, event]) });
+    expect(data).toEqual({ content: "Hello ü", _streamed: true, done: true, model: "m" });
+    expect(seen.slice(0, 2)).toEqual([
+      ["stage", { stage: "route" }],
+      ["message", { text: "Hello " }],
+    ]);
+  });
+
+  it("keeps what had arrived when an error ends it, and fails when nothing had", async () => {
+    const text = 'data: {"text":"Half"}\n';
+    const error = 'data: {"error":"provider_timeout"}\n';
+    const message = "The model took too long to answer. Try again, or pick another model.";
+    const { data } = await stream([text, error]).postOrchestrate("/x", {});
+    expect(data).toMatchObject({ content: "Half", interrupted: message });
+    await expect(stream([error]).postOrchestrate("/x", {})).rejects.toMatchObject({
+      code: "stream_error",
+      message,
+    });
+  });
+
+  it("ends after 90 silent seconds", async () => {
+    vi.useFakeTimers();
+    try {
+      const kept = stream(['data: {"text":"Half"}\n'], false).postOrchestrate("/x", {});
+      const empty = stream([": still here\n"], false).postOrchestrate("/x", {});
+      const refused = expect(empty).rejects.toMatchObject({ code: "stream_idle_timeout" });
+      await vi.advanceTimersByTimeAsync(90_000);
+      expect((await kept).data).toMatchObject({
+        content: "Half",
+        interrupted: expect.stringContaining("stopped"),
+      });
+      await refused;
+    } finally {
+      vi.useRealTimers();
+    }
+  });
+});

@@ -1,0 +1,95 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { fakeService } from "../../../tests/fakeService.ts";
+import { requestCache } from "../requestCache.ts";
+import { authStore } from "./auth.ts";
+import { personaStore } from "./personas.ts";
+import { projectsStore } from "./projects.ts";
+
+const two = {
+  personas: [
+    { id: "a", name: "Ada", emoji: "A", is_default: true },
+    { id: "b", name: "Bo", profile_json: { sample_greeting: "Hej" } },
+  ],
+  active_id: "a",
+};
+
+beforeEach(async () => {
+  vi.restoreAllMocks();
+  fakeService();
+  authStore.getState().login({ id: "mara" });
+  await authStore.getState().logout();
+  authStore.getState().login({ id: "mara" });
+});
+
+it("signing out empties what belonged to the account", async () => {
+  const service = fakeService({ "GET /v1/corvane/personas": two });
+  await personaStore.getState().hydrate();
+  await requestCache.load("teams:first", async () => ["team"]);
+  localStorage.setItem("dw_vault", "{}");
+  await authStore.getState().logout();
+  expect(authStore.getState()).toMatchObject({ user: null, isLoggedIn: false, bootChecked: true });
+  expect(localStorage.getItem("dw_vault")).toBeNull();
+  expect(requestCache.entries.size).toBe(0);
+  expect(personaStore.getState()).toMatchObject({ activeName: null, _personas: [] });
+  expect(service.calls.slice(-2)).toEqual(["POST /v1/auth/logout", "POST /auth/logout"]);
+});
+
+describe("personas", () => {
+  it("switch at once and roll back when the service refuses", async () => {
+    fakeService({ "GET /v1/corvane/personas": two, "POST /v1/corvane/personas/b/activate": 500 });
+    await personaStore.getState().hydrate();
+    const switching = personaStore.getState().activate("b");
+    expect(personaStore.getState()).toMatchObject({
+      activeName: "Bo",
+      activeGreeting: "Hej",
+      status: "pending",
+    });
+    await switching;
+    expect(personaStore.getState()).toMatchObject({
+      activeName: "Ada",
+      activeGreeting: null,
+      status: "error",
+      lastError: { code: "ACTIVATE_FAILED" },
+    });
+  });
+
+  it("activate what was asked for before the list had come, and don't ask for ever without a list", async () => {
+    const service = fakeService({ "GET /v1/corvane/personas": two });
+    await personaStore.getState().activate("b");
+    expect(personaStore.getState()).toMatchObject({ activeId: "b", status: "confirmed" });
+
+    personaStore.setState({ _personas: [], activeId: null, status: "idle" });
+    service.answers["GET /v1/corvane/personas"] = { personas: [] };
+    service.calls.length = 0;
+    await personaStore.getState().activate("b");
+    expect(service.calls).toEqual(["GET /v1/corvane/personas"]);
+    expect(personaStore.getState()).toMatchObject({ activeName: "Corvane", _pendingActivate: null });
+  });
+});
+
+describe("projects", () => {
+  it("begin with one of their own for a new account", async () => {
+    const service = fakeService({ "POST /v1/projects": { project: { id: "p/1", memory_scope_id: "m" } } });
+    await projectsStore.getState().load();
+    expect(projectsStore.getState().activeProject).toMatchObject({ id: "p/1", title: "My Project" });
+    expect(localStorage.getItem("dw_active_project_id")).toBe("p/1");
+    expect(service.calls).toContain("POST /v1/projects/p%2F1/activate");
+    await expect(projectsStore.getState().remove("p/1")).rejects.toThrow("Cannot delete the last project");
+  });
+
+  it("open the remembered one, else the active one, and move on when it is removed", async () => {
+    const projects = [
+      { project_id: "x", title: "X" },
+      { id: "y", title: "Y", is_active: 1 },
+    ];
+    fakeService({ "GET /v1/projects": { projects } });
+    localStorage.setItem("dw_active_project_id", "gone");
+    await projectsStore.getState().load();
+    expect(projectsStore.getState().activeProject?.id).toBe("y");
+    localStorage.setItem("dw_active_project_id", "x");
+    await projectsStore.getState().load();
+    expect(projectsStore.getState().activeProject?.id).toBe("x");
+    await projectsStore.getState().remove("x");
+    expect(projectsStore.getState().activeProject?.id).toBe("y");
+  });
+});

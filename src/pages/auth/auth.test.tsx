@@ -1,0 +1,130 @@
+import { render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { MemoryRouter, Route, Routes } from "react-router";
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { type FakeService, fakeService } from "../../../tests/fakeService.ts";
+import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { toBase64 } from "../../lib/crypto/encoding.ts";
+import { hasLocalVault } from "../../lib/vault/localVault.ts";
+import { LoginPage } from "./LoginPage.tsx";
+import { safeNextPath } from "./nextPath.ts";
+import { TrayAuthorizePage } from "./TrayAuthorizePage.tsx";
+
+beforeEach(async () => {
+  vi.restoreAllMocks();
+  await clearEncryptionKey();
+});
+
+it.each([
+  ["/app/chats?q=x#top", "/app/chats?q=x#top"],
+  ["http://localhost:3000/app/chats?q=1", "/app/chats?q=1"],
+  ["//other.example", "/app/chat"],
+  ["/\\other.example", "/app/chat"],
+  ["/\t/other.example", "/app/chat"],
+  ["/https:other.example", "/app/chat"],
+  ["https://other.example/app", "/app/chat"],
+  ["javascript:alert(1)", "/app/chat"],
+  ["", "/app/chat"],
+])("after signing in, next=%j leads to %s", (next, path) => {
+  expect(safeNextPath(next)).toBe(path);
+});
+
+function open(address: string) {
+  render(
+    <MemoryRouter initialEntries={[address]}>
+      <Routes>
+        <Route path="/login" element={<LoginPage />} />
+        <Route path="/auth/local" element={<TrayAuthorizePage />} />
+        <Route path="*" element={<p>arrived</p>} />
+      </Routes>
+    </MemoryRouter>,
+  );
+}
+
+describe("signing in with a password", () => {
+  const argon2Salt = toBase64(new Uint8Array(16).fill(3));
+  const signIn = async (service: FakeService) => {
+    service.answers["GET /v1/auth/salt"] = { argon2Salt };
+    open("/login?next=/app/chats");
+    await userEvent.type(screen.getByLabelText("Email"), "mara@example.org");
+    await userEvent.type(screen.getByLabelText("Password"), "correct horse");
+    await userEvent.click(screen.getByText("Sign in", { selector: "button" }));
+  };
+
+  it("sends a proof in place of the password, asks for the second factor, and leaves the key here", async () => {
+    const user = { id: "m", encryption_mode: "shared" };
+    const service = fakeService({
+      "POST /v1/auth/login": (body: { totp_code?: string }) =>
+        body.totp_code === "123456" ? { user } : body.totp_code ? 401 : { requires_2fa: true },
+      "GET /v1/auth/me": { user },
+    });
+    await signIn(service);
+    const code = await screen.findByLabelText("Authenticator code", {}, { timeout: 5000 });
+    await userEvent.type(code, "99x9999{Enter}");
+    await screen.findByText("Invalid or expired code");
+    await userEvent.type(code, "123456{Enter}");
+    await screen.findByText("arrived", {}, { timeout: 5000 });
+
+    expect(service.bodies).toContainEqual(
+      expect.objectContaining({ authKeyHex: expect.stringMatching(/^[0-9a-f]{64}$/), app_id: "corvane" }),
+    );
+    expect(JSON.stringify(service.bodies)).not.toContain("correct horse");
+    expect(getEncryptionKey()).toHaveLength(32);
+    expect(hasLocalVault()).toBe(true);
+    expect(sessionStorage.getItem("dw_auth_next")).toBeNull();
+  });
+
+  it("does not put the password's key in the place of a passphrase's", async () => {
+    const user = { id: "m", email: "m@x", encryption_mode: "private", encryption_salt: argon2Salt };
+    const service = fakeService({ "POST /v1/auth/login": { user }, "GET /v1/auth/me": { user } });
+    await signIn(service);
+    await screen.findByText("Vault setup needed", {}, { timeout: 5000 });
+    expect(getEncryptionKey()).toBeNull();
+    expect(hasLocalVault()).toBe(false);
+  });
+
+  it.each([
+    [404, "Account not found", 1],
+    [401, "Invalid email or password", 1],
+    [429, "Too many sign-in attempts. Wait a minute and try again.", 1],
+    [503, "Corvane can't be reached right now. Check your connection and try again.", 2],
+  ])("answers status %i with a sentence", async (status, text, attempts) => {
+    const service = fakeService({ "POST /v1/auth/login": status });
+    await signIn(service);
+    await screen.findByText(text, {}, { timeout: 5000 });
+    expect(service.calls.filter((call) => call === "POST /v1/auth/login")).toHaveLength(attempts);
+  });
+});
+
+describe("signing the desktop in", () => {
+  it("hands the tokens to the port that asked for them", async () => {
+    const service = fakeService({
+      "GET /v1/auth/me": { user: { id: "m", email: "m@x" } },
+      "POST /v1/auth/issue-tray-token": { accessToken: "token" },
+    });
+    open("/auth/local?port=7841&nonce=n0");
+    await userEvent.click(await screen.findByText("Authorize", { selector: "button" }));
+    await screen.findByText("Authorized!");
+    expect(vi.mocked(fetch).mock.calls.at(-1)?.[0]).toBe("http://127.0.0.1:7841/callback");
+    expect(service.bodies.at(-1)).toMatchObject({ accessToken: "token", refreshToken: null, nonce: "n0" });
+  });
+
+  it.each(["7841/local-import?x=", "0", "65536", "78.41", "@evil"])(
+    "asks for no token for port %j",
+    async (port) => {
+      const service = fakeService();
+      open(`/auth/local?port=${encodeURIComponent(port)}&nonce=n0`);
+      await screen.findByText("Something went wrong");
+      expect(service.calls).toEqual([]);
+    },
+  );
+
+  it("remembers the way back for a visitor who has to sign in first", async () => {
+    fakeService({ "GET /v1/auth/me": 401, "POST /v1/auth/refresh": 401 });
+    open("/auth/local?port=7841&nonce=n0");
+    await screen.findByText("Sign in →");
+    await waitFor(() =>
+      expect(sessionStorage.getItem("dw_auth_next")).toBe("/auth/local?port=7841&nonce=n0"),
+    );
+  });
+});
