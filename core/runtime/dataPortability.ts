@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import type { Payload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
-import { asRecord, cutText, isRecord } from "../shared/normalise.ts";
+import { asRecord, cutText, isRecord, parseJson } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 import { runTool } from "./toolRunner.ts";
 
@@ -30,17 +30,9 @@ type Format = Payload<"history.exportHistory">["format"];
 const countOf = (value: unknown): number =>
   Number.isSafeInteger(value) && (value as number) >= 0 ? (value as number) : 0;
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 /** The tool reports a JSON object with a sentence in it, or plain text. */
 function failureText(errorText: string): string {
-  const report = parsed(errorText);
+  const report = parseJson(errorText);
   const text = isRecord(report) ? cutText(report.error, 300) : errorText.slice(0, 600);
   return text || "Data operation failed.";
 }
@@ -81,7 +73,7 @@ export function createDataPortabilityProvider({
       if (!path) return { canceled: true, imported: 0, messageCount: 0, redactions: 0, indexed: 0 };
 
       const args = ["import", path, "--json", ...(vendor ? ["--vendor", vendor] : [])];
-      const output = parsed(await run(cliPath, args, TOOL_TIMEOUT_MS));
+      const output = parseJson(await run(cliPath, args, TOOL_TIMEOUT_MS));
       if (!isRecord(output))
         throw new CodedError("IMPORT_INVALID_RESPONSE", "Driftwell returned an invalid import result.");
       const { indexed } = await client.request("RESCAN_CONVERSATIONS", {}, TOOL_TIMEOUT_MS);

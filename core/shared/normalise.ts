@@ -14,9 +14,27 @@ export function cutText(value: unknown, max: number, fallback = ""): string {
   return typeof value === "string" ? value.slice(0, max) : fallback;
 }
 
+/** As `cutText`, without the white space around the text. */
+export function trimText(value: unknown, max: number): string {
+  return typeof value === "string" ? value.trim().slice(0, max) : "";
+}
+
+/** A date as it was written, or undefined for anything that is none. */
+export function dateText(value: unknown): string | undefined {
+  return typeof value === "string" && value.length <= 64 && !Number.isNaN(Date.parse(value))
+    ? value
+    : undefined;
+}
+
 /** A finite number between `min` and `max`; anything else gives `min`. */
 export function clampNumber(value: unknown, min = 0, max = Number.MAX_SAFE_INTEGER): number {
   return typeof value === "number" && Number.isFinite(value) ? Math.min(Math.max(value, min), max) : min;
+}
+
+/** As `clampNumber`, but it also reads numbers written as text and has a fallback of its own. */
+export function looseNumber(value: unknown, min: number, max: number, fallback = min): number {
+  const number = typeof value === "string" && value.trim() !== "" ? Number(value) : value;
+  return Number.isFinite(number) ? clampNumber(number, min, max) : fallback;
 }
 
 export function oneOf<const T extends string, F>(value: unknown, known: readonly T[], fallback: F): T | F {
@@ -32,4 +50,13 @@ export function capList<T>(value: unknown, max: number, map: (item: unknown) => 
     if (mapped !== undefined) items.push(mapped);
   }
   return items;
+}
+
+/** The value that a JSON text holds; undefined when it is none. */
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }

@@ -5,6 +5,8 @@ import { createServiceGroup } from "./service.ts";
 import { createSyncGroup } from "./sync.ts";
 import { createSystemGroup } from "./system.ts";
 import { createVaultsGroup } from "./vaults.ts";
+import { createWorkGroup } from "./work.ts";
+import { createWorkspacesGroup } from "./workspaces.ts";
 
 export function createProviderGroups(core: Core) {
   const runtime = createRuntimeGroup(core);
@@ -12,6 +14,8 @@ export function createProviderGroups(core: Core) {
     runtime,
     createSystemGroup(core),
     createServiceGroup(core),
+    createWorkspacesGroup(core),
+    createWorkGroup(core),
     createVaultsGroup(core),
     createSyncGroup(core, () => ({ isPathPicked: () => false, listIndexed: () => ({ entries: [] }) })),
   ];

@@ -1,0 +1,213 @@
+/**
+ * Spaces, their rooms, and whiteboards. The daemon's replies go on as they come; what it says about a followed
+ * room or whiteboard reaches every window as an event.
+ */
+
+import type { Channel, EventPayload, Result } from "../bridge/contract.ts";
+import type { EmitEvent } from "../bridge/eventBus.ts";
+import type { Provider } from "../bridge/providers.ts";
+import { CodedError } from "../shared/errors.ts";
+import { looseNumber, oneOf, trimText } from "../shared/normalise.ts";
+import {
+  createDriftwellIpcClient,
+  type DaemonArgs,
+  type DaemonReply,
+  type IpcClient,
+} from "./driftwellIpcClient.ts";
+import { createLiveSubscriptions } from "./liveSubscriptions.ts";
+
+const ID = /^(?:[a-f0-9]{8}-[a-f0-9-]{27,}|[a-f0-9]{32})$/i;
+const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/;
+const UPDATE_MAX = 1_400_000;
+const CANVAS_MAX = 1_000_000;
+const POINTER_MAX = 10_000;
+const POSITIONS_MAX = 500;
+/** A model reads the whole room before the daemon answers. */
+const SYNTHESIS_TIMEOUT_MS = 120_000;
+
+const invalid = (message: string) => new CodedError("VALIDATION_ERROR", message, { details: [] });
+
+function idOf(value: unknown): string {
+  const id = trimText(value, 64);
+  if (!ID.test(id)) throw invalid("Collaboration identifier is invalid.");
+  return id;
+}
+
+function coordinate(value: unknown, max: number, message: string): number {
+  const number = looseNumber(value, Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY, Number.NaN);
+  if (!(Math.abs(number) <= max)) throw invalid(message);
+  return number;
+}
+const onCanvas = (value: unknown) => coordinate(value, CANVAS_MAX, "Canvas coordinate is invalid.");
+const ofPointer = (value: unknown) =>
+  coordinate(value, POINTER_MAX, "Whiteboard presence coordinate is invalid.");
+
+/** Never shortened: half an update would damage the document of everyone who applies it. */
+function updateOf(value: unknown): string {
+  const update = typeof value === "string" ? value.trim() : "";
+  if (update.length > UPDATE_MAX || !BASE64.test(update)) throw invalid("Whiteboard update must be base64.");
+  return update;
+}
+
+const typeOf = (value: unknown) => oneOf(value, ["team", "organization", "interest"], "team");
+const visibilityOf = (value: unknown) => oneOf(value, ["private", "invite", "listed"], "private");
+const statusOf = (value: unknown) => oneOf(value, ["active", "paused", "archived"], "active");
+const kindOf = (value: unknown) =>
+  oneOf(
+    value,
+    ["message", "text", "voice", "paste", "attach-convo", "attach-memory", "decision", "action"],
+    "message",
+  );
+
+export function createCollaborationProvider({
+  client = createDriftwellIpcClient(),
+  emit,
+}: {
+  client?: IpcClient;
+  emit: EmitEvent;
+}): Provider<"collaboration"> {
+  const request = async <C extends Channel>(command: string, args?: DaemonArgs, timeoutMs?: number) =>
+    (await client.request(command, args, timeoutMs)) as Result<C>;
+
+  const messageIn = ({ message }: DaemonReply) => trimText(message, 300);
+
+  const rooms = createLiveSubscriptions({
+    client,
+    command: "SUBSCRIBE_ROOM_ENTRIES",
+    argsOf: (roomId) => ({ roomId }),
+    onEvent(line) {
+      const { event, roomId, entries } = line;
+      if (event === "ROOM_ENTRIES_UPDATE")
+        emit("collaboration.roomEntriesUpdated", {
+          roomId,
+          entries,
+        } as EventPayload<"collaboration.roomEntriesUpdated">);
+      if (event === "ROOM_ENTRIES_ERROR")
+        emit("collaboration.roomEntriesError", { roomId: roomId as string, message: messageIn(line) });
+    },
+  });
+
+  const whiteboards = createLiveSubscriptions({
+    client,
+    command: "SUBSCRIBE_WHITEBOARD",
+    argsOf: (boardId) => ({ boardId }),
+    // A line that breaks a rule throws, and the client drops it.
+    onEvent(line) {
+      const boardId = line.boardId as string;
+      if (line.event === "WHITEBOARD_UPDATE")
+        emit("collaboration.whiteboardUpdated", { boardId, updateBase64: updateOf(line.updateBase64) });
+      if (line.event === "WHITEBOARD_PRESENCE")
+        emit("collaboration.whiteboardPresenceUpdated", {
+          boardId,
+          userId: idOf(line.userId),
+          x: ofPointer(line.x),
+          y: ofPointer(line.y),
+          left: line.left === true,
+        });
+      if (line.event === "WHITEBOARD_ERROR")
+        emit("collaboration.whiteboardError", { boardId, message: messageIn(line) });
+    },
+    // The window knows of a broken link by this alone, and then connects again.
+    onLost: (boardId) =>
+      emit("collaboration.whiteboardError", {
+        boardId,
+        message: "The live connection to this whiteboard was lost.",
+      }),
+  });
+
+  return {
+    listSpaces: () => request<"collaboration.listSpaces">("LIST_SPACES"),
+    getSpace: async ({ id }) => request<"collaboration.getSpace">("GET_SPACE", { id: idOf(id) }),
+    createSpace: ({ name, type, description, visibility }) =>
+      request<"collaboration.createSpace">("CREATE_SPACE", {
+        name: trimText(name, 200),
+        spaceType: typeOf(type),
+        description: trimText(description, 2_000),
+        visibility: visibilityOf(visibility),
+      }),
+    updateSpace: async ({ id, name, description, visibility }) =>
+      request<"collaboration.updateSpace">("UPDATE_SPACE", {
+        id: idOf(id),
+        ...(name !== undefined && { name: trimText(name, 200) }),
+        ...(description !== undefined && { description: trimText(description, 2_000) }),
+        ...(visibility !== undefined && { visibility: visibilityOf(visibility) }),
+      }),
+
+    listWhiteboards: () => request<"collaboration.listWhiteboards">("LIST_WHITEBOARDS"),
+    getWhiteboard: async ({ id }) =>
+      request<"collaboration.getWhiteboard">("GET_WHITEBOARD", { id: idOf(id) }),
+    createWhiteboard: async ({ title, spaceId }) =>
+      request<"collaboration.createWhiteboard">("CREATE_WHITEBOARD", {
+        title: trimText(title, 255),
+        ...(spaceId && { spaceId: idOf(spaceId) }),
+      }),
+    updateWhiteboard: async ({ id, title, pauseAi, status }) =>
+      request<"collaboration.updateWhiteboard">("UPDATE_WHITEBOARD", {
+        id: idOf(id),
+        ...(title !== undefined && { title: trimText(title, 255) }),
+        ...(pauseAi !== undefined && { pauseAi: pauseAi === true }),
+        ...(status !== undefined && { status: statusOf(status) }),
+      }),
+    archiveWhiteboard: async ({ id }) =>
+      request<"collaboration.archiveWhiteboard">("ARCHIVE_WHITEBOARD", { id: idOf(id) }),
+
+    listRooms: async ({ spaceId }) =>
+      request<"collaboration.listRooms">("LIST_ROOMS", { spaceId: idOf(spaceId) }),
+    listRoomEntries: async ({ roomId, limit }) =>
+      request<"collaboration.listRoomEntries">("LIST_ROOM_ENTRIES", {
+        roomId: idOf(roomId),
+        limit: looseNumber(limit || 50, 1, 100, 50),
+      }),
+    postRoomEntry: async ({ roomId, content, kind }) =>
+      request<"collaboration.postRoomEntry">("POST_ROOM_ENTRY", {
+        roomId: idOf(roomId),
+        content: trimText(content, 20_000),
+        kind: kindOf(kind),
+      }),
+    updateCanvasPositions: async ({ roomId, positions = [] }) =>
+      request<"collaboration.updateCanvasPositions">("UPDATE_CANVAS_POSITIONS", {
+        roomId: idOf(roomId),
+        positions: positions
+          .slice(0, POSITIONS_MAX)
+          .map(({ entryId, x, y }) => ({ entryId: idOf(entryId), x: onCanvas(x), y: onCanvas(y) })),
+      }),
+    synthesizeRoom: async ({ roomId, operation }) =>
+      request<"collaboration.synthesizeRoom">(
+        "SYNTHESIZE_ROOM",
+        { roomId: idOf(roomId), operation: operation === "decisions" ? operation : "cluster" },
+        SYNTHESIS_TIMEOUT_MS,
+      ),
+
+    async subscribeRoomEntries({ roomId: given }) {
+      const roomId = idOf(given);
+      await rooms.open(roomId);
+      return { roomId, subscribed: true };
+    },
+    unsubscribeRoomEntries({ roomId: given }) {
+      const roomId = idOf(given);
+      rooms.close(roomId);
+      return { roomId, unsubscribed: true };
+    },
+    async subscribeWhiteboard({ boardId: given }) {
+      const boardId = idOf(given);
+      await whiteboards.open(boardId);
+      return { boardId, subscribed: true };
+    },
+    unsubscribeWhiteboard({ boardId: given }) {
+      const boardId = idOf(given);
+      whiteboards.close(boardId);
+      return { boardId, unsubscribed: true };
+    },
+    sendWhiteboardUpdate: async ({ boardId, updateBase64 }) =>
+      request<"collaboration.sendWhiteboardUpdate">("SEND_WHITEBOARD_UPDATE", {
+        boardId: idOf(boardId),
+        updateBase64: updateOf(updateBase64),
+      }),
+    sendWhiteboardPresence: async ({ boardId, x, y }) =>
+      request<"collaboration.sendWhiteboardPresence">("SEND_WHITEBOARD_PRESENCE", {
+        boardId: idOf(boardId),
+        x: ofPointer(x),
+        y: ofPointer(y),
+      }),
+  };
+}

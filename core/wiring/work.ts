@@ -1,0 +1,63 @@
+/** Work on this computer: the runner, the folders it may touch, the agents, and the notes about them. */
+import { readFileSync } from "node:fs";
+import { dataPath } from "../paths.ts";
+import { createDeviceAgentsProvider } from "../runtime/deviceAgents.ts";
+import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
+import { createGrantStore, grantedRepos } from "../runtime/workGrants.ts";
+import { createWorkNotifier } from "../runtime/workNotifier.ts";
+import { createWorkProvider } from "../runtime/workProvider.ts";
+import { createWorkRunner } from "../runtime/workRunner.ts";
+import { parseJson } from "../shared/normalise.ts";
+import { once } from "../shared/once.ts";
+import { writeOwnerFile } from "../shared/ownerFiles.ts";
+import type { Core, ProviderGroup } from "./core.ts";
+
+function stored(path: string): unknown {
+  try {
+    return parseJson(readFileSync(path, "utf8"));
+  } catch {
+    return undefined;
+  }
+}
+
+export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core): ProviderGroup {
+  const getGrants = once(() => {
+    const path = dataPath(shell, "workGrants");
+    return createGrantStore({
+      load: () => stored(path),
+      save: (grants) => writeOwnerFile(path, JSON.stringify(grants)),
+    });
+  });
+  const notifier = createWorkNotifier({ show: (notification) => osIntegration()?.notify(notification) });
+  const runner = createWorkRunner({
+    client: createDriftwellIpcClient(),
+    emit: (status) => events.emit("work.runnerChanged", status),
+    onRunEvent: notifier.handle,
+    grantedRepos: () => grantedRepos(getGrants()),
+  });
+  const syncGrants = async () => runner.syncGrants(await grantedRepos(getGrants()));
+
+  return {
+    whenReady() {
+      shell.on("suspend", runner.onSuspend);
+      shell.on("resume", () => void runner.onResume());
+      // A daemon that is still starting hears of the grants from the runner's next poll.
+      void runner.start().then(() => {
+        if (getGrants().list().length > 0) syncGrants().catch(() => undefined);
+      });
+    },
+    providers: () => ({
+      workProvider: createWorkProvider({
+        runner,
+        grants: getGrants(),
+        pickFolder: dialogs.chooseRepository,
+        onGrantsChanged: syncGrants,
+      }),
+      deviceAgentsProvider: createDeviceAgentsProvider({
+        client: createDriftwellIpcClient({ timeoutMs: 15_000 }),
+        onEvent: (event) => events.emit("agents.deviceEvent", event),
+      }),
+    }),
+    stop: runner.stop,
+  };
+}
