@@ -2,6 +2,8 @@
  * Binds every method of the contract to an operation of a provider. Nearly all of them only pass the payload
  * on; the few that do more are written out at the end.
  */
+import { createCaptureControlPlane } from "../capture/controlPlane.ts";
+import { listPermissionGuidance } from "../capture/permissionGuidance.ts";
 import { createIdentityStore } from "../identity/store.ts";
 import { CodedError } from "../shared/errors.ts";
 import {
@@ -98,7 +100,7 @@ export function createHandlers(providers: BridgeProviders = {}): HandlerTable {
     identityStore = createIdentityStore(),
     vaultProvider,
     syncProvider,
-    captureControlPlane,
+    captureControlPlane = createCaptureControlPlane(),
     accountSessionProvider = {
       getStatus: () => ({ state: "unavailable", persistence: "none", message: RUNTIME_MISSING }),
     },
@@ -155,14 +157,12 @@ export function createHandlers(providers: BridgeProviders = {}): HandlerTable {
     },
     work: forward("work", providers.workProvider),
     browser: forward("browser", providers.browserProvider),
-    capture: !captureControlPlane
-      ? forward("capture")
-      : {
-          getStatus: () => captureControlPlane.getStatus(),
-          setMode: ({ mode }) => captureControlPlane.setMode(mode),
-          listSources: () => ({ sources: captureControlPlane.listSources() }),
-          getPermissionGuidance: notImplemented("capture.getPermissionGuidance"),
-        },
+    capture: {
+      getStatus: () => captureControlPlane.getStatus(),
+      setMode: ({ mode }) => captureControlPlane.setMode(mode),
+      listSources: () => ({ sources: captureControlPlane.listSources() }),
+      getPermissionGuidance: () => listPermissionGuidance(platform),
+    },
     files: forward("files", providers.sharesProvider, providers.filesProvider),
     retrieval: forward("retrieval", providers.retrievalProvider),
     primaryStage: forward("primaryStage", providers.primaryStageProvider),
