@@ -104,9 +104,9 @@ export class Wsp3UdpServer implements PeerServer {
     this.#streams.set(id, stream);
     stream.on("error", () => undefined);
     stream.on("close", () => this.#streams.delete(id));
-    stream.connect(this.#socket, ticket.readUInt32LE(AT.caller), port, host);
     const late = setTimeout(() => stream.destroy(), HANDSHAKE_MS);
     try {
+      stream.connect(this.#socket, ticket.readUInt32LE(AT.caller), port, host);
       const channel = createChannel(stream);
       const peerCert = await answer(channel, this.#options.handshake);
       const mux = createMux(channel, peerCert, this.#options.muxOptions);
@@ -150,7 +150,7 @@ export async function wsp3UdpConnect(dial: PeerDial): Promise<{ mux: PeerMux; pe
       stream.once("close", () => reject(new Error("The peer did not answer.")));
       socket.on("message", (bytes, from) => {
         const expected = isKind(bytes, TICKET) && bytes.readUInt32LE(AT.caller) === id && from.port === port;
-        if (!expected || isKind(saying, ENTER)) return;
+        if (!expected || isKind(saying, ENTER) || stream.destroyed) return;
         saying = Buffer.from(bytes);
         saying[MAGIC.length] = ENTER;
         say();
