@@ -192,7 +192,7 @@ export function recordGuiUsageEvent(
 }
 
 /** The same for the bridge, which calls it all the time and needs no answer: the work waits for the write. */
-export function noteGuiUsageEvent(raw: object, { ledgerPath }: LedgerLocation = {}): void {
+export function noteGuiUsageEvent(raw: object, { ledgerPath }: { ledgerPath: string }): void {
   const ledger = openLedger(ledgerPath);
   ledger.noted.push({ raw, at: Date.now() });
   changed(ledgerPath, ledger);
