@@ -30,7 +30,7 @@ const TARGETS = [
   },
   {
     name: "renderer",
-    sources: ["renderer", "ui", "core/bridge"],
+    sources: ["renderer", "ui", "public/favicon.svg", "core/bridge", "core/settings.ts"],
     args: [vite, "build", "renderer", "--logLevel", "warn"],
     result: "dist/renderer/index.html",
   },
