@@ -1,11 +1,11 @@
 /** The desktop shell on Chromium: what the core process knows as `Shell`, put together from its parts. */
 
-import { lookup } from "node:dns/promises";
 import { EventEmitter } from "node:events";
 import type { Sender, Shell, ShellWindow, WindowOptions } from "../../core/shell/types.ts";
 import { createDesktop } from "./desktop/index.ts";
 import { createOrigins } from "./origin.ts";
 import { createPartition } from "./session.ts";
+import { createViewBrowser, type Network, systemNetwork, type ViewBrowser } from "./viewBrowser.ts";
 import { createWindow, type WindowControl } from "./window.ts";
 import { createWindowBrowsers, LOOPBACK } from "./windowBrowser.ts";
 import { connectDisplay, type Display } from "./x11.ts";
@@ -30,11 +30,11 @@ export interface ChromiumShellOptions {
   chromium?: string;
   /** No display: the window exists but nobody sees it. */
   headless?: boolean;
+  /** How the agent browser reaches the world; without it, through the system's own network. */
+  network?: Network;
   /** Ends the process when everything is closed. */
   exit?: () => void;
 }
-
-const resolveHost = async (host: string) => (await lookup(host, { all: true })).map(({ address }) => address);
 
 export async function createChromiumShell(options: ChromiumShellOptions): Promise<Shell> {
   const { application, resources, userData, apiOrigin, packaged, headless, chromium } = options;
@@ -44,7 +44,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   const handlers = new Map<string, (sender: Sender, payload: unknown) => unknown>();
   const windows: WindowControl[] = [];
   const origins = createOrigins(options);
-  const partition = createPartition({ origins, apiOrigin, resolveHost });
+  const partition = createPartition({ origins, apiOrigin, resolveHost: systemNetwork.resolve });
   let screen: Promise<Display | undefined> | undefined;
   let pageCount = 0;
   let quitting = false;
@@ -63,11 +63,28 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     reachable: [...(apiOrigin ? [new URL(apiOrigin).hostname] : []), ...(packaged ? [] : LOOPBACK)],
   });
 
+  const viewBrowsers = new Map<string, ViewBrowser>();
+  const viewBrowser = (name: string) => {
+    const known = viewBrowsers.get(name);
+    if (known) return known;
+    const made = createViewBrowser({
+      profile: name.replace(/^persist:/, ""),
+      paths,
+      chromium,
+      network: options.network,
+      isKeyringOpen: desktop.isKeyringOpen,
+      controlOf: (window) => windows.find((one) => one === window),
+    });
+    viewBrowsers.set(name, made);
+    return made;
+  };
+
   const quit = async () => {
     if (quitting) return;
     quitting = true;
     emit("before-quit");
-    await Promise.all([...windows.map((window) => window.end()), browsers.end()]);
+    const open = [...windows, browsers, ...viewBrowsers.values()];
+    await Promise.all(open.map((one) => one.end()));
     await screen?.then((open) => open?.close()).catch(() => {});
     desktop.close();
     (options.exit ?? (() => process.exit()))();
@@ -117,9 +134,10 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     },
     createWindow: createShellWindow,
     windows: () => [...windows],
-    session: () => partition.session,
-    createView() {
-      throw new Error("Views come with the agent browser.");
+    session: (name) => (name ? viewBrowser(name).session : partition.session),
+    createView(name) {
+      pageCount += 1;
+      return viewBrowser(name).createView(pageCount);
     },
   };
 }

@@ -127,7 +127,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
   }, destroy);
 
   /** The browser has no event for a new title, so it is read when the page has done something. */
-  const readTitle = () => {
+  const readTitle = () =>
     target
       .then(({ connection, targetId }) => connection.browser.send("Target.getTargetInfo", { targetId }))
       .then(
@@ -136,7 +136,6 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
         },
         () => {},
       );
-  };
 
   /** Resolves with the load of the document that `start` asks for; rejects when another one takes its place. */
   const command = async (
@@ -170,6 +169,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
         offs.push(onDestroyed(() => reject(loadError("ERR_ABORTED"))));
         check();
       });
+      await readTitle();
     } catch (failure) {
       if (failure instanceof Error && "description" in failure) events.emit("load-failed", failure);
       throw failure;
@@ -229,7 +229,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
         returnByValue: true,
         ...(isolated ? { contextId: isolated.executionContextId } : {}),
       });
-      readTitle();
+      void readTitle();
       if (exceptionDetails) throw await scriptFailure(ready, exceptionDetails);
       return result.value as T;
     },

@@ -23,7 +23,11 @@ export interface RequestingPage {
 export interface Partition {
   readonly session: ShellSession;
   /** Puts the partition's rules on a browser, before its first page loads. */
-  attach(browser: Browser, pages: () => Iterable<RequestingPage>): Promise<void>;
+  attach(
+    browser: Browser,
+    pages: () => RequestingPage[],
+    proxyLogin?: { username: string; password: string },
+  ): Promise<void>;
   /** A connection that no request hook sees, reported for the record. */
   noteSocket(url: string, pageId: number): void;
   detach(browser: Browser): void;
@@ -35,10 +39,10 @@ export interface PartitionOptions {
   /** The remote service whose answers the two local origins may read. */
   apiOrigin?: string;
   resolveHost: (host: string) => Promise<string[]>;
-  /** Told of every request that may leave. */
-  onAllowed?: (url: string) => void;
-  /** Answers a proxy's question for a password. */
-  proxyLogin?: { username: string; password: string };
+  /** Runs the judgement of a request, for whoever must know what was allowed. */
+  judge?: (url: string, decide: () => Promise<boolean>) => Promise<boolean>;
+  /** Starts the partition's browser, so that stored data can be cleared before the first page. */
+  open?: () => Promise<unknown>;
 }
 
 /** Every kind that a page can ask for, by the browser's names. Microphone and camera are the media kinds. */
@@ -77,7 +81,7 @@ const PAGE_LIMITS: Headers = [
 const toEntries = (headers: Headers) => headers.map(([name, value]) => ({ name, value }));
 
 export function createPartition(options: PartitionOptions): Partition {
-  const { origins, apiOrigin } = options;
+  const { origins, apiOrigin, judge = (_url, decide) => decide() } = options;
   const browsers = new Set<Browser>();
   let beforeRequest: Parameters<ShellSession["onBeforeRequest"]>[0] = null;
   let responseHeaders: Parameters<ShellSession["onResponseHeaders"]>[0] = null;
@@ -130,7 +134,13 @@ export function createPartition(options: PartitionOptions): Partition {
     });
   };
 
-  const decide = async (browser: Session, paused: Paused, pages: Iterable<RequestingPage>) => {
+  /** `windows` are the ids of all pages that the browser has open, asked for or not. */
+  const decide = async (
+    browser: Session,
+    paused: Paused,
+    pages: RequestingPage[],
+    windows: ReadonlySet<string>,
+  ) => {
     const { requestId, request, frameId, resourceType, networkId } = paused;
     const refuse = (errorReason: Protocol.Network.ErrorReason) =>
       browser.send("Fetch.failRequest", { requestId, errorReason });
@@ -139,18 +149,20 @@ export function createPartition(options: PartitionOptions): Partition {
 
     const url = request.url + (request.urlFragment ?? "");
     const isDocument = resourceType === "Document";
-    const page = [...pages].find(({ owns }) => owns(frameId));
+    const isWindow = windows.has(frameId);
+    const page =
+      pages.find(({ targetId }) => targetId === frameId) ??
+      (isWindow ? undefined : pages.find(({ owns }) => owns(frameId)));
     const isMainFrame = isDocument && page?.targetId === frameId;
     // This refusal alone leaves the page in place; every other one shows an error page.
-    if (isDocument && page && !page.mayLoad({ url, isMainFrame, navigation: networkId }))
+    if (isDocument && (page ? !page.mayLoad({ url, isMainFrame, navigation: networkId }) : isWindow))
       return refuse("Aborted");
     if (origins?.owns(url))
       return fulfil(browser, requestId, url, await origins.answer(request.url, isDocument));
 
     const asked = { url: request.url, method: request.method, pageId: page?.pageId ?? null, isMainFrame };
-    if (beforeRequest && !(await beforeRequest(asked)))
+    if (!(await judge(request.url, async () => (await beforeRequest?.(asked)) ?? true)))
       return refuse(isMainFrame ? "Aborted" : "BlockedByClient");
-    options.onAllowed?.(request.url);
     return browser.send("Fetch.continueRequest", {
       requestId,
       interceptResponse: responseHeaders !== null || isApi(request.url),
@@ -180,6 +192,16 @@ export function createPartition(options: PartitionOptions): Partition {
   const applyDownloads = async ({ browser }: Browser) => {
     if (downloadsDenied) await browser.send("Browser.setDownloadBehavior", { behavior: "deny" });
   };
+  /** Some things the browser does only when it is asked through a page. */
+  const throughPage = async ({ browser, session }: Browser, run: (page: Session) => Promise<unknown>) => {
+    const { targetInfos } = await browser.send("Target.getTargets");
+    const open = targetInfos.find(({ type }) => type === "page")?.targetId;
+    const targetId = open ?? (await browser.send("Target.createTarget", { url: "about:blank" })).targetId;
+    const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
+    await run(session(sessionId));
+    if (open) await browser.send("Target.detachFromTarget", { sessionId });
+    else await browser.send("Target.closeTarget", { targetId });
+  };
   const everywhere = async (apply: (browser: Browser) => Promise<unknown>) => {
     await Promise.all([...browsers].map(apply));
   };
@@ -201,18 +223,34 @@ export function createPartition(options: PartitionOptions): Partition {
         await everywhere(applyDownloads);
       },
       resolveHost: options.resolveHost,
-      clearStorage: () =>
-        everywhere(async ({ browser }) => {
-          await browser.send("Storage.clearCookies", {});
-          await browser.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" });
-        }),
-      clearCache: () => everywhere(({ browser }) => browser.send("Network.clearBrowserCache")),
+      async clearStorage() {
+        await options.open?.();
+        await everywhere(async (browser) => {
+          await browser.browser.send("Storage.clearCookies", {});
+          await throughPage(browser, (page) =>
+            page.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" }),
+          );
+        });
+      },
+      async clearCache() {
+        await options.open?.();
+        await everywhere((browser) => throughPage(browser, (page) => page.send("Network.clearBrowserCache")));
+      },
     },
-    async attach(attached, pages) {
+    async attach(attached, pages, proxyLogin) {
       const { browser } = attached;
+      const windows = new Set<string>();
       browsers.add(attached);
+      browser.on("Target.targetCreated", ({ targetInfo: { type, targetId, url, openerId } }) => {
+        if (type !== "page") return;
+        windows.add(targetId);
+        // One that a page has opened is closed with the page's help; this one the user or the browser made.
+        const isOurs = url === "about:blank" || pages().some((page) => page.targetId === targetId);
+        if (!isOurs && !openerId) browser.send("Target.closeTarget", { targetId }).catch(() => {});
+      });
+      browser.on("Target.targetDestroyed", ({ targetId }) => void windows.delete(targetId));
       browser.on("Fetch.requestPaused", (paused) => {
-        decide(browser, paused, pages()).catch((failure: Error) => {
+        decide(browser, paused, pages(), windows).catch((failure: Error) => {
           // The page has dropped the request meanwhile, or the browser has ended.
           if (attached.closed || /Invalid InterceptionId/.test(failure.message)) return;
           browser
@@ -221,7 +259,7 @@ export function createPartition(options: PartitionOptions): Partition {
         });
       });
       browser.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
-        const login = authChallenge.source === "Proxy" ? options.proxyLogin : undefined;
+        const login = authChallenge.source === "Proxy" ? proxyLogin : undefined;
         browser
           .send("Fetch.continueWithAuth", {
             requestId,
@@ -234,8 +272,9 @@ export function createPartition(options: PartitionOptions): Partition {
       await Promise.all([
         browser.send("Fetch.enable", {
           patterns: [{ urlPattern: "*" }],
-          handleAuthRequests: options.proxyLogin !== undefined,
+          handleAuthRequests: proxyLogin !== undefined,
         }),
+        browser.send("Target.setDiscoverTargets", { discover: true }),
         applyPermissions(attached),
         applyDownloads(attached),
       ]);

@@ -124,12 +124,6 @@ export function createWindow(parts: WindowParts): WindowControl {
     });
   };
 
-  const closeUnasked = ({ browser: root }: Browser, own: string) => {
-    root.on("Target.targetCreated", ({ targetInfo: { type, targetId } }) => {
-      if (type === "page" && targetId !== own) root.send("Target.closeTarget", { targetId }).catch(() => {});
-    });
-  };
-
   const begin = async (): Promise<Target> => {
     const started = await parts.start();
     ({ browser, native } = started);
@@ -146,7 +140,6 @@ export function createWindow(parts: WindowParts): WindowControl {
     const target = { connection, session: connection.session(sessionId), targetId };
     const { session } = target;
     const frames = createFrames(target);
-    closeUnasked(connection, targetId);
     answerLeaving(target);
     awaitFirstFrame(target);
     session.on("Inspector.targetCrashed", () => parts.onGone("crashed"));
@@ -171,7 +164,6 @@ export function createWindow(parts: WindowParts): WindowControl {
       ),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
       session.send("Log.enable"),
-      root.send("Target.setDiscoverTargets", { discover: true }),
     ]);
     return target;
   };
