@@ -5,8 +5,6 @@
 
 export type OnEvent = (name: string, data: unknown) => void;
 
-const LINE_FEED = 10;
-
 export async function readEventStream(
   response: Response,
   onEvent: OnEvent,
@@ -16,7 +14,7 @@ export async function readEventStream(
   if (!reader) return;
   const decoder = new TextDecoder();
   /** The beginning of a line whose end has not arrived yet. */
-  let unfinished: Uint8Array[] = [];
+  let unfinished = "";
   let eventName = "message";
   let started = false;
 
@@ -44,26 +42,14 @@ export async function readEventStream(
       onFirstByte?.();
     }
     // Only the new piece is searched, so that an event of many megabytes is not searched again with each piece.
-    const lastEnd = value.lastIndexOf(LINE_FEED);
-    if (lastEnd < 0) {
-      unfinished.push(value);
+    const lines = decoder.decode(value, { stream: true }).split("\n");
+    const last = lines.pop() ?? "";
+    if (lines.length === 0) {
+      unfinished += last;
       continue;
     }
-    const complete = joined([...unfinished, value.subarray(0, lastEnd)]);
-    unfinished = lastEnd + 1 < value.length ? [value.subarray(lastEnd + 1)] : [];
-    const text = decoder.decode(complete);
-    if (text.includes("\n")) for (const line of text.split("\n")) readLine(line);
-    else readLine(text);
+    lines[0] = unfinished + lines[0];
+    unfinished = last;
+    for (const line of lines) readLine(line);
   }
-}
-
-function joined(pieces: Uint8Array[]): Uint8Array {
-  if (pieces.length === 1) return pieces[0] as Uint8Array;
-  const whole = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0));
-  let at = 0;
-  for (const piece of pieces) {
-    whole.set(piece, at);
-    at += piece.length;
-  }
-  return whole;
 }

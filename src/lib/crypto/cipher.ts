@@ -68,7 +68,7 @@ export async function decrypt(key: Bytes, payload: EncryptedPayload): Promise<un
 export async function encryptBlob(key: Bytes, value: unknown): Promise<string> {
   const { iv, ciphertext } = await encrypt(key, value);
   const blob = { format: BLOB_FORMAT, iv: toBase64(iv), ciphertext: toBase64(ciphertext) };
-  return btoa(JSON.stringify(blob));
+  return toBase64(utf8(JSON.stringify(blob)));
 }
 
 export async function decryptBlob(key: Bytes, text: string): Promise<unknown> {

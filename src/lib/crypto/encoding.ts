@@ -30,10 +30,18 @@ export function hexToBytes(text: string): Bytes {
   return bytes;
 }
 
+/** Newer browsers convert by themselves, several times faster. */
+interface NativeBase64 {
+  fromBase64?(text: string): Bytes;
+  prototype: { toBase64?(): string };
+}
+const native = Uint8Array as unknown as NativeBase64;
+
 /** Characters per call: a whole conversation in one call would overflow the stack. */
 const PIECE = 0x8000;
 
 export function toBase64(bytes: Uint8Array): string {
+  if (native.prototype.toBase64) return native.prototype.toBase64.call(bytes);
   const pieces: string[] = [];
   for (let at = 0; at < bytes.length; at += PIECE) {
     pieces.push(String.fromCharCode(...bytes.subarray(at, at + PIECE)));
@@ -42,6 +50,7 @@ export function toBase64(bytes: Uint8Array): string {
 }
 
 export function fromBase64(text: string): Bytes {
+  if (native.fromBase64) return native.fromBase64(text);
   const characters = atob(text);
   const bytes = new Uint8Array(characters.length);
   for (let at = 0; at < characters.length; at += 1) bytes[at] = characters.charCodeAt(at);

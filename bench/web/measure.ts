@@ -1,0 +1,71 @@
+/** Runs inside the browser: the web app's heavy work beside the bare calls underneath it. */
+import { argon2id } from "hash-wasm";
+import { readEventStream } from "../../src/lib/api/eventStream.ts";
+import { deriveMasterKey } from "../../src/lib/crypto/accountKeys.ts";
+import { ARGON2_PARAMS } from "../../src/lib/crypto/argon2Params.ts";
+import { encryptBlob } from "../../src/lib/crypto/cipher.ts";
+
+const PIECE = 64 * 1024;
+const steps = Array.from({ length: 60_000 }, (_, at) => ({ at, name: `step ${at}`, text: "x".repeat(130) }));
+const event = JSON.stringify({ done: true, steps });
+const bytes = new TextEncoder().encode(`data: ${event}\n\n`);
+const conversation = "A line of a long conversation.\n".repeat(340_000);
+const key = new Uint8Array(32).fill(7);
+const salt = new Uint8Array(16).fill(3);
+
+function streamed(): Response {
+  let at = 0;
+  return new Response(
+    new ReadableStream({
+      pull(controller) {
+        if (at >= bytes.length) return controller.close();
+        controller.enqueue(bytes.subarray(at, at + PIECE));
+        at += PIECE;
+      },
+    }),
+  );
+}
+
+const asBase64 = (data: ArrayBuffer): Promise<string> =>
+  new Promise((resolve) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.readAsDataURL(new Blob([data]));
+  });
+
+export const tasks = {
+  readEvent: () => readEventStream(streamed(), () => {}),
+  parseEvent: async () => JSON.parse(event),
+
+  deriveKey: () => deriveMasterKey("correct horse", salt),
+  bareArgon2: () => argon2id({ ...ARGON2_PARAMS, password: "correct horse", salt, outputType: "binary" }),
+
+  encryptConversation: () => encryptBlob(key, conversation),
+  bareAes: async () => {
+    const aes = await crypto.subtle.importKey("raw", key, "AES-GCM", false, ["encrypt"]);
+    const data = new TextEncoder().encode(conversation);
+    await asBase64(await crypto.subtle.encrypt({ name: "AES-GCM", iv: new Uint8Array(12) }, aes, data));
+  },
+};
+
+export type TaskName = keyof typeof tasks;
+
+Object.assign(window, {
+  async measure(name: TaskName): Promise<number> {
+    const started = performance.now();
+    await tasks[name]();
+    return performance.now() - started;
+  },
+  /** The longest time for which the page could not draw while keys were derived. */
+  async longestPause(): Promise<number> {
+    let last = performance.now();
+    let longest = 0;
+    const timer = setInterval(() => {
+      longest = Math.max(longest, performance.now() - last);
+      last = performance.now();
+    }, 4);
+    await tasks.deriveKey();
+    clearInterval(timer);
+    return longest;
+  },
+});

@@ -1,0 +1,117 @@
+/** The web app in a browser: how much the first page loads, and its heavy work beside the bare calls. */
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { extname, join } from "node:path";
+import { gzipSync } from "node:zlib";
+import { chromium, type Page } from "@playwright/test";
+import { build } from "vite";
+import type { Row } from "./row.ts";
+import type { TaskName } from "./web/measure.ts";
+
+const ROUNDS = 7;
+const FIRST_PAGE_KB = 150;
+const PAUSE_LIMIT_MS = 50;
+const ORIGIN = "https://bench.example";
+const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript" };
+
+/** The scripts that the built page names, with all that they import before anything shows. */
+function firstPageKb(folder: string): number {
+  const found = new Set<string>();
+  const follow = (file: string) => {
+    if (found.has(file)) return;
+    found.add(file);
+    const code = readFileSync(join(folder, file), "utf8");
+    for (const [, imported] of code.matchAll(/(?:from|import)\s*"\.\/([^"]+\.js)"/g))
+      follow(`assets/${imported}`);
+  };
+  const page = readFileSync(join(folder, "index.html"), "utf8");
+  for (const [, file] of page.matchAll(/(?:src|href)="\/(assets\/[^"]+\.js)"/g)) follow(file as string);
+  return [...found].reduce((sum, file) => sum + gzipSync(readFileSync(join(folder, file))).length, 0) / 1000;
+}
+
+async function openMeasures(page: Page, folder: string): Promise<void> {
+  await page.route(`${ORIGIN}/**`, (route) => {
+    const { pathname } = new URL(route.request().url());
+    const file = pathname === "/" ? "index.html" : pathname.slice(1);
+    return route.fulfill({ contentType: TYPES[extname(file)] ?? "", body: readFileSync(join(folder, file)) });
+  });
+  await page.goto(ORIGIN);
+  await page.waitForFunction("window.measure");
+}
+
+async function compareInPage(
+  page: Page,
+  what: string,
+  limit: number,
+  names: [TaskName, TaskName],
+): Promise<Row> {
+  const times: [number[], number[]] = [[], []];
+  for (let round = 0; round <= ROUNDS; round++) {
+    for (const [at, name] of names.entries()) {
+      const time = await page.evaluate<number>(`measure("${name}")`);
+      if (round > 0) times[at]?.push(time);
+    }
+  }
+  const [ours, plain] = times.map((list) => list.sort((a, b) => a - b)[list.length >> 1] ?? Number.NaN) as [
+    number,
+    number,
+  ];
+  return { what, ours, plain, ratio: ours / plain, limit, unit: "ms" };
+}
+
+export async function run(): Promise<Row[]> {
+  const folder = mkdtempSync(join(tmpdir(), "bench-web-"));
+  const site = join(folder, "site");
+  const measures = join(folder, "measures");
+  const script = join(import.meta.dirname, "web/measure.ts");
+  writeFileSync(join(folder, "index.html"), `<!doctype html><script type="module" src="${script}"></script>`);
+  await build({ logLevel: "warn", build: { outDir: site, emptyOutDir: true } });
+  await build({
+    configFile: false,
+    root: folder,
+    logLevel: "warn",
+    worker: { format: "es" },
+    build: { outDir: measures, emptyOutDir: true, target: "es2022" },
+  });
+
+  const executablePath =
+    process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
+  const browser = await chromium.launch({ executablePath });
+  try {
+    const page = await browser.newPage();
+    await openMeasures(page, measures);
+    const size = firstPageKb(site);
+    const pause = await page.evaluate<number>("longestPause()");
+    return [
+      {
+        what: "Web app: code of the first page, compressed",
+        ours: size,
+        plain: FIRST_PAGE_KB,
+        ratio: size / FIRST_PAGE_KB,
+        limit: 1,
+        unit: "kB",
+      },
+      await compareInPage(page, "Web app: 10 MB in one event / JSON.parse", 1.5, ["readEvent", "parseEvent"]),
+      await compareInPage(page, "Web app: derive the master key / bare library", 1.2, [
+        "deriveKey",
+        "bareArgon2",
+      ]),
+      {
+        what: "Web app: longest pause of the page meanwhile",
+        ours: pause,
+        plain: PAUSE_LIMIT_MS,
+        ratio: pause / PAUSE_LIMIT_MS,
+        limit: 1,
+        unit: "ms",
+      },
+      await compareInPage(page, "Web app: encrypt 10 MB / bare AES and base64", 1.5, [
+        "encryptConversation",
+        "bareAes",
+      ]),
+    ];
+  } finally {
+    await browser.close();
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
