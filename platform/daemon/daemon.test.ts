@@ -17,7 +17,7 @@ import { createPrivacyDataControlsProvider } from "../../core/runtime/privacyDat
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
 import { createUsageDashboardProvider } from "../../core/runtime/usageDashboard.ts";
-import { startTestVendors, TEST_KEY } from "../models/testVendors.ts";
+import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
 import { startDaemon } from "./index.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "daemon-"));

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
 import { acceptsKey, callVendor, type VendorConnection } from "./call.ts";
-import { startTestVendors, TEST_KEY } from "./testVendors.ts";
 import { VENDOR_IDS, type VendorId } from "./vendors.ts";
 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;

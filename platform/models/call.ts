@@ -2,18 +2,12 @@
 import { CodedError, isCodedError } from "../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../core/shared/jsonLines.ts";
 import { asRecord } from "../../core/shared/normalise.ts";
+import { alternating, at, DIALECTS, type Message } from "../../core/shared/vendors/dialects.ts";
+import { assertHttps, questionAddress, type VendorConnection } from "../../core/shared/vendors/vendors.ts";
 import { type ModelRef, type TokenUsage, usageOf } from "./catalogue.ts";
-import { alternating, at, DIALECTS, type Message } from "./dialects.ts";
 import { type VendorId, vendorOf } from "./vendors.ts";
 
-/** A vendor with the credential that the user has stored for it; the last three are Azure's. */
-export interface VendorConnection {
-  readonly vendor: VendorId;
-  readonly credential: string;
-  readonly endpoint?: string;
-  readonly deployment?: string;
-  readonly apiVersion?: string;
-}
+export type { VendorConnection };
 
 export interface VendorCall {
   readonly connection: VendorConnection;
@@ -46,28 +40,12 @@ const LOOPBACK = ["localhost", "127.0.0.1", "[::1]"];
 export const defaultModelOf = ({ vendor, deployment }: VendorConnection): string =>
   vendor === "azure" ? (deployment ?? "") : (vendorOf(vendor).models[0] ?? "");
 
-function addressOf(
-  connection: VendorConnection,
-  modelId: string,
-  stream: boolean,
-  origins: VendorCall["origins"],
-): URL {
-  const { vendor, endpoint, deployment, apiVersion } = connection;
-  const { family, path, origin, label } = vendorOf(vendor);
-  const base = origins?.[vendor] ?? (family === "azure" ? endpoint?.replace(/\/+$/, "") : origin);
-  if (!base || (family === "azure" && !(deployment && apiVersion)))
-    throw new CodedError("PROVIDER_NOT_CONNECTED", `${label} needs an endpoint, a deployment and a version.`);
-  const paths = {
-    openai: path,
-    anthropic: "/v1/messages",
-    google: `/v1beta/models/${encodeURIComponent(modelId)}:${stream ? "streamGenerateContent?alt=sse" : "generateContent"}`,
-    cohere: "/v2/chat",
-    azure: `/openai/deployments/${encodeURIComponent(deployment ?? "")}/chat/completions?api-version=${encodeURIComponent(apiVersion ?? "")}`,
-  };
-  const url = new URL(`${base}${paths[family]}`);
-  if (url.protocol !== "https:" && !(url.protocol === "http:" && LOOPBACK.includes(url.hostname)))
-    throw new CodedError("PROVIDER_INSECURE_URL", "Provider requests must use HTTPS.");
-  return url;
+function addressOf(connection: VendorConnection, model: string, stream: boolean, origin?: string): string {
+  const address = questionAddress(connection, { model, stream, origin });
+  // A server on this computer needs no encryption.
+  const { protocol, hostname } = new URL(address);
+  if (protocol !== "http:" || !LOOPBACK.includes(hostname)) assertHttps(address);
+  return address;
 }
 
 async function* piecesOf(response: Response): AsyncGenerator<Buffer> {
@@ -149,7 +127,7 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
   const modelId = call.modelId || defaultModelOf(connection);
   const dialect = DIALECTS[family];
   const stream = onText !== undefined;
-  const url = addressOf(connection, modelId, stream, origins);
+  const url = addressOf(connection, modelId, stream, origins?.[vendor]);
   const timeout = AbortSignal.timeout(timeoutMs);
   const started = performance.now();
   let text = "";
@@ -205,7 +183,7 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
 /** Whether the vendor takes the key, found out with the shortest question there is. */
 export async function acceptsKey(
   connection: VendorConnection,
-  options: Pick<VendorCall, "origins" | "fetch"> = {},
+  options: Pick<VendorCall, "origins" | "fetch" | "signal"> = {},
 ): Promise<boolean> {
   try {
     await callVendor({

@@ -5,7 +5,7 @@
 import { isCodedError, messageOf } from "../../core/shared/errors.ts";
 import { callVendor, type VendorAnswer, type VendorCall, type VendorConnection } from "./call.ts";
 import { findModel } from "./catalogue.ts";
-import type { Message } from "./dialects.ts";
+import type { Message } from "../../core/shared/vendors/dialects.ts";
 import { vendorOf } from "./vendors.ts";
 
 export const MODES = [

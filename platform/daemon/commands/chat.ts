@@ -1,7 +1,7 @@
 /** Chat turns and their record in the history. */
 import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
 import { MODES } from "../../models/conduct.ts";
-import type { Message } from "../../models/dialects.ts";
+import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import type { Verification } from "../../models/verify.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";

@@ -4,7 +4,7 @@
  */
 import type { ModelRef } from "../../models/catalogue.ts";
 import { conductTurn, type Mode, type Turn, type TurnAnswer } from "../../models/conduct.ts";
-import type { Message } from "../../models/dialects.ts";
+import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import { answerWithoutModel, RESPONDER } from "../../models/responder.ts";
 import type { VendorId } from "../../models/vendors.ts";
 import { type Verification, type VerifyLevel, verifyAnswer } from "../../models/verify.ts";

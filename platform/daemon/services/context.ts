@@ -1,5 +1,5 @@
 /** What a question is given besides its own words: the project's instructions and what the history says about it. */
-import type { Message } from "../../models/dialects.ts";
+import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import type { Services } from "../services.ts";
 
 /** Close enough for a figure that is shown as an estimate. */

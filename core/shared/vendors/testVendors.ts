@@ -1,7 +1,7 @@
 /** For tests: one local server that answers, refuses and streams like each family of vendors. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { asRecord } from "../../core/shared/normalise.ts";
+import { asRecord } from "../normalise.ts";
 import { VENDOR_IDS, type VendorId } from "./vendors.ts";
 
 export const TEST_KEY = "key-of-the-test-user";

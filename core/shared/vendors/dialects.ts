@@ -1,5 +1,5 @@
 /** How each family of vendors is asked and answers, with a whole reply and with a stream of events. */
-import { asRecord, isRecord } from "../../core/shared/normalise.ts";
+import { asRecord, isRecord } from "../normalise.ts";
 import type { Family } from "./vendors.ts";
 
 export interface Message {
