@@ -16,14 +16,22 @@ export interface Subscriber {
   end(): void;
 }
 
+/** The call that a command came with. */
+export interface Call {
+  /** Aborted when the peer has gone: nobody waits for the answer any more, and nobody should pay for it. */
+  readonly signal: AbortSignal;
+}
+
 export interface Family {
   /** The returned object is the reply. To refuse, throw a CodedError: its text is shown to the user. */
-  readonly commands?: Record<string, (args: Args) => Reply | Promise<Reply>>;
+  readonly commands?: Record<string, (args: Args, call: Call) => Reply | Promise<Reply>>;
   /** The returned fields stand beside `ok: true` in the opening line. */
   readonly subscriptions?: Record<
     string,
     (args: Args, subscriber: Subscriber) => Reply | undefined | Promise<Reply | undefined>
   >;
+  /** Ends what the family does on its own. The data is still open. */
+  readonly close?: () => void;
 }
 
 export type CreateFamily = (services: Services) => Family;
@@ -38,6 +46,9 @@ export function requiredText(args: Args, name: string, max: number): string {
   if (value.length > max) throw refuse("INVALID_ARGUMENT", `"${name}" is longer than ${max} characters.`);
   return value;
 }
+
+/** An ISO 8601 text. */
+export const isoDate = (timestamp: number): string => new Date(timestamp).toISOString();
 
 /** As many of the items, first ones first, as fit a reply line of `maxBytes` with room for its other fields. */
 export function fitting<T>(items: readonly T[], maxBytes = 3_900_000): T[] {

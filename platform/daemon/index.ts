@@ -25,6 +25,8 @@
  * - A family makes its own tables and keeps what must last there; `Services` holds what families share.
  * - To refuse a command, `throw refuse("CODE", "Text for the user.")`. Any other failure is logged and answered
  *   without details.
+ * - A command that waits for others, a model above all, passes on its call's `signal`: `(args, { signal }) => …`.
+ * - A family that does things on its own ends them in `close`.
  * - A reply line must stay under 4 MiB: cut lists with `fitting`.
  * - Peers have proved that they know the token; still check the type of every argument that is stored.
  */
@@ -67,8 +69,9 @@ export async function startDaemon(daemon: DaemonOptions) {
     const db = openDatabase(folder);
     const services = createServices({ db, log, ...options });
     const token = randomBytes(32).toString("hex");
+    const served = Object.values(families).map((create) => create(services));
     const ipc = createIpcServer({
-      families: Object.values(families).map((create) => create(services)),
+      families: served,
       token,
       log,
     });
@@ -84,6 +87,7 @@ export async function startDaemon(daemon: DaemonOptions) {
         http?.close();
         services.session.cancelFlow();
         await ipc.close();
+        for (const family of served) family.close?.();
         db.close();
         lock.close();
       },

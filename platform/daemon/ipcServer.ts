@@ -1,5 +1,6 @@
 /** Serves the families' commands to the peers that know the token: JSON lines over one local socket. */
 import { timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
 import { createServer, type Socket } from "node:net";
 import { isCodedError } from "../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../core/shared/jsonLines.ts";
@@ -60,6 +61,7 @@ export function createIpcServer({ families, token, log }: IpcServerOptions) {
     const closeListeners: (() => void)[] = [];
     const furtherCommands = new Map<string, (args: Args) => void>();
     let subscribed = false;
+    const gone = new AbortController();
 
     const write = (message: Reply, cap = REPLY_CAP) => {
       let line = `${JSON.stringify(message)}\n`;
@@ -103,10 +105,11 @@ export function createIpcServer({ families, token, log }: IpcServerOptions) {
       const command = commands.get(name);
       try {
         if (subscribed) furtherCommands.get(name)?.(args);
-        else if (command) write(await command(args), REPLY_CAPS[name]);
+        else if (command) write(await command(args, { signal: gone.signal }), REPLY_CAPS[name]);
         else if (subscriptions.has(name)) await open(name, args);
         else write(unknownCommand(type));
       } catch (failure) {
+        if (gone.signal.aborted) return;
         if (subscribed) failureReply(name, failure);
         else write(failureReply(name, failure));
       }
@@ -131,6 +134,7 @@ export function createIpcServer({ families, token, log }: IpcServerOptions) {
     socket.on("error", () => socket.destroy());
     socket.on("close", () => {
       peers.delete(socket);
+      gone.abort();
       for (const listener of closeListeners) listener();
     });
     socket.on("data", receive);
@@ -139,10 +143,15 @@ export function createIpcServer({ families, token, log }: IpcServerOptions) {
   const server = createServer(serve);
   return {
     server,
-    close: () =>
-      new Promise<void>((resolve) => {
-        server.close(() => resolve());
-        for (const peer of peers) peer.destroy();
-      }),
+    /** Ends when every peer's departure has been dealt with. */
+    async close(): Promise<void> {
+      server.close();
+      const departures = [...peers].map((peer) => {
+        const departed = once(peer, "close");
+        peer.destroy();
+        return departed;
+      });
+      await Promise.all(departures);
+    },
   };
 }

@@ -7,6 +7,7 @@ import { type Choices, createChoices } from "./services/choices.ts";
 import { type Connections, createConnections } from "./services/connections.ts";
 import { createDocuments, type Documents } from "./services/documents.ts";
 import { createHistory, type History } from "./services/history.ts";
+import { createPeople, type People } from "./services/people.ts";
 import { createPrivacy, type Privacy } from "./services/privacy.ts";
 import { createProjects, type Projects } from "./services/projects.ts";
 import { createSystemKeystore } from "./services/secrets.ts";
@@ -27,6 +28,7 @@ export interface Services {
   readonly projects: Projects;
   /** The user's account at the cloud service. */
   readonly session: Session;
+  readonly people: People;
   /** `ask` puts a question to the connected models, in any chat mode. */
   readonly assistant: Assistant;
   readonly now: () => number;
@@ -52,7 +54,17 @@ export function createServices(options: ServiceOptions): Services {
   const history = createHistory(db);
   const projects = createProjects({ db, now });
   const session = createSession({ secrets, log });
-  const assistant = createAssistant({ db, now, connections, choices, privacy, origins });
+  const people = createPeople({ documents, session });
+  const assistant = createAssistant({
+    db,
+    now,
+    connections,
+    choices,
+    privacy,
+    documents,
+    session,
+    origins,
+  });
   return {
     db,
     documents,
@@ -63,6 +75,7 @@ export function createServices(options: ServiceOptions): Services {
     history,
     projects,
     session,
+    people,
     assistant,
     now,
     log,

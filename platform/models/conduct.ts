@@ -3,9 +3,9 @@
  * several that advise, argue, criticise or check each other.
  */
 import { isCodedError, messageOf } from "../../core/shared/errors.ts";
+import type { Message } from "../../core/shared/vendors/dialects.ts";
 import { callVendor, type VendorAnswer, type VendorCall, type VendorConnection } from "./call.ts";
 import { findModel } from "./catalogue.ts";
-import type { Message } from "../../core/shared/vendors/dialects.ts";
 import { vendorOf } from "./vendors.ts";
 
 export const MODES = [

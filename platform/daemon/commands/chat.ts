@@ -1,7 +1,7 @@
 /** Chat turns and their record in the history. */
 import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
-import { MODES } from "../../models/conduct.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
+import { MODES } from "../../models/conduct.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import type { Verification } from "../../models/verify.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";
@@ -33,7 +33,7 @@ export const chat: CreateFamily = (services) => {
   const { assistant, choices, history, now } = services;
   return {
     commands: {
-      async ORCHESTRATE_CHAT(args) {
+      async ORCHESTRATE_CHAT(args, { signal }) {
         const prompt = requiredText(args, "prompt", 100_000);
         const messages = capList(args.messages, 100, messageOf);
         const known = contextFor(services, {
@@ -51,6 +51,8 @@ export const chat: CreateFamily = (services) => {
           instructions: known.instructions,
           preferredVendors: known.preferredVendors,
           verifyLevel: oneOf(args.verify_level, ["off", "basic", "full"], "basic"),
+          overLimitConfirmed: args.confirm_over_limit === true,
+          signal,
           ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),
         });
         const sum = (pick: (call: (typeof answer.calls)[number]) => number) =>

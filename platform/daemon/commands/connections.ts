@@ -15,7 +15,7 @@ export const connections: CreateFamily = ({ connections, history, now }) => ({
       vendors: connections.list().map(({ vendor, label, updatedAt }) => ({ vendor, label, updatedAt })),
     }),
 
-    async SET_VENDOR_CONNECTION(args) {
+    async SET_VENDOR_CONNECTION(args, { signal }) {
       const vendor = vendorIn(args.vendor);
       const credential = requiredText(args, "credential", MAX_CREDENTIAL_BYTES);
       const azure = vendor === "azure" && {
@@ -25,7 +25,7 @@ export const connections: CreateFamily = ({ connections, history, now }) => ({
       };
       const connection = { vendor, credential, ...azure };
       await connections.set(connection, args.label ? requiredText(args, "label", 200) : undefined);
-      return { stored: true, validated: await connections.accepts(connection) };
+      return { stored: true, validated: await connections.accepts(connection, signal) };
     },
 
     async REMOVE_VENDOR_CONNECTION(args) {

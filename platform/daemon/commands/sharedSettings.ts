@@ -95,7 +95,7 @@ export const sharedSettings: CreateFamily = ({ documents, choices, assistant, no
 
   return {
     commands: {
-      async RESOLVE_COMMAND(args) {
+      async RESOLVE_COMMAND(args, { signal }) {
         const prompt = requiredText(args, "prompt", 4_000);
         const understood = understand(prompt);
         const local = { location: "local", provider: "" };
@@ -111,7 +111,12 @@ export const sharedSettings: CreateFamily = ({ documents, choices, assistant, no
             },
           };
         const wanted = choices.models().find(({ modelId }) => modelId === args.model);
-        const answer = await assistant.ask({ prompt, mode: "single", ...(wanted && { model: wanted }) });
+        const answer = await assistant.ask({
+          prompt,
+          mode: "single",
+          signal,
+          ...(wanted && { model: wanted }),
+        });
         if (!answer.answered)
           return {
             result: { status: "rejected", message: "No supported command was found.", processing: local },

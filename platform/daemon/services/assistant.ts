@@ -2,9 +2,11 @@
  * Asks the connected models on the user's behalf: chooses who answers, keeps to the privacy settings, and books
  * what it cost. Every family that needs a model's answer goes through here.
  */
+
+import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import type { ModelRef } from "../../models/catalogue.ts";
 import { conductTurn, type Mode, type Turn, type TurnAnswer } from "../../models/conduct.ts";
-import type { Message } from "../../../core/shared/vendors/dialects.ts";
+import { estimateCost } from "../../models/estimate.ts";
 import { answerWithoutModel, RESPONDER } from "../../models/responder.ts";
 import type { VendorId } from "../../models/vendors.ts";
 import { type Verification, type VerifyLevel, verifyAnswer } from "../../models/verify.ts";
@@ -12,7 +14,10 @@ import type { Database } from "../database.ts";
 import { refuse } from "../family.ts";
 import type { Choices } from "./choices.ts";
 import type { Connections } from "./connections.ts";
+import type { Documents } from "./documents.ts";
 import type { Privacy } from "./privacy.ts";
+import type { Session } from "./session.ts";
+import { createSpendingLimits } from "./spendingLimits.ts";
 
 export interface Question {
   readonly prompt: string;
@@ -25,6 +30,12 @@ export interface Question {
   /** Vendors to prefer while no model is named. */
   readonly preferredVendors?: readonly string[];
   readonly verifyLevel?: VerifyLevel;
+  /** Only models on this computer may be asked, whatever the privacy settings allow. */
+  readonly localOnly?: boolean;
+  /** US dollars that the answer may cost at the most. */
+  readonly budgetUsd?: number;
+  /** The user wants this message sent although it goes over the limit for one. */
+  readonly overLimitConfirmed?: boolean;
   readonly signal?: AbortSignal;
 }
 
@@ -67,21 +78,61 @@ export function createAssistant(options: {
   connections: Connections;
   choices: Choices;
   privacy: Privacy;
+  documents: Documents;
+  session: Pick<Session, "cloud">;
   origins: Partial<Record<VendorId, string>>;
 }) {
-  const { db, now, connections, choices, privacy, origins } = options;
+  const { db, now, connections, choices, privacy, documents, session, origins } = options;
   db.exec(`CREATE TABLE IF NOT EXISTS model_calls (
     at INTEGER NOT NULL, vendor TEXT NOT NULL, model TEXT NOT NULL,
     input_tokens INTEGER NOT NULL, output_tokens INTEGER NOT NULL, cost_usd REAL NOT NULL, latency_ms INTEGER NOT NULL
   ) STRICT; CREATE INDEX IF NOT EXISTS model_calls_by_time ON model_calls (at)`);
   const book = db.prepare("INSERT INTO model_calls VALUES (?, ?, ?, ?, ?, ?, ?)");
 
+  /** What was spent since a moment, by vendor, the dearest first. */
+  const spending = (since: number): Spending[] =>
+    db
+      .prepare<[number], Spending>(
+        `SELECT vendor, count(*) AS calls, sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens,
+           sum(cost_usd) AS costUsd, sum(latency_ms) AS latencyMs
+         FROM model_calls WHERE at >= ? GROUP BY vendor ORDER BY costUsd DESC, vendor`,
+      )
+      .all(since);
+  const limits = createSpendingLimits({
+    documents,
+    session,
+    now,
+    spentSince: (since) => spending(since).reduce((total, { costUsd }) => total + costUsd, 0),
+  });
+
+  /** The connected models that the settings and the question allow to be asked. */
+  async function reachable(localOnly: boolean) {
+    const usable = await connections.usable();
+    const here = usable.filter(({ vendor, endpoint }) => isLoopback(origins[vendor] ?? endpoint));
+    const { localPrivateMode } = privacy.settings();
+    const allowed = localOnly || localPrivateMode ? here : usable;
+    if (usable.length > 0 && allowed.length === 0)
+      throw localPrivateMode
+        ? refuse(
+            "LOCAL_ONLY",
+            "This computer is set to local only, so no question leaves it. Switch it to connected under Privacy to ask a model.",
+          )
+        : refuse(
+            "EGRESS_FORBIDDEN",
+            "This may not leave the computer, and no model on this computer is connected.",
+          );
+    return allowed;
+  }
+
   return {
+    spending,
+    reachable,
+
     async ask(question: Question): Promise<Answer> {
       const { prompt, messages = [], mode = "auto", context = "", instructions, model, signal } = question;
       const { verifyLevel = "off" } = question;
-      const usable = await connections.usable();
-      if (usable.length === 0) {
+      const allowed = await reachable(question.localOnly === true);
+      if (allowed.length === 0) {
         const content = answerWithoutModel({ prompt, mode, context });
         const ran = mode === "auto" ? "single" : mode;
         return {
@@ -94,16 +145,15 @@ export function createAssistant(options: {
           answered: false,
         };
       }
-      const allowed = privacy.settings().localPrivateMode
-        ? usable.filter(({ vendor, endpoint }) => isLoopback(origins[vendor] ?? endpoint))
-        : usable;
-      if (allowed.length === 0)
-        throw refuse(
-          "LOCAL_ONLY",
-          "This computer is set to local only, so no question leaves it. Switch it to connected under Privacy to ask a model.",
-        );
-
       const { members, fallbacks } = choices.members(allowed, model, question.preferredVendors);
+      const characters = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)]
+        .map((text) => text.length)
+        .reduce((sum, length) => sum + length);
+      const expected = estimateCost({ mode, members, characters });
+      if (question.budgetUsd !== undefined && expected > question.budgetUsd)
+        throw refuse("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
+      await limits.check(expected, question.overLimitConfirmed === true);
+
       const { hide, reveal } = privacy.pseudonyms();
       const deadline = now() + TURN_TIMEOUT_MS;
       const conduct = (
@@ -156,15 +206,5 @@ export function createAssistant(options: {
         }),
       };
     },
-
-    /** What was spent since a moment, by vendor, the dearest first. */
-    spending: (since: number): Spending[] =>
-      db
-        .prepare<[number], Spending>(
-          `SELECT vendor, count(*) AS calls, sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens,
-             sum(cost_usd) AS costUsd, sum(latency_ms) AS latencyMs
-           FROM model_calls WHERE at >= ? GROUP BY vendor ORDER BY costUsd DESC, vendor`,
-        )
-        .all(since),
   };
 }

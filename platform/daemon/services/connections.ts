@@ -52,6 +52,7 @@ export function createConnections(options: {
       return found.flat();
     },
 
-    accepts: (connection: VendorConnection) => acceptsKey(connection, { origins }),
+    accepts: (connection: VendorConnection, signal?: AbortSignal) =>
+      acceptsKey(connection, { origins, ...(signal && { signal }) }),
   };
 }

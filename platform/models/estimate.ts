@@ -1,0 +1,37 @@
+/** What a turn will cost at the most, known before any model is asked. */
+import { findModel } from "./catalogue.ts";
+import type { Member, Mode } from "./conduct.ts";
+
+const CHARACTERS_PER_TOKEN = 4;
+const OUTPUT_TOKENS = 1_024;
+const PANEL_SIZE = 4;
+
+/** How many answers each mode asks of its members, in their order. */
+const ROUNDS: Record<Mode, (members: number) => number[]> = {
+  auto: () => [1],
+  single: () => [1],
+  compare: (members) => Array<number>(members).fill(1),
+  council: (members) => [2, ...Array<number>(members - 1).fill(1)],
+  ensemble: (members) => [2, ...Array<number>(members - 1).fill(1)],
+  debate: (members) => (members > 2 ? [2, 1, 1] : members > 1 ? [3, 1] : [4]),
+  drift: (members) => (members > 1 ? [2, 1] : [3]),
+  pipeline: (members) => (members > 2 ? [1, 1, 1] : members > 1 ? [2, 1] : [3]),
+};
+
+/** US dollars. Models without a known price count nothing. */
+export function estimateCost(turn: {
+  readonly mode: Mode;
+  readonly members: readonly Member[];
+  /** Of everything that is sent along with each question. */
+  readonly characters: number;
+}): number {
+  const panel = turn.members.slice(0, PANEL_SIZE);
+  const inputTokens = Math.ceil(turn.characters / CHARACTERS_PER_TOKEN);
+  return ROUNDS[turn.mode](panel.length).reduce((total, rounds, at) => {
+    const member = panel[at];
+    const pricing = member && findModel(member.connection.vendor, member.modelId)?.pricing;
+    if (!pricing) return total;
+    const once = inputTokens * pricing.inputPerMillion + OUTPUT_TOKENS * pricing.outputPerMillion;
+    return total + (rounds * once) / 1_000_000;
+  }, 0);
+}
