@@ -20,6 +20,13 @@ function userDataFolder({ env, platform } = process): string {
   return join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), "corvane-desktop");
 }
 
+/** A self-check runs at full speed, also while its window is covered. */
+const UNTHROTTLED = [
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+];
+
 const application = applicationFolder();
 // A packaged application lies in `resources/app`, with the runtime beside it.
 const packaged = basename(dirname(application)) === "resources";
@@ -37,6 +44,7 @@ try {
     rendererFolder: dirname(rendererFile({ paths: { application, resources: "", userData: "" } })),
     site: settings.site,
     apiOrigin: settings.apiOrigin,
+    flags: process.env.CORVANE_SMOKE_TEST === "1" ? UNTHROTTLED : [],
   });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => shell.quit());
   await startCore({

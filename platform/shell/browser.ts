@@ -4,7 +4,17 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { chownSync, copyFileSync, existsSync, mkdirSync, readlinkSync, rmSync } from "node:fs";
+import {
+  chownSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { homedir, hostname } from "node:os";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -89,6 +99,9 @@ const UNWANTED_FEATURES = [
   "Translate",
 ];
 
+const ROOTS_PROFILES = "/var/lib/corvane-desktop";
+const OWNER_NOTE = "data-folder";
+
 /**
  * Where a profile lies. Root's browser runs as another user, who can't look into root's folders: its profiles
  * have a place of their own.
@@ -96,12 +109,26 @@ const UNWANTED_FEATURES = [
 export function profileFolder(userData: string, profile: string): string {
   if (!isRoot()) return join(userData, "browser", profile);
   const owner = createHash("sha256").update(userData).digest("hex").slice(0, 16);
-  return join("/var/lib/corvane-desktop", owner, profile);
+  return join(ROOTS_PROFILES, owner, profile);
 }
 
-function prepareProfile(folder: string): void {
+/** Profiles apart from their data folder do not go away with it; the next start removes them. */
+function removeStrayProfiles(): void {
+  for (const owner of readdirSync(ROOTS_PROFILES)) {
+    const folder = join(ROOTS_PROFILES, owner);
+    const note = join(folder, OWNER_NOTE);
+    if (existsSync(note) && !existsSync(readFileSync(note, "utf8")))
+      rmSync(folder, { recursive: true, force: true });
+  }
+}
+
+function prepareProfile(userData: string, folder: string): void {
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
   if (!isRoot()) return void mkdirSync(folder, { recursive: true, mode: 0o700 });
-  mkdirSync(join(folder, ".."), { recursive: true, mode: 0o711 });
+  const owner = join(folder, "..");
+  mkdirSync(owner, { recursive: true, mode: 0o711 });
+  writeFileSync(join(owner, OWNER_NOTE), userData, { mode: 0o600 });
+  removeStrayProfiles();
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   chownSync(folder, NOBODY, NOBODY);
 }
@@ -166,7 +193,7 @@ function endGroup(child: ChildProcess): void {
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findChromium(options.chromium);
   const folder = profileFolder(options.userData, options.profile);
-  prepareProfile(folder);
+  prepareProfile(options.userData, folder);
   await clearLock(folder);
 
   const features = options.flags.filter((flag) => flag.startsWith("--disable-features="));

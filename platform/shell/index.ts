@@ -30,6 +30,8 @@ export interface ChromiumShellOptions {
   chromium?: string;
   /** No display: the window exists but nobody sees it. */
   headless?: boolean;
+  /** More flags for the window's browser. */
+  flags?: readonly string[];
   /** How the agent browser reaches the world; without it, through the system's own network. */
   network?: Network;
   /** Ends the process when everything is closed. */
@@ -55,6 +57,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   };
   const desktop = createDesktop({ paths, display, emit, parent: () => windows.at(-1)?.nativeId() });
   const browsers = createWindowBrowsers({
+    flags: options.flags,
     paths,
     chromium,
     headless,

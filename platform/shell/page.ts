@@ -79,6 +79,8 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
   const state = { url: "about:blank", title: "", loading: false, destroyed: false };
   let mayNavigate: (e: { url: string; isMainFrame: boolean }) => boolean = () => true;
   let openWindow = (_url: string) => {};
+  /** What the main frame shows, in the browser's words. */
+  let document = { url: "", loaderId: "" };
   let commands = 0;
   let wanted: string | undefined;
   let wantedNavigation: string | undefined;
@@ -102,7 +104,9 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
       events.emit("load-stop");
     });
     session.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.id === targetId) state.url = toPublic(frame.url + (frame.urlFragment ?? ""));
+      if (frame.id !== targetId) return;
+      document = { url: frame.url, loaderId: frame.loaderId };
+      state.url = toPublic(frame.url + (frame.urlFragment ?? ""));
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === targetId) state.url = toPublic(url);
@@ -199,11 +203,11 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
       }),
     reload: () =>
       command(async ({ session, targetId }) => {
-        const { frameTree } = await session.send("Page.getFrameTree");
-        wanted = frameTree.frame.url;
+        const { url, loaderId: old } = document;
+        wanted = url;
         const begun = new Promise<string>((resolve, reject) => {
           const off = session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
-            if (frameId !== targetId || name !== "init" || loaderId === frameTree.frame.loaderId) return;
+            if (frameId !== targetId || name !== "init" || loaderId === old) return;
             off();
             resolve(loaderId);
           });

@@ -13,6 +13,7 @@ export interface WindowBrowserOptions {
   paths: { userData: string };
   chromium?: string;
   headless?: boolean;
+  flags?: readonly string[];
   /** Hosts that have an address for this browser. Whatever else it would like to reach has none. */
   reachable: readonly string[];
   display: () => Promise<Display | undefined>;
@@ -30,7 +31,7 @@ export const LOOPBACK = ["127.0.0.1", "localhost"];
 const USUAL_SIZE = { width: 1_280, height: 800 };
 
 export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrowsers {
-  const { paths, chromium, headless, reachable, display, isKeyringOpen } = options;
+  const { paths, chromium, headless, flags = [], reachable, display, isKeyringOpen } = options;
   const taken = new Set<string>();
   let prepared: Promise<StartedBrowser> | undefined;
 
@@ -52,6 +53,7 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
           native = screen?.adopt(pid);
         },
         flags: [
+          ...flags,
           "--app=data:text/html,<title>Corvane Desktop</title>",
           `--window-size=${USUAL_SIZE.width},${USUAL_SIZE.height}`,
           "--class=corvane-desktop",
