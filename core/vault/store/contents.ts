@@ -1,6 +1,7 @@
 /** Creating and listing vaults, what goes into them and what comes out. */
 import { randomUUID } from "node:crypto";
 import { dirname } from "node:path";
+import { eachInBreaths } from "../../shared/breaths.ts";
 import { writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
 import { deriveKey, wipe } from "../../shared/sodium.ts";
@@ -12,7 +13,6 @@ import type { FactDelta, VaultEntry, VaultHolder, VaultStore, VaultSummary } fro
 import { type Opened, openJson, seal, sealJson, unseal, wrapFor } from "./access.ts";
 import { VAULT_FORMAT_VERSION, VAULT_KINDS, VAULT_LAYOUT_VERSION } from "./envelope.ts";
 import type { StoreParts } from "./parts.ts";
-import { eachInBreaths } from "./rotation.ts";
 
 const byName = new Intl.Collator();
 

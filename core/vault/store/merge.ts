@@ -4,7 +4,9 @@
  * at one epoch with different keys: the same rule picks the winner, the other side's entries are sealed again
  * under the winner's key, and its removals are made up for by one more change of the key.
  */
+
 import { timingSafeEqual } from "node:crypto";
+import { eachInBreaths } from "../../shared/breaths.ts";
 import { fromBase64, wipe } from "../../shared/sodium.ts";
 import { evaluateAclPolicy } from "../acl-policy.ts";
 import { decryptStream } from "../crypto.ts";
@@ -12,7 +14,7 @@ import { accessDenied, isVaultError, type VaultError } from "../errors.ts";
 import type { AclAction, ApplyResult, VaultDelta, VaultEntry, VaultEnvelope } from "../types.ts";
 import { actingMember, type Opened } from "./access.ts";
 import type { StoreParts } from "./parts.ts";
-import { eachInBreaths, resealEntries, resealIndex, rotate, withoutHolders } from "./rotation.ts";
+import { resealEntries, resealIndex, rotate, withoutHolders } from "./rotation.ts";
 
 const unchanged = (reason: Extract<ApplyResult, { changed: false }>["reason"]): ApplyResult => ({
   changed: false,

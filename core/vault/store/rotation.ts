@@ -1,24 +1,9 @@
 /** A new content key for a vault: every entry is sealed again, and only the holders that stay get the key. */
-import { setImmediate as breathe } from "node:timers/promises";
+import { eachInBreaths } from "../../shared/breaths.ts";
 import { type Bytes, wipe } from "../../shared/sodium.ts";
 import { generateContentKey } from "../crypto.ts";
 import type { VaultEntry, VaultEnvelope, VaultHolder, VaultMeta } from "../types.ts";
 import { type Opened, seal, sealJson, unseal, wrapFor } from "./access.ts";
-
-const LONGEST_STRETCH_MS = 10;
-
-/** Large vaults take seconds, and the window's calls run on the same event loop. */
-export async function eachInBreaths<T, R>(items: readonly T[], work: (item: T) => R): Promise<R[]> {
-  const results: R[] = [];
-  let since = performance.now();
-  for (const item of items) {
-    results.push(work(item));
-    if (performance.now() - since < LONGEST_STRETCH_MS) continue;
-    await breathe();
-    since = performance.now();
-  }
-  return results;
-}
 
 function resealed(ciphertext: string, from: Bytes, to: Bytes): string | undefined {
   try {

@@ -1,0 +1,24 @@
+/** Long work on the one event loop pauses often enough for the window's calls to come through. */
+import { setImmediate as pause } from "node:timers/promises";
+
+const LONGEST_STRETCH_MS = 10;
+
+/** To be called between two steps of the work: it pauses when the last pause is too long ago. */
+export function createBreath(): () => Promise<void> {
+  let since = performance.now();
+  return async () => {
+    if (performance.now() - since < LONGEST_STRETCH_MS) return;
+    await pause();
+    since = performance.now();
+  };
+}
+
+export async function eachInBreaths<T, R>(items: readonly T[], work: (item: T) => R): Promise<R[]> {
+  const results: R[] = [];
+  const breathe = createBreath();
+  for (const item of items) {
+    results.push(work(item));
+    await breathe();
+  }
+  return results;
+}
