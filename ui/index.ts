@@ -14,7 +14,8 @@
  *   confirm   ConfirmDialog, useConfirmDialog (answers a promise)
  *   panels    useFocusTrap, useDragResize
  *   banner    ErrorBanner (a Notice whose action may be one that the service sent)
- *   others    SvgIcon (of={LucideIcon}, small), useDismiss, cx
+ *   others    SvgIcon (of={LucideIcon}, small), useDismiss, copyText, cx
+ *   markdown  Markdown (text), inside class "prose"; import it from ui/markdown.tsx, it brings a parser along
  *
  * Classes without a component of their own: moment, title, asked, named, heading, lead, note, cost, number, row,
  * stack, table, steps, terms, turn, prose, code, writing-desk, plate, seal, chart, unseen.
@@ -24,6 +25,7 @@ export * from "./buttons.tsx";
 export * from "./choosing.tsx";
 export * from "./confirm.tsx";
 export * from "./contents.tsx";
+export { copyText } from "./copyText.ts";
 export { cx } from "./cx.ts";
 export * from "./dialog.tsx";
 export * from "./errorBanner.tsx";
