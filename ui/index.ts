@@ -9,6 +9,7 @@
  *   news      Notice, AlertLine ("Try again"), StatusLine ("Dismiss"), Toasts, PaneEmptyState, CenteredSpinner,
  *             Loading, Bones
  *   contents  Card, CardHead, Slip (inside class "card-grid"), Facts (terms and values), Reveal
+ *   pickRow   PickRow: a row of a list whose chosen entry is shown beside it
  *   dialog    Dialog (modal, size, placement, foot), portalRoot
  *   popover   Popover (say what closes it), PopoverHead, Menu, MenuItem
  *   confirm   ConfirmDialog, useConfirmDialog (answers a promise)
@@ -34,5 +35,6 @@ export * from "./icon.tsx";
 export * from "./marks.tsx";
 export * from "./news.tsx";
 export * from "./panels.ts";
+export * from "./pickRow.tsx";
 export * from "./popover.tsx";
 export * from "./useDismiss.ts";

@@ -2,9 +2,17 @@
 import type { ReactNode } from "react";
 import { cx } from "./cx.ts";
 
+interface MarkProps {
+  of: string;
+  large?: boolean;
+  mine?: boolean;
+  /** How many letters of the name it shows. */
+  letters?: 1 | 2;
+}
+
 /** The index letter. It is drawn, not written, so that nobody reads it out before the name. */
-export function Mark({ of, large = false, mine = false }: { of: string; large?: boolean; mine?: boolean }) {
-  const letter = of.trim().charAt(0).toUpperCase() || "?";
+export function Mark({ of, large = false, mine = false, letters = 1 }: MarkProps) {
+  const letter = [...of.trim()].slice(0, letters).join("").toUpperCase() || "?";
   return (
     <span
       className={cx("mark", large && "mark--l", mine && "mark--mine")}
