@@ -4,7 +4,7 @@
  */
 
 import { config } from "../lib/config.ts";
-import { hasIdentifier } from "../lib/consent/analyticsPaths.ts";
+import { carriesSecret, hasIdentifier } from "../lib/consent/analyticsPaths.ts";
 import { CONSENT_KEY } from "../lib/consent/consentKey.ts";
 
 interface ReplayWindow {
@@ -12,8 +12,6 @@ interface ReplayWindow {
 }
 
 const AGREEMENT = /^\/tester-supplement-v\d+\.\d+\.html$/;
-const SENSITIVE = ["/invite/", "/magic-login/", "/password-reset/", "/verify-email/", "/share/"];
-const SENSITIVE_PAGES = ["/oauth/callback", "/auth/local"];
 
 function analyticsAllowed(): boolean {
   try {
@@ -24,9 +22,7 @@ function analyticsAllowed(): boolean {
 }
 
 function mayLoad({ pathname, search, hash }: Location): boolean {
-  if (search || hash) return false;
-  if (SENSITIVE_PAGES.includes(pathname) || SENSITIVE.some((prefix) => pathname.startsWith(prefix)))
-    return false;
+  if (search || hash || carriesSecret(pathname)) return false;
   return AGREEMENT.test(pathname) || !hasIdentifier(pathname);
 }
 

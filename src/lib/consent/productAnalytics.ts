@@ -1,5 +1,8 @@
 /** The product-analytics client: fetched only after consent, and cleaned away by a refusal. */
 
+import type { CaptureResult } from "posthog-js";
+import { carriesSecret, redactAnalyticsPath } from "./analyticsPaths.ts";
+
 interface AnalyticsWindow {
   __CORVANE_POSTHOG_KEY__?: string;
   __CORVANE_POSTHOG_HOST__?: string;
@@ -13,16 +16,41 @@ let initialised = false;
 /** A refusal while the client is still on its way must win. */
 let wanted = false;
 
+function redactAddress(value: unknown): unknown {
+  if (typeof value !== "string") return value;
+  const { origin } = window.location;
+  if (value.startsWith(origin)) return origin + redactAnalyticsPath(new URL(value).pathname);
+  return value.startsWith("/") ? redactAnalyticsPath(value) : value;
+}
+
+const redactAll = <T extends object | undefined>(properties: T): T =>
+  properties &&
+  (Object.fromEntries(Object.entries(properties).map(([name, value]) => [name, redactAddress(value)])) as T);
+
+/** The client adds the page's address to every event; identifiers in it stay here. */
+const withoutIdentifiers = (event: CaptureResult | null): CaptureResult | null =>
+  event && {
+    ...event,
+    properties: redactAll(event.properties),
+    $set: redactAll(event.$set),
+    $set_once: redactAll(event.$set_once),
+  };
+
 export async function startProductAnalytics(): Promise<void> {
   const key = page().__CORVANE_POSTHOG_KEY__;
   wanted = true;
-  if (initialised || !key) return;
+  // The client also stores the address of the page that it started on.
+  if (initialised || !key || carriesSecret(window.location.pathname)) return;
   try {
     const { default: client } = await import("posthog-js");
     if (!wanted) return;
     const host = page().__CORVANE_POSTHOG_HOST__;
     client.init(key, {
       ...(host ? { api_host: host } : {}),
+      // What people click and read is none of its business.
+      autocapture: false,
+      disable_session_recording: true,
+      before_send: withoutIdentifiers,
       loaded: (ready) => ready.opt_in_capturing(),
     });
     page().posthog = client;

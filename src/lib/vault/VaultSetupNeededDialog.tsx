@@ -78,7 +78,9 @@ export function VaultSetupNeededDialog({ onResolved }: { onResolved(): void }) {
             <Button look="danger" onClick={switchToShared}>
               Switch and leave old chats unreadable
             </Button>
-            <Button onClick={() => setConfirming(false)}>Keep Private mode</Button>
+            <Button autoFocus onClick={() => setConfirming(false)}>
+              Keep Private mode
+            </Button>
           </div>
         )}
       </div>

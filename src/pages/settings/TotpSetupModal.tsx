@@ -56,7 +56,6 @@ export function TotpSetupModal({ onClose, onEnabled }: { onClose(): void; onEnab
   return (
     <Dialog
       open
-      size="md"
       title="Set up two-factor authentication"
       // The recovery codes show just once; a slip of the mouse must not take them away.
       dismissible={step !== "backup"}
