@@ -172,7 +172,7 @@ test("personal details are hidden from the vendor and back in the answer; local 
   const text = "Write to ada@example.com about card 4111 1111 1111 1111.";
   expect((await turn(text)).content).toContain(text);
   expect(vendors.questions.at(-1)?.turns.at(-1)?.content).toBe(
-    "Write to [EMAIL_1] about card [CARD_NUMBER_1].",
+    "Write to [EMAIL_ADDRESS_1] about card [CREDIT_CARD_1].",
   );
 
   const privacy = createPrivacyDataControlsProvider({

@@ -187,7 +187,7 @@ test("an archive, without credentials, once, and never again after a removal", a
 
   expect(await importHistory({ path, history })).toMatchObject({
     written: 1,
-    findings: [{ label: "API key", count: 1 }],
+    findings: [{ label: "OpenAI API key", count: 1 }],
   });
   expect(JSON.stringify(spoken())).not.toContain(secret);
   expect(JSON.stringify(spoken())).toContain("ada@example.com");

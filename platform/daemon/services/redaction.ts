@@ -2,68 +2,45 @@
  * Takes personal details and credentials out of what a model vendor sees, and puts them back into the answer.
  * Each value gets a name of its own, so that a model can still tell one address from another.
  */
+import { DETECTORS, type Detector, SECRETS } from "../../../core/primary-stage/detectors.ts";
+import { detect } from "../../../core/primary-stage/redaction.ts";
 
 export type RedactionMode = "strict" | "balanced" | "off";
 
-interface Rule {
-  readonly label: string;
-  readonly pattern: RegExp;
-  /** A credential, which nobody needs to find again in an old conversation. */
-  readonly secret?: boolean;
-  /** Only in strict mode. */
-  readonly strict?: boolean;
-  readonly accepts?: (match: string) => boolean;
-}
+const finds = (label: string, pattern: RegExp): Detector => ({
+  id: label,
+  label,
+  *find(text) {
+    for (const { 0: match, index } of text.matchAll(pattern)) yield [index, index + match.length];
+  },
+});
 
-const digitsOf = (text: string) => text.replace(/\D/g, "");
-
-function passesLuhn(text: string): boolean {
-  const digits = [...digitsOf(text)].reverse().map(Number);
-  const sum = digits.reduce((total, digit, at) => {
-    const counted = at % 2 === 0 ? digit : digit * 2 > 9 ? digit * 2 - 9 : digit * 2;
-    return total + counted;
-  }, 0);
-  return digits.length >= 13 && sum % 10 === 0;
-}
-
-/** In order of precedence: of two that overlap, the earlier one in the text wins, then the earlier one here. */
-const RULES: readonly Rule[] = [
-  {
-    label: "Private key",
-    secret: true,
-    pattern: /-----BEGIN [A-Z ]*PRIVATE KEY[A-Z ]*-----[\s\S]*?-----END [A-Z ]*PRIVATE KEY[A-Z ]*-----/g,
-  },
-  {
-    label: "API key",
-    secret: true,
-    pattern: /\b(?:sk|pk|rk|gh[pousr]|xox[abprs]|AKIA|ASIA|AIza)[-_]?[A-Za-z0-9_-]{16,}/g,
-  },
-  { label: "Token", secret: true, pattern: /\beyJ[\w-]{10,}\.[\w-]{10,}\.[\w-]{10,}/g },
-  {
-    label: "Password",
-    secret: true,
-    pattern: /(?<=\b(?:password|passwd|pwd|passcode|secret)\b\s{0,3}(?:is|[:=])\s{0,3}["']?)[^\s"',;]{6,}/gi,
-  },
-  { label: "Email", pattern: /\b[\w.+-]{1,64}@[\w-]{1,63}(?:\.[\w-]{1,63}){1,8}\b/g },
-  { label: "Card number", pattern: /\b\d(?:[ -]?\d){12,18}\b/g, accepts: passesLuhn },
-  { label: "Account number", pattern: /\b[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,4})?\b/g },
-  { label: "Social security number", pattern: /\b(?!000|666|9\d\d)\d{3}[- ](?!00)\d{2}[- ](?!0000)\d{4}\b/g },
-  {
-    label: "Phone",
-    pattern: /(?<![\w.])\+?\(?\d{1,4}\)?(?:[ ./-]\(?\d{2,8}\)?){2,5}(?![\w.])/g,
-    accepts: (match) =>
-      digitsOf(match).length >= 9 && digitsOf(match).length <= 15 && !/^\d{4}-\d{2}-\d{2}\b/.test(match),
-  },
-  { label: "IP address", strict: true, pattern: /\b(?:\d{1,3}\.){3}\d{1,3}\b/g },
-  { label: "Date", strict: true, pattern: /\b(?:\d{4}-\d{2}-\d{2}|\d{1,2}[./]\d{1,2}[./]\d{4})\b/g },
-  {
-    label: "Name",
-    strict: true,
-    pattern:
-      /(?<=\b(?:[Mm]y name is|I am|I'm|Mr\.?|Mrs\.?|Ms\.?|Dr\.?|Dear|Hi|Hello)\s)\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}/gu,
-  },
-  { label: "Number", strict: true, pattern: /\b\d{7,}\b/g },
+/** Too short or too loose to be taken for a secret without its word in front. */
+const PASSWORD = finds(
+  "Password",
+  /(?<=\b(?:password|passwd|pwd|passcode|secret)\b\s{0,3}(?:is|[:=])\s{0,3}["']?)[^\s"',;]{6,}/gi,
+);
+const ACCOUNT_NUMBER = finds(
+  "Account number",
+  /\b[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,4})?\b/g,
+);
+const STRICT = [
+  finds("IP address", /\b(?:\d{1,3}\.){3}\d{1,3}\b/g),
+  finds("Date", /\b(?:\d{4}-\d{2}-\d{2}|\d{1,2}[./]\d{1,2}[./]\d{4})\b/g),
+  finds(
+    "Name",
+    /(?<=\b(?:[Mm]y name is|I am|I'm|Mr\.?|Mrs\.?|Ms\.?|Dr\.?|Dear|Hi|Hello)\s)\p{Lu}\p{Ll}+(?:[ -]\p{Lu}\p{Ll}+){0,2}/gu,
+  ),
+  finds("Number", /\b\d{7,}\b/g),
 ];
+
+const BALANCED = [...DETECTORS, [PASSWORD, ACCOUNT_NUMBER]];
+const GROUPS: Record<RedactionMode | "secrets", readonly (readonly Detector[])[]> = {
+  strict: [...BALANCED, STRICT],
+  balanced: BALANCED,
+  secrets: [SECRETS, [PASSWORD]],
+  off: [],
+};
 
 export interface Pseudonym {
   readonly label: string;
@@ -83,14 +60,6 @@ export function createPseudonyms(mode: RedactionMode | "secrets"): Pseudonyms {
   const byValue = new Map<string, Pseudonym>();
   const byToken = new Map<string, string>();
   const counts = new Map<string, number>();
-  const applies: Record<typeof mode, (rule: Rule) => boolean> = {
-    strict: () => true,
-    balanced: ({ strict }) => !strict,
-    secrets: ({ secret }) => secret === true,
-    off: () => false,
-  };
-  const rules = RULES.filter(applies[mode]);
-
   function tokenFor(label: string, value: string): string {
     const known = byValue.get(value);
     if (known) return known.token;
@@ -104,19 +73,12 @@ export function createPseudonyms(mode: RedactionMode | "secrets"): Pseudonyms {
 
   return {
     hide(text) {
-      const matches = rules
-        .flatMap(({ label, pattern, accepts = () => true }) =>
-          [...text.matchAll(pattern)]
-            .filter(([value]) => accepts(value))
-            .map((match) => ({ label, value: match[0], start: match.index })),
-        )
-        .sort((a, b) => a.start - b.start);
       let hidden = "";
       let end = 0;
-      for (const { label, value, start } of matches) {
-        if (start < end) continue;
-        hidden += text.slice(end, start) + tokenFor(label, value);
-        end = start + value.length;
+      for (const found of detect(text, GROUPS[mode])) {
+        hidden +=
+          text.slice(end, found.start) + tokenFor(found.rule.label, text.slice(found.start, found.end));
+        end = found.end;
       }
       return hidden + text.slice(end);
     },

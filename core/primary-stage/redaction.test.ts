@@ -1,0 +1,120 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { mergeFindings, RULES, redact } from "./redaction.ts";
+
+const pem = execFileSync("openssl", ["genpkey", "-algorithm", "ed25519"], { encoding: "utf8" }).trim();
+const run = "aB3dE5fG7hJ9kL1mN2pQ4rS6tU8vW0xY";
+
+const SECRETS: [rule: string, secret: string][] = [
+  ["anthropic_key", `sk-ant-api03-${run}`],
+  ["openai_key", `sk-proj-${run}`],
+  ["openai_key", `sk-${run}`],
+  ["google_api_key", `AIza${run}xyz`],
+  ["google_api_key", `AIza${run}xy-`],
+  ["aws_access_key", "AKIAIOSFODNN7EXAMPLE"],
+  ["github_token", `ghp_${run}1234`],
+  ["github_token", `github_pat_11ABCDEFG0${run}_${run}`],
+  ["slack_token", "xoxb-1234567890-abcDEF"],
+  ["stripe_key", `rk_live_${run}`],
+  ["jwt", `eyJhbGciOiJIUzI1NiJ9.eyJzdWIiOiIxMjM0In0.${run}`],
+  ["private_key", pem],
+  ["credit_card", "4111 1111 1111 1111"],
+  ["credit_card", "5555-5555-5555-4444"],
+  ["credit_card", "378282246310005"],
+  ["credit_card", "4222222222222"],
+  ["iban", "DE89370400440532013000"],
+  ["iban", "GB29NWBK60161331926819"],
+  ["us_ssn", "078-05-1120"],
+  ["email_address", "ada.lovelace+notes@mail.example.org"],
+  ["phone_number", "+49 170 1234567"],
+  ["phone_number", "+442079460958"],
+  ["phone_number", "(415) 555-0132"],
+  ["phone_number", "415-555-0132"],
+  ["phone_number", "0170 1234567"],
+];
+const places: [name: string, place: (secret: string) => string][] = [
+  ["prose", (secret) => `Is ${secret} still valid, or not?`],
+  ["code", (secret) => `const value = "${secret}";\nuse(value);`],
+  ["a log", (secret) => `2026-12-26T08:43:34Z INFO request user=7 value=${secret} took 12 ms`],
+  ["JSON", (secret) => JSON.stringify({ id: 7, value: secret, next: null })],
+];
+
+test.each(places)("every secret goes, in %s", (_, place) => {
+  for (const [id, secret] of SECRETS) {
+    const written = place(secret);
+    const shown = written.includes(secret) ? secret : JSON.stringify(secret).slice(1, -1);
+    const { redacted, findings } = redact(written);
+    expect(redacted).toBe(written.replace(shown, `[REDACTED:${id}]`));
+    expect(findings).toMatchObject([{ id, count: 1 }]);
+  }
+});
+
+test.each([
+  "Version 10.0.19045.3803 of react@19.3.1 came on 2026-12-26 at 08:43.",
+  "ISBN 978-3-16-148410-0 and 978-0-306-40615-7, 9783161484100",
+  "sha256 9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08",
+  "commit a976986f997a6b6f9de6798526e287ccb6b78939, run 123e4567-e89b-12d3-a456-426614174000",
+  "Order 4111 1111 1111 1112, 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15, host 192.168.100.200",
+  '{"at":1750000000008,"ns":1750000000000000003}',
+  "const token = await getAccessTokenFromSession2(user); // git@github.com:team/notes.git",
+  "password: aaaaaaaaaaaaaaaaaaaaaaaa, token=abcdefghijklmnopqrstuvwxyz, pwd 12345678901234567890",
+  "Pay DE89 3704 0044 0532 0130 00 now",
+  "DE89370400440532013001, de89370400440532013000, 000-12-3456, 666-12-3456, 900-12-3456, 123-00-4567",
+])("stays as it is: %s", (text) => {
+  expect(redact(text)).toEqual({ redacted: text, findings: [] });
+});
+
+test.each([
+  ["Pay 4111 1111 1111 1111 12/27 soon", "Pay [REDACTED:credit_card] 12/27 soon"],
+  ["4111 1111 1111 1111 123", "[REDACTED:credit_card] 123"],
+  [`password = "${`sk-${run}`}"`, 'password = "[REDACTED:openai_key]"'],
+  [`MY_API_KEY='${run}'`, "MY_API_KEY='[REDACTED:contextual_secret]'"],
+  [`${pem}\nDone.`, "[REDACTED:private_key]\nDone."],
+  ["", ""],
+])("%s", (text, redacted) => {
+  expect(redact(text).redacted).toBe(redacted);
+});
+
+test("a part of a text hides what it holds of a key that reaches beyond it", () => {
+  const text = `Mine:\n${pem}\nKeep it safe.`;
+  const middle = { start: text.indexOf("PRIVATE") + 30, end: text.indexOf("Keep") + 4 };
+  expect(redact(text, middle)).toEqual({
+    redacted: "[REDACTED:private_key]\nKeep",
+    findings: [{ id: "private_key", label: "Private key", count: 1 }],
+  });
+});
+
+test("findings of several texts come as one list, the most frequent first", () => {
+  const found = (id: string, count: number) => ({ id, label: id.toUpperCase(), count });
+  expect(mergeFindings([[found("a", 1), found("b", 1)], [found("b", 2)], [found("c", 1)]])).toEqual([
+    found("b", 3),
+    found("a", 1),
+    found("c", 1),
+  ]);
+});
+
+test("the rules are known by name, credentials before contacts", () => {
+  expect(RULES.map(({ id }) => id)).toEqual([
+    "anthropic_key",
+    "openai_key",
+    "google_api_key",
+    "aws_access_key",
+    "github_token",
+    "slack_token",
+    "stripe_key",
+    "jwt",
+    "private_key",
+    "credit_card",
+    "iban",
+    "us_ssn",
+    "contextual_secret",
+    "email_address",
+    "phone_number",
+  ]);
+});
+
+test("our own source reads as source", () => {
+  const source = readFileSync(`${import.meta.dirname}/detectors.ts`, "utf8");
+  expect(redact(source).findings).toEqual([]);
+});

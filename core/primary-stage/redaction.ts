@@ -1,0 +1,66 @@
+/** Takes credentials and personal details out of a text before it can leave this computer. */
+import { DETECTORS, type Detector } from "./detectors.ts";
+
+export type RedactionRule = Pick<Detector, "id" | "label">;
+export interface RedactionFinding extends RedactionRule {
+  readonly count: number;
+}
+export interface Detection {
+  readonly rule: RedactionRule;
+  readonly start: number;
+  readonly end: number;
+}
+
+/** As the user reads them, in the order of precedence. */
+export const RULES: readonly RedactionRule[] = DETECTORS.flat().map(({ id, label }) => ({ id, label }));
+
+/** What the detectors find, from left to right and without overlaps. */
+export function detect(text: string, groups: readonly (readonly Detector[])[] = DETECTORS): Detection[] {
+  let kept: Detection[] = [];
+  for (const group of groups) {
+    const found = group
+      .flatMap((rule) => [...rule.find(text)].map(([start, end]) => ({ rule, start, end })))
+      .sort((a, b) => a.start - b.start);
+    const added: Detection[] = [];
+    let next = 0;
+    for (const detection of found) {
+      while ((kept[next]?.end ?? Number.POSITIVE_INFINITY) <= detection.start) next++;
+      const isFree = detection.end <= (kept[next]?.start ?? Number.POSITIVE_INFINITY);
+      if (isFree && detection.start >= (added.at(-1)?.end ?? 0)) added.push(detection);
+    }
+    kept = [...kept, ...added].sort((a, b) => a.start - b.start);
+  }
+  return kept;
+}
+
+/**
+ * With a part, only that part of the text comes back. What it holds of a key that begins before it or ends
+ * behind it is hidden like the rest of the key.
+ */
+export function redact(
+  text: string,
+  part = { start: 0, end: typeof text === "string" ? text.length : 0 },
+): { redacted: string; findings: RedactionFinding[] } {
+  if (typeof text !== "string" || text === "") return { redacted: text, findings: [] };
+  const counts = new Map<RedactionRule, number>();
+  let redacted = "";
+  let at = part.start;
+  for (const { rule, start, end } of detect(text)) {
+    if (end <= part.start || start >= part.end) continue;
+    redacted += `${text.slice(at, Math.max(at, start))}[REDACTED:${rule.id}]`;
+    at = end;
+    counts.set(rule, (counts.get(rule) ?? 0) + 1);
+  }
+  redacted += text.slice(at, Math.max(at, part.end));
+  return { redacted, findings: [...counts].map(([{ id, label }, count]) => ({ id, label, count })) };
+}
+
+/** One list with the counts of all of them, the highest first. */
+export function mergeFindings(groups: readonly (readonly RedactionFinding[])[]): RedactionFinding[] {
+  const merged = new Map<string, RedactionFinding>();
+  for (const { id, label, count } of groups.flat()) {
+    const known = merged.get(id);
+    merged.set(id, { id, label: known?.label ?? label, count: (known?.count ?? 0) + count });
+  }
+  return [...merged.values()].sort((a, b) => b.count - a.count);
+}
