@@ -1,0 +1,66 @@
+import { render, screen } from "@testing-library/react";
+import { MemoryRouter, useLocation } from "react-router";
+import { beforeEach, it, vi } from "vitest";
+import { fakeService } from "../../tests/fakeService.ts";
+import type { SessionUser } from "../lib/api/types.ts";
+import { authStore } from "../lib/stores/auth.ts";
+import { AppRoutes } from "./AppRoutes.tsx";
+
+function Address() {
+  const { pathname, search, hash } = useLocation();
+  return <output>{pathname + search + hash}</output>;
+}
+
+function open(address: string, user: SessionUser | null) {
+  window.history.replaceState({}, "", address);
+  fakeService({
+    "GET /v1/auth/me": user ? { user } : 401,
+    "GET /v1/projects": { projects: [{ id: "p1", title: "One", is_active: 1 }] },
+  });
+  render(
+    <MemoryRouter initialEntries={[address]}>
+      <AppRoutes />
+      <Address />
+    </MemoryRouter>,
+  );
+}
+
+beforeEach(() => {
+  vi.restoreAllMocks();
+  authStore.setState({ user: null, isLoggedIn: false, bootChecked: false });
+});
+
+const member = { id: "m", created_at: "2027-01-01T00:00:00Z" };
+
+it.each([
+  ["/app/chats?q=x#top", null, "/login?next=%2Fapp%2Fchats%3Fq%3Dx%23top"],
+  ["/app/prompts", null, "/login?next=%2Fapp%2Fprompts"],
+  ["/", null, "/login"],
+  ["/", member, "/app/chat"],
+  ["/app/prompts?sort=new", member, "/app/library?tab=prompts&sort=new"],
+  ["/app/vendor-memory", member, "/app/settings/chat?section=overview"],
+  ["/app/settings/memory/library/42", member, "/app/memory/library/42"],
+  ["/app/work", member, "/app/projects/p1/work"],
+])("%s leads %o to %s", async (address, user, target) => {
+  open(address, user);
+  await screen.findByText(target, { selector: "output" });
+});
+
+it.each([
+  ["/app/admin/metrics", { ...member, is_operator: true }, "This page doesn't exist"],
+  ["/app/admin/dashboard", { ...member, is_operator: true }, "Operations"],
+  ["/app/admin/metrics", { ...member, isAdmin: true }, "Metrics"],
+  ["/app/settings/chat", member, "Settings"],
+  ["/app/settings/vendors/bulk", member, "Set up multiple API keys"],
+  ["/app/usage", member, "This is an Advanced feature"],
+  ["/nowhere", null, "Page not found"],
+])("%s shows %o the page %s", async (address, user, heading) => {
+  open(address, user);
+  await screen.findByRole("heading", { level: 1, name: heading });
+});
+
+it("sends a new account to the agreement first, in the tab that signed up", async () => {
+  sessionStorage.setItem("corvane_tester_pending", "1");
+  open("/app/chat", member);
+  await screen.findByText("/tester-accept", { selector: "output" });
+});
