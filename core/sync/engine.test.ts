@@ -115,7 +115,7 @@ test("a vault larger than any message comes over in several", async () => {
   }
   await pair(desk, laptop);
   expect(Math.max(...network.packets.map(({ length }) => length))).toBeLessThan(LARGEST_MESSAGE);
-}, 60_000);
+});
 
 test("a device that is away does not keep the others apart", async () => {
   const [desk, away, laptop] = [await join("Desk"), await join("Away"), await join("Laptop")];

@@ -89,7 +89,7 @@ test("a message reaches the device it names, from either side, up to the largest
   expect(atRight).toEqual([[{ type: "back" }, a.deviceId]]);
   expect([right.kind(), right.peers(), left.peers()]).toEqual(["direct", [a.deviceId], [b.deviceId]]);
   await expect(left.send("nobody", { type: "x" })).rejects.toMatchObject({ code: "TRANSPORT_UNAVAILABLE" });
-}, 60_000);
+});
 
 test("a device found again after its session ended; an announced endpoint is forgotten when nothing answers", async () => {
   const [a, b] = [await createDevice(), await createDevice()];
@@ -112,7 +112,7 @@ test("a device found again after its session ended; an announced endpoint is for
   const started = performance.now();
   await expect(right.broadcast({ type: "x" })).rejects.toMatchObject({ code: "TRANSPORT_UNAVAILABLE" });
   expect(performance.now() - started).toBeLessThan(1_000);
-}, 20_000);
+});
 
 test("its own endpoint is dialled once and then left alone", async () => {
   const only = await open(await createDevice());
