@@ -317,7 +317,7 @@ test("the import page of the web app, and no other page, can have a folder impor
   );
   await daemon.stop();
   // A taken port keeps nothing else from working.
-  daemon = await start({ importPage: { origin, port } });
+  daemon = await start({ importPage: { origins: [origin], port } });
   expect((await createRuntimeStatusProvider(client)()).state).toBe("ready");
   expect(logged.splice(0).join()).toMatch(/EADDRINUSE/);
   await daemon.stop();
@@ -326,13 +326,14 @@ test("the import page of the web app, and no other page, can have a folder impor
   const chats = join(folder, "Downloads", "my chats");
   mkdirSync(chats, { recursive: true });
   writeFileSync(join(chats, "geese.md"), "## You\nWhy?\n## Assistant\nBecause.");
-  daemon = await start({ importPage: { origin, port, home: folder } });
+  daemon = await start({ importPage: { origins: ["https://web.corvane.test", origin], port, home: folder } });
   const call = (path: string, from: string, body?: object) =>
     fetch(`http://127.0.0.1:${port}${path}`, {
       headers: { origin: from, "content-type": "application/json" },
       ...(body && { method: "POST", body: JSON.stringify(body) }),
     });
   expect((await call("/health", origin)).ok).toBe(true);
+  expect((await call("/health", "https://web.corvane.test")).ok).toBe(true);
   expect((await call("/local-import", "https://evil.test", { path: "x" })).status).toBe(403);
   expect(await (await call("/local-import", origin, { path: "../etc" })).json()).toEqual({
     error: expect.any(String),

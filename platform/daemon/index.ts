@@ -40,11 +40,15 @@ import { createIpcServer } from "./ipcServer.ts";
 import { createLocalHttp } from "./localHttp.ts";
 import { createServices, type ServiceOptions } from "./services.ts";
 
-export interface DaemonOptions extends Partial<Omit<ServiceOptions, "db">> {
+export interface DaemonOptions extends Partial<Omit<ServiceOptions, "db" | "folder">> {
   readonly endpoint: string;
   readonly tokenFile: string;
-  /** The web app whose import page may reach this computer, and the port where it looks. */
-  readonly importPage?: { readonly origin: string; readonly port: number; readonly home?: string };
+  /** Where the web app lives whose import page may reach this computer, and the port where it looks. */
+  readonly importPage?: {
+    readonly origins: readonly string[];
+    readonly port: number;
+    readonly home?: string;
+  };
 }
 
 const answers = (endpoint: string): Promise<boolean> =>
@@ -67,7 +71,7 @@ export async function startDaemon(daemon: DaemonOptions) {
     if (process.platform !== "win32") await rm(endpoint, { force: true });
 
     const db = openDatabase(folder);
-    const services = createServices({ db, log, ...options });
+    const services = createServices({ db, folder, log, ...options });
     const token = randomBytes(32).toString("hex");
     const served = Object.values(families).map((create) => create(services));
     const ipc = createIpcServer({

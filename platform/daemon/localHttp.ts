@@ -1,6 +1,6 @@
 /**
  * What the web app's import page may ask of this computer: whether the daemon is there, and to import a folder
- * of exported conversations. Any web page can send requests here, so only that app's origin is served.
+ * of exported conversations. Any web page can send requests here, so only that app is served, on the web and in the desktop window.
  */
 import { stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -34,12 +34,12 @@ async function findFolder(name: unknown, home: string): Promise<string> {
 
 export function createLocalHttp(options: {
   history: History;
-  /** The web app's origin. */
-  origin: string;
+  /** Where the web app lives. */
+  origins: readonly string[];
   log: (message: string) => void;
   home?: string;
 }) {
-  const { history, origin, log, home = homedir() } = options;
+  const { history, origins, log, home = homedir() } = options;
 
   async function importFolder(request: IncomingMessage) {
     try {
@@ -56,7 +56,8 @@ export function createLocalHttp(options: {
     const answer = (status: number, body: object = {}) =>
       void response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
     const { method, url } = request;
-    if (request.headers.origin !== origin)
+    const { origin } = request.headers;
+    if (origin === undefined || !origins.includes(origin))
       return answer(403, { error: "Only the Corvane web app may use the runtime." });
     response.setHeader("access-control-allow-origin", origin);
     response.setHeader("vary", "origin");

@@ -12,7 +12,11 @@ startDaemon({
   endpoint: DEFAULT_ENDPOINT,
   tokenFile: DEFAULT_TOKEN_FILE,
   importPage: {
-    origin: process.env.CORVANE_AUTH_ORIGIN || new URL(settings.webAppUrl).origin,
+    origins: [
+      process.env.CORVANE_AUTH_ORIGIN || new URL(settings.webAppUrl).origin,
+      // The same app inside the desktop window.
+      `https://web.${settings.site}`,
+    ],
     port: LOCAL_PORT,
   },
 }).then(

@@ -1,7 +1,11 @@
 /** What the command families share. Each service stands in a module of its own under services/. */
+import { join } from "node:path";
 import type { Keystore } from "../../core/identity/types.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
 import type { Database } from "./database.ts";
+import { type Actions, createActions } from "./services/actions.ts";
+import { type Agents, createAgents } from "./services/agents.ts";
+import { createAgentTools } from "./services/agentTools.ts";
 import { type Assistant, createAssistant } from "./services/assistant.ts";
 import { type Choices, createChoices } from "./services/choices.ts";
 import { type Connections, createConnections } from "./services/connections.ts";
@@ -10,8 +14,10 @@ import { createHistory, type History } from "./services/history.ts";
 import { createPeople, type People } from "./services/people.ts";
 import { createPrivacy, type Privacy } from "./services/privacy.ts";
 import { createProjects, type Projects } from "./services/projects.ts";
+import { createRepositories, type Repositories } from "./services/repositories.ts";
 import { createSystemKeystore } from "./services/secrets.ts";
 import { createSession, type Session } from "./services/session.ts";
+import { createToolHost, type ToolHost } from "./services/toolHost.ts";
 
 export interface Services {
   /** For a family's own tables. */
@@ -31,12 +37,21 @@ export interface Services {
   readonly people: People;
   /** `ask` puts a question to the connected models, in any chat mode. */
   readonly assistant: Assistant;
+  /** What the daemon can do by itself, for the window and for agents. */
+  readonly actions: Actions;
+  /** The folders that work on this computer may touch. */
+  readonly repositories: Repositories;
+  /** The agent browser, while it is connected. */
+  readonly toolHost: ToolHost;
+  readonly agents: Agents;
   readonly now: () => number;
   readonly log: (message: string) => void;
 }
 
 export interface ServiceOptions {
   readonly db: Database;
+  /** Where the daemon keeps what is no row of the database. */
+  readonly folder: string;
   readonly log: (message: string) => void;
   readonly now?: () => number;
   readonly secrets?: Keystore;
@@ -45,7 +60,7 @@ export interface ServiceOptions {
 }
 
 export function createServices(options: ServiceOptions): Services {
-  const { db, log, now = Date.now, secrets = createSystemKeystore() } = options;
+  const { db, folder, log, now = Date.now, secrets = createSystemKeystore() } = options;
   const { origins = originsFromEnvironment(process.env) } = options;
   const documents = createDocuments(db);
   const connections = createConnections({ documents, secrets, now, origins });
@@ -65,6 +80,11 @@ export function createServices(options: ServiceOptions): Services {
     session,
     origins,
   });
+  const actions = createActions({ assistant, history, notesFolder: join(folder, "notes"), now });
+  const repositories = createRepositories();
+  const toolHost = createToolHost();
+  const tools = createAgentTools({ actions, repositories, toolHost });
+  const agents = createAgents({ db, assistant, history, tools, now, log });
   return {
     db,
     documents,
@@ -77,6 +97,10 @@ export function createServices(options: ServiceOptions): Services {
     session,
     people,
     assistant,
+    actions,
+    repositories,
+    toolHost,
+    agents,
     now,
     log,
   };

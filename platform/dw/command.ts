@@ -1,6 +1,6 @@
 /** What the commands of the tool have in common. */
 import { DEFAULT_TOKEN_FILE } from "../../core/runtime/driftwellIpcClient.ts";
-import { dataFolderOf, openDatabase } from "../daemon/database.ts";
+import { type Database, dataFolderOf, openDatabase } from "../daemon/database.ts";
 import { createHistory, type History } from "../daemon/services/history.ts";
 
 export interface Invocation {
@@ -36,12 +36,15 @@ export function parseArguments(args: readonly string[]): Pick<Invocation, "words
   return { words, options };
 }
 
-/** The history that the daemon keeps. Both may have it open at the same time. */
-export async function withHistory<T>(use: (history: History) => T | Promise<T>): Promise<T> {
+/** The data that the daemon keeps. Both may have it open at the same time. */
+export async function withDatabase<T>(use: (db: Database) => T | Promise<T>): Promise<T> {
   const db = openDatabase(dataFolderOf(DEFAULT_TOKEN_FILE));
   try {
-    return await use(createHistory(db));
+    return await use(db);
   } finally {
     db.close();
   }
 }
+
+export const withHistory = <T>(use: (history: History) => T | Promise<T>): Promise<T> =>
+  withDatabase((db) => use(createHistory(db)));

@@ -2,8 +2,8 @@
  * A second look at an answer. "basic" costs nothing: it checks whether the links that the answer cites stand in
  * what the model was given. "full" also has another model review it.
  */
-import { parseLine } from "../../core/shared/jsonLines.ts";
 import { asRecord, capList, clampNumber, cutText, oneOf } from "../../core/shared/normalise.ts";
+import { jsonIn } from "./jsonReply.ts";
 
 export type VerifyLevel = "off" | "basic" | "full";
 
@@ -56,7 +56,7 @@ export async function verifyAnswer(options: {
   const reply = await review(
     `${REVIEW}\n\n<question>\n${question}\n</question>\n\n<answer>\n${answer}\n</answer>`,
   ).catch(() => "");
-  const found = asRecord(parseLine(reply.slice(reply.indexOf("{"), reply.lastIndexOf("}") + 1)));
+  const found = jsonIn(reply);
   return {
     level,
     verdict: oneOf(found.verdict, ["high", "medium", "low"], "unknown"),

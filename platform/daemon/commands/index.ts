@@ -1,5 +1,8 @@
 /** Every family that the daemon serves: one line each, and nothing else is exported here. */
 export { account } from "./account.ts";
+export { actions } from "./actions.ts";
+export { agents } from "./agents.ts";
+export { artifacts } from "./artifacts.ts";
 export { chat } from "./chat.ts";
 export { code } from "./code.ts";
 export { connections } from "./connections.ts";
@@ -8,8 +11,10 @@ export { models } from "./models.ts";
 export { privacy } from "./privacy.ts";
 export { projects } from "./projects.ts";
 export { rooms } from "./rooms.ts";
+export { routines } from "./routines.ts";
 export { sharedSettings } from "./sharedSettings.ts";
 export { status } from "./status.ts";
 export { teams } from "./teams.ts";
 export { usage } from "./usage.ts";
 export { whiteboards } from "./whiteboards.ts";
+export { work } from "./work.ts";

@@ -1,5 +1,6 @@
 /** What a model makes of a room's notes: groups of notes that belong together, or the decisions they contain. */
-import { asRecord, capList, parseJson, trimText } from "../../../core/shared/normalise.ts";
+import { asRecord, capList, trimText } from "../../../core/shared/normalise.ts";
+import { jsonIn } from "../../models/jsonReply.ts";
 import { refuse } from "../family.ts";
 import type { Assistant } from "./assistant.ts";
 
@@ -15,10 +16,6 @@ const TASKS = {
   decisions: `List the decisions that these notes contain: only what was decided, each as one sentence that can be understood on its own. Reply with one JSON object and nothing else:
 {"decisions": ["…"]}`,
 };
-
-/** Models like to wrap their JSON in words. */
-export const jsonIn = (text: string): Record<string, unknown> =>
-  asRecord(parseJson(text.slice(text.indexOf("{"), text.lastIndexOf("}") + 1)));
 
 export function createRoomSynthesis(assistant: Assistant) {
   async function ask(task: keyof typeof TASKS, notes: readonly string[], signal: AbortSignal) {

@@ -4,11 +4,13 @@ import { captureCommand } from "./capture.ts";
 import { installHookCommand, mcpCommand } from "./developerTools.ts";
 import { historyCommand } from "./history.ts";
 import { importCommand } from "./import.ts";
+import { routineCommand } from "./routine.ts";
 
 export const COMMANDS: Readonly<Record<string, Command>> = {
   import: importCommand,
   history: historyCommand,
   "install-hook": installHookCommand,
   mcp: mcpCommand,
+  routine: routineCommand,
   capture: captureCommand,
 };

@@ -1,0 +1,100 @@
+/** The readable text of a page on the public web. What lies in the user's own network is never asked. */
+import { type LookupAddress, lookup } from "node:dns";
+import { get as getPlain } from "node:http";
+import { get as getSecure } from "node:https";
+import { isIP, type LookupFunction } from "node:net";
+import { isPrivateAddress } from "../../../core/shared/privateAddress.ts";
+import { refuse } from "../family.ts";
+
+const PAGE_CAP = 2 * 1024 * 1024;
+const TEXT_MAX = 20_000;
+const TIMEOUT_MS = 15_000;
+const MAX_REDIRECTS = 3;
+
+const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " };
+
+/** Of HTML as well as of feeds. */
+export const readableText = (markup: string): string =>
+  markup
+    .replace(/<!--[\s\S]*?-->|<(script|style|noscript|svg)\b[\s\S]*?<\/\1\s*>/gi, " ")
+    .replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, "$1")
+    .replace(/<\/(p|div|li|h\d|tr|item|entry|title)\s*>|<br\b[^>]*>/gi, "\n")
+    .replace(/<[^>]*>/g, " ")
+    .replace(/&(\w+);/g, (whole, name: string) => ENTITIES[name] ?? whole)
+    .replace(/[ \t\r\f]+/g, " ")
+    .replace(/\s*\n\s*/g, "\n")
+    .trim()
+    .slice(0, TEXT_MAX);
+
+/** Looked at where the connection is made: a name cannot lead elsewhere after its check. */
+const publicLookup: LookupFunction = (host, options, answer) => {
+  lookup(host, { ...options, all: true }, (failure, found: LookupAddress[]) => {
+    const [first] = found ?? [];
+    if (failure || !first) return answer(failure ?? new Error("No address was found."), "", 0);
+    if (found.some(({ address }) => isPrivateAddress(address)))
+      return answer(new Error("The name leads into a private network."), "", 0);
+    return options.all ? answer(null, found) : answer(null, first.address, first.family);
+  });
+};
+
+interface Page {
+  readonly text: string;
+  readonly movedTo?: string;
+}
+
+function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction): Promise<Page> {
+  return new Promise((resolve, reject) => {
+    const get = url.protocol === "https:" ? getSecure : getPlain;
+    const options = {
+      lookup: resolveHost,
+      signal,
+      headers: { accept: "text/html, application/xml, text/*" },
+    };
+    get(url, options, (response) => {
+      const { statusCode = 0, headers } = response;
+      if (statusCode >= 300 && statusCode < 400 && headers.location) {
+        response.destroy();
+        return resolve({ text: "", movedTo: new URL(headers.location, url).href });
+      }
+      if (statusCode !== 200) {
+        response.destroy();
+        return reject(new Error(`status ${statusCode}`));
+      }
+      const pieces: Buffer[] = [];
+      let bytes = 0;
+      const finish = () => resolve({ text: readableText(Buffer.concat(pieces).toString("utf8")) });
+      response.on("data", (piece: Buffer) => {
+        pieces.push(piece);
+        bytes += piece.length;
+        if (bytes > PAGE_CAP) {
+          response.destroy();
+          finish();
+        }
+      });
+      response.on("end", finish);
+      response.on("error", reject);
+    }).on("error", reject);
+  });
+}
+
+export async function readPublicPage(
+  address: string,
+  { signal, resolveHost = publicLookup }: { signal?: AbortSignal; resolveHost?: LookupFunction } = {},
+): Promise<string> {
+  const timeout = AbortSignal.timeout(TIMEOUT_MS);
+  const ends = signal ? AbortSignal.any([signal, timeout]) : timeout;
+  let next = address;
+  for (let hops = 0; hops <= MAX_REDIRECTS; hops++) {
+    const url = URL.canParse(next) ? new URL(next) : undefined;
+    const host = url?.hostname.replace(/^\[|\]$/g, "") ?? "";
+    if (!url || !/^https?:$/.test(url.protocol) || (isIP(host) && isPrivateAddress(host)))
+      throw refuse("PAGE_FORBIDDEN", "Only pages of the public web can be read.");
+    const page = await load(url, ends, resolveHost).catch((failure) => {
+      if (signal?.aborted) throw failure;
+      throw refuse("PAGE_UNAVAILABLE", `${url.host} could not be read.`);
+    });
+    if (!page.movedTo) return page.text;
+    next = page.movedTo;
+  }
+  throw refuse("PAGE_UNAVAILABLE", "The page moves on without end.");
+}
