@@ -211,7 +211,11 @@ export function createWindow(parts: WindowParts): WindowControl {
       state.focused = false;
       native?.hide();
     },
-    focus: () => native?.focus(),
+    focus() {
+      native?.focus();
+      // After it was minimised, the browser takes the focus only on its own word.
+      target.then(({ session }) => session.send("Page.bringToFront")).catch(() => {});
+    },
     restore: () => native?.show(),
     close: () => void end(),
     visible: () => state.shown,

@@ -1,0 +1,158 @@
+import { execFile, spawn } from "node:child_process";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ShellWindow } from "../../core/shell/types.ts";
+import { startDisplay, startTestShell, type TestShell, until, WINDOW } from "./testShell.ts";
+import type { WindowControl } from "./window.ts";
+
+const run = promisify(execFile);
+const xdotool = async (...args: string[]) =>
+  (await run("xdotool", args).catch(() => ({ stdout: "" }))).stdout.trim();
+/** Numbers of the windows on the screen with this title. */
+const onScreen = (title: string) => xdotool("search", "--onlyvisible", "--name", title);
+
+/** Waits until keys would go to the window with this title. */
+const focused = async (title: string) => {
+  await until(async () => (await xdotool("getactivewindow", "getwindowname")).includes(title));
+  // The program learns of its focus a moment after the window manager gave it.
+  await new Promise((resolve) => setTimeout(resolve, 250));
+};
+
+let display: Awaited<ReturnType<typeof startDisplay>>;
+let made: TestShell;
+let window: ShellWindow;
+
+beforeAll(async () => {
+  display = await startDisplay();
+  made = await startTestShell(
+    { "index.html": "<!doctype html><title>Corvane window</title><input autofocus>" },
+    { headless: false },
+  );
+  window = made.shell.createWindow(WINDOW);
+}, 30_000);
+
+afterAll(async () => {
+  await made.end();
+  await display.end();
+});
+
+test("shows the window only when it is told to, with its first picture ready", async () => {
+  const painted = new Promise<void>((resolve) => window.onWindow("first-frame", resolve));
+  await Promise.all([window.load({ file: made.page }), painted]);
+  expect(await onScreen("Corvane window")).toBe("");
+  expect(window.visible()).toBe(false);
+  window.show();
+  await until(() => onScreen("Corvane window"));
+  await until(() => window.focused());
+});
+
+test("stays at least as large as asked and tells of each new size", async () => {
+  const id = await onScreen("Corvane window");
+  let resizes = 0;
+  window.onWindow("resize", () => {
+    resizes += 1;
+  });
+  await xdotool("windowsize", id, "1100", "700");
+  await until(() => window.contentSize().width === 1_100);
+  expect(resizes).toBeGreaterThan(0);
+  await xdotool("windowsize", id, "300", "200");
+  await until(() => window.contentSize().width < 1_100);
+  expect(window.contentSize()).toEqual({ width: 960, height: 640 });
+});
+
+test("minimises and comes back", async () => {
+  await xdotool("windowminimize", await onScreen("Corvane window"));
+  await until(() => window.minimised());
+  window.restore();
+  window.focus();
+  await until(() => !window.minimised() && window.focused());
+});
+
+test("asks before the user's close, and may hide instead", async () => {
+  window.onClose(() => {
+    window.hide();
+    return false;
+  });
+  await xdotool("key", "alt+F4");
+  await until(async () => (await onScreen("Corvane window")) === "");
+  expect(window.visible()).toBe(false);
+  expect(await window.evaluate("document.title")).toBe("Corvane window");
+  await window.reload();
+  window.show();
+  await until(() => window.focused());
+});
+
+test("hears its shortcut while another program has the focus", async () => {
+  const { shortcuts } = made.shell;
+  let pressed = 0;
+  const count = () => {
+    pressed += 1;
+  };
+  expect(await shortcuts.register("CommandOrControl+Shift+Space", count)).toBe(true);
+  const other = spawn("zenity", ["--info", "--text=Another program", "--title=Another program"]);
+  await until(() => onScreen("Another program"));
+  await until(() => !window.focused());
+  await xdotool("key", "ctrl+shift+space");
+  await until(() => pressed === 1);
+  const taken = await startTestShell({}, { headless: false });
+  expect(await taken.shell.shortcuts.register("CommandOrControl+Shift+Space", count)).toBe(false);
+  expect(await taken.shell.shortcuts.register("CommandOrControl+Alt+Space", count)).toBe(true);
+  await taken.end();
+  shortcuts.release("CommandOrControl+Shift+Space");
+  await xdotool("key", "ctrl+shift+space");
+  other.kill();
+  await until(() => window.focused());
+  expect(pressed).toBe(1);
+});
+
+test("shows the system's dialogs, where only the second button means yes", async () => {
+  const { shell, folder } = made;
+  const warning = {
+    title: "Sure?",
+    message: "Really <b>all</b>",
+    detail: "It is gone.",
+    buttons: ["Keep", "Erase"],
+  };
+  const warn = async (...keys: string[]) => {
+    const answer = shell.showWarning({ ...warning, buttons: ["Keep", "Erase"] });
+    await focused("Sure");
+    for (const key of keys) await xdotool("key", key);
+    return answer;
+  };
+  expect(await warn("Return")).toBe(0);
+  expect(await warn("Escape")).toBe(0);
+  expect(await warn("Tab", "Return")).toBe(1);
+
+  const file = join(folder, "history.json");
+  writeFileSync(file, "{}");
+  const chosen = shell.showOpen({
+    title: "Choose a file",
+    kind: "file",
+    filters: [{ name: "History", extensions: ["json"] }],
+  });
+  await focused("Choose a file");
+  await xdotool("type", "--delay", "20", file);
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  await xdotool("key", "Return");
+  expect(await chosen).toEqual([file]);
+  const saved = shell.showSave({ title: "Save it", defaultName: "out.json" });
+  await focused("Save it");
+  await xdotool("key", "Escape");
+  expect(await saved).toBeNull();
+}, 15_000);
+
+test("closes when it may, and says that no window is left", async () => {
+  window.onClose(() => true);
+  const left = new Promise<void>((resolve) => made.shell.on("all-windows-closed", resolve));
+  await until(() => window.focused());
+  await xdotool("key", "alt+F4");
+  await left;
+  expect(window.destroyed()).toBe(true);
+  expect(made.shell.windows()).toEqual([]);
+  expect(() => window.send("event", 1)).toThrow("has ended");
+  const next = made.shell.createWindow(WINDOW) as WindowControl;
+  await next.load({ file: made.page });
+  expect(next.title()).toBe("Corvane window");
+});
