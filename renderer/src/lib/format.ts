@@ -6,3 +6,18 @@ export const money = (dollars: number | undefined): string => `$${(dollars ?? 0)
 
 /** Date and time of day. */
 export const moment = (time: string | number): string => new Date(time).toLocaleString();
+
+const SIZE_UNITS = ["kilobytes", "megabytes", "gigabytes", "terabytes"] as const;
+
+/** A size with its unit spelled out; `largest` is the last unit that is used. */
+export function sizeInWords(bytes: unknown, largest: (typeof SIZE_UNITS)[number] = "terabytes"): string {
+  const size = Number.isFinite(bytes) ? (bytes as number) : 0;
+  if (size < 1024) return `${Math.max(0, Math.round(size))} bytes`;
+  let amount = size / 1024;
+  let unit = 0;
+  while (amount >= 1024 && SIZE_UNITS[unit] !== largest) {
+    amount /= 1024;
+    unit += 1;
+  }
+  return `${amount.toFixed(amount < 10 ? 1 : 0)} ${SIZE_UNITS[unit]}`;
+}

@@ -1,6 +1,7 @@
 /** Loads data for a screen: keeps the last good data, and drops an answer that a newer load has overtaken. */
 import { useCallback, useEffect, useRef, useState } from "react";
 import { errorText } from "./errorText.ts";
+import { useLatest } from "./useLatest.ts";
 
 export interface Loaded<T> {
   data: T | undefined;
@@ -11,40 +12,38 @@ export interface Loaded<T> {
   setData(data: T): void;
 }
 
-export function useLoad<T>(load: () => Promise<T>, initial?: T): Loaded<T> {
+/** Loads at once, and again whenever `revision` changes. */
+export function useLoad<T>(load: () => Promise<T>, initial?: T, revision?: unknown): Loaded<T> {
   const [state, setState] = useState<Pick<Loaded<T>, "data" | "error" | "loading">>({
     data: initial,
     error: undefined,
     loading: true,
   });
-  const newest = useRef(0);
+  const begin = useLatest();
   const loader = useRef(load);
   loader.current = load;
 
   const reload = useCallback(async () => {
-    newest.current += 1;
-    const mine = newest.current;
+    const isNewest = begin();
     setState((before) => ({ ...before, loading: true }));
     try {
       const data = await loader.current();
-      if (mine === newest.current) setState({ data, error: undefined, loading: false });
+      if (isNewest()) setState({ data, error: undefined, loading: false });
     } catch (error) {
-      if (mine === newest.current)
-        setState((before) => ({ ...before, error: errorText(error), loading: false }));
+      if (isNewest()) setState((before) => ({ ...before, error: errorText(error), loading: false }));
     }
-  }, []);
+  }, [begin]);
 
-  const setData = useCallback((data: T) => {
-    newest.current += 1;
-    setState({ data, error: undefined, loading: false });
-  }, []);
+  const setData = useCallback(
+    (data: T) => {
+      begin();
+      setState({ data, error: undefined, loading: false });
+    },
+    [begin],
+  );
 
-  useEffect(() => {
-    void reload();
-    return () => {
-      newest.current += 1;
-    };
-  }, [reload]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new revision is the reason to ask again
+  useEffect(() => void reload(), [reload, revision]);
 
   return { ...state, reload, setData };
 }

@@ -2,7 +2,7 @@
 import { useEffect, useState } from "react";
 import { AlertLine, Button, Facts, StatusLine } from "../../../../ui/index.ts";
 import { type VaultSummary, vaultBridge } from "../../lib/bridge/index.ts";
-import { moment } from "../../lib/format.ts";
+import { moment, sizeInWords } from "../../lib/format.ts";
 import { useAction } from "../../lib/useAction.ts";
 import { useLoad } from "../../lib/useLoad.ts";
 import { ContainerMembers } from "./ContainerMembers.tsx";
@@ -26,20 +26,6 @@ const EXPORTS = [
     action: "Export as readable text",
   },
 ] as const;
-
-const UNITS = ["kilobytes", "megabytes", "gigabytes"];
-
-export function containerSize(bytes: unknown): string {
-  const size = Number.isFinite(bytes) ? (bytes as number) : 0;
-  if (size < 1024) return `${Math.max(0, Math.round(size))} bytes`;
-  let amount = size / 1024;
-  let unit = 0;
-  while (amount >= 1024 && unit < UNITS.length - 1) {
-    amount /= 1024;
-    unit += 1;
-  }
-  return `${amount.toFixed(amount < 10 ? 1 : 0)} ${UNITS[unit]}`;
-}
 
 export function VaultContainers() {
   const { data: vaults, error: loadError, reload } = useLoad(vaultBridge.list);
@@ -77,7 +63,7 @@ export function VaultContainers() {
           <Facts
             pairs={[
               ["Kind", CONTAINER_KIND_LABELS[vault.kind] ?? vault.kind],
-              ["Size", containerSize(vault.sizeBytes)],
+              ["Size", sizeInWords(vault.sizeBytes, "gigabytes")],
               ["Devices holding a key", vault.keyHolders.map(({ label }) => label).join(", ")],
               ["Last synchronized", vault.lastSyncAt ? moment(vault.lastSyncAt) : "Not synchronized yet"],
             ]}

@@ -1,10 +1,94 @@
-/** Local files that Corvane may use. */
-import { PaneEmptyState } from "../../../../ui/index.ts";
+/** Local files that Corvane may read, questions about them, and what is shared from this computer. */
+import { useState } from "react";
+import { AlertLine, Button, StatusLine } from "../../../../ui/index.ts";
+import type { Tracing } from "../../app/workspaces.ts";
+import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { IndexedPaths } from "./IndexedPaths.tsx";
+import { shortenPath } from "./path.ts";
+import { SharesWorkspace } from "./SharesWorkspace.tsx";
+import "./files.css";
 
-export default function FilesWorkspace() {
+type SourceType = "file" | "folder";
+
+const readIndex = async () => {
+  const [{ entries }, indexStatus] = await Promise.all([
+    filesBridge.listIndexed(),
+    retrievalBridge.getIndexStatus(),
+  ]);
+  return { entries, indexStatus };
+};
+
+export default function FilesWorkspace({ onTrace }: Tracing) {
+  const { data, error: loadError, loading, reload } = useLoad(readIndex);
+  /** What is being picked or the path that is being removed. */
+  const [operation, setOperation] = useState("");
+  const [error, setError] = useState("");
+  const [notice, setNotice] = useState("");
+
+  const run = async (name: string, work: () => Promise<string | undefined>) => {
+    setOperation(name);
+    setError("");
+    try {
+      const done = await work();
+      if (done) {
+        setNotice(done);
+        await reload();
+      }
+    } catch (failure) {
+      setError(errorText(failure));
+    } finally {
+      setOperation("");
+    }
+  };
+
+  const grant = (sourceType: SourceType) => {
+    setNotice("");
+    void run(sourceType, async () => {
+      const { canceled, path } = await filesBridge.choosePath(sourceType);
+      if (canceled || !path) return undefined;
+      await filesBridge.addToIndex(path);
+      return `Added ${sourceType} to local context. Content stays on this device.`;
+    });
+  };
+
+  const revoke = (path: string) => {
+    if (!window.confirm(`Stop indexing ${shortenPath(path)}?`)) return;
+    void run(path, async () => {
+      await filesBridge.removeFromIndex(path);
+      return "Local indexing permission revoked.";
+    });
+  };
+
+  const retry = () => {
+    setError("");
+    void reload();
+  };
+
   return (
-    <section className="files-workspace" aria-label="Files">
-      <PaneEmptyState text="Files that Corvane may use will stand here." />
+    <section className="files-workspace page" aria-label="Local files and context">
+      <section className="files-actions" aria-label="Grant local context access">
+        <Button look="primary" disabled={operation !== ""} onClick={() => grant("file")}>
+          {operation === "file" ? "Choosing…" : "Choose a file"}
+        </Button>
+        <Button disabled={operation !== ""} onClick={() => grant("folder")}>
+          {operation === "folder" ? "Choosing…" : "Choose a folder"}
+        </Button>
+        <p className="note">Files you add are read on this computer. Nothing is uploaded.</p>
+      </section>
+      <SharesWorkspace />
+      {(error || loadError) && <AlertLine onRetry={retry}>{error || loadError}</AlertLine>}
+      {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      <IndexedPaths
+        entries={data?.entries ?? []}
+        indexStatus={data?.indexStatus}
+        loading={loading}
+        removing={operation}
+        onRefresh={retry}
+        onRemove={revoke}
+        onTrace={onTrace}
+      />
     </section>
   );
 }

@@ -1,10 +1,57 @@
-/** AI work that runs on a schedule. */
-import { PaneEmptyState } from "../../../../ui/index.ts";
+/** AI work that runs on a schedule: when each routine runs, what it did, and a run to try it. */
+import { AlertLine, Button } from "../../../../ui/index.ts";
+import { BrelActions } from "./BrelActions.tsx";
+import { ImportRoutine } from "./ImportRoutine.tsx";
+import { RoutineIndex } from "./RoutineIndex.tsx";
+import { RoutineReader } from "./RoutineReader.tsx";
+import { useRoutines } from "./useRoutines.ts";
+import "./routines.css";
 
 export default function RoutinesWorkspace() {
+  const routines = useRoutines();
+  const { selected, error, load } = routines;
+
   return (
     <section className="routines-workspace" aria-label="Routines">
-      <PaneEmptyState text="Your routines will stand here." />
+      <header className="workspace-head routines-hero">
+        <h2 className="heading">Routines that run on your terms.</h2>
+        <p className="workspace-head__line">
+          See when each routine runs, pause it, try it now, and check recent results.
+        </p>
+        <ImportRoutine busy={routines.busy === "import"} onImport={routines.importFile} />
+        <Button look="quiet" small onClick={() => void load()}>
+          Refresh
+        </Button>
+      </header>
+      <div className="routines-browser browser">
+        <RoutineIndex
+          routines={routines.list}
+          loading={routines.loading}
+          selected={selected?.id}
+          onPick={routines.select}
+        />
+        <div className="browser__page routine-page">
+          {error && (
+            <AlertLine retryLabel="Retry" onRetry={() => void load()}>
+              {error}
+            </AlertLine>
+          )}
+          {selected ? (
+            <RoutineReader routines={routines} routine={selected} />
+          ) : (
+            <div className="routine-page__empty">
+              <p className="note">CV / ROUTINES</p>
+              <h2 className="named">Select a routine to inspect its schedule and run history.</h2>
+            </div>
+          )}
+          <BrelActions
+            actions={routines.actions}
+            result={routines.actionResult}
+            busy={routines.busy}
+            onRun={routines.runAction}
+          />
+        </div>
+      </div>
     </section>
   );
 }

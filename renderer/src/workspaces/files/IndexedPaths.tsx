@@ -1,0 +1,89 @@
+/** The files and folders that the user has added, each with a place to ask about it. */
+import { FileText, Folder } from "lucide-react";
+import { useState } from "react";
+import { Badge, Button, SvgIcon } from "../../../../ui/index.ts";
+import type { Tracing } from "../../app/workspaces.ts";
+import type { Result } from "../../lib/bridge/index.ts";
+import { count, moment } from "../../lib/format.ts";
+import { AskAboutPath } from "./AskAboutPath.tsx";
+import { shortenPath } from "./path.ts";
+
+interface IndexedPathsInput extends Tracing {
+  entries: Result<"files.listIndexed">["entries"];
+  indexStatus: Result<"retrieval.getIndexStatus"> | undefined;
+  loading: boolean;
+  removing: string;
+  onRefresh(): void;
+  onRemove(path: string): void;
+}
+
+function heading(entries: number): string {
+  if (entries === 0) return "Nothing added yet";
+  return entries === 1 ? "1 file or folder added" : `${entries} files or folders added`;
+}
+
+export function IndexedPaths(input: IndexedPathsInput) {
+  const { entries, indexStatus, loading, removing, onRefresh, onRemove, onTrace } = input;
+  const [asked, setAsked] = useState<string>();
+
+  return (
+    <section className="files-list" aria-label="Approved local paths">
+      <header>
+        <h2 className="named">{heading(entries.length)}</h2>
+        <Button look="quiet" small disabled={loading} onClick={onRefresh}>
+          Refresh
+        </Button>
+      </header>
+      <p className="note">
+        {indexStatus ? `${count(indexStatus.chunkCount)} passages ready` : "Status unavailable"} ·{" "}
+        {indexStatus?.lastIndexedAt
+          ? `Updated ${moment(indexStatus.lastIndexedAt)}`
+          : "Restart Corvane if this does not update."}
+      </p>
+      {loading && (
+        <p className="note" role="status">
+          Loading your files…
+        </p>
+      )}
+      {!loading && entries.length === 0 && (
+        <p className="files-list__empty">
+          <strong>No files yet.</strong> Add a folder or a single file so Corvane can use it in your chats.
+        </p>
+      )}
+      <ul className="ruled-list">
+        {entries.map(({ path, sourceType, fileCount, symbolCount, indexedAt }) => (
+          <li key={path}>
+            <div className="indexed-path">
+              <SvgIcon of={sourceType === "folder" ? Folder : FileText} />
+              <strong title={path}>{shortenPath(path)}</strong>
+              <small>
+                {sourceType} · {fileCount} {fileCount === 1 ? "file" : "files"} · {count(symbolCount)}{" "}
+                passages <ReadyBadge />
+              </small>
+              <small>Added {moment(indexedAt)}</small>
+            </div>
+            <div className="ruled-list__actions">
+              <Button
+                small
+                aria-expanded={asked === path}
+                onClick={() => setAsked(asked === path ? undefined : path)}
+              >
+                {asked === path ? "Close" : "Ask about this"}
+              </Button>
+              <Button look="quiet" small disabled={removing === path} onClick={() => onRemove(path)}>
+                {removing === path ? "Removing…" : "Remove"}
+              </Button>
+            </div>
+            {asked === path && <AskAboutPath path={path} onTrace={onTrace} />}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+export const ReadyBadge = () => (
+  <span title="You can ask questions about this">
+    <Badge>Ready</Badge>
+  </span>
+);

@@ -1,0 +1,179 @@
+/** One share: whether it is in step, who has access until when, its files, and what happened lately. */
+import { Folder } from "lucide-react";
+import { useEffect, useState } from "react";
+import { AlertLine, Button, SvgIcon, SwitchRow } from "../../../../ui/index.ts";
+import { sharesBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { moment, sizeInWords } from "../../lib/format.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { type Member, memberAccessText, type ShareDetails, syncText } from "./shareTexts.ts";
+
+const POLL_MS = 10_000;
+
+interface ShareDetailInput {
+  shareId: string;
+  onChanged(): void;
+  onClosed(): void;
+}
+
+export function ShareDetail({ shareId, onChanged, onClosed }: ShareDetailInput) {
+  const [syncState, setSyncState] = useState<ShareDetails["syncState"]>();
+  const [error, setError] = useState("");
+  const {
+    data: share,
+    error: loadError,
+    reload,
+  } = useLoad(async () => {
+    const details = await sharesBridge.getShare(shareId);
+    setSyncState(details.syncState);
+    return details;
+  });
+
+  useEffect(() => {
+    const ask = () =>
+      sharesBridge.getShareStatus(shareId).then(
+        (status) => setSyncState(status.syncState),
+        () => {},
+      );
+    const poll = window.setInterval(ask, POLL_MS);
+    return () => window.clearInterval(poll);
+  }, [shareId]);
+
+  const shownError = error || loadError;
+  if (!share)
+    return (
+      <aside className="share-detail" aria-label="Share">
+        {shownError ? <AlertLine>{shownError}</AlertLine> : <p role="status">Loading the share…</p>}
+      </aside>
+    );
+
+  const change = async (work: () => Promise<unknown>) => {
+    setError("");
+    try {
+      await work();
+    } catch (failure) {
+      setError(errorText(failure));
+      return;
+    }
+    await reload();
+    onChanged();
+  };
+
+  const stop = async () => {
+    if (!window.confirm("Stop sharing? The files on this computer are not touched.")) return;
+    setError("");
+    try {
+      await sharesBridge.removeShare(shareId);
+      onClosed();
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+  };
+
+  return (
+    <aside className="share-detail" aria-label={`Share ${share.name}`}>
+      <header>
+        <h3 className="named">{share.name}</h3>
+        <DesktopPlaneBadge plane={share.planeBadge} />
+        <Button look="quiet" small onClick={onClosed}>
+          Close
+        </Button>
+      </header>
+      <p>{syncText(syncState)}</p>
+      {shownError && <AlertLine>{shownError}</AlertLine>}
+
+      <section aria-label="Add to Memory">
+        <SwitchRow
+          title="Add to Memory"
+          note="These files are indexed and embedded on this computer so you can ask questions about them. They are not uploaded."
+          on={share.askable}
+          onSwitch={(on) =>
+            void change(() =>
+              on ? sharesBridge.addToIndex(share.path) : sharesBridge.removeFromIndex(share.path),
+            )
+          }
+        />
+      </section>
+
+      <section aria-label="People with access">
+        <h4 className="heading">People with access</h4>
+        {share.members.length === 0 && <p>Nobody has access right now.</p>}
+        <ul className="ruled-list">
+          {share.members.map((member) => (
+            <MemberRow key={member.memberId} shareId={shareId} member={member} onChange={change} />
+          ))}
+        </ul>
+      </section>
+
+      <section aria-label="Files">
+        <h4 className="heading">Files ({sizeInWords(share.sizeBytes)})</h4>
+        <ul className="share-tree">
+          {share.tree.map(({ path, type, sizeBytes }) => (
+            <li key={path}>
+              {type === "folder" && <SvgIcon of={Folder} small />}
+              {path}
+              {type === "file" && <small> · {sizeInWords(sizeBytes)}</small>}
+            </li>
+          ))}
+        </ul>
+        {share.treeTruncated && <p className="note">Only the first entries are listed.</p>}
+      </section>
+
+      <section aria-label="Activity">
+        <h4 className="heading">Recent activity</h4>
+        <ul className="share-activity">
+          {share.activity.map(({ at, text }) => (
+            <li key={`${at} ${text}`}>
+              {moment(at)} · {text}
+            </li>
+          ))}
+        </ul>
+      </section>
+
+      <div>
+        <Button look="danger" small onClick={() => void stop()}>
+          Stop sharing this
+        </Button>
+      </div>
+    </aside>
+  );
+}
+
+interface MemberRowInput {
+  shareId: string;
+  member: Member;
+  onChange(work: () => Promise<unknown>): Promise<void>;
+}
+
+function MemberRow({ shareId, member, onChange }: MemberRowInput) {
+  const { memberId, permission, expiresAt } = member;
+  const mayChange = permission === "contribute";
+  const update = (change: { readOnly: boolean } | { clearExpiry: true }) =>
+    void onChange(() => sharesBridge.updateShareMember({ shareId, memberId, ...change }));
+  return (
+    <li>
+      <div>
+        <strong>{member.handle}</strong>
+        <small>{memberAccessText(member)}</small>
+      </div>
+      <div className="ruled-list__actions">
+        <Button look="quiet" small onClick={() => update({ readOnly: mayChange })}>
+          {mayChange ? "Make read only" : "Allow changes"}
+        </Button>
+        {expiresAt && (
+          <Button look="quiet" small onClick={() => update({ clearExpiry: true })}>
+            Remove end date
+          </Button>
+        )}
+        <Button
+          look="quiet"
+          small
+          onClick={() => void onChange(() => sharesBridge.removeShareMember(shareId, memberId))}
+        >
+          Stop sharing with them
+        </Button>
+      </div>
+    </li>
+  );
+}

@@ -1,0 +1,103 @@
+/** What this computer shares with other people's devices, or keeps in step with the user's own. */
+import { Share2 } from "lucide-react";
+import { useEffect, useState } from "react";
+import { AlertLine, Button, PaneEmptyState, SvgIcon } from "../../../../ui/index.ts";
+import { type Result, sharesBridge } from "../../lib/bridge/index.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { ReadyBadge } from "./IndexedPaths.tsx";
+import { NewShareForm } from "./NewShareForm.tsx";
+import { ShareDetail } from "./ShareDetail.tsx";
+import { TransfersDrawer } from "./TransfersDrawer.tsx";
+import { mergeTransferProgress } from "./transfers.ts";
+
+type Share = Result<"files.listShares">["shares"][number];
+
+const SHARES_EMPTY_STATE = {
+  text: "Create your first share: pick a folder and a handle, and the files travel encrypted straight between devices while Corvane never holds a copy.",
+  actionLabel: "Create a share",
+};
+
+export function SharesWorkspace() {
+  const { data: shares, error, reload: reloadShares } = useLoad(sharesBridge.listShares);
+  const transfers = useLoad(() => sharesBridge.listTransfers().catch(() => []), []);
+  const [selected, setSelected] = useState<string>();
+  const [creating, setCreating] = useState(false);
+  const { setData: setTransfers, reload: reloadTransfers } = transfers;
+
+  const running = transfers.data ?? [];
+  useEffect(
+    () => sharesBridge.onTransferProgress((event) => setTransfers(mergeTransferProgress(running, event))),
+    [running, setTransfers],
+  );
+
+  const reload = () => {
+    void reloadShares();
+    void reloadTransfers();
+  };
+  const close = () => {
+    setSelected(undefined);
+    reload();
+  };
+
+  const shown = error ? [] : shares;
+  return (
+    <section className="shares" aria-label="Shares">
+      <header>
+        <h2 className="named">Files you share</h2>
+        <Button small onClick={() => setCreating(true)}>
+          New share
+        </Button>
+      </header>
+      {error && <AlertLine>{error}</AlertLine>}
+      {creating && (
+        <NewShareForm
+          onCreated={() => {
+            setCreating(false);
+            reload();
+          }}
+          onCancel={() => setCreating(false)}
+        />
+      )}
+      {shown?.length === 0 && !creating && (
+        <PaneEmptyState
+          {...SHARES_EMPTY_STATE}
+          icon={<SvgIcon of={Share2} />}
+          onAction={() => setCreating(true)}
+        />
+      )}
+      <div className="shares__browser">
+        <ul className="ruled-list">
+          {shown?.map((share) => (
+            <ShareRow
+              key={share.shareId}
+              share={share}
+              selected={share.shareId === selected}
+              onPick={() => setSelected(share.shareId)}
+            />
+          ))}
+        </ul>
+        {selected && <ShareDetail key={selected} shareId={selected} onChanged={reload} onClosed={close} />}
+      </div>
+      <TransfersDrawer transfers={running} />
+    </section>
+  );
+}
+
+function audience({ folderSync, memberCount }: Share): string {
+  if (folderSync) return "Synced with your other devices";
+  return `${memberCount} ${memberCount === 1 ? "person" : "people"}`;
+}
+
+function ShareRow({ share, selected, onPick }: { share: Share; selected: boolean; onPick(): void }) {
+  return (
+    <li className="share-row">
+      <button type="button" aria-pressed={selected} onClick={onPick}>
+        <strong>{share.name}</strong>
+        <small>{audience(share)}</small>
+      </button>
+      {share.askable && <ReadyBadge />}
+      <DesktopPlaneBadge plane={share.planeBadge} />
+    </li>
+  );
+}

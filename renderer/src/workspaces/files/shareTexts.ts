@@ -1,0 +1,27 @@
+/** How shares, their members and transfers read. */
+import type { Payload, Result } from "../../lib/bridge/index.ts";
+import { moment } from "../../lib/format.ts";
+
+export type ShareDetails = Result<"files.getShare">;
+export type Member = ShareDetails["members"][number];
+export type Transfer = Result<"files.listTransfers">["transfers"][number];
+
+/** A share with this handle is kept in step with the user's own devices. */
+export const OWN_DEVICES_HANDLE: Payload<"files.createShare">["withHandle"] = "@my-devices";
+
+const OFFLINE =
+  "Waiting to connect. Changes are kept on this computer until the sharing engine reaches the other side.";
+const SHARE_SYNC_TEXTS: Record<string, string> = { synced: "Up to date", syncing: "Synchronizing" };
+export const syncText = (state: string | undefined): string => SHARE_SYNC_TEXTS[state ?? ""] ?? OFFLINE;
+
+const TRANSFER_ROUTE_TEXTS: Record<string, string> = {
+  direct: "Direct between devices",
+  relay: "Through the encrypted relay, which only ever carries encrypted data",
+};
+export const routeText = (route: string | undefined): string =>
+  TRANSFER_ROUTE_TEXTS[route ?? ""] ?? "Finding a route";
+
+export function memberAccessText({ permission, expiresAt }: Member): string {
+  const access = permission === "contribute" ? "can add and change files" : "can read files";
+  return `${access}, ${expiresAt ? `until ${moment(expiresAt)}` : "with no end date"}`;
+}

@@ -1,0 +1,61 @@
+/** Every project, and which of them is active. */
+import { Bones, Mark, PickRow, StatusDot } from "../../../../ui/index.ts";
+import type { ProjectState } from "../../app/projects.ts";
+import type { Project } from "../../lib/bridge/index.ts";
+
+interface ProjectListInput {
+  projectState: ProjectState;
+  selected: string | undefined;
+  onPick(id: string): void;
+}
+
+export function ProjectList({ projectState, selected, onPick }: ProjectListInput) {
+  const { projects, source, loading } = projectState;
+  return (
+    <section className="browser__list projects-list" aria-label="Projects">
+      <header className="browser__list-head">
+        <span>{projects.length} projects</span>
+        <span>{source === "cache" ? "Cached" : "Synchronized"}</span>
+      </header>
+      {loading && (
+        <div className="browser__empty">
+          <Bones label="Loading projects…" />
+        </div>
+      )}
+      {!loading && projects.length === 0 && (
+        <div className="browser__empty">
+          <strong>No projects yet</strong>
+          <p>Create one to carry the same context between models and tools.</p>
+        </div>
+      )}
+      {projects.map((project) => (
+        <PickRow
+          key={project.id}
+          start={<Mark of={project.title} letters={2} mine={project.active} />}
+          title={project.title}
+          line={`${project.memoryScopeIds.length} pinned · ${routing(project)}`}
+          note={
+            project.active ? (
+              <span className="project-active">
+                <StatusDot /> Active everywhere
+              </span>
+            ) : (
+              formatProjectUpdated(project.updatedAt)
+            )
+          }
+          current={project.id === selected}
+          onPick={() => onPick(project.id)}
+        />
+      ))}
+    </section>
+  );
+}
+
+const routing = ({ preferredVendors }: Project) => preferredVendors.join(", ") || "automatic routing";
+
+export function formatProjectUpdated(updatedAt: string | undefined): string {
+  if (!updatedAt) return "Not synchronized yet";
+  const time = new Date(updatedAt);
+  if (Number.isNaN(time.getTime())) return "Recently updated";
+  return time.toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
+}

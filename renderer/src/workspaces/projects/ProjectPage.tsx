@@ -1,0 +1,109 @@
+/** One project: its brief, and the memories that go along with it. */
+import { type FormEvent, useState } from "react";
+import { Button, TextAreaField, TextField } from "../../../../ui/index.ts";
+import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
+import { count } from "../../lib/format.ts";
+import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { ContextPreview } from "./ContextPreview.tsx";
+import type { Brief } from "./NewProject.tsx";
+
+interface ProjectPageInput {
+  project: Project;
+  revision: number;
+  /** A change is under way, or none can be made. */
+  locked: boolean;
+  stale: boolean;
+  /** Makes the change and reloads the projects; answers whether both worked. */
+  onChange(work: () => Promise<unknown>): Promise<boolean>;
+}
+
+export function ProjectPage({ project, revision, locked, stale, onChange }: ProjectPageInput) {
+  // Only what was typed and not saved yet, so that a reload brings news and takes nothing away.
+  const [typed, setTyped] = useState<Partial<Brief>>({});
+  const title = typed.title ?? project.title;
+  const systemPrompt = typed.systemPrompt ?? project.systemPrompt;
+  const dirty = title !== project.title || systemPrompt !== project.systemPrompt;
+
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (!title.trim()) return;
+    void onChange(async () => {
+      await projectsBridge.update({ id: project.id, title: title.trim(), systemPrompt });
+      // What was typed while it was being saved is kept.
+      setTyped((now) => ({
+        ...(now.title !== typed.title && { title: now.title }),
+        ...(now.systemPrompt !== typed.systemPrompt && { systemPrompt: now.systemPrompt }),
+      }));
+    });
+  };
+
+  const remove = () => {
+    const question = `Permanently delete “${project.title}”? Conversations will remain in Memory.`;
+    if (window.confirm(question)) void onChange(() => projectsBridge.remove(project.id));
+  };
+
+  const pin = (memoryId: string, included: boolean) => {
+    const pinned = new Set(project.memoryScopeIds);
+    if (included) pinned.delete(memoryId);
+    else pinned.add(memoryId);
+    void onChange(() => projectsBridge.update({ id: project.id, memoryScopeIds: [...pinned] }));
+  };
+
+  return (
+    <article className="browser__page project-page">
+      <header className="record-head">
+        <p className="row note">
+          {project.active ? "Active project" : "Project dossier"}
+          <DesktopPlaneBadge plane="private-device" />
+        </p>
+        <h2 className="title">{project.title}</h2>
+        <p className="note">
+          {project.referenceFileCount} references · {project.connectorCount} connectors ·{" "}
+          {project.memoryScopeIds.length} memories
+        </p>
+        <div className="record-head__actions">
+          {!project.active && (
+            <Button
+              small
+              disabled={locked}
+              onClick={() => void onChange(() => projectsBridge.activate(project.id))}
+            >
+              Make active
+            </Button>
+          )}
+          <Button look="quiet" small disabled={locked} onClick={remove}>
+            Delete
+          </Button>
+        </div>
+      </header>
+
+      <form className="stack project-brief" onSubmit={save}>
+        <TextField
+          label="Project name"
+          maxLength={200}
+          face="hand"
+          disabled={stale}
+          value={title}
+          onChange={(event) => setTyped({ ...typed, title: event.target.value })}
+        />
+        <TextAreaField
+          label="Model instructions"
+          rows={8}
+          maxLength={32_000}
+          placeholder="What should every model know before answering?"
+          disabled={stale}
+          value={systemPrompt}
+          onChange={(event) => setTyped({ ...typed, systemPrompt: event.target.value })}
+        />
+        <div className="project-brief__foot">
+          <span className="note">{count(systemPrompt.length)} / 32,000 characters</span>
+          <Button type="submit" look="primary" disabled={locked || !dirty}>
+            Save brief
+          </Button>
+        </div>
+      </form>
+
+      <ContextPreview projectId={project.id} revision={revision} locked={locked} onPin={pin} />
+    </article>
+  );
+}

@@ -1,0 +1,98 @@
+/** One routine: what it does and when, the last run that was tried, and the runs before it. */
+import { Badge, Button } from "../../../../ui/index.ts";
+import { centsText, runTime, scheduleText } from "./texts.ts";
+import type { Preview, Routine, Routines, Run } from "./useRoutines.ts";
+
+export function RoutineReader({ routines, routine }: { routines: Routines; routine: Routine }) {
+  const { busy, preview, runs } = routines;
+  return (
+    <>
+      <header className="record-head">
+        <p className="row note">
+          {routine.enabled ? "Enabled routine" : "Paused routine"}
+          <Badge>{routine.enabled ? "ON" : "OFF"}</Badge>
+        </p>
+        <h2 className="title">{routine.name}</h2>
+        <p className="note">
+          {scheduleText(routine.schedule)} · {routine.timezone} · budget{" "}
+          {centsText(routine.budgetCentsPerRun)} per run
+        </p>
+      </header>
+      <p className="routine-page__description">{routine.description || "No description provided."}</p>
+      <div className="row">
+        <Button look="send" busy={busy === "run" && "Running…"} onClick={() => routines.runNow(routine)}>
+          Run preview now
+        </Button>
+        <Button busy={busy === "toggle" && "Saving…"} onClick={() => routines.toggle(routine)}>
+          {routine.enabled ? "Pause schedule" : "Enable schedule"}
+        </Button>
+        <Button
+          look="quiet"
+          busy={busy === "export" && "Exporting…"}
+          onClick={() => routines.export(routine)}
+        >
+          Export YAML
+        </Button>
+        <Button look="quiet" busy={busy === "delete" && "Deleting…"} onClick={() => routines.remove(routine)}>
+          Delete
+        </Button>
+      </div>
+      {preview && <LatestPreview preview={preview} />}
+      <History runs={runs} />
+    </>
+  );
+}
+
+function LatestPreview({ preview }: { preview: Preview }) {
+  const { status, costCents, output, toolChain = [] } = preview;
+  return (
+    <section className="routine-preview" aria-label="Latest preview">
+      <h3 className="heading">
+        Latest preview · {status} · <span className="cost">{centsText(costCents)}</span>
+      </h3>
+      <p className="routine-output">{output || "The routine returned no text output."}</p>
+      {toolChain.length > 0 && (
+        <>
+          <h4 className="note">Multi-vendor tool chain</h4>
+          <ol className="steps">
+            {toolChain.map((step) => (
+              <li key={step.stepId}>
+                {step.role} · {step.vendor}/{step.model} · <code>{step.actionName}</code> · {step.status}
+              </li>
+            ))}
+          </ol>
+        </>
+      )}
+    </section>
+  );
+}
+
+function History({ runs }: { runs: readonly Run[] }) {
+  return (
+    <section className="routine-history" aria-label="Recent runs">
+      <header>
+        <h3 className="heading">Recent runs</h3>
+        <span className="note">{runs.length} loaded</span>
+      </header>
+      {runs.length === 0 && <p>No runs recorded yet.</p>}
+      <ul>
+        {runs.map((run, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a run has no name of its own
+          <li key={`${run.startedAt} ${index}`}>
+            <p className="note">
+              <strong>{run.status}</strong> · {runTime(run.startedAt)} ·{" "}
+              <span className="cost">{centsText(run.costCents)}</span>
+            </p>
+            {run.outputPreview && <p className="routine-output">{run.outputPreview}</p>}
+            {run.toolChain?.map((step) => (
+              <p key={step.stepId} className="note">
+                {step.role}: {step.vendor}/{step.model} ({step.actionName})
+              </p>
+            ))}
+            {run.errorMessage && <p className="routine-history__failure">{run.errorMessage}</p>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

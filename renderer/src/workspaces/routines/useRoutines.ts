@@ -1,0 +1,137 @@
+/** What the routines screen knows, and what can be done from it. */
+import { useCallback, useEffect, useState } from "react";
+import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { saveText } from "../../lib/saveText.ts";
+import { useLatest } from "../../lib/useLatest.ts";
+import { centsText, exportName } from "./texts.ts";
+
+export type Routine = Result<"routines.list">["routines"][number];
+export type Run = Result<"routines.history">["runs"][number];
+export type Preview = Result<"routines.runNow">;
+export type BrelAction = Result<"tesk.listActions">["actions"][number];
+export type ActionResult = Result<"tesk.executeAction">;
+export type Routines = ReturnType<typeof useRoutines>;
+
+const CHANGING = ["file_write", "process", "database_write"];
+
+export function useRoutines() {
+  const [list, setList] = useState<Routine[]>([]);
+  const [loading, setLoading] = useState(true);
+  const [selected, setSelected] = useState<Routine>();
+  const [history, setHistory] = useState<Result<"routines.history">>();
+  const [finishedRuns, setFinishedRuns] = useState(0);
+  const [preview, setPreview] = useState<Preview>();
+  const [actions, setActions] = useState<BrelAction[]>([]);
+  const [actionResult, setActionResult] = useState<ActionResult>();
+  const [busy, setBusy] = useState("");
+  const [error, setError] = useState("");
+  const beginList = useLatest();
+  const beginRoutine = useLatest();
+
+  const load = useCallback(async () => {
+    const isNewest = beginList();
+    setError("");
+    try {
+      const { routines } = await routinesBridge.list();
+      if (!isNewest()) return;
+      setList(routines);
+      setSelected((before) => routines.find(({ id }) => id === before?.id) ?? routines[0]);
+    } catch (failure) {
+      if (isNewest()) setError(errorText(failure));
+    }
+    if (isNewest()) setLoading(false);
+    const found = await teskBridge.listActions().catch(() => undefined);
+    if (isNewest()) setActions(found?.actions ?? []);
+  }, [beginList]);
+  useEffect(() => void load(), [load]);
+
+  const selectedId = selected?.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a finished run is the newest entry of the history
+  useEffect(() => {
+    const isShown = beginRoutine();
+    if (!selectedId) return;
+    Promise.all([routinesBridge.get(selectedId), routinesBridge.history(selectedId)]).then(
+      ([{ routine }, answer]) => {
+        if (!isShown()) return;
+        setSelected(routine);
+        setHistory(answer);
+      },
+      (failure) => isShown() && setError(errorText(failure)),
+    );
+  }, [selectedId, finishedRuns, beginRoutine]);
+
+  const run = async (name: string, work: () => Promise<unknown>) => {
+    setBusy(name);
+    try {
+      await work();
+    } catch (failure) {
+      setError(errorText(failure));
+    } finally {
+      setBusy("");
+    }
+  };
+
+  return {
+    list,
+    loading,
+    selected,
+    runs: history && history.id === selectedId ? history.runs : [],
+    preview,
+    actions,
+    actionResult,
+    busy,
+    error,
+    load,
+    select: setSelected,
+
+    toggle: ({ id, enabled }: Routine) =>
+      void run("toggle", async () => {
+        const answer = await routinesBridge.setEnabled(id, !enabled);
+        setSelected((now) => (now?.id === id ? { ...now, enabled: answer.enabled } : now));
+        await load();
+      }),
+
+    runNow({ id, name, budgetCentsPerRun }: Routine) {
+      const budget = centsText(budgetCentsPerRun);
+      if (!window.confirm(`Run ${name} now? This may use up to ${budget} of your account budget.`)) return;
+      void run("run", async () => {
+        setPreview(await routinesBridge.runNow(id));
+        setFinishedRuns((count) => count + 1);
+      });
+    },
+
+    export: ({ id }: Routine) =>
+      void run("export", async () => {
+        const { yaml } = await routinesBridge.export(id);
+        saveText(exportName(id), yaml, "text/yaml;charset=utf-8");
+      }),
+
+    remove({ id, name }: Routine) {
+      if (!window.confirm(`Delete ${name}? This cannot be undone.`)) return;
+      void run("delete", async () => {
+        await routinesBridge.delete(id);
+        setSelected(undefined);
+        setPreview(undefined);
+        await load();
+      });
+    },
+
+    importFile: (file: File) =>
+      void run("import", async () => {
+        await routinesBridge.import(await file.text());
+        await load();
+      }),
+
+    runAction({ name, vendor, sideEffects, requiresConfirmation }: BrelAction) {
+      const asks = requiresConfirmation || sideEffects.some((effect) => CHANGING.includes(effect));
+      const question = `Allow action "${name}" (${vendor}) to run with side effects: ${sideEffects.join(", ")}?`;
+      if (asks && !window.confirm(question)) return;
+      setError("");
+      void run(`brel:${name}`, async () => {
+        const request = { actionName: name, vendor, inputJson: "{}", confirmed: asks };
+        setActionResult(await teskBridge.executeAction(request));
+      });
+    },
+  };
+}
