@@ -1,6 +1,7 @@
 /**
  * What the web app's import page may ask of this computer: whether the daemon is there, and to import a folder
- * of exported conversations. Any web page can send requests here, so only that app is served, on the web and in the desktop window.
+ * of exported conversations. Any web page can send requests here, so only that app is served, be it on the web
+ * or in the desktop window.
  */
 import { stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";

@@ -53,7 +53,7 @@ export function createActions(options: {
         const query = trimText(input.query, 500);
         if (query === "") throw refuse("INPUT_MISSING", 'Say in "query" what to look for.');
         // The one vendor here whose models search before they answer; not connected, it says so itself.
-        const { content } = await assistant.ask({
+        const { content } = await assistant.askModel({
           prompt: `Search the web for: ${query}\n\nAnswer briefly and list the best sources, each with its title and full link.`,
           mode: "single",
           model: { vendor: "perplexity", modelId: "sonar" },

@@ -124,87 +124,94 @@ export function createAssistant(options: {
     return allowed;
   }
 
+  async function ask(question: Question): Promise<Answer> {
+    const { prompt, messages = [], mode = "auto", context = "", instructions, model, signal } = question;
+    const { verifyLevel = "off" } = question;
+    const allowed = await reachable(question.localOnly === true);
+    if (allowed.length === 0) {
+      const content = answerWithoutModel({ prompt, mode, context });
+      const ran = mode === "auto" ? "single" : mode;
+      return {
+        content,
+        ...RESPONDER,
+        mode: ran,
+        calls: [],
+        stages: [],
+        latencyMs: 0,
+        answered: false,
+      };
+    }
+    const { members, fallbacks } = choices.members(allowed, model, question.preferredVendors);
+    const characters = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)]
+      .map((text) => text.length)
+      .reduce((sum, length) => sum + length);
+    const expected = estimateCost({ mode, members, characters });
+    if (question.budgetUsd !== undefined && expected > question.budgetUsd)
+      throw refuse("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
+    await limits.check(expected, question.overLimitConfirmed === true);
+
+    const { hide, reveal } = privacy.pseudonyms();
+    const deadline = now() + TURN_TIMEOUT_MS;
+    const conduct = (turn: Pick<Turn, "prompt" | "messages" | "mode" | "members" | "fallbacks" | "system">) =>
+      conductTurn({
+        ...turn,
+        origins,
+        timeoutMs: deadline - now(),
+        onCall: ({ vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }) =>
+          book.run(now(), vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs),
+        ...(signal && { signal }),
+      });
+
+    const asked = hide(prompt);
+    const system = hide(systemText(instructions, context));
+    const answer = await conduct({
+      prompt: asked,
+      messages: messages.map(({ role, content }) => ({ role, content: hide(content) })),
+      mode,
+      members,
+      fallbacks,
+      ...(system && { system }),
+    });
+    // Nobody judges their own answer well where someone else can.
+    const reviewers = [...members.slice(1), ...members.slice(0, 1)];
+    let review: TurnAnswer | undefined;
+    const verification = await verifyAnswer({
+      level: verifyLevel,
+      question: asked,
+      answer: answer.content,
+      given: system,
+      async review(text) {
+        review = await conduct({ prompt: text, messages: [], mode: "single", members: reviewers });
+        return review.content;
+      },
+    });
+    return {
+      ...answer,
+      content: reveal(answer.content),
+      calls: [...answer.calls, ...(review?.calls ?? [])],
+      stages: [...answer.stages, ...(review?.stages ?? []).map((stage) => ({ ...stage, label: "Verify" }))],
+      latencyMs: answer.latencyMs + (review?.latencyMs ?? 0),
+      answered: true,
+      ...(verification && {
+        verification: {
+          ...verification,
+          flags: verification.flags.map((flag) => ({ ...flag, details: reveal(flag.details) })),
+        },
+      }),
+    };
+  }
+
   return {
     spending,
     reachable,
+    ask,
 
-    async ask(question: Question): Promise<Answer> {
-      const { prompt, messages = [], mode = "auto", context = "", instructions, model, signal } = question;
-      const { verifyLevel = "off" } = question;
-      const allowed = await reachable(question.localOnly === true);
-      if (allowed.length === 0) {
-        const content = answerWithoutModel({ prompt, mode, context });
-        const ran = mode === "auto" ? "single" : mode;
-        return {
-          content,
-          ...RESPONDER,
-          mode: ran,
-          calls: [],
-          stages: [],
-          latencyMs: 0,
-          answered: false,
-        };
-      }
-      const { members, fallbacks } = choices.members(allowed, model, question.preferredVendors);
-      const characters = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)]
-        .map((text) => text.length)
-        .reduce((sum, length) => sum + length);
-      const expected = estimateCost({ mode, members, characters });
-      if (question.budgetUsd !== undefined && expected > question.budgetUsd)
-        throw refuse("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
-      await limits.check(expected, question.overLimitConfirmed === true);
-
-      const { hide, reveal } = privacy.pseudonyms();
-      const deadline = now() + TURN_TIMEOUT_MS;
-      const conduct = (
-        turn: Pick<Turn, "prompt" | "messages" | "mode" | "members" | "fallbacks" | "system">,
-      ) =>
-        conductTurn({
-          ...turn,
-          origins,
-          timeoutMs: deadline - now(),
-          onCall: ({ vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }) =>
-            book.run(now(), vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs),
-          ...(signal && { signal }),
-        });
-
-      const asked = hide(prompt);
-      const system = hide(systemText(instructions, context));
-      const answer = await conduct({
-        prompt: asked,
-        messages: messages.map(({ role, content }) => ({ role, content: hide(content) })),
-        mode,
-        members,
-        fallbacks,
-        ...(system && { system }),
-      });
-      // Nobody judges their own answer well where someone else can.
-      const reviewers = [...members.slice(1), ...members.slice(0, 1)];
-      let review: TurnAnswer | undefined;
-      const verification = await verifyAnswer({
-        level: verifyLevel,
-        question: asked,
-        answer: answer.content,
-        given: system,
-        async review(text) {
-          review = await conduct({ prompt: text, messages: [], mode: "single", members: reviewers });
-          return review.content;
-        },
-      });
-      return {
-        ...answer,
-        content: reveal(answer.content),
-        calls: [...answer.calls, ...(review?.calls ?? [])],
-        stages: [...answer.stages, ...(review?.stages ?? []).map((stage) => ({ ...stage, label: "Verify" }))],
-        latencyMs: answer.latencyMs + (review?.latencyMs ?? 0),
-        answered: true,
-        ...(verification && {
-          verification: {
-            ...verification,
-            flags: verification.flags.map((flag) => ({ ...flag, details: reveal(flag.details) })),
-          },
-        }),
-      };
+    /** For work that only a model can do: without one it is refused. */
+    async askModel(question: Question): Promise<Answer> {
+      const answer = await ask(question);
+      if (!answer.answered)
+        throw refuse("NO_MODEL", "Connect a model vendor under Connections, so that a model can do this.");
+      return answer;
     },
   };
 }

@@ -20,16 +20,11 @@ const TASKS = {
 export function createRoomSynthesis(assistant: Assistant) {
   async function ask(task: keyof typeof TASKS, notes: readonly string[], signal: AbortSignal) {
     const listed = notes.map((note, at) => `<note number="${at + 1}">\n${note}\n</note>`).join("\n");
-    const { answered, content } = await assistant.ask({
+    const { content } = await assistant.askModel({
       prompt: `${TASKS[task]}\n\n${listed}`,
       mode: "single",
       signal,
     });
-    if (!answered)
-      throw refuse(
-        "NO_MODEL",
-        "Connect a model vendor under Connections, so that a model can read the notes.",
-      );
     return jsonIn(content);
   }
 

@@ -51,15 +51,13 @@ export function createRoutineRunner(options: {
     const startedAt = isoDate(now());
     try {
       const inputs = await Promise.all(routine.inputs.map((input) => readInput(input, signal)));
-      const answer = await assistant.ask({
+      const answer = await assistant.askModel({
         prompt: routine.prompt,
         context: inputs.map((text) => text.slice(0, INPUT_MAX)).join("\n\n"),
         mode: "single",
         budgetUsd: routine.budgetCentsPerRun / 100,
         signal,
       });
-      if (!answer.answered)
-        throw refuse("NO_MODEL", "Connect a model vendor under Connections, so that a model can do this.");
       return {
         startedAt,
         status: "success",

@@ -1,0 +1,213 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import * as Y from "yjs";
+import type { EventChannel } from "../../core/bridge/contract.ts";
+import { getMethod } from "../../core/bridge/contract.ts";
+import { validate } from "../../core/bridge/schema.ts";
+import { createCollaborationProvider } from "../../core/runtime/collaboration.ts";
+import { createTeamsProvider } from "../../core/runtime/teams.ts";
+import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
+
+let daemon: TestDaemon;
+beforeEach(async () => {
+  daemon = await startTestDaemon();
+});
+afterEach(async () => {
+  await daemon.stop();
+  expect(daemon.logged).toEqual([]);
+});
+
+/** One application: its provider, and the events that its window hears. */
+function openWindow() {
+  const events: { channel: EventChannel; payload: Record<string, unknown> }[] = [];
+  const provider = createCollaborationProvider({
+    client: daemon.createClient(),
+    emit: (channel, payload) => void events.push({ channel, payload: payload as Record<string, unknown> }),
+  });
+  const heard = (channel: EventChannel) =>
+    events.filter((event) => event.channel === channel).map(({ payload }) => payload);
+  return { ...provider, heard };
+}
+
+/** These replies reach the window as they are, so nothing else would notice a wrong shape. */
+const inShape = <T>(channel: string, reply: T): T => {
+  const [namespace = "", method = ""] = channel.split(".");
+  expect(validate(getMethod(namespace, method)?.result ?? null, reply)).toMatchObject({ ok: true });
+  return reply;
+};
+
+const spaceFields = { type: "team", description: "", visibility: "private" } as const;
+
+test("two windows in one room see each other's notes and where they lie, also after a restart", async () => {
+  const [ada, ben] = [openWindow(), openWindow()];
+  const { space } = inShape(
+    "collaboration.createSpace",
+    await ada.createSpace({ name: "Farm", ...spaceFields }),
+  );
+  const { rooms } = inShape("collaboration.listRooms", await ben.listRooms({ spaceId: space.id }));
+  const roomId = rooms[0]?.id ?? "";
+  await ada.subscribeRoomEntries({ roomId });
+  await ben.subscribeRoomEntries({ roomId });
+
+  const { entry } = inShape(
+    "collaboration.postRoomEntry",
+    await ada.postRoomEntry({ roomId, content: "Feed the geese", kind: "message" }),
+  );
+  await ben.postRoomEntry({ roomId, content: "Done", kind: "message" });
+  const place = { entryId: entry.id, x: 120, y: 40.5 };
+  expect(await ben.updateCanvasPositions({ roomId, positions: [place] })).toEqual({ roomId, updated: 1 });
+  const expected = [
+    { id: entry.id, content: "Feed the geese", canvas: { x: 120, y: 40.5 } },
+    { content: "Done" },
+  ];
+  for (const window of [ada, ben])
+    await vi.waitFor(() =>
+      expect(window.heard("collaboration.roomEntriesUpdated").at(-1)).toMatchObject({
+        roomId,
+        entries: expected,
+      }),
+    );
+  ada.unsubscribeRoomEntries({ roomId });
+
+  await daemon.restart();
+  const { entries } = inShape("collaboration.listRoomEntries", await ada.listRoomEntries({ roomId }));
+  expect(entries).toMatchObject(expected);
+  expect((await ada.listRoomEntries({ roomId, limit: 1 })).entries).toMatchObject([{ content: "Done" }]);
+  inShape("collaboration.getSpace", await ada.getSpace({ id: space.id }));
+  inShape("collaboration.listSpaces", await ada.listSpaces());
+});
+
+test("what a model makes of a room stands among its notes", async () => {
+  const window = openWindow();
+  const { space } = await window.createSpace({ name: "Farm", ...spaceFields });
+  const roomId = (await window.listRooms({ spaceId: space.id })).rooms[0]?.id ?? "";
+  await expect(window.synthesizeRoom({ roomId, operation: "cluster" })).rejects.toThrow("no notes yet");
+  for (const content of ["Buy corn", "Geese need corn", "Paint the gate"])
+    await window.postRoomEntry({ roomId, content, kind: "message" });
+  await expect(window.synthesizeRoom({ roomId, operation: "cluster" })).rejects.toThrow("Connect a model");
+
+  await daemon.connect();
+  daemon.answerWith(() => 'Here: {"groups": [{"title": "Corn", "notes": [1, 2, 2, 9, "x"]}]}');
+  inShape("collaboration.synthesizeRoom", await window.synthesizeRoom({ roomId, operation: "cluster" }));
+  const { entries } = await window.listRoomEntries({ roomId });
+  expect(entries.at(-1)?.content).toBe("Grouped notes\nCorn (2)\nOther notes (1)");
+  expect(entries.slice(0, 3).map(({ canvas }) => canvas?.x)).toEqual([16, 16, 216]);
+
+  daemon.answerWith(() => '{"decisions": ["Corn is bought on Monday."]}');
+  inShape("collaboration.synthesizeRoom", await window.synthesizeRoom({ roomId, operation: "decisions" }));
+  expect((await window.listRoomEntries({ roomId })).entries.at(-1)).toMatchObject({
+    kind: "decision",
+    content: "Corn is bought on Monday.",
+  });
+});
+
+/** A window's copy of the board, fed by the events alone. */
+function openBoard(window: ReturnType<typeof openWindow>) {
+  const document = new Y.Doc();
+  const refresh = () => {
+    for (const { updateBase64 } of window.heard("collaboration.whiteboardUpdated"))
+      Y.applyUpdate(document, Buffer.from(String(updateBase64), "base64"), "remote");
+    return document.getMap("blocks").toJSON();
+  };
+  const write = async (boardId: string, change: (blocks: Y.Map<unknown>) => void) => {
+    const before = Y.encodeStateVector(document);
+    document.transact(() => change(document.getMap("blocks")));
+    const update = Y.encodeStateAsUpdate(document, before);
+    await window.sendWhiteboardUpdate({ boardId, updateBase64: Buffer.from(update).toString("base64") });
+  };
+  return { refresh, write };
+}
+
+test("two windows on one whiteboard end equal; one that comes later gets everything first", async () => {
+  const [ada, ben] = [openWindow(), openWindow()];
+  const { whiteboard } = inShape(
+    "collaboration.createWhiteboard",
+    await ada.createWhiteboard({ title: "Plan" }),
+  );
+  const boardId = whiteboard.id;
+  const [left, right] = [openBoard(ada), openBoard(ben)];
+  await ada.subscribeWhiteboard({ boardId });
+  await left.write(boardId, (blocks) => void blocks.set("a", "1"));
+  // Alone on the board, a window does not hear its own changes.
+  expect(ada.heard("collaboration.whiteboardUpdated")).toEqual([]);
+
+  await ben.subscribeWhiteboard({ boardId });
+  await vi.waitFor(() => expect(right.refresh()).toEqual({ a: "1" }));
+  await right.write(boardId, (blocks) => void blocks.set("b", "2"));
+  await left.write(boardId, (blocks) => void blocks.set("a", "3"));
+  for (const board of [left, right])
+    await vi.waitFor(() => expect(board.refresh()).toEqual({ a: "3", b: "2" }));
+
+  await ada.sendWhiteboardPresence({ boardId, x: 10, y: 20 });
+  await vi.waitFor(() =>
+    expect(ben.heard("collaboration.whiteboardPresenceUpdated")).toMatchObject([
+      { x: 10, y: 20, left: false },
+    ]),
+  );
+  ada.unsubscribeWhiteboard({ boardId });
+  await vi.waitFor(() =>
+    expect(ben.heard("collaboration.whiteboardPresenceUpdated").at(-1)).toMatchObject({ left: true }),
+  );
+  await expect(ada.sendWhiteboardUpdate({ boardId, updateBase64: "bm90IGFuIHVwZGF0ZQ==" })).rejects.toThrow(
+    /damaged/,
+  );
+
+  await daemon.restart();
+  await vi.waitFor(() => expect(ben.heard("collaboration.whiteboardError")).toMatchObject([{ boardId }]));
+  const later = openWindow();
+  const board = openBoard(later);
+  await later.subscribeWhiteboard({ boardId });
+  await vi.waitFor(() => expect(board.refresh()).toEqual({ a: "3", b: "2" }));
+  expect(await ada.updateWhiteboard({ id: boardId, pauseAi: true })).toEqual({ id: boardId, updated: true });
+  await ada.archiveWhiteboard({ id: boardId });
+  expect(inShape("collaboration.listWhiteboards", await ada.listWhiteboards()).whiteboards).toMatchObject([
+    { title: "Plan", status: "archived", pauseAi: true },
+  ]);
+  inShape("collaboration.getWhiteboard", await ada.getWhiteboard({ id: boardId }));
+});
+
+test("a whiteboard of many long notes arrives in pieces that a window accepts", async () => {
+  const [ada, ben] = [openWindow(), openWindow()];
+  const { whiteboard } = await ada.createWhiteboard({ title: "Full" });
+  const boardId = whiteboard.id;
+  const writer = openBoard(ada);
+  const note = (text: string) => JSON.stringify({ content: text.repeat(20_000) });
+  for (let batch = 0; batch < 5; batch++)
+    await writer.write(boardId, (blocks) => {
+      for (let at = 0; at < 25; at++) blocks.set(`${batch}-${at}`, note("x"));
+    });
+  await writer.write(boardId, (blocks) => blocks.delete("0-0"));
+
+  await ben.subscribeWhiteboard({ boardId });
+  const board = openBoard(ben);
+  await vi.waitFor(() => expect(Object.keys(board.refresh())).toHaveLength(124));
+  expect(board.refresh()).toEqual(writer.refresh());
+  expect(ben.heard("collaboration.whiteboardUpdated").length).toBeGreaterThan(2);
+});
+
+test("teams: created, renamed, invited to and left", async () => {
+  const teams = createTeamsProvider({ client: daemon.client });
+  expect(inShape("teams.list", await teams.list()).teams).toEqual([]);
+  const { team } = inShape("teams.create", await teams.create({ name: "Farmers", teamType: "family" }));
+  const { id } = team;
+  inShape("teams.update", await teams.update({ id, name: "Farm hands" }));
+  const { invite_id: inviteId = "" } = inShape(
+    "teams.invite",
+    await teams.invite({ id, email: "Ben@example.com", role: "viewer" }),
+  );
+  await expect(teams.invite({ id, email: "nobody", role: "member" })).rejects.toThrow(/valid e-mail/);
+
+  await daemon.restart();
+  const stored = inShape("teams.get", await teams.get({ id })).team;
+  expect(stored).toMatchObject({
+    name: "Farm hands",
+    teamType: "family",
+    role: "admin",
+    members: [{ id: team.ownerId, role: "admin" }],
+    invites: [{ id: inviteId, email: "ben@example.com", role: "viewer", status: "pending" }],
+  });
+  inShape("teams.list", await teams.list());
+  expect(await teams.revokeInvite({ id, inviteId })).toEqual({ ok: true });
+  expect(await teams.revokeInvite({ id, inviteId })).toEqual({ ok: false });
+  expect(await teams.removeMember({ id, memberId: team.ownerId })).toEqual({ ok: true });
+  await expect(teams.get({ id })).rejects.toThrow("That team no longer exists.");
+});
