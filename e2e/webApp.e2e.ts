@@ -1,0 +1,169 @@
+/** The built web app as a site of its own: its public pages, offline, across a new version, and in the desktop's frame. */
+import { readFile } from "node:fs/promises";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { extname, join } from "node:path";
+import { type BrowserContext, expect, type Page, test } from "@playwright/test";
+import { PRODUCTION_CSP } from "../core/mainWindow.ts";
+import { settings } from "../core/settings.ts";
+import { findBarriers } from "./windowPage.ts";
+
+const SITE = join(import.meta.dirname, "../dist/web");
+const TYPES: Record<string, string> = {
+  ".css": "text/css",
+  ".html": "text/html",
+  ".js": "text/javascript",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".webmanifest": "application/manifest+json",
+  ".woff2": "font/woff2",
+};
+
+const invite = { space_name: "Harbour Library", space_type: "team", role: "member" };
+
+/** Each release has another worker; the rest of the site stays the same. */
+let release = "";
+let server: Server;
+let origin = "";
+
+async function find(path: string): Promise<{ type: string; body: Buffer | string }> {
+  const file = path === "/" ? "/index.html" : path;
+  const body = await readFile(join(SITE, file)).catch(() => undefined);
+  if (!body) return { type: "text/html", body: await readFile(join(SITE, "index.html")) };
+  const type = TYPES[extname(file)] ?? "application/octet-stream";
+  // The worker's version is its only such number; a release is known by it.
+  const isWorker = path === "/sw.js";
+  return { type, body: isWorker ? String(body).replace(/\b[0-9a-f]{12}\b/, `${release}$&`) : body };
+}
+
+test.beforeAll(async () => {
+  server = createServer(async (request, response) => {
+    const { pathname } = new URL(request.url ?? "/", "http://site");
+    const isApi = pathname.startsWith("/api/");
+    const { type, body } = isApi
+      ? { type: "application/json", body: JSON.stringify(pathname.includes("/invites/") ? invite : {}) }
+      : await find(pathname);
+    response.writeHead(isApi && pathname.endsWith("/auth/me") ? 401 : 200, { "Content-Type": type });
+    response.end(body);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+test.afterAll(() => {
+  server.closeAllConnections();
+  server.close();
+});
+
+const refuseCookies = (context: BrowserContext) =>
+  context.addInitScript(() => {
+    localStorage.setItem("corvane:consent:v1", JSON.stringify({ analytics: false, version: "1" }));
+  });
+
+const cachedPaths = (page: Page) =>
+  page.evaluate(async () => {
+    const all = await Promise.all(
+      (await caches.keys()).map(async (name) => (await caches.open(name)).keys()),
+    );
+    return all.flat().map(({ url }) => url.replace(location.origin, ""));
+  });
+
+const untilControlled = (page: Page) =>
+  page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+
+for (const [look, theme, width] of [
+  ["dark", "dark", 1280],
+  ["light", "light", 1280],
+  ["on a phone", "dark", 390],
+] as const) {
+  test(`public pages are open to everybody, ${look}`, async ({ browser }) => {
+    const context = await browser.newContext({ viewport: { width, height: 844 }, serviceWorkers: "block" });
+    await refuseCookies(context);
+    await context.addInitScript((mode) => localStorage.setItem("dw_theme", mode), theme);
+    const page = await context.newPage();
+    for (const path of [
+      "/login",
+      "/register",
+      "/password-reset",
+      "/invite/x",
+      "/cookies",
+      "/tester-signup",
+      "/nowhere",
+    ]) {
+      await page.goto(origin + path);
+      await page.locator("h1").first().waitFor();
+      await page.evaluate(() => {
+        for (const details of document.querySelectorAll("details")) details.open = true;
+      });
+      expect(await findBarriers(page), path).toEqual([]);
+      const overflow = await page.evaluate(() => document.documentElement.scrollWidth - innerWidth);
+      expect(overflow, `${path} scrolls sideways`).toBeLessThanOrEqual(0);
+    }
+    await context.close();
+  });
+}
+
+test("a first visit keeps its invitation, and the app opens without a network", async ({ context, page }) => {
+  await refuseCookies(context);
+  let loads = 0;
+  page.on("load", () => {
+    loads += 1;
+  });
+  await page.goto(`${origin}/invite/one-time-token`);
+  await untilControlled(page);
+  await expect(page.getByText("Harbour Library")).toBeVisible();
+  expect(loads).toBe(1);
+  expect(page.url()).toBe(`${origin}/invite`);
+
+  await page.goto(`${origin}/password-reset?token=secret`);
+  await page.goto(`${origin}/login?next=/app/chats`);
+  const cached = await cachedPaths(page);
+  expect(cached).toContain("/login");
+  expect(cached.filter((path) => /token|secret|next|api/.test(path))).toEqual([]);
+
+  await context.setOffline(true);
+  await page.goto(`${origin}/login`);
+  await expect(page.getByRole("heading", { name: "Sign in" })).toBeVisible();
+  // The code of this page was never loaded; looking for it must not cost what there is.
+  await page.goto(`${origin}/terms`);
+  await expect(page.getByText("Updating to the latest version…")).toBeVisible();
+  expect(await cachedPaths(page)).toContain("/");
+});
+
+test("a new version is offered, and put on in every tab together", async ({ context, page }) => {
+  await refuseCookies(context);
+  await page.goto(`${origin}/login`);
+  await untilControlled(page);
+  release = "next-";
+  const other = await context.newPage();
+  await other.goto(`${origin}/cookies`);
+  await page.reload();
+  await expect(page.getByText("A new version is available.")).toBeVisible();
+
+  const reloaded = [page, other].map((tab) => tab.waitForEvent("load"));
+  await page.getByRole("button", { name: "Reload" }).click();
+  await Promise.all(reloaded);
+  await expect(page.getByText("A new version is available.")).toBeHidden();
+  expect(await page.evaluate(() => caches.keys())).toEqual([expect.stringContaining("next-")]);
+});
+
+test("the desktop's frame opens the work pages under the window's policy", async ({ page }) => {
+  const frame = "https://web.corvane.example";
+  await page.route(`${frame}/**`, async (route) => {
+    const { type, body } = await find(new URL(route.request().url()).pathname);
+    await route.fulfill({
+      body,
+      headers: { "Content-Type": type, "Content-Security-Policy": PRODUCTION_CSP },
+    });
+  });
+  await page.route(`${settings.apiOrigin}/**`, (route) => {
+    const headers = { "Access-Control-Allow-Origin": frame, "Access-Control-Allow-Credentials": "true" };
+    const isCheck = route.request().url().endsWith("/v1/auth/me");
+    return route.fulfill({ json: isCheck ? { user: { id: "m" } } : {}, headers });
+  });
+  const path = "/app/projects/p1/work/plan";
+  await page.goto(`${frame}/desktop.html?path=${encodeURIComponent(path)}`);
+  await expect(page.getByRole("heading", { name: "Plan" })).toBeVisible();
+  expect(page.url()).toBe(frame + path);
+  await page.reload();
+  await expect(page.getByRole("heading", { name: "Plan" })).toBeVisible();
+});
