@@ -147,7 +147,7 @@ function isAlive(pid: number): boolean {
  * wait in a dialog for ever. The application holds a lock of its own, so only a browser that is still ending
  * can hold this one rightly.
  */
-async function clearLock(folder: string): Promise<void> {
+async function clearLock(folder: string, patience: number): Promise<void> {
   const holder = () => {
     try {
       const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(folder, "SingletonLock"))) ?? [];
@@ -156,8 +156,9 @@ async function clearLock(folder: string): Promise<void> {
       return false;
     }
   };
-  for (let tries = 0; holder(); tries++) {
-    if (tries === 100)
+  const deadline = performance.now() + Math.min(patience, 5_000);
+  while (holder()) {
+    if (performance.now() > deadline)
       throw new CodedError(
         "BROWSER_PROFILE_IN_USE",
         "Another browser process still uses Corvane's browser profile. End it, or restart the computer, and start again.",
@@ -194,7 +195,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findChromium(options.chromium);
   const folder = profileFolder(options.userData, options.profile);
   prepareProfile(options.userData, folder);
-  await clearLock(folder);
+  const patience = options.patience ?? 20_000;
+  await clearLock(folder, patience);
 
   const features = options.flags.filter((flag) => flag.startsWith("--disable-features="));
   const disabled = [
@@ -223,6 +225,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   child.stderr?.on("data", (chunk: Buffer) => {
     said = (said + chunk).slice(-4_000);
   });
+  const outputEnded = new Promise<void>((resolve) => child.once("close", () => resolve()));
   const ended = new Promise<void>((resolve) => {
     child.once("exit", () => resolve());
     child.once("error", () => resolve());
@@ -230,11 +233,9 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const connection = connect(child.stdio[3] as Writable, child.stdio[4] as Readable);
 
   const silence = new AbortController();
-  const patience = options.patience ?? 20_000;
   try {
     await Promise.race([
       connection.browser.send("Browser.getVersion"),
-      ended.then(() => Promise.reject(startFailure(said))),
       sleep(patience, undefined, { signal: silence.signal }).then(() =>
         Promise.reject(
           new CodedError(
@@ -246,7 +247,10 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     ]);
   } catch (failure) {
     endGroup(child);
-    throw connection.closed ? startFailure(said) : failure;
+    if (!connection.closed) throw failure;
+    // What it complained of may still be on its way.
+    await Promise.race([outputEnded, sleep(500, undefined, { ref: false })]);
+    throw startFailure(said);
   } finally {
     silence.abort();
   }

@@ -1,0 +1,80 @@
+import { spawn } from "node:child_process";
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { hostname } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { findChromium, profileFolder, startBrowser } from "./browser.ts";
+import { temporaryFolder, until } from "./testShell.ts";
+
+let userData: string;
+beforeAll(() => {
+  userData = temporaryFolder();
+});
+afterAll(() => rmSync(userData, { recursive: true, force: true }));
+
+const start = (profile: string, chromium?: string) =>
+  startBrowser({ userData, profile, headless: true, flags: [], chromium, patience: 1_500 });
+
+/** A program in place of the browser. */
+function program(name: string, script: string): string {
+  const file = join(userData, name);
+  writeFileSync(file, `#!/bin/sh\n${script}\n`);
+  chmodSync(file, 0o755);
+  chmodSync(userData, 0o755);
+  return file;
+}
+
+/** Processes that belong to the browser of a profile, helpers included. */
+function processesOf(profile: string): number[] {
+  const groups = new Map<number, number>();
+  const leaders = new Set<number>();
+  for (const name of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
+    try {
+      const group = Number(readFileSync(`/proc/${name}/stat`, "utf8").split(") ")[1]?.split(" ")[2]);
+      groups.set(Number(name), group);
+      if (readFileSync(`/proc/${name}/cmdline`, "utf8").includes(profileFolder(userData, profile)))
+        leaders.add(group);
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+  return [...groups].filter(([, group]) => leaders.has(group)).map(([pid]) => pid);
+}
+
+test("says that the browser is missing, silent, broken or without a sandbox", async () => {
+  await expect(start("a", join(userData, "none"))).rejects.toMatchObject({ code: "BROWSER_MISSING" });
+  await expect(start("b", program("silent", "exec sleep 60"))).rejects.toMatchObject({
+    code: "BROWSER_SILENT",
+  });
+  expect(processesOf("b")).toEqual([]);
+  await expect(start("c", program("broken", "echo no such library >&2; exit 3"))).rejects.toMatchObject({
+    code: "BROWSER_START_FAILED",
+    message: expect.stringContaining("no such library"),
+  });
+  await expect(start("d", program("bare", "echo No usable sandbox! >&2; exit 1"))).rejects.toMatchObject({
+    code: "BROWSER_SANDBOX_MISSING",
+  });
+});
+
+test("starts on a profile that a renamed computer has left locked, but not on one in use", async () => {
+  const folder = profileFolder(userData, "locked");
+  mkdirSync(folder, { recursive: true });
+  symlinkSync("old-name-4242", join(folder, "SingletonLock"));
+  const browser = await startBrowser({ userData, profile: "locked", headless: true, flags: [] });
+  await browser.end();
+  rmSync(join(folder, "SingletonLock"), { force: true });
+  symlinkSync(`${hostname()}-${process.pid}`, join(folder, "SingletonLock"));
+  await expect(start("locked")).rejects.toMatchObject({ code: "BROWSER_PROFILE_IN_USE" });
+}, 15_000);
+
+test("leaves no process behind when the application is killed", async () => {
+  const core = spawn(
+    process.execPath,
+    ["--import", "tsx", join(import.meta.dirname, "testOrphan.ts"), userData, findChromium()],
+    { stdio: ["ignore", "pipe", "inherit"] },
+  );
+  await new Promise((resolve) => core.stdout.once("data", resolve));
+  expect(processesOf("orphan").length).toBeGreaterThan(3);
+  core.kill("SIGKILL");
+  await until(() => processesOf("orphan").length === 0, 8_000);
+}, 20_000);
