@@ -139,8 +139,10 @@ export function createWorkRunner({
           },
         },
       );
-      if (begun === stops) events = subscription;
-      else subscription.close();
+      if (begun !== stops) return subscription.close();
+      events = subscription;
+      // From here on, a daemon that starts anew is noticed; until now it may have gone unseen.
+      grantsDue = true;
     } catch {
       // The next successful poll tries again.
     } finally {

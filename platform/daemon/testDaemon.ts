@@ -36,6 +36,7 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     client,
     createClient,
     logged,
+    secrets,
     questions: vendors.questions as readonly ReceivedQuestion[],
     answerWith(next: Answer) {
       respond = next;

@@ -1,0 +1,93 @@
+import { createServer, type RequestListener, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
+import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
+
+let daemon: TestDaemon;
+const servers: Server[] = [];
+beforeEach(async () => {
+  daemon = await startTestDaemon();
+});
+afterEach(async () => {
+  await daemon.stop();
+  for (const server of servers.splice(0)) {
+    server.close();
+    server.closeAllConnections();
+  }
+  expect(daemon.logged).toEqual([]);
+});
+
+async function serve(answer: RequestListener): Promise<string> {
+  const server = createServer(answer);
+  servers.push(server);
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+const turn = (options: object = {}, client = daemon.client) =>
+  createChatRuntimeProvider(client).send({
+    sessionId: "s",
+    prompt: "How many geese?",
+    messages: [],
+    mode: "single",
+    contextEnabled: false,
+    saveHistory: false,
+    ...options,
+  });
+
+test("the call to a vendor ends when nobody waits for the answer any more", async () => {
+  await daemon.connect();
+  let asked = 0;
+  let ended = 0;
+  const openai = await serve((request, response) => {
+    asked++;
+    request.resume();
+    response.on("close", () => ended++);
+  });
+  await daemon.restart({ origins: { openai } });
+  await expect(turn({ mode: "compare" }, daemon.createClient(300))).rejects.toMatchObject({
+    code: "RUNTIME_TIMEOUT",
+  });
+  expect(asked).toBeGreaterThan(1);
+  await vi.waitFor(() => expect(ended).toBe(asked));
+});
+
+test("the account's spending limits hold, and only the one for a message gives way to the user's word", async () => {
+  const limits = { per_message_usd: null, per_day_usd: null, per_month_usd: null, on_limit: "ask" };
+  let set: object = limits;
+  const cloud = await serve((request, response) => {
+    const known =
+      request.url === "/api/v1/account/spend-limits" && request.headers.authorization === "Bearer key";
+    response.writeHead(known ? 200 : 404, { "content-type": "application/json" }).end(JSON.stringify(set));
+  });
+  await daemon.connect();
+  await daemon.secrets.setSecret(
+    "session",
+    JSON.stringify({ origin: cloud, accessToken: "key", refreshToken: null }),
+  );
+  /** Limits are read anew after a minute. */
+  const withLimits = async (changes: object) => {
+    set = { ...limits, ...changes };
+    await daemon.restart();
+  };
+
+  await withLimits({ per_message_usd: 0.0001 });
+  await expect(turn()).rejects.toMatchObject({
+    daemonCode: "SPEND_LIMIT_EXCEEDED",
+    message: expect.stringMatching(/^This message is over your per message limit of \$0\.0001/),
+  });
+  expect((await turn({ confirmOverLimit: true })).content).toContain("How many geese?");
+
+  await withLimits({ per_message_usd: 0.0001, on_limit: "block" });
+  await expect(turn({ confirmOverLimit: true })).rejects.toThrow("per message limit");
+  await withLimits({ per_day_usd: 5, spent_today_usd: 5 });
+  await expect(turn({ confirmOverLimit: true })).rejects.toThrow("daily limit");
+  // What was spent on this computer counts as well.
+  await withLimits({ per_month_usd: 0.0001 });
+  await expect(turn({ confirmOverLimit: true })).rejects.toThrow("monthly limit");
+
+  for (const server of servers) server.close().closeAllConnections();
+  await daemon.restart();
+  await expect(turn()).rejects.toThrow("monthly limit");
+});
