@@ -128,6 +128,42 @@ export function unseal(sealed: Bytes, associated: Bytes, nonce: Bytes, key: Byte
   return plain;
 }
 
+// XSalsa20-Poly1305 in pieces
+
+export const BOX_TAG_BYTES = sodium.crypto_secretbox_MACBYTES;
+export const BOX_NONCE_BYTES = sodium.crypto_secretbox_NONCEBYTES;
+
+export interface BoxInPieces {
+  /** Turns the next piece of the message into ciphertext, or back. */
+  cipher(piece: Bytes): void;
+  /** Takes in the next piece of the ciphertext, in order. */
+  authenticate(piece: Bytes): void;
+  /** The tag of all that was taken in. It ends the work and wipes what it was done with. */
+  finish(): Buffer;
+}
+
+/** Together the same box as `crypto_secretbox_easy`, which would hold up the window while it seals a large one. */
+export function boxInPieces(nonce: Bytes, key: Bytes): BoxInPieces {
+  const stream = Buffer.alloc(sodium.crypto_stream_xor_STATEBYTES);
+  const mac = Buffer.alloc(sodium.crypto_onetimeauth_STATEBYTES);
+  const macKey = Buffer.alloc(32);
+  sodium.crypto_stream_xor_init(stream, nonce, key);
+  // The tag's key is the beginning of the key stream.
+  sodium.crypto_stream_xor_update(stream, macKey, macKey);
+  sodium.crypto_onetimeauth_init(mac, macKey);
+  wipe(macKey);
+  return {
+    cipher: (piece) => sodium.crypto_stream_xor_update(stream, piece, piece),
+    authenticate: (piece) => sodium.crypto_onetimeauth_update(mac, piece),
+    finish() {
+      const tag = Buffer.alloc(BOX_TAG_BYTES);
+      sodium.crypto_onetimeauth_final(mac, tag);
+      wipe(stream, mac);
+      return tag;
+    },
+  };
+}
+
 // The chunked stream
 
 const HEADER = sodium.crypto_secretstream_xchacha20poly1305_HEADERBYTES;

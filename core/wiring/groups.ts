@@ -1,5 +1,6 @@
 /** Everything that serves the bridge, one line for each group. They start in this order and stop in reverse. */
 import type { Core, ProviderGroup } from "./core.ts";
+import { createMemoryGroup } from "./memory.ts";
 import { createRuntimeGroup } from "./runtime.ts";
 import { createServiceGroup } from "./service.ts";
 import { createSyncGroup } from "./sync.ts";
@@ -10,14 +11,16 @@ import { createWorkspacesGroup } from "./workspaces.ts";
 
 export function createProviderGroups(core: Core) {
   const runtime = createRuntimeGroup(core);
+  const memory = createMemoryGroup(core);
   const groups: ProviderGroup[] = [
+    memory,
     runtime,
     createSystemGroup(core),
-    createServiceGroup(core),
+    createServiceGroup(core, memory.getFiles),
     createWorkspacesGroup(core),
     createWorkGroup(core),
     createVaultsGroup(core),
-    createSyncGroup(core, () => ({ isPathPicked: () => false, listIndexed: () => ({ entries: [] }) })),
+    createSyncGroup(core, memory.getFiles),
   ];
   return { groups, runtimeStatus: runtime.status };
 }

@@ -14,10 +14,13 @@ import { createUsageDashboardProvider } from "../runtime/usageDashboard.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
-export function createServiceGroup({ shell, appUrl, dialogs }: Core): ProviderGroup {
+export function createServiceGroup(
+  { shell, appUrl, dialogs }: Core,
+  getFiles: () => { getContextText(): Promise<string> },
+): ProviderGroup {
   return {
     providers: () => ({
-      chatRuntimeProvider: createChatRuntimeProvider(),
+      chatRuntimeProvider: createChatRuntimeProvider(undefined, getFiles()),
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
       modelCatalogProvider: createModelCatalogProvider(),
       naturalCommandProvider: createNaturalCommandProvider(),

@@ -1,4 +1,4 @@
-/** What the window's workspaces ask the daemon for: connections, the library, routines, people and rooms. */
+/** What the window's workspaces ask the daemon for: the library, routines, people and rooms. */
 import { createArtifactLibraryProvider } from "../runtime/artifactLibrary.ts";
 import { createCollaborationProvider } from "../runtime/collaboration.ts";
 import { createDeveloperIntegrationsProvider } from "../runtime/developerIntegrations.ts";
@@ -6,14 +6,12 @@ import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createRoutineProvider } from "../runtime/routines.ts";
 import { createTeamsProvider } from "../runtime/teams.ts";
 import { createTeskBrelProvider } from "../runtime/teskBrel.ts";
-import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
 export function createWorkspacesGroup({ shell, events }: Core): ProviderGroup {
   return {
     providers: () => ({
-      vendorConnectionsProvider: createVendorConnectionsProvider(),
       developerIntegrationsProvider: createDeveloperIntegrationsProvider({
         cliPath: runtimeFile(shell, "dw"),
         client: createDriftwellIpcClient(),

@@ -1,0 +1,162 @@
+/**
+ * Files and folders that the user adds to the local memory: the daemon indexes their code, the on-device index
+ * answers questions about them, and chat turns carry their text as context.
+ */
+import { readdir, stat } from "node:fs/promises";
+import { basename, resolve } from "node:path";
+import type { Provider } from "../bridge/providers.ts";
+import type { VectorStore } from "../retrieval/types.ts";
+import { createVectorStore } from "../retrieval/vectorStore.ts";
+import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
+import { CodedError } from "../shared/errors.ts";
+import { clampNumber } from "../shared/normalise.ts";
+import { createKeyedQueue } from "../shared/queue.ts";
+import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
+import {
+  createContextPieces,
+  leadsToSecrets,
+  MAX_CONTEXT_BYTES,
+  readSource,
+  readStart,
+  sourceFiles,
+} from "./sourceFiles.ts";
+
+const MAX_CONTEXT_FILES = 60;
+
+type PathKind = "file" | "folder";
+
+export interface FilesProviderOptions {
+  /** The native picker; nothing when the user cancels. */
+  readonly choosePath: (kind: PathKind) => Promise<string | null | undefined>;
+  readonly userDataPath: string;
+  readonly client?: Pick<IpcClient, "request">;
+  readonly store?: VectorStore;
+}
+
+export type FilesProvider = Provider<
+  "files",
+  "choosePath" | "addToIndex" | "removeFromIndex" | "listIndexed"
+> & {
+  /** Whether the user has picked the path since the start. */
+  isPathPicked(path: string): boolean;
+  /** The beginnings of the files that the user has added, for a chat turn. */
+  getContextText(): Promise<string>;
+  /** Puts back what the on-device index lacks of the added paths. The daemon keeps its own. */
+  restoreDocuments(): Promise<void>;
+};
+
+const sensitive = () =>
+  new CodedError("SENSITIVE_PATH", "That location holds credentials or system files and cannot be added.");
+
+const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
+
+export function createFilesProvider({
+  choosePath,
+  userDataPath,
+  client = createDriftwellIpcClient(),
+  store = createVectorStore(),
+}: FilesProviderOptions): FilesProvider {
+  if (!choosePath) throw new Error("Files provider requires a native path chooser.");
+  if (!userDataPath) throw new Error("Files provider requires a user data path.");
+  const registry = createIndexedPaths(userDataPath);
+  const picked = new Set<string>();
+  /** One change at a time: each rewrites the whole list. */
+  const changes = createKeyedQueue();
+
+  const addDocument = (path: string, text: string) =>
+    store.addDocument({ sourceId: path, sourceTitle: basename(path), text });
+
+  async function add(path: string): Promise<void> {
+    const others = (await registry.load()).filter((entry) => entry.path !== path);
+    if (others.length >= MAX_INDEXED_PATHS)
+      throw new CodedError(
+        "INDEX_FULL",
+        `The local memory holds ${MAX_INDEXED_PATHS} files and folders. Remove one before you add another.`,
+      );
+    const isFolder = (await stat(path)).isDirectory();
+    const pieces = createContextPieces();
+    let fileCount = 0;
+    let symbolCount = 0;
+    for await (const file of isFolder ? sourceFiles(path) : [path]) {
+      const source = await readSource(file);
+      const { symbols } = await client.request("CODE_INDEX", { file_path: file, source });
+      symbolCount += clampNumber(symbols);
+      fileCount++;
+      if (pieces.bytes < MAX_CONTEXT_BYTES) pieces.add(file, source);
+    }
+    await addDocument(path, pieces.text());
+    const entry: IndexedPathEntry = {
+      path,
+      sourceType: isFolder ? "folder" : "file",
+      indexedAt: new Date().toISOString(),
+      fileCount,
+      symbolCount,
+    };
+    await registry.save([...others, entry]);
+  }
+
+  async function restore(): Promise<void> {
+    const present = new Set((await store.listSources()).map(({ sourceId }) => sourceId));
+    for (const { path, sourceType } of await registry.load()) {
+      if (present.has(path)) continue;
+      const pieces = createContextPieces();
+      for await (const file of sourceType === "folder" ? sourceFiles(path, listReadable) : [path]) {
+        if (pieces.bytes >= MAX_CONTEXT_BYTES) break;
+        const text = await readStart(file).catch(() => undefined);
+        if (text !== undefined) pieces.add(file, text);
+      }
+      if (pieces.count > 0) await addDocument(path, pieces.text());
+    }
+  }
+
+  return {
+    async choosePath({ sourceType }) {
+      if (sourceType !== "file" && sourceType !== "folder") throw new Error("Choose a file or folder.");
+      const path = await choosePath(sourceType);
+      if (!path) return { canceled: true, sourceType };
+      if (await leadsToSecrets(resolve(path))) throw sensitive();
+      picked.add(resolve(path));
+      return { canceled: false, path, sourceType };
+    },
+
+    async addToIndex({ path: given }) {
+      const path = resolve(given);
+      if (!picked.has(path))
+        throw new CodedError(
+          "PATH_NOT_SELECTED",
+          "Choose the file or folder in the picker before adding it.",
+        );
+      if (await leadsToSecrets(path)) throw sensitive();
+      await changes.run("list", () => add(path));
+      return { indexed: true };
+    },
+
+    async removeFromIndex({ path: given }) {
+      const path = resolve(given);
+      await changes.run("list", async () => {
+        await client.request("CODE_UNINDEX", { file_path: path });
+        await store.removeDocument({ sourceId: path });
+        await registry.save((await registry.load()).filter((entry) => entry.path !== path));
+      });
+      return { indexed: false };
+    },
+
+    listIndexed: async () => ({ entries: await registry.load() }),
+
+    isPathPicked: (path) => picked.has(resolve(path)),
+
+    async getContextText() {
+      const pieces = createContextPieces();
+      for (const { path, sourceType } of await registry.load()) {
+        for await (const file of sourceType === "folder" ? sourceFiles(path, listReadable) : [path]) {
+          if (pieces.count >= MAX_CONTEXT_FILES) return pieces.text();
+          const text = await readStart(file).catch(() => undefined);
+          if (text !== undefined && !pieces.add(file, text)) return pieces.text();
+        }
+      }
+      return pieces.text();
+    },
+
+    restoreDocuments: () => changes.run("list", restore),
+  };
+}

@@ -1,0 +1,42 @@
+/** The list of what the user has added to the local memory. */
+import { join } from "node:path";
+import { capList, isRecord } from "../shared/normalise.ts";
+import { readJsonFile, writeOwnerFile } from "../shared/ownerFiles.ts";
+
+export const MAX_INDEXED_PATHS = 100;
+
+export interface IndexedPathEntry {
+  readonly path: string;
+  readonly sourceType: "file" | "folder";
+  readonly indexedAt: string;
+  readonly fileCount: number;
+  readonly symbolCount: number;
+}
+
+const text = (value: unknown) => (typeof value === "string" ? value : "");
+const number = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : 0);
+
+export interface IndexedPaths {
+  /** A list that cannot be read at the moment fails: taken for empty, the next change would lose it. */
+  load(): Promise<IndexedPathEntry[]>;
+  save(entries: readonly IndexedPathEntry[]): Promise<void>;
+}
+
+export function createIndexedPaths(userDataPath: string): IndexedPaths {
+  const file = join(userDataPath, "indexed-paths.json");
+  return {
+    load: async () =>
+      capList(await readJsonFile(file), MAX_INDEXED_PATHS, (value) => {
+        if (!isRecord(value)) return undefined;
+        const entry: IndexedPathEntry = {
+          path: text(value.path),
+          sourceType: value.sourceType === "folder" ? "folder" : "file",
+          indexedAt: text(value.indexedAt),
+          fileCount: number(value.fileCount),
+          symbolCount: number(value.symbolCount),
+        };
+        return entry.path && entry.indexedAt ? entry : undefined;
+      }),
+    save: (entries) => writeOwnerFile(file, JSON.stringify(entries.slice(0, MAX_INDEXED_PATHS), null, 2)),
+  };
+}

@@ -1,0 +1,106 @@
+/**
+ * Source files under a folder, and the text that each gives to a model as context. Folders come from anywhere,
+ * so a file counts by where it really lies: a link may lead to somebody's keys, and a pipe never ends.
+ */
+import { constants, type Dirent } from "node:fs";
+import { open, readdir, realpath, stat } from "node:fs/promises";
+import { extname, join } from "node:path";
+import { isCredentialFolder, isSensitivePath } from "../shared/sensitivePaths.ts";
+
+export const MAX_FILES = 500;
+export const MAX_FILE_BYTES = 512 * 1024;
+/** UTF-8 bytes of all pieces of one context. */
+export const MAX_CONTEXT_BYTES = 120 * 1024;
+/** Characters from the start of each file. */
+export const MAX_CONTEXT_FILE_CHARACTERS = 16_384;
+
+const SKIPPED_FOLDERS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
+const EXTENSIONS = [".js", ".mjs", ".cjs", ".jsx", ".ts", ".tsx", ".py", ".go", ".rs"];
+
+/** Of a path that does not exist only the name counts. */
+export async function leadsToSecrets(path: string): Promise<boolean> {
+  return isSensitivePath(path) || isSensitivePath(await realpath(path).catch(() => path));
+}
+
+async function isSourceFile(path: string): Promise<boolean> {
+  if (!EXTENSIONS.includes(extname(path).toLowerCase()) || (await leadsToSecrets(path))) return false;
+  const info = await stat(path).catch(() => undefined);
+  return info?.isFile() === true && info.size <= MAX_FILE_BYTES;
+}
+
+/** Depth first, and only as far as the caller goes on asking. */
+export async function* sourceFiles(
+  root: string,
+  list: (folder: string) => Promise<Dirent[]> = (folder) => readdir(folder, { withFileTypes: true }),
+): AsyncGenerator<string> {
+  let left = MAX_FILES;
+  async function* visit(folder: string): AsyncGenerator<string> {
+    if (left === 0) return;
+    for (const entry of await list(folder)) {
+      if (left === 0) return;
+      const path = join(folder, entry.name);
+      if (entry.isDirectory()) {
+        if (!SKIPPED_FOLDERS.includes(entry.name) && !isCredentialFolder(entry.name)) yield* visit(path);
+      } else if (await isSourceFile(path)) {
+        left--;
+        yield path;
+      }
+    }
+  }
+  yield* visit(root);
+}
+
+/** The file's text, or its first bytes as text. */
+export async function readSource(path: string, maxBytes?: number): Promise<string> {
+  const real = await realpath(path);
+  if (isSensitivePath(path) || isSensitivePath(real)) throw new Error("The file may not be read.");
+  // A link or a pipe may have taken the file's place since.
+  const file = await open(
+    real,
+    constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0),
+  );
+  try {
+    if (!(await file.stat()).isFile()) throw new Error("Only files can be read.");
+    if (maxBytes === undefined) return await file.readFile("utf8");
+    const start = Buffer.alloc(maxBytes);
+    const { bytesRead } = await file.read(start, 0, maxBytes, 0);
+    return start.toString("utf8", 0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
+/** No character of a context takes more bytes than this. */
+export const readStart = (path: string): Promise<string> => readSource(path, MAX_CONTEXT_FILE_CHARACTERS * 3);
+
+export interface ContextPieces {
+  readonly count: number;
+  readonly bytes: number;
+  /** Whether the file's piece still fits. What holds no text has none to offer and fits everywhere. */
+  add(path: string, text: string): boolean;
+  text(): string;
+}
+
+export function createContextPieces(): ContextPieces {
+  const pieces: string[] = [];
+  let bytes = 0;
+  return {
+    get count() {
+      return pieces.length;
+    },
+    get bytes() {
+      return bytes;
+    },
+    add(path, text) {
+      const start = text.slice(0, MAX_CONTEXT_FILE_CHARACTERS);
+      if (start.includes("\0")) return true;
+      const piece = `--- ${path} ---\n${start}`.toWellFormed();
+      const length = Buffer.byteLength(piece);
+      if (bytes + length > MAX_CONTEXT_BYTES) return false;
+      pieces.push(piece);
+      bytes += length;
+      return true;
+    },
+    text: () => pieces.join("\n\n"),
+  };
+}

@@ -1,0 +1,46 @@
+/** Which vendor answers in which context of the window. */
+import { readFileSync } from "node:fs";
+import { asRecord, isRecord, parseJson } from "../shared/normalise.ts";
+import { writeOwnerFileSync } from "../shared/ownerFiles.ts";
+
+export const DEFAULT_CONTEXT = "default";
+
+export interface ProviderChoice {
+  readonly vendor: string;
+  /** The vendor's default model when left out. */
+  readonly model?: string;
+}
+
+export interface ChoiceStore {
+  /** The context's own choice, else that of the default context. */
+  get(contextId?: string): ProviderChoice | undefined;
+  set(contextId: string | undefined, choice: ProviderChoice): void;
+}
+
+function storedChoices(filePath: string): [string, ProviderChoice][] {
+  let text: string;
+  try {
+    text = readFileSync(filePath, "utf8");
+  } catch {
+    return [];
+  }
+  return Object.entries(asRecord(asRecord(parseJson(text)).contexts)).flatMap(([contextId, choice]) => {
+    if (!isRecord(choice) || typeof choice.vendor !== "string") return [];
+    const { vendor, model } = choice;
+    return [[contextId, { vendor, ...(typeof model === "string" && { model }) }]];
+  });
+}
+
+/** Without a file the choices last as long as the process. */
+export function createChoiceStore({ filePath }: { filePath?: string } = {}): ChoiceStore {
+  // A map, since a context may have any name.
+  const choices = new Map(filePath === undefined ? [] : storedChoices(filePath));
+  return {
+    get: (contextId = DEFAULT_CONTEXT) => choices.get(contextId) ?? choices.get(DEFAULT_CONTEXT),
+    set(contextId = DEFAULT_CONTEXT, choice) {
+      choices.set(contextId, choice);
+      if (filePath !== undefined)
+        writeOwnerFileSync(filePath, JSON.stringify({ contexts: Object.fromEntries(choices) }));
+    },
+  };
+}

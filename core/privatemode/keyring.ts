@@ -1,0 +1,122 @@
+/**
+ * The user's own vendor keys in the system's credential store. Private mode reads them from there alone, so it
+ * works without the daemon, which gets each key as well.
+ */
+import type { Payload } from "../bridge/contract.ts";
+import type { Provider } from "../bridge/providers.ts";
+import type { Keystore } from "../identity/types.ts";
+import { CodedError, isCodedError } from "../shared/errors.ts";
+import { isRecord, parseJson } from "../shared/normalise.ts";
+import type { VendorId } from "../shared/vendors/vendors.ts";
+import { PROVIDER_VENDORS } from "./providers.ts";
+
+export const ACCOUNT_PREFIX = "provider:";
+
+const DETAILS = ["credential", "label", "endpoint", "deployment", "apiVersion"] as const;
+type Details = { readonly [Field in (typeof DETAILS)[number]]?: string | undefined };
+
+export type ProviderCredentialRecord = Details & { readonly credential: string; readonly updatedAt: string };
+
+export interface ProviderKeyring {
+  get(vendor: string): Promise<ProviderCredentialRecord | null>;
+  set(vendor: string, details: Details): Promise<void>;
+  remove(vendor: string): Promise<void>;
+  /** Everything but the key itself. */
+  describe(vendor: string): Promise<{ configured: boolean; label?: string; updatedAt?: string }>;
+}
+
+function accountOf(vendor: string): string {
+  if (!PROVIDER_VENDORS.includes(vendor as VendorId))
+    throw new CodedError("CONNECTION_VENDOR_INVALID", "Unsupported provider connection.");
+  return `${ACCOUNT_PREFIX}${vendor}`;
+}
+
+const given = (details: Readonly<Record<string, unknown>>) =>
+  Object.fromEntries(
+    DETAILS.flatMap((field) => {
+      const value = details[field];
+      return typeof value === "string" && value !== "" ? [[field, value]] : [];
+    }),
+  ) as Details;
+
+export function createProviderKeyring({
+  keystore,
+  now = () => new Date().toISOString(),
+}: {
+  keystore: Keystore;
+  now?: () => string;
+}): ProviderKeyring {
+  const get: ProviderKeyring["get"] = async (vendor) => {
+    const stored = parseJson((await keystore.getSecret(accountOf(vendor))) ?? "");
+    if (!isRecord(stored)) return null;
+    const { credential, ...details } = given(stored);
+    const updatedAt = typeof stored.updatedAt === "string" ? stored.updatedAt : "";
+    return credential ? { updatedAt, credential, ...details } : null;
+  };
+  return {
+    get,
+    async set(vendor, details) {
+      const account = accountOf(vendor);
+      const kept = given(details);
+      if (!kept.credential)
+        throw new CodedError("CONNECTION_CREDENTIAL_INVALID", "Enter a valid provider credential.");
+      await keystore.setSecret(account, JSON.stringify({ updatedAt: now(), ...kept }));
+    },
+    remove: async (vendor) => keystore.deleteSecret(accountOf(vendor)),
+    async describe(vendor) {
+      const stored = await get(vendor);
+      if (!stored) return { configured: false };
+      const { label, updatedAt } = stored;
+      return { configured: true, ...(label && { label }), ...(updatedAt && { updatedAt }) };
+    },
+  };
+}
+
+/** What the daemon refuses as wrong is stored nowhere; any other failure of it leaves the key here. */
+const WRONG_INPUT = [
+  "CONNECTION_VENDOR_INVALID",
+  "CONNECTION_CREDENTIAL_INVALID",
+  "AZURE_CONFIGURATION_REQUIRED",
+];
+
+/** The connections of the daemon and of the credential store as one list, changed together. */
+export function withKeyringSync(
+  daemon: Provider<"connections">,
+  keyring: ProviderKeyring,
+): Provider<"connections"> {
+  async function isValidated(input: Payload<"connections.set">): Promise<boolean> {
+    try {
+      return (await daemon.set(input)).validated === true;
+    } catch (failure) {
+      if (isCodedError(failure) && WRONG_INPUT.includes(failure.code)) throw failure;
+      return false;
+    }
+  }
+
+  return {
+    async list() {
+      const known = await Promise.resolve(daemon.list()).then(
+        ({ connections }) => connections,
+        () => [],
+      );
+      const connections = PROVIDER_VENDORS.map(async (vendor) => {
+        const here = await keyring.describe(vendor).catch(() => ({ configured: false }));
+        const there = known.find((connection) => connection.vendor === vendor);
+        return { vendor, ...here, ...there, configured: here.configured || there?.configured === true };
+      });
+      return { connections: await Promise.all(connections) };
+    },
+
+    async set(input) {
+      const validated = await isValidated(input);
+      await keyring.set(input.vendor, input);
+      return { stored: true, validated, vendor: input.vendor };
+    },
+
+    async remove({ vendor }) {
+      await Promise.resolve(daemon.remove({ vendor })).catch(() => undefined);
+      await keyring.remove(vendor);
+      return { removed: true, vendor };
+    },
+  };
+}

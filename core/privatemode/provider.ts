@@ -1,0 +1,124 @@
+/**
+ * Answers without the cloud service: what the question needs is found and cleaned here, and one request with the
+ * user's own key goes to the vendor of their choice.
+ */
+import type { Provider } from "../bridge/providers.ts";
+import { RULES } from "../primary-stage/redaction.ts";
+import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
+import type { VectorStore } from "../retrieval/types.ts";
+import { CodedError } from "../shared/errors.ts";
+import type { VendorId } from "../shared/vendors/vendors.ts";
+import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT } from "./choices.ts";
+import type { ProviderKeyring } from "./keyring.ts";
+import {
+  buildProviderRequest,
+  PROVIDER_VENDORS,
+  type ProviderRequest,
+  parseProviderResponse,
+  providerOf,
+  unsupportedProvider,
+} from "./providers.ts";
+
+export const REQUEST_TIMEOUT_MS = 90_000;
+
+export interface PrivateModeOptions {
+  readonly store: VectorStore;
+  readonly keyring: Pick<ProviderKeyring, "get">;
+  /** The process's present fetch, so that its wrappers see the request. */
+  readonly fetchImpl?: typeof fetch;
+  readonly choices?: ChoiceStore;
+  readonly isOnline?: () => boolean;
+  readonly timeoutMs?: number;
+}
+
+export function createPrivateModeProvider({
+  store,
+  keyring,
+  fetchImpl = (input, init) => globalThis.fetch(input, init),
+  choices = createChoiceStore(),
+  isOnline = () => true,
+  timeoutMs = REQUEST_TIMEOUT_MS,
+}: PrivateModeOptions): Provider<"primaryStage"> {
+  async function send({ url, headers, body }: ProviderRequest): Promise<Response> {
+    let response: Response;
+    try {
+      response = await fetchImpl(url, {
+        method: "POST",
+        headers,
+        body: JSON.stringify(body),
+        // A redirect would carry prompt and key to another host.
+        redirect: "error",
+        signal: AbortSignal.timeout(timeoutMs),
+      });
+    } catch (cause) {
+      throw new CodedError("PROVIDER_UNREACHABLE", "The provider could not be reached.", { cause });
+    }
+    if (response.ok) return response;
+    await response.body?.cancel().catch(() => undefined);
+    throw new CodedError(
+      "PROVIDER_REJECTED",
+      `The provider rejected the request (status ${response.status}).`,
+    );
+  }
+
+  return {
+    shapePrompt: (input) => shapeQuestion(store, input),
+
+    async listProviders() {
+      const online = isOnline();
+      const providers = PROVIDER_VENDORS.map(async (vendor) => {
+        const connected = (await keyring.get(vendor).catch(() => null)) !== null;
+        const unavailableReason = !online ? "offline" : !connected ? "not-connected" : undefined;
+        return {
+          vendor,
+          label: providerOf(vendor)?.label ?? vendor,
+          connected,
+          available: !unavailableReason,
+          ...(unavailableReason && ({ unavailableReason } as const)),
+        };
+      });
+      return { online, providers: await Promise.all(providers) };
+    },
+
+    getProviderChoice({ contextId = DEFAULT_CONTEXT }) {
+      const choice = choices.get(contextId);
+      return { contextId, ...(choice && { choice }) };
+    },
+
+    setProviderChoice({ contextId = DEFAULT_CONTEXT, vendor, model }) {
+      if (!providerOf(vendor)) throw unsupportedProvider();
+      const choice = { vendor, ...(model && { model }) };
+      choices.set(contextId, choice);
+      return { contextId, choice };
+    },
+
+    listRules: () => ({ rules: [...RULES] }),
+
+    async dispatch({ question, shareId, contextId }) {
+      const choice = choices.get(contextId);
+      if (!choice)
+        throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which provider answers in this context first.");
+      if (!isOnline())
+        throw new CodedError(
+          "PROVIDER_OFFLINE",
+          "Cloud providers are unavailable while this computer is offline. Local search and shaping still work.",
+        );
+      const { vendor, model } = choice;
+      const provider = providerOf(vendor);
+      if (!provider) throw unsupportedProvider();
+      const connection = await keyring.get(vendor);
+      if (!connection)
+        throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key on this computer.");
+      const { prompt, sourceCount, redactions, sources } = await shapeQuestion(store, { question, shareId });
+      const response = await send(buildProviderRequest({ ...connection, vendor, model, prompt }));
+      return {
+        content: parseProviderResponse(vendor as VendorId, await response.json()),
+        vendor,
+        model: model ?? provider.defaultModel ?? "deployment",
+        sourceCount,
+        redactions,
+        sources,
+      };
+    },
+  };
+}

@@ -1,0 +1,103 @@
+/** The vendors that answer in private mode, and the one request that each is sent. */
+import { CodedError } from "../shared/errors.ts";
+import { DIALECTS } from "../shared/vendors/dialects.ts";
+import {
+  assertHttps,
+  type Family,
+  questionAddress,
+  VENDORS,
+  type VendorConnection,
+  type VendorId,
+} from "../shared/vendors/vendors.ts";
+
+const MAX_TOKENS = 2_048;
+const MAX_ANSWER = 200_000;
+
+/** In the order in which the user sees them. */
+const DEFAULT_MODELS = {
+  openai: "gpt-4o-mini",
+  deepseek: "deepseek-chat",
+  openrouter: "openai/gpt-4o-mini",
+  mistral: "mistral-small-latest",
+  xai: "grok-3-mini",
+  groq: "llama-3.3-70b-versatile",
+  perplexity: "sonar",
+  together: "meta-llama/Llama-3.3-70B-Instruct-Turbo",
+  fireworks: "accounts/fireworks/models/llama-v3p3-70b-instruct",
+  cerebras: "llama-3.3-70b",
+  anthropic: "claude-3-5-haiku-latest",
+  google: "gemini-2.0-flash",
+  cohere: "command-r-plus",
+  azure: undefined,
+} satisfies Record<VendorId, string | undefined>;
+
+export const PROVIDER_VENDORS = Object.keys(DEFAULT_MODELS) as VendorId[];
+
+export interface PrivateProvider {
+  readonly label: string;
+  readonly kind: Family;
+  /** Azure has none: its users choose it as they deploy. */
+  readonly defaultModel: string | undefined;
+}
+
+/** Undefined for a vendor that private mode does not know. */
+export function providerOf(vendor: string): PrivateProvider | undefined {
+  if (!Object.hasOwn(DEFAULT_MODELS, vendor)) return undefined;
+  const id = vendor as VendorId;
+  return { label: VENDORS[id].label, kind: VENDORS[id].family, defaultModel: DEFAULT_MODELS[id] };
+}
+
+export const unsupportedProvider = () =>
+  new CodedError("PROVIDER_UNSUPPORTED", "That provider is not supported for Private mode.");
+
+export interface ProviderRequest {
+  readonly url: string;
+  readonly headers: Record<string, string>;
+  readonly body: object;
+}
+
+export function buildProviderRequest({
+  prompt,
+  model,
+  ...connection
+}: Omit<VendorConnection, "vendor"> & {
+  vendor: string;
+  prompt: string;
+  model?: string | undefined;
+}): ProviderRequest {
+  const provider = providerOf(connection.vendor);
+  if (!provider) throw unsupportedProvider();
+  const vendor = connection.vendor as VendorId;
+  const { credential } = connection;
+  if (typeof credential !== "string" || credential === "")
+    throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key.");
+  const asked = model ?? provider.defaultModel ?? "";
+  const url = questionAddress({ ...connection, vendor }, { model: asked });
+  const dialect = DIALECTS[provider.kind];
+  return {
+    url: assertHttps(url).href,
+    headers: { "content-type": "application/json", ...dialect.headers(credential) },
+    body: dialect.body({
+      model: asked,
+      messages: [{ role: "user", content: prompt }],
+      maxTokens: MAX_TOKENS,
+      stream: false,
+    }),
+  };
+}
+
+/** The answer's text in a vendor's parsed reply. */
+export function parseProviderResponse(vendor: VendorId, payload: unknown): string {
+  const text = DIALECTS[VENDORS[vendor].family].text(payload);
+  if (text.trim() === "")
+    throw new CodedError("PROVIDER_EMPTY_RESPONSE", "The provider returned an empty answer.");
+  return text.slice(0, MAX_ANSWER);
+}
+
+/** Where the vendors answer. Azure is not among them: each of its users has another host. */
+export const providerHosts = (): Set<string> =>
+  new Set(
+    Object.values(VENDORS)
+      .filter(({ origin }) => origin !== "")
+      .map(({ origin }) => new URL(origin).host),
+  );

@@ -1,0 +1,126 @@
+/**
+ * What left this computer. The network layer itself feeds the list, so no caller can forget to. The file holds
+ * where a request went and never what it said.
+ */
+import { randomUUID } from "node:crypto";
+import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readSync } from "node:fs";
+import { dirname } from "node:path";
+import type { EmitEvent } from "../bridge/eventBus.ts";
+import { isRecord, parseJson } from "../shared/normalise.ts";
+
+const LIMIT = 500;
+const BLOCK = 64 * 1024;
+
+export type Plane = "private" | "cloud";
+
+export interface TraceLedgerEntry {
+  readonly id: string;
+  readonly timestamp: string;
+  readonly destination: string;
+  readonly plane: Plane;
+  readonly summary: string;
+  readonly preview?: string;
+  readonly status?: number | "failed";
+}
+
+export interface TraceLedger {
+  record(request: Pick<TraceLedgerEntry, "destination" | "plane" | "summary" | "preview">): TraceLedgerEntry;
+  complete(id: string, status: number | "failed"): void;
+  /** Newest first. */
+  list(options?: { limit?: number }): TraceLedgerEntry[];
+}
+
+/** The file grows for ever, so it is read from its end. */
+function lastLines(filePath: string, count: number): { lines: string[]; isTorn: boolean } {
+  const file = openSync(filePath, "r");
+  try {
+    let at = fstatSync(file).size;
+    let tail = Buffer.alloc(0);
+    let ends = 0;
+    while (at > 0 && ends <= count) {
+      const block = Buffer.alloc(Math.min(BLOCK, at));
+      at -= block.length;
+      readSync(file, block, 0, block.length, at);
+      for (const byte of block) if (byte === 0x0a) ends++;
+      tail = Buffer.concat([block, tail]);
+    }
+    const lines = tail.toString("utf8").split("\n");
+    const isTorn = lines.pop() !== "";
+    return { lines: lines.slice(-count), isTorn };
+  } finally {
+    closeSync(file);
+  }
+}
+
+function asEntry(line: string): TraceLedgerEntry[] {
+  const entry = parseJson(line);
+  if (!isRecord(entry) || typeof entry.id !== "string") return [];
+  const { id, timestamp, destination, plane, summary } = entry as unknown as TraceLedgerEntry;
+  return [{ id, timestamp, destination, plane, summary }];
+}
+
+export interface TraceLedgerOptions {
+  /** Without it the list lasts as long as the process. */
+  readonly filePath?: string;
+  readonly emit?: EmitEvent;
+  readonly now?: () => string;
+  readonly limit?: number;
+}
+
+export function createTraceLedger({
+  filePath,
+  emit = () => undefined,
+  now = () => new Date().toISOString(),
+  limit = LIMIT,
+}: TraceLedgerOptions = {}): TraceLedger {
+  const entries: TraceLedgerEntry[] = [];
+  /** A line that was cut off must not swallow the next one. */
+  let isTorn = false;
+  if (filePath !== undefined) {
+    try {
+      const stored = lastLines(filePath, limit);
+      entries.push(...stored.lines.flatMap(asEntry));
+      isTorn = stored.isTorn;
+    } catch {
+      // Nothing has been recorded yet, or nothing can be read.
+    }
+  }
+
+  function append(entry: TraceLedgerEntry): void {
+    if (filePath === undefined) return;
+    const line = `${isTorn ? "\n" : ""}${JSON.stringify(entry)}\n`;
+    isTorn = true;
+    mkdirSync(dirname(filePath), { recursive: true, mode: 0o700 });
+    appendFileSync(filePath, line, { mode: 0o600 });
+    isTorn = false;
+  }
+
+  /** A full disk or a window that is gone must not keep a request from being sent. */
+  function attempt(step: () => void): void {
+    try {
+      step();
+    } catch {}
+  }
+
+  return {
+    record({ destination, plane, summary, preview }) {
+      const written = { id: randomUUID(), timestamp: now(), destination, plane, summary };
+      attempt(() => append(written));
+      const entry = { ...written, ...(preview && { preview }) };
+      entries.push(entry);
+      if (entries.length > limit) entries.shift();
+      attempt(() => emit("system.traceEntryAdded", { ...entry }));
+      return entry;
+    },
+    complete(id, status) {
+      const at = entries.findLastIndex((entry) => entry.id === id);
+      const entry = entries[at];
+      if (entry) entries[at] = { ...entry, status };
+    },
+    list: ({ limit: wanted = 100 } = {}) =>
+      entries
+        .slice(Math.max(0, entries.length - wanted))
+        .reverse()
+        .map((entry) => ({ ...entry })),
+  };
+}

@@ -1,0 +1,119 @@
+/** Keeps the index in step with the conversations of the personal vault. */
+import type { EmitEvent } from "../bridge/eventBus.ts";
+import { createBreath } from "../shared/breaths.ts";
+import type { TeskConversation } from "../vault/tesk.ts";
+import type { VaultStore } from "../vault/types.ts";
+import type { VectorStore } from "./types.ts";
+
+export const CONVERSATION_SOURCE_PREFIX = "conversation:";
+
+/** The index is one file, so it is not written for each conversation. A crash costs no more than this. */
+const WRITE_EVERY_MS = 1_000;
+
+export interface IndexCounts {
+  readonly processed: number;
+  readonly total: number;
+  readonly changed: number;
+}
+
+const NOTHING: IndexCounts = { processed: 0, total: 0, changed: 0 };
+
+export const bundleToText = ({ messages = [] }: Partial<TeskConversation>): string =>
+  messages
+    .map(({ role, content }) => `${role}: ${typeof content === "string" ? content : JSON.stringify(content)}`)
+    .join("\n");
+
+export interface Indexer {
+  /** Calls during a run lead to one more run, and all of them wait for it. */
+  reindex(): Promise<IndexCounts>;
+}
+
+export function createIndexer({
+  vaultStore,
+  vectorStore,
+  emit,
+}: {
+  vaultStore: Pick<VaultStore, "listVaults" | "readBundles">;
+  vectorStore: VectorStore;
+  emit: EmitEvent;
+}): Indexer {
+  let running: Promise<IndexCounts> | undefined;
+  let isAskedAgain = false;
+
+  const report = (phase: "running" | "idle" | "error", counts: IndexCounts) =>
+    emit("retrieval.indexProgress", { phase, ...counts });
+
+  async function removeOthers(kept: ReadonlySet<string>): Promise<void> {
+    for (const { sourceId } of await vectorStore.listSources())
+      if (sourceId.startsWith(CONVERSATION_SOURCE_PREFIX) && !kept.has(sourceId))
+        await vectorStore.removeDocument({ sourceId }, { later: true });
+  }
+
+  async function run(): Promise<IndexCounts> {
+    const vault = (await vaultStore.listVaults()).find(({ kind }) => kind === "personal");
+    if (!vault) {
+      report("idle", NOTHING);
+      return NOTHING;
+    }
+    // A conversation that went on is stored again under its id; the last one holds all of it.
+    const bundles = new Map(
+      (await vaultStore.readBundles(vault.vaultId)).map((bundle) => [
+        `${CONVERSATION_SOURCE_PREFIX}${bundle.id}`,
+        bundle,
+      ]),
+    );
+    let counts: IndexCounts = { ...NOTHING, total: bundles.size };
+    report("running", counts);
+    const breathe = createBreath();
+    let written = performance.now();
+    try {
+      for (const [sourceId, bundle] of bundles) {
+        const { changed } = await vectorStore.addDocument(
+          { sourceId, sourceTitle: bundle.title ?? bundle.id, text: bundleToText(bundle) },
+          { later: true },
+        );
+        counts = {
+          ...counts,
+          processed: counts.processed + 1,
+          changed: counts.changed + Number(changed),
+        };
+        report("running", counts);
+        if (performance.now() - written > WRITE_EVERY_MS) {
+          await vectorStore.save();
+          written = performance.now();
+        }
+        await breathe();
+      }
+      await removeOthers(new Set(bundles.keys()));
+    } finally {
+      await vectorStore.save();
+    }
+    report("idle", counts);
+    return counts;
+  }
+
+  async function runUntilDone(): Promise<IndexCounts> {
+    try {
+      let counts: IndexCounts;
+      do {
+        isAskedAgain = false;
+        counts = await run();
+      } while (isAskedAgain);
+      return counts;
+    } catch (failure) {
+      report("error", NOTHING);
+      throw failure;
+    } finally {
+      isAskedAgain = false;
+      running = undefined;
+    }
+  }
+
+  return {
+    reindex() {
+      isAskedAgain = running !== undefined;
+      running ??= runUntilDone();
+      return running;
+    },
+  };
+}

@@ -1,0 +1,96 @@
+/**
+ * What the user's own files and conversations answer, private mode, which asks a vendor with them, and the list
+ * of all that left this computer.
+ */
+import { createFilesProvider } from "../files/filesProvider.ts";
+import { dataPath } from "../paths.ts";
+import { createChoiceStore } from "../privatemode/choices.ts";
+import { createProviderKeyring, withKeyringSync } from "../privatemode/keyring.ts";
+import { createPrivateModeProvider } from "../privatemode/provider.ts";
+import { providerHosts } from "../privatemode/providers.ts";
+import { createTraceLedger } from "../privatemode/traceLedger.ts";
+import { attachRendererRequestLedger, installLedgerOnGlobalFetch } from "../privatemode/traceRequests.ts";
+import { createIndexer } from "../retrieval/indexer.ts";
+import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey.ts";
+import { createRetrievalProvider } from "../retrieval/provider.ts";
+import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
+import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
+import { messageOf } from "../shared/errors.ts";
+import { once } from "../shared/once.ts";
+import type { VaultChangeEvent } from "../vault/types.ts";
+import type { Core, ProviderGroup } from "./core.ts";
+
+const NEW_CONVERSATIONS: VaultChangeEvent["type"][] = ["bundle-added", "vault-imported", "vault-synced"];
+const NEW_KEY: VaultChangeEvent["type"][] = [
+  "holder-removed",
+  "members-revoked",
+  "vault-imported",
+  "vault-synced",
+];
+
+export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
+  const report = (what: string) => (failure: unknown) =>
+    console.error(`[corvane-desktop] ${what} failed: ${messageOf(failure)}`);
+  const { emit } = events;
+
+  const getStore = once(() =>
+    createVaultBackedVectorStore({
+      vaultStore: stores.getProductionVaultStore(),
+      storePath: dataPath(shell, "retrievalIndex"),
+      legacyKey: () => readLegacyIndexKey(shell.paths.userData),
+      retireLegacyKey: () => retireLegacyIndexKey(shell.paths.userData),
+      onLost: () => fillIndex(),
+    }),
+  );
+  const getFiles = once(() =>
+    createFilesProvider({
+      choosePath: dialogs.chooseLocalContext,
+      userDataPath: shell.paths.userData,
+      store: getStore(),
+    }),
+  );
+  const getIndexer = once(() =>
+    createIndexer({ vaultStore: stores.getProductionVaultStore(), vectorStore: getStore(), emit }),
+  );
+  const getLedger = once(() => createTraceLedger({ filePath: dataPath(shell, "traceLedger"), emit }));
+
+  const indexConversations = () => void getIndexer().reindex().catch(report("conversation indexing"));
+  function fillIndex(): void {
+    indexConversations();
+    getFiles().restoreDocuments().catch(report("file indexing"));
+  }
+  /** The index may be large, and the window is not to wait for it. */
+  const startIndexing = once(() => {
+    fillIndex();
+    stores.onVaultChange(({ type }) => {
+      if (NEW_KEY.includes(type)) getStore().followKey().catch(report("index encryption"));
+      if (NEW_CONVERSATIONS.includes(type)) indexConversations();
+    });
+  });
+
+  const group: ProviderGroup = {
+    whenReady() {
+      const hosts = providerHosts();
+      const classify = ({ host }: URL) => (hosts.has(host) ? "private" : "cloud");
+      installLedgerOnGlobalFetch(getLedger(), { classify });
+      attachRendererRequestLedger(shell.session(), getLedger(), { classify });
+    },
+    attachWindow: (window) => void window.onWindow("first-frame", startIndexing),
+    providers() {
+      const keyring = createProviderKeyring({ keystore: stores.getProductionKeystore() });
+      return {
+        filesProvider: getFiles(),
+        retrievalProvider: createRetrievalProvider({ store: getStore() }),
+        primaryStageProvider: createPrivateModeProvider({
+          store: getStore(),
+          keyring,
+          choices: createChoiceStore({ filePath: dataPath(shell, "privateModeChoices") }),
+          isOnline: shell.online,
+        }),
+        vendorConnectionsProvider: withKeyringSync(createVendorConnectionsProvider(), keyring),
+        traceLedger: getLedger(),
+      };
+    },
+  };
+  return { ...group, getFiles };
+}
