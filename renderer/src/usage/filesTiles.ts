@@ -14,6 +14,7 @@ export interface FilesUsageContext {
   indexStatus?: { chunkCount: number } | null | undefined;
   storageUsedBytes?: number | null | undefined;
   planeMode?: string;
+  loading?: boolean;
 }
 
 const BYTES_PER_PASSAGE = 512;

@@ -5,6 +5,7 @@ import type { Tracing } from "../../app/workspaces.ts";
 import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
 import { useLoad } from "../../lib/useLoad.ts";
+import { FILES_USAGE_PRESETS, FILES_USAGE_TILES, UsageBar } from "../../usage/index.ts";
 import { IndexedPaths } from "./IndexedPaths.tsx";
 import { shortenPath } from "./path.ts";
 import { SharesWorkspace } from "./SharesWorkspace.tsx";
@@ -26,6 +27,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
   const [operation, setOperation] = useState("");
   const [error, setError] = useState("");
   const [notice, setNotice] = useState("");
+  const entries = data?.entries ?? [];
 
   const run = async (name: string, work: () => Promise<string | undefined>) => {
     setOperation(name);
@@ -77,11 +79,25 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
         </Button>
         <p className="note">Files you add are read on this computer. Nothing is uploaded.</p>
       </section>
+      <UsageBar
+        ariaLabel="Files usage telemetry"
+        storageKey="corvane.filesUsageBar.v1"
+        registry={FILES_USAGE_TILES}
+        presets={FILES_USAGE_PRESETS}
+        thresholdTileIds={["storageUsed"]}
+        context={{
+          entries,
+          indexStatus: data?.indexStatus,
+          operation,
+          loading: loading || operation !== "",
+          planeMode: "private",
+        }}
+      />
       <SharesWorkspace />
       {(error || loadError) && <AlertLine onRetry={retry}>{error || loadError}</AlertLine>}
       {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <IndexedPaths
-        entries={data?.entries ?? []}
+        entries={entries}
         indexStatus={data?.indexStatus}
         loading={loading}
         removing={operation}
