@@ -26,6 +26,33 @@ function lapsedService(refreshStatuses: number[]) {
 
 const pause = async () => {};
 
+/** Several tabs of one browser: they share its locks, and nothing else but what they tell each other. */
+function createTabs(count: number, send: typeof fetch) {
+  let held = false;
+  let last: Promise<unknown> = Promise.resolve();
+  const run = async (task: (lock: object | null) => unknown) => {
+    held = true;
+    try {
+      return await task({});
+    } finally {
+      held = false;
+    }
+  };
+  const locks = {
+    request(_name: string, ...rest: unknown[]) {
+      const task = rest.pop() as (lock: object | null) => unknown;
+      if (rest.length > 0) return held ? Promise.resolve(task(null)) : run(task);
+      const before = last;
+      last = before.then(async () => {
+        while (held) await new Promise((resolve) => setTimeout(resolve, 1));
+        return run(task);
+      });
+      return last;
+    },
+  } as unknown as Pick<LockManager, "request">;
+  return Array.from({ length: count }, () => createSessionRefresh({ base: "", send, locks }));
+}
+
 beforeEach(() => authStore.getState().login({ id: "mara" }));
 afterEach(() => vi.restoreAllMocks());
 
@@ -39,7 +66,8 @@ describe("a lapsed session", () => {
     expect(refreshes()).toBe(1);
   });
 
-  it("is never renewed by two tabs at the same moment", async () => {
+  it("is renewed by one tab at a time, and a waiting tab takes over what the first has renewed", async () => {
+    const statuses = [503, 200];
     let running = 0;
     let most = 0;
     const send = vi.fn(async () => {
@@ -47,19 +75,12 @@ describe("a lapsed session", () => {
       most = Math.max(most, running);
       await new Promise((resolve) => setTimeout(resolve, 5));
       running -= 1;
-      return json(200);
+      return json(statuses.shift() ?? 200);
     });
-    let last: Promise<unknown> = Promise.resolve();
-    const request = (_name: string, task: () => Promise<unknown>) => {
-      last = last.then(task);
-      return last;
-    };
-    const locks = { request } as unknown as Pick<LockManager, "request">;
-    const tabs = [1, 2].map(() => createSessionRefresh({ base: "", send, pause, locks }));
-    expect(await Promise.all(tabs.map((refresh) => refresh()))).toEqual([
-      { ok: true, hardLogout: false },
-      { ok: true, hardLogout: false },
-    ]);
+    const tabs = createTabs(2, send);
+    const renewed = { ok: true, hardLogout: false };
+    expect(await Promise.all(tabs.map((refresh) => refresh()))).toEqual([renewed, renewed]);
+    // The first attempt fails, so the second tab tries itself; the first then finds its work done.
     expect({ most, sent: send.mock.calls.length }).toEqual({ most: 1, sent: 2 });
   });
 

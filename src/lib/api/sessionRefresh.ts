@@ -1,12 +1,15 @@
 /**
- * Renews a lapsed session. All requests of a tab share one attempt, and the tabs of the origin take turns, so that
- * no refresh cookie is spent twice.
+ * Renews a lapsed session. All requests of a tab share one attempt, and the tabs of the origin take turns: no refresh
+ * cookie is spent twice, and what one tab has renewed the waiting ones take over.
  */
+import { clearEncryptionKey } from "../crypto/contentKey.ts";
 import { authStore, sendSignOut, signedOutHere } from "../stores/auth.ts";
 import { resolveApiBase } from "./base.ts";
 
 const LOCK = "corvane-auth-refresh";
 const TIMEOUT_MS = 15_000;
+/** News of another tab's success may come a moment after its turn has ended. */
+const NEWS_DELAY_MS = 50;
 
 export type RefreshReason =
   | "ok"
@@ -39,6 +42,14 @@ const RENEWED: SessionRefresh = { ok: true, hardLogout: false };
 const ENDED: SessionRefresh = { ok: false, hardLogout: true };
 const FAILED: SessionRefresh = { ok: false, hardLogout: false };
 
+function openNews(): BroadcastChannel | null {
+  try {
+    return new BroadcastChannel(LOCK);
+  } catch {
+    return null;
+  }
+}
+
 export function createSessionRefresh({
   base = resolveApiBase(),
   send = (...args) => fetch(...args),
@@ -46,6 +57,21 @@ export function createSessionRefresh({
   locks = globalThis.navigator?.locks,
 }: SessionRefreshOptions = {}): () => Promise<SessionRefresh> {
   let inFlight: Promise<RefreshReason> | null = null;
+  let renewedElsewhere = false;
+  const news = openNews();
+  news?.addEventListener("message", () => {
+    renewedElsewhere = true;
+  });
+
+  function adoptRenewed(): RefreshReason {
+    if (signedOutHere()) {
+      // The new cookies would keep a session alive that the user has ended.
+      sendSignOut();
+      return "signed_out";
+    }
+    authStore.getState().login(authStore.getState().user);
+    return "ok";
+  }
 
   async function attempt(): Promise<RefreshReason> {
     const controller = new AbortController();
@@ -59,13 +85,8 @@ export function createSessionRefresh({
         signal: controller.signal,
       });
       if (!response.ok) return REASON_BY_STATUS[response.status] ?? "transient";
-      if (signedOutHere()) {
-        // The new cookies would keep a session alive that the user has ended.
-        sendSignOut();
-        return "signed_out";
-      }
-      authStore.getState().login(authStore.getState().user);
-      return "ok";
+      news?.postMessage("renewed");
+      return adoptRenewed();
     } catch {
       return "transient";
     } finally {
@@ -73,14 +94,26 @@ export function createSessionRefresh({
     }
   }
 
+  async function inTurn(): Promise<RefreshReason> {
+    if (renewedElsewhere) return adoptRenewed();
+    if (!locks) return attempt();
+    const outcome = await locks.request(LOCK, { ifAvailable: true }, (lock) => (lock ? attempt() : null));
+    if (outcome) return outcome;
+    return locks.request(LOCK, async () => {
+      await pause(NEWS_DELAY_MS);
+      return renewedElsewhere ? adoptRenewed() : attempt();
+    });
+  }
+
   function exclusive(): Promise<RefreshReason> {
-    inFlight ??= (locks ? locks.request(LOCK, attempt) : attempt()).finally(() => {
+    inFlight ??= inTurn().finally(() => {
       inFlight = null;
     });
     return inFlight;
   }
 
   return async () => {
+    renewedElsewhere = false;
     const first = await exclusive();
     if (first === "ok") return RENEWED;
     if (first === "invalid") return ENDED;
@@ -102,8 +135,13 @@ export function createSessionRefresh({
 
 export const refreshSession = createSessionRefresh();
 
-/** Ends the session in this tab and leads to the sign-in page. */
+const LONGEST_CLEANING_MS = 500;
+
+/** Ends the session in this tab and leads to the sign-in page, once this browser has let go of the content key. */
 export function hardLogout(): void {
   void authStore.getState().logout();
-  if (!window.location.pathname.startsWith("/login")) window.location.assign("/login");
+  const late = new Promise((resolve) => setTimeout(resolve, LONGEST_CLEANING_MS));
+  void Promise.race([clearEncryptionKey(), late]).then(() => {
+    if (!window.location.pathname.startsWith("/login")) window.location.assign("/login");
+  });
 }
