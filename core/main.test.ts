@@ -50,6 +50,11 @@ test("opens one hidden window that shows itself with its first frame, and answer
   expect(window?.visible()).toBe(true);
   expect(logged()).toContain("[corvane-desktop] window-ready");
   expect(await shell.call("system.getVersion")).toEqual({ ok: true, data: { version: "1.2.3" } });
+  const { data } = (await shell.call("system.getCapabilities")) as {
+    data: { methods: { channel: string; available: boolean }[] };
+  };
+  const missing = data.methods.filter(({ available }) => !available).map(({ channel }) => channel);
+  expect(missing.filter((channel) => !channel.startsWith("browser."))).toEqual([]);
   await expect(shell.call("system.getVersion", undefined, { isMainFrame: false })).rejects.toThrow(
     "Unauthorized renderer frame",
   );

@@ -6,7 +6,6 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { createBridgeEventBus } from "./bridge/eventBus.ts";
 import { buildIsolationScript } from "./bridge/isolationScript.ts";
-import type { BridgeProviders } from "./bridge/providers.ts";
 import { createBridgeRegistration } from "./bridge/registration.ts";
 import { findCorvaneDeepLink, sanitizeLaunchArgv } from "./deepLinks.ts";
 import { createMainWindow } from "./mainWindow.ts";
@@ -96,9 +95,8 @@ async function run({
     loadPeerEngine,
     osIntegration: () => osIntegration,
   };
-  const { groups, runtimeStatus } = createProviderGroups(core);
+  const { groups, providers, runtimeStatus } = createProviderGroups(core);
   const registerBridge = createBridgeRegistration({ shell });
-  let providers: BridgeProviders | undefined;
 
   const createWindow = () =>
     createMainWindow({
@@ -109,11 +107,7 @@ async function run({
       smokeTest,
       connect(window, rendererEntry) {
         for (const group of groups) group.attachWindow?.(window);
-        providers ??= Object.assign(
-          { appVersion },
-          ...groups.map((group) => group.providers()),
-        ) as BridgeProviders;
-        registerBridge(window, { ...providers, eventBus: events, rendererEntry });
+        registerBridge(window, { ...providers(), eventBus: events, rendererEntry });
         osIntegration?.attachWindow(window);
       },
       onFailure(failure) {

@@ -1,4 +1,6 @@
 /** Everything that serves the bridge, one line for each group. They start in this order and stop in reverse. */
+import type { BridgeProviders } from "../bridge/providers.ts";
+import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { createMemoryGroup } from "./memory.ts";
 import { createRuntimeGroup } from "./runtime.ts";
@@ -22,5 +24,18 @@ export function createProviderGroups(core: Core) {
     createVaultsGroup(core),
     createSyncGroup(core, memory.getFiles),
   ];
-  return { groups, runtimeStatus: runtime.status };
+  return {
+    groups,
+    runtimeStatus: runtime.status,
+    /** Those of all groups; a second one for the same part of the bridge would silently take its place. */
+    providers: once(() => {
+      const all: BridgeProviders = { appVersion: core.appVersion };
+      for (const provided of groups.map((group) => group.providers())) {
+        const twice = Object.keys(provided).find((name) => name in all);
+        if (twice) throw new Error(`Two groups bring a ${twice}.`);
+        Object.assign(all, provided);
+      }
+      return all;
+    }),
+  };
 }

@@ -68,11 +68,14 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     });
   });
 
+  let restoreFetch = () => {};
+
   const group: ProviderGroup = {
+    stop: () => restoreFetch(),
     whenReady() {
       const hosts = providerHosts();
       const classify = ({ host }: URL) => (hosts.has(host) ? "private" : "cloud");
-      installLedgerOnGlobalFetch(getLedger(), { classify });
+      restoreFetch = installLedgerOnGlobalFetch(getLedger(), { classify });
       attachRendererRequestLedger(shell.session(), getLedger(), { classify });
     },
     attachWindow: (window) => void window.onWindow("first-frame", startIndexing),

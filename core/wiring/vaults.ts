@@ -1,10 +1,31 @@
 /** The device identity and the vaults that belong to it. */
 import { createVaultProvider } from "../runtime/vaultProvider.ts";
+import { messageOf } from "../shared/errors.ts";
 import { safeFileName, utcDate } from "../shared/fileName.ts";
+import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 
+const SWEEP_INTERVAL_MS = 60_000;
+
 export function createVaultsGroup({ shell, stores }: Core): ProviderGroup {
+  const sweep = () =>
+    stores
+      .getProductionVaultStore()
+      .sweepAllExpired()
+      .catch((failure) => {
+        console.warn(`[corvane-desktop] membership expiry sweep failed: ${messageOf(failure)}`);
+      });
+  /** Members whose time is over lose the key while the application runs. */
+  const startExpirySweep = once(() => {
+    void sweep();
+    return setInterval(sweep, SWEEP_INTERVAL_MS).unref();
+  });
+  let timer: NodeJS.Timeout | undefined;
   return {
+    attachWindow() {
+      timer = startExpirySweep();
+    },
+    stop: () => clearInterval(timer),
     providers() {
       const identityStore = stores.getProductionIdentityStore();
       const vaultProvider = createVaultProvider({
