@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import { createInMemoryKeystore } from "../identity/keystore.ts";
+import { createTestClient } from "../runtime/testClient.ts";
+import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
+import { CodedError } from "../shared/errors.ts";
+import { createProviderKeyring, withKeyringSync } from "./keyring.ts";
+import { PROVIDER_VENDORS } from "./providers.ts";
+
+const NOW = "2027-01-01T00:00:00.000Z";
+
+function start(replies: Parameters<typeof createTestClient>[0]) {
+  const keystore = createInMemoryKeystore();
+  const keyring = createProviderKeyring({ keystore, now: () => NOW });
+  const { client } = createTestClient(replies);
+  const connections = withKeyringSync(createVendorConnectionsProvider(client), keyring);
+  const configured = async () =>
+    (await connections.list()).connections.filter((connection) => connection.configured);
+  return { keystore, keyring, connections, configured };
+}
+const stopped = new CodedError("RUNTIME_UNAVAILABLE", "Corvane's local service is not running.");
+
+test("a key is kept and listed while the daemon is stopped, and goes again", async () => {
+  const { keystore, keyring, connections, configured } = start({
+    LIST_VENDOR_CONNECTIONS: stopped,
+    SET_VENDOR_CONNECTION: stopped,
+    REMOVE_VENDOR_CONNECTION: stopped,
+  });
+  const input = { vendor: "mistral", credential: "my key", label: "Work" } as const;
+  expect(await connections.set(input)).toEqual({ stored: true, validated: false, vendor: "mistral" });
+  expect(await keystore.getSecret("provider:mistral")).toBe(
+    `{"updatedAt":"${NOW}","credential":"my key","label":"Work"}`,
+  );
+  expect((await connections.list()).connections.map(({ vendor }) => vendor)).toEqual(PROVIDER_VENDORS);
+  expect(await configured()).toEqual([
+    { vendor: "mistral", configured: true, label: "Work", updatedAt: NOW },
+  ]);
+  expect(await connections.remove({ vendor: "mistral" })).toEqual({ removed: true, vendor: "mistral" });
+  expect([await configured(), await keyring.get("mistral")]).toEqual([[], null]);
+});
+
+test("what the daemon knows comes first; what it refuses as wrong is stored nowhere", async () => {
+  const { keyring, connections, configured } = start({
+    LIST_VENDOR_CONNECTIONS: { vendors: [{ vendor: "openai", label: "Theirs" }, { vendor: "xai" }] },
+    SET_VENDOR_CONNECTION: { stored: true, validated: true },
+  });
+  expect(await connections.set({ vendor: "openai", credential: "k", label: "Ours" })).toMatchObject({
+    validated: true,
+  });
+  expect(await configured()).toEqual([
+    { vendor: "openai", configured: true, label: "Theirs", updatedAt: NOW },
+    { vendor: "xai", configured: true },
+  ]);
+  await expect(connections.set({ vendor: "azure", credential: "k" })).rejects.toMatchObject({
+    code: "AZURE_CONFIGURATION_REQUIRED",
+  });
+  expect(await keyring.get("azure")).toBeNull();
+});
+
+test("entries that hold no key count as none, and a locked store hides no connection", async () => {
+  const { keystore, keyring, configured } = start({
+    LIST_VENDOR_CONNECTIONS: { vendors: [{ vendor: "cohere" }] },
+  });
+  for (const text of ["no json", "{}", '{"credential":""}', '["credential"]']) {
+    await keystore.setSecret("provider:google", text);
+    expect(await keyring.describe("google")).toEqual({ configured: false });
+  }
+  await expect(keyring.get("driftwell")).rejects.toMatchObject({ code: "CONNECTION_VENDOR_INVALID" });
+  keystore.getSecret = () => Promise.reject(new CodedError("KEYCHAIN_UNAVAILABLE", "locked"));
+  expect(await configured()).toEqual([{ vendor: "cohere", configured: true }]);
+  await expect(keyring.get("google")).rejects.toMatchObject({ code: "KEYCHAIN_UNAVAILABLE" });
+});

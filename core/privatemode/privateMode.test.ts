@@ -1,0 +1,172 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createInMemoryKeystore } from "../identity/keystore.ts";
+import { createVectorStore } from "../retrieval/vectorStore.ts";
+import { startTestVendors, TEST_KEY } from "../shared/vendors/testVendors.ts";
+import { createChoiceStore } from "./choices.ts";
+import { createProviderKeyring } from "./keyring.ts";
+import { createPrivateModeProvider, type PrivateModeOptions } from "./provider.ts";
+import { PROVIDER_VENDORS, providerHosts } from "./providers.ts";
+import { createTraceLedger } from "./traceLedger.ts";
+import { installLedgerOnGlobalFetch } from "./traceRequests.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "private-"));
+const originalFetch = globalThis.fetch;
+let vendors: Awaited<ReturnType<typeof startTestVendors>>;
+
+beforeAll(async () => {
+  vendors = await startTestVendors(({ turns }) => {
+    const asked = turns[0]?.content ?? "";
+    return asked.includes("status 503") ? { status: 503 } : asked.includes("be silent") ? "  " : "Twelve.";
+  });
+  // Every vendor's host is played by the one local server.
+  globalThis.fetch = (input, init) => {
+    const { pathname, search } = new URL(String(input));
+    return originalFetch(`${vendors.origins.openai}${pathname}${search}`, init);
+  };
+});
+afterAll(async () => {
+  globalThis.fetch = originalFetch;
+  await vendors.stop();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+async function start(options: Partial<PrivateModeOptions> = {}) {
+  const keyring = createProviderKeyring({ keystore: createInMemoryKeystore() });
+  for (const vendor of PROVIDER_VENDORS)
+    if (vendor !== "groq")
+      await keyring.set(vendor, {
+        credential: TEST_KEY,
+        endpoint: "https://my.azure.test/",
+        deployment: "my gpt",
+        apiVersion: "2026-01-01",
+      });
+  const store = createVectorStore();
+  const provider = createPrivateModeProvider({ store, keyring, ...options });
+  const ask = async (vendor: string, question = "How many geese?") => {
+    await provider.setProviderChoice({ vendor });
+    return provider.dispatch({ question });
+  };
+  return { provider, keyring, store, ask };
+}
+
+test.each(PROVIDER_VENDORS.filter((vendor) => vendor !== "groq"))("%s answers", async (vendor) => {
+  const { ask } = await start();
+  expect(await ask(vendor)).toMatchObject({ content: "Twelve.", vendor, sourceCount: 0, redactions: 0 });
+  expect(vendors.questions.at(-1)).toMatchObject({
+    system: "",
+    turns: [{ role: "user", content: expect.stringMatching(/<user-question>How many geese\?</) }],
+  });
+});
+
+test("no secret reaches the vendor or the disk, and the ledger shows the one request", async () => {
+  const filePath = join(folder, "trace-ledger.jsonl");
+  const ledger = createTraceLedger({ filePath });
+  const hosts = providerHosts();
+  const uninstall = installLedgerOnGlobalFetch(ledger, {
+    classify: ({ host }) => (hosts.has(host) ? "private" : "cloud"),
+  });
+  const { ask, store } = await start();
+  const body = Array.from({ length: 40 }, (_, at) => `${at}aB3dE5fG7hJ9kL1mN2pQ4+geese+S6tU8vW0xYzA1bC2dE3f`);
+  const pem = ["-----BEGIN RSA PRIVATE KEY-----", ...body, "-----END RSA PRIVATE KEY-----"].join("\n");
+  await store.addDocument({
+    sourceId: "/notes",
+    text: `The server key of the geese:\n${pem}\nGeese count: 12.`,
+  });
+  const secret = `sk-proj-${"aB3dE5fG7h".repeat(4)}`;
+  const question = `How many geese? My key is ${secret}, my card 4111 1111 1111 1111.`;
+  const answer = await ask("anthropic", question).finally(uninstall);
+
+  expect(answer).toMatchObject({ model: "claude-3-5-haiku-latest", sources: [{ id: "/notes" }] });
+  // The private key goes through three excerpts, and one of them holds nothing else.
+  expect(answer).toMatchObject({ redactions: 5, sourceCount: 3 });
+  const sent = vendors.questions.at(-1)?.turns[0]?.content ?? "";
+  expect(sent).toContain("My key is [REDACTED:openai_key], my card [REDACTED:credit_card].");
+  expect(sent).toContain("[REDACTED:private_key]");
+  expect(sent).not.toMatch(/aB3dE5fG7hJ9|4111/);
+
+  const [entry, ...others] = ledger.list();
+  expect(others).toEqual([]);
+  expect(entry).toMatchObject({
+    destination: "api.anthropic.com",
+    plane: "private",
+    summary: "POST /v1/messages",
+    status: 200,
+    preview: expect.stringMatching(/^Answer the user question .+…$/),
+  });
+  const { preview, status, ...written } = entry ?? {};
+  expect(readFileSync(filePath, "utf8")).toBe(`${JSON.stringify(written)}\n`);
+});
+
+test("each refusal says what is missing, in order", async () => {
+  let isOnline = true;
+  const { provider, ask } = await start({ isOnline: () => isOnline });
+  const question = "How many?";
+  await expect(provider.dispatch({ question })).rejects.toMatchObject({ code: "PROVIDER_NOT_CHOSEN" });
+  expect(() => provider.setProviderChoice({ vendor: "constructor" })).toThrow("not supported");
+  await expect(ask("groq")).rejects.toMatchObject({
+    code: "PROVIDER_NOT_CONNECTED",
+    message: "That provider has no stored key on this computer.",
+  });
+  await expect(ask("openai", "status 503")).rejects.toMatchObject({
+    code: "PROVIDER_REJECTED",
+    message: "The provider rejected the request (status 503).",
+  });
+  await expect(ask("openai", "be silent")).rejects.toMatchObject({ code: "PROVIDER_EMPTY_RESPONSE" });
+  const { providers } = await provider.listProviders();
+  expect(providers.filter(({ available }) => !available)).toEqual([
+    { vendor: "groq", label: "Groq", connected: false, available: false, unavailableReason: "not-connected" },
+  ]);
+  isOnline = false;
+  await expect(ask("groq")).rejects.toMatchObject({ code: "PROVIDER_OFFLINE" });
+  expect((await provider.listProviders()).providers[0]).toMatchObject({
+    connected: true,
+    unavailableReason: "offline",
+  });
+  expect((await provider.shapePrompt({ question })).prompt.split("\n\n")).toHaveLength(3);
+});
+
+test("a vendor that is silent, gone, elsewhere or in clear is not waited for, followed or asked", async () => {
+  const elsewhere: string[] = [];
+  const server = createServer((request, response) => {
+    elsewhere.push(request.url ?? "");
+    if (request.url === "/moved") response.end("{}");
+    else if (request.url?.startsWith("/v1/chat")) response.writeHead(307, { location: "/moved" }).end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  const toServer: typeof fetch = (input, init) =>
+    originalFetch(`http://127.0.0.1:${port}${new URL(String(input)).pathname}`, init);
+  const { ask, keyring } = await start({ fetchImpl: toServer, timeoutMs: 100 });
+  const unreachable = { code: "PROVIDER_UNREACHABLE", message: "The provider could not be reached." };
+  await expect(ask("openai")).rejects.toMatchObject(unreachable);
+  await expect(ask("anthropic")).rejects.toMatchObject(unreachable);
+  const azure = { credential: TEST_KEY, deployment: "gpt", apiVersion: "1" };
+  await keyring.set("azure", { ...azure, endpoint: "http://my.azure.test" });
+  await expect(ask("azure")).rejects.toMatchObject({ code: "PROVIDER_INSECURE_URL" });
+  await keyring.set("azure", azure);
+  await expect(ask("azure")).rejects.toMatchObject({ code: "PROVIDER_NOT_CONNECTED" });
+  expect(elsewhere).toEqual(["/v1/chat/completions", "/v1/messages"]);
+  server.closeAllConnections();
+  server.close();
+  await expect(ask("openai")).rejects.toMatchObject(unreachable);
+});
+
+test("choices last, fall back to the default context, and take any name", () => {
+  const filePath = join(folder, "choices.json");
+  writeFileSync(filePath, '{"contexts":7}');
+  const choices = createChoiceStore({ filePath });
+  expect(choices.get("a")).toBeUndefined();
+  choices.set(undefined, { vendor: "openai" });
+  choices.set("__proto__", { vendor: "google", model: "gemini" });
+  const again = createChoiceStore({ filePath });
+  expect([again.get("a"), again.get("__proto__"), again.get()]).toEqual([
+    { vendor: "openai" },
+    { vendor: "google", model: "gemini" },
+    { vendor: "openai" },
+  ]);
+});

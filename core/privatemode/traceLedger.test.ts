@@ -1,0 +1,96 @@
+import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test, vi } from "vitest";
+import { createFakeShell } from "../shell/fake.ts";
+import { createTraceLedger } from "./traceLedger.ts";
+import { attachRendererRequestLedger, createTracedFetch, previewPrompt } from "./traceRequests.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "ledger-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const request = (summary: string) => ({ destination: "a.test", plane: "cloud" as const, summary });
+
+test("the last 500 entries come back after a restart, also behind a line that was cut off", () => {
+  const filePath = join(folder, "data", "ledger.jsonl");
+  const first = createTraceLedger({ filePath });
+  for (let at = 0; at < 700; at++) first.record({ ...request(`GET /${at}`), preview: "secret" });
+  expect(first.list({ limit: 1_000 })).toHaveLength(500);
+  appendFileSync(filePath, 'not json\n\n{"id":"torn');
+  const second = createTraceLedger({ filePath });
+  second.record(request("GET /after"));
+  const summaries = createTraceLedger({ filePath })
+    .list({ limit: 500 })
+    .map(({ summary }) => summary);
+  expect(summaries.slice(0, 2)).toEqual(["GET /after", "GET /699"]);
+  expect(summaries.length).toBeGreaterThan(490);
+  expect(readFileSync(filePath, "utf8")).not.toContain("secret");
+});
+
+test("a full disk, or a window that is gone, keeps no request from being sent", () => {
+  const emit = vi.fn(() => {
+    throw new Error("page is gone");
+  });
+  const ledger = createTraceLedger({ filePath: "/dev/full", emit });
+  ledger.record(request("GET /"));
+  expect(ledger.list()).toHaveLength(1);
+  expect(emit).toHaveBeenCalledOnce();
+});
+
+test("requests pass through untouched and are recorded before they are sent", async () => {
+  const ledger = createTraceLedger();
+  const passed: unknown[][] = [];
+  const traced = createTracedFetch({
+    ledger,
+    fetchImpl: async (...args) => {
+      passed.push([...args, ledger.list().length]);
+      if (String(args[0]).includes("down")) throw new TypeError("fetch failed");
+      return new Response(null, { status: 204 });
+    },
+  });
+  const withBody = new Request("https://b.test:8443/put?key=hidden", { method: "put", body: "text" });
+  const init = { method: "post", body: new Blob(["{}"]).stream(), duplex: "half" } as RequestInit;
+  await traced(withBody);
+  await traced(new URL("https://c.test/stream"), init);
+  await expect(traced("https://down.test/")).rejects.toThrow("fetch failed");
+  for (const local of ["http://127.0.0.1:7841/health", "http://localhost/", "http://[::1]/"])
+    await traced(local);
+  await traced("http://127.0.0.2/");
+  expect(passed.map(([input, given, recorded]) => [input, given, recorded]).slice(0, 2)).toEqual([
+    [withBody, undefined, 1],
+    [new URL("https://c.test/stream"), init, 2],
+  ]);
+  expect(withBody.bodyUsed).toBe(false);
+  expect(ledger.list().map((entry) => `${entry.destination} ${entry.summary} ${entry.status}`)).toEqual([
+    "127.0.0.2 GET / 204",
+    "down.test GET / failed",
+    "c.test POST /stream 204",
+    "b.test:8443 PUT /put 204",
+  ]);
+});
+
+test("the window's requests are recorded and always go on", async () => {
+  const ledger = createTraceLedger();
+  const session = createFakeShell().session();
+  attachRendererRequestLedger(session, ledger, { classify: () => "private" });
+  const urls = [
+    "wss://a.test/ws/1",
+    "data:text/plain,x",
+    "blob:https://a.test/1",
+    "http://localhost:5173/",
+    "?",
+  ];
+  for (const url of urls) expect(await session.request({ url })).toBe(true);
+  expect(ledger.list()).toMatchObject([{ destination: "a.test", plane: "private", summary: "GET /ws/1" }]);
+});
+
+test.each([
+  ['{"messages":[{"role":"user","content":"a"},{"role":"user","content":" b \\n c "}]}', "b c"],
+  ['{"contents":[{"parts":[{"text":"a"},{"text":"b"}]}]}', "b"],
+  ['{"messages":[{"content":[{"type":"text","text":"deep"}]}]}', "deep"],
+  [`{"prompt":"${"x".repeat(241)}"}`, `${"x".repeat(240)}…`],
+  ['{"other":"a"}', undefined],
+  ["a=b", undefined],
+])("the preview of %s", (body, preview) => {
+  expect(previewPrompt(body)).toBe(preview);
+});
