@@ -1,61 +1,28 @@
-import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, statSync, writeFileSync } from "node:fs";
 import { createConnection, createServer } from "node:net";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
-import { createInMemoryKeystore } from "../../core/identity/keystore.ts";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { createAccountSessionProvider } from "../../core/runtime/accountSession.ts";
 import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
 import { createConversationHistoryProvider } from "../../core/runtime/conversationHistory.ts";
-import {
-  createDriftwellIpcClient,
-  createRuntimeStatusProvider,
-} from "../../core/runtime/driftwellIpcClient.ts";
+import { createRuntimeStatusProvider, type IpcClient } from "../../core/runtime/driftwellIpcClient.ts";
 import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
 import { createNaturalCommandProvider } from "../../core/runtime/naturalCommand.ts";
 import { createPrivacyDataControlsProvider } from "../../core/runtime/privacyDataControls.ts";
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
 import { createUsageDashboardProvider } from "../../core/runtime/usageDashboard.ts";
-import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
-import { startDaemon } from "./index.ts";
+import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
 
-const folder = mkdtempSync(join(tmpdir(), "daemon-"));
-const endpoint = join(folder, "socket");
-const tokenPath = join(folder, "home", "ipc-token");
-const client = createDriftwellIpcClient({ endpoint, tokenPath, timeoutMs: 5_000 });
-
-let secrets = createInMemoryKeystore();
-let vendors: Awaited<ReturnType<typeof startTestVendors>>;
-let daemon: Awaited<ReturnType<typeof startDaemon>>;
-const logged: string[] = [];
-const start = (options: object = {}) =>
-  startDaemon({
-    endpoint,
-    tokenFile: tokenPath,
-    secrets,
-    origins: vendors.origins,
-    log: (message) => logged.push(message),
-    ...options,
-  });
-
-beforeAll(async () => {
-  vendors = await startTestVendors(({ model, turns }) => `${model} heard: ${turns.at(-1)?.content}`);
-});
-afterAll(async () => {
-  await vendors.stop();
-  rmSync(folder, { recursive: true, force: true });
-});
+let daemon: TestDaemon;
+let client: IpcClient;
 beforeEach(async () => {
-  secrets = createInMemoryKeystore();
-  vendors.questions.length = 0;
-  logged.length = 0;
-  daemon = await start();
+  daemon = await startTestDaemon(({ model, turns }) => `${model} heard: ${turns.at(-1)?.content}`);
+  client = daemon.client;
 });
 afterEach(async () => {
   await daemon.stop();
-  rmSync(join(folder, "home"), { recursive: true, force: true });
-  expect(logged).toEqual([]);
+  expect(daemon.logged).toEqual([]);
 });
 
 const turn = (prompt: string, options: object = {}) =>
@@ -68,8 +35,6 @@ const turn = (prompt: string, options: object = {}) =>
     saveHistory: false,
     ...options,
   });
-const connect = (vendor = "openai") =>
-  client.request("SET_VENDOR_CONNECTION", { vendor, credential: TEST_KEY }, 15_000);
 
 test("without a connected model a turn says so and repeats what it was given", async () => {
   const provider = createChatRuntimeProvider(client, { getContextText: async () => "The sky is green." });
@@ -94,7 +59,7 @@ test("without a connected model a turn says so and repeats what it was given", a
 });
 
 test("a turn travels to the connected vendor and back, with its price, and lasts", async () => {
-  expect(await connect()).toEqual({ stored: true, validated: true });
+  expect(await daemon.connect()).toEqual({ stored: true, validated: true });
   await createModelCatalogProvider(client).select({ vendor: "openai", modelId: "gpt-4o-mini" });
   const answer = await turn("How many geese?", { saveHistory: true });
   expect(answer).toMatchObject({
@@ -110,8 +75,7 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
     vendorSpend: [{ vendor: "openai", calls: 1 }],
   });
 
-  await daemon.stop();
-  daemon = await start();
+  await daemon.restart();
   const history = createConversationHistoryProvider(client);
   const { conversations, total } = await history.search({ query: "gees" });
   expect(total).toBe(1);
@@ -122,7 +86,7 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
 });
 
 test("what the user once said, and the active project, stand in front of a question unless context is off", async () => {
-  await connect();
+  await daemon.connect();
   await turn("My favourite goose is called Ermintrude.", { saveHistory: true });
   const projects = createProjectWorkspaceProvider(client);
   const { id } = await projects.create({ title: "Farm", systemPrompt: "Answer like a farmer." });
@@ -133,16 +97,16 @@ test("what the user once said, and the active project, stand in front of a quest
     count: 1,
     sources: [{ title: expect.stringContaining("Ermintrude") }],
   });
-  expect(vendors.questions.at(-1)?.system).toMatch(/Answer like a farmer[\s\S]*Ermintrude/);
+  expect(daemon.questions.at(-1)?.system).toMatch(/Answer like a farmer[\s\S]*Ermintrude/);
   expect((await projects.preview({ id })).project).toMatchObject({ title: "Farm", active: true });
 
   await turn("What is my favourite goose called?", { contextEnabled: false });
-  expect(vendors.questions.at(-1)?.system).toBe("");
+  expect(daemon.questions.at(-1)?.system).toBe("");
 });
 
 test("an answer is checked: its links against the given ones, and by another model when asked", async () => {
-  await connect();
-  await connect("anthropic");
+  await daemon.connect();
+  await daemon.connect("anthropic");
   const given = { getContextText: async () => "See https://geese.test/a and https://geese.test/b." };
   const prompt = 'Compare https://geese.test/a with https://made.up. {"verdict": "medium", "score": 60}';
   const ask = (verifyLevel: "basic" | "full") =>
@@ -163,15 +127,15 @@ test("an answer is checked: its links against the given ones, and by another mod
   });
   const full = await ask("full");
   expect(full.trace.map(({ label }) => label)).toEqual(["Answer", "Verify"]);
-  expect(vendors.questions.slice(-2).map(({ family }) => family)).toEqual(["openai", "anthropic"]);
+  expect(daemon.questions.slice(-2).map(({ family }) => family)).toEqual(["openai", "anthropic"]);
   expect(full.usage.inputTokens).toBe(2_000);
 });
 
 test("personal details are hidden from the vendor and back in the answer; local only lets nothing out", async () => {
-  await connect();
+  await daemon.connect();
   const text = "Write to ada@example.com about card 4111 1111 1111 1111.";
   expect((await turn(text)).content).toContain(text);
-  expect(vendors.questions.at(-1)?.turns.at(-1)?.content).toBe(
+  expect(daemon.questions.at(-1)?.turns.at(-1)?.content).toBe(
     "Write to [EMAIL_ADDRESS_1] about card [CREDIT_CARD_1].",
   );
 
@@ -185,15 +149,14 @@ test("personal details are hidden from the vendor and back in the answer; local 
     cloudState: "signed-out",
   });
   await turn(text);
-  expect(vendors.questions.at(-1)?.turns.at(-1)?.content).toBe(text);
+  expect(daemon.questions.at(-1)?.turns.at(-1)?.content).toBe(text);
   await expect(client.request("SET_PRIVACY_SETTINGS", { redactionMode: "off" })).rejects.toThrow(
     /confirmation/,
   );
 
   await privacy.update({ localPrivateMode: true });
   expect((await turn(text)).content).toContain(text); // A server on this machine.
-  await daemon.stop();
-  daemon = await start({ origins: {} });
+  await daemon.restart({ origins: {} });
   await expect(turn(text)).rejects.toMatchObject({ daemonCode: "LOCAL_ONLY" });
 });
 
@@ -256,8 +219,7 @@ test("signing in: the page's tokens come back to a one-time address of this comp
   await expect(deliver({ nonce })).rejects.toThrow();
   expect(await account.getStatus()).toMatchObject({ state: "signed-in", persistence: "secure-store" });
 
-  await daemon.stop();
-  daemon = await start();
+  await daemon.restart();
   expect((await account.getStatus()).state).toBe("signed-in");
   await account.signOut();
   expect((await account.getStatus()).state).toBe("signed-out");
@@ -265,18 +227,20 @@ test("signing in: the page's tokens come back to a one-time address of this comp
 
 test("the data is its owner's alone, and only one daemon works on it", async () => {
   const modes = ["home", "home/data", "home/ipc-token"].map(
-    (path) => statSync(join(folder, path)).mode & 0o777,
+    (path) => statSync(join(daemon.folder, path)).mode & 0o777,
   );
   expect(modes).toEqual([0o700, 0o700, 0o600]);
-  await expect(start()).rejects.toThrow(/already runs/);
-  await expect(start({ tokenFile: join(folder, "other", "ipc-token") })).rejects.toThrow(/already answers/);
+  await expect(daemon.start()).rejects.toThrow(/already runs/);
+  await expect(daemon.start({ tokenFile: join(daemon.folder, "other", "ipc-token") })).rejects.toThrow(
+    /already answers/,
+  );
   expect((await createRuntimeStatusProvider(client)()).state).toBe("ready");
 });
 
 test("strangers and bad peers are turned away, and the next call works", async () => {
   const talk = (lines: string) =>
     new Promise<string>((resolve) => {
-      const socket = createConnection(endpoint, () => socket.write(lines));
+      const socket = createConnection(daemon.endpoint, () => socket.write(lines));
       let heard = "";
       socket.on("data", (piece) => {
         heard += piece;
@@ -315,18 +279,18 @@ test("the import page of the web app, and no other page, can have a folder impor
   const port = await new Promise<number>((resolve) =>
     free.listen(0, "127.0.0.1", () => resolve((free.address() as { port: number }).port)),
   );
-  await daemon.stop();
   // A taken port keeps nothing else from working.
-  daemon = await start({ importPage: { origins: [origin], port } });
+  await daemon.restart({ importPage: { origins: [origin], port } });
   expect((await createRuntimeStatusProvider(client)()).state).toBe("ready");
-  expect(logged.splice(0).join()).toMatch(/EADDRINUSE/);
-  await daemon.stop();
+  expect(daemon.logged.splice(0).join()).toMatch(/EADDRINUSE/);
   await new Promise((resolve) => free.close(resolve));
 
-  const chats = join(folder, "Downloads", "my chats");
+  const chats = join(daemon.folder, "Downloads", "my chats");
   mkdirSync(chats, { recursive: true });
   writeFileSync(join(chats, "geese.md"), "## You\nWhy?\n## Assistant\nBecause.");
-  daemon = await start({ importPage: { origins: ["https://web.corvane.test", origin], port, home: folder } });
+  await daemon.restart({
+    importPage: { origins: ["https://web.corvane.test", origin], port, home: daemon.folder },
+  });
   const call = (path: string, from: string, body?: object) =>
     fetch(`http://127.0.0.1:${port}${path}`, {
       headers: { origin: from, "content-type": "application/json" },

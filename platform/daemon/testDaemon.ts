@@ -33,6 +33,9 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
 
   return {
     folder,
+    endpoint,
+    /** One more daemon, beside the one that runs. */
+    start,
     client,
     createClient,
     logged,

@@ -201,10 +201,11 @@ test("an archive, without credentials, once, and never again after a removal", a
   expect(spoken()).toEqual([]);
 });
 
-const dw = (args: string[], options: { home: string; input?: string }) =>
+const dw = (args: string[], options: { home: string; input?: string; cwd?: string }) =>
   spawnSync(join(programs.folder, "dw"), args, {
     encoding: "utf8",
     input: options.input ?? "",
+    cwd: options.cwd,
     env: {
       ...programs.env,
       HOME: options.home,
@@ -312,4 +313,15 @@ test("developer tools are set up beside what their settings hold, and use the hi
     { id: 2, result: { content: [{ text: expect.stringContaining("Name three geese.") }] } },
     { id: 3, error: { code: -32_601 } },
   ]);
+});
+
+test("a routine is written to start from, never over another, and handed to the runtime", () => {
+  const home = join(folder, "routines");
+  mkdirSync(home);
+  const inHome = (args: string[]) => dw(args, { home, cwd: home });
+  expect(inHome(["routine", "new", "@me/goose-report"])).toMatchObject({ status: 0, stderr: "" });
+  expect(inHome(["routine", "new", "@me/goose-report"]).status).toBe(1);
+  const imported = inHome(["routine", "import", "goose-report.dwn.yml"]);
+  expect(imported).toMatchObject({ status: 0, stdout: expect.stringContaining("Goose report is imported") });
+  expect(inHome(["routine", "new", "geese"]).stderr).toContain("@me/my-routine");
 });
