@@ -16,14 +16,24 @@ export interface NoticeProps {
   /** One way out, at the end of the line. */
   action?: ReactNode;
   onDismiss?: (() => void) | undefined;
-  role?: "alert" | "status" | undefined;
+  role?: "alert" | "status" | "group" | undefined;
+  /** Names a group. */
+  "aria-label"?: string;
   className?: string;
 }
 
-export function Notice({ kind = "info", title, children, action, onDismiss, role, className }: NoticeProps) {
+export function Notice({
+  kind = "info",
+  title,
+  children,
+  action,
+  onDismiss,
+  className,
+  ...named
+}: NoticeProps) {
   const Sign = SIGNS[kind];
   return (
-    <div className={cx("notice", kind !== "info" && `notice--${kind}`, className)} role={role}>
+    <div className={cx("notice", kind !== "info" && `notice--${kind}`, className)} {...named}>
       {Sign && <SvgIcon of={Sign} small />}
       <div>
         {title && <strong>{title}</strong>}

@@ -3,7 +3,7 @@
  * two of them are alike.
  */
 import { Popover as Base } from "@base-ui/react/popover";
-import type { KeyboardEvent, ReactElement, ReactNode } from "react";
+import type { ComponentProps, KeyboardEvent, ReactElement, ReactNode, RefObject } from "react";
 import { cx } from "./cx.ts";
 import { portalRoot } from "./dialog.tsx";
 
@@ -15,8 +15,8 @@ export interface PopoverProps {
   trigger: ReactElement;
   /** The sheet's accessible name. */
   label: string;
-  /** Where the focus goes when it opens; by default to the first control inside. */
-  initialFocus?: boolean;
+  /** Where the focus goes when it opens: by default to the first control inside, with false it stays. */
+  initialFocus?: boolean | RefObject<HTMLElement | null>;
   children: ReactNode;
   closesOutside?: boolean;
   closesOnEscape?: boolean;
@@ -58,6 +58,7 @@ export function Popover({
           align={align}
           sideOffset={4}
           collisionPadding={8}
+          collisionAvoidance={{ fallbackAxisSide: "none" }}
         >
           <Base.Popup
             className={cx("sheet popover", className)}
@@ -109,7 +110,7 @@ function moveInMenu(event: KeyboardEvent<HTMLElement>): void {
   next.focus();
 }
 
-export interface MenuItemProps {
+export interface MenuItemProps extends Omit<ComponentProps<"button">, "title" | "onClick"> {
   title: ReactNode;
   note?: ReactNode;
   /** A mark or an icon before the title. */
@@ -121,11 +122,11 @@ export interface MenuItemProps {
   onPick(): void;
 }
 
-export function MenuItem({ title, note, start, end, checked, disabled, onPick }: MenuItemProps) {
+export function MenuItem({ title, note, start, end, checked, onPick, ...rest }: MenuItemProps) {
   const role =
     checked === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": checked };
   return (
-    <button type="button" className="menu__item" {...role} disabled={disabled} onClick={onPick}>
+    <button type="button" className="menu__item" {...role} {...rest} onClick={onPick}>
       {start}
       <span>
         <strong>{title}</strong>

@@ -317,7 +317,6 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
     "vault.removeMember": () => ({ removed: true }),
     "vault.createTeamVault": () => ({ vaultId: "v3" }),
     "vault.exportVault": () => ({ exportPath: "/home/mara/personal.vault" }),
-    "tesk.listActions": () => ({ actions: [] }),
   };
 
   if (scene === "offline")

@@ -1,84 +1,138 @@
-/** The chat: sends a turn and shows the answer. */
-import { ArrowUp } from "lucide-react";
-import { type FormEvent, useId, useState } from "react";
-import { AlertLine, Button, SvgIcon } from "../../../../ui/index.ts";
+/** The chat: one conversation with one model or several, and everything that decides how it is answered. */
+import { ArrowUpRight } from "lucide-react";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { Button, cx, SvgIcon } from "../../../../ui/index.ts";
 import type { ChatWorkbenchInput } from "../../app/workspaces.ts";
-import { chatBridge, type Payload } from "../../lib/bridge/index.ts";
-import { useAction } from "../../lib/useAction.ts";
+import type { Project } from "../../lib/bridge/index.ts";
+import { later } from "../../lib/later.tsx";
+import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import type { ArtifactDialogInput } from "../library/ArtifactDialog.tsx";
+import { Composer } from "./Composer.tsx";
+import { ContextRibbon } from "./ContextRibbon.tsx";
+import type { ThreadEntry } from "./chatState.ts";
+import { Dictation } from "./dictation/Dictation.tsx";
+import { OutgoingPreview, WireXray } from "./Previews.tsx";
+import { Prompts } from "./Prompts.tsx";
+import { strategyLabel } from "./preferences.ts";
+import { ChatControlStrip } from "./strip/ControlStrip.tsx";
+import { Thread } from "./thread/Thread.tsx";
+import { useChat, useWorkbench, WorkbenchContext } from "./useChat.ts";
+import { createWorkbench } from "./workbench.ts";
 import "./chat.css";
 
-type Message = Payload<"chat.send">["messages"][number];
+const ArtifactDialog = later<ArtifactDialogInput>(() => import("../library/ArtifactDialog.tsx"));
 
 export default function ChatWorkbench({ projectState, onTrace }: ChatWorkbenchInput) {
-  const sessionId = useId();
-  const [messages, setMessages] = useState<Message[]>([]);
-  const [draft, setDraft] = useState("");
-  const { busy, error, run } = useAction();
   const project = projectState.projects.find(({ active }) => active);
+  const composer = useRef<HTMLTextAreaElement>(null);
+  const latest = useRef({ project, onTrace });
+  latest.current = { project, onTrace };
+  const [workbench] = useState(() =>
+    createWorkbench({
+      onTrace: (trace) => latest.current.onTrace(trace),
+      activeProject: () => latest.current.project,
+      focusComposer: () => void requestAnimationFrame(() => composer.current?.focus()),
+    }),
+  );
+  useEffect(() => workbench.start(), [workbench]);
 
-  const send = (event: FormEvent) => {
-    event.preventDefault();
-    const prompt = draft.trim();
-    if (!prompt) return;
-    void run(async () => {
-      const reply = await chatBridge.send({
-        sessionId: `desktop-${sessionId}`,
-        prompt,
-        messages,
-        mode: "auto",
-        contextEnabled: true,
-        saveHistory: true,
-      });
-      onTrace(reply);
-      setMessages((before) => [
-        ...before,
-        { role: "user", content: prompt },
-        { role: "assistant", content: reply.content },
-      ]);
-      setDraft("");
-    });
-  };
+  const [xrayOpen, setXrayOpen] = useState(false);
+  const toggleXray = useCallback(() => setXrayOpen((open) => !open), []);
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      if (!event.altKey || event.key.toLowerCase() !== "x") return;
+      event.preventDefault();
+      toggleXray();
+    };
+    window.addEventListener("keydown", press);
+    return () => window.removeEventListener("keydown", press);
+  }, [toggleXray]);
+
+  const [source, setSource] = useState<ThreadEntry | null>(null);
 
   return (
-    <section className="chat-workbench" aria-label="Chat">
-      <header className="workspace-head">
-        <p className="workspace-head__line">
-          {project ? `Context from ${project.title}` : "All your memory"}
-        </p>
-      </header>
-      <div className="thread" aria-live="polite">
-        {messages.map((message, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a thread only grows
-          <article key={index} className={message.role === "user" ? "turn turn--you" : "turn"}>
-            <span className="turn__mark">{message.role === "user" ? "You" : "C"}</span>
-            <p className={message.role === "user" ? "asked" : "prose"}>{message.content}</p>
-          </article>
-        ))}
-        {busy && <p className="thinking">Corvane is working</p>}
-      </div>
-      <div className="writing-place">
-        {error && <AlertLine>{error}</AlertLine>}
-        <form className="writing-desk chat-composer" onSubmit={send}>
-          <textarea
-            rows={3}
-            aria-label="Message Corvane"
-            placeholder="Ask anything. Corvane will carry the useful context across models…"
-            value={draft}
-            onChange={(event) => setDraft(event.target.value)}
-          />
-          <footer>
-            <Button
-              type="submit"
-              look="send"
-              small
-              aria-label="Send message"
-              disabled={busy || !draft.trim()}
-            >
-              Send <SvgIcon of={ArrowUp} small />
-            </Button>
-          </footer>
-        </form>
-      </div>
+    <WorkbenchContext value={workbench}>
+      <Room>
+        <Head project={project} />
+        <Thread onSaveArtifact={setSource} />
+        <div className="writing-place">
+          <div className="writing-desk">
+            <ChatControlStrip />
+            <Prompts />
+            <ContextRibbon project={project} xrayOpen={xrayOpen} onToggleXray={toggleXray} />
+            {xrayOpen && <WireXray />}
+            <OutgoingPreview />
+            <Speaking />
+            <Composer inputRef={composer} />
+          </div>
+        </div>
+        {source && <SaveArtifact source={source} onDone={() => setSource(null)} />}
+      </Room>
+    </WorkbenchContext>
+  );
+}
+
+function Room({ children }: { children: React.ReactNode }) {
+  const active = useChat((state) => state.thread.length > 0);
+  return (
+    <section className={cx("chat-workbench", active && "chat-workbench--active")} aria-label="Chat">
+      {children}
     </section>
+  );
+}
+
+function Head({ project }: { project: Project | undefined }) {
+  const { changePlane, newConversation } = useWorkbench();
+  const contextPlane = useChat((state) => state.contextPlane);
+  const contextEnabled = useChat((state) => state.contextEnabled);
+  const strategy = useChat((state) => state.strategy);
+  const active = useChat((state) => state.thread.length > 0);
+  const busy = useChat((state) => state.busy);
+  const context = !contextEnabled
+    ? "Memory off — the model sees only your message"
+    : project
+      ? `Context from ${project.title}`
+      : "Personal context enabled";
+  return (
+    <header className="workspace-head">
+      <DesktopPlaneBadge plane={contextPlane} onChangePlane={changePlane} />
+      {active && (
+        <p className="workspace-head__line">
+          {strategyLabel(strategy)} · {context}
+        </p>
+      )}
+      <Button look="quiet" small disabled={busy} onClick={newConversation}>
+        New conversation <SvgIcon of={ArrowUpRight} small />
+      </Button>
+    </header>
+  );
+}
+
+function Speaking() {
+  const { applySharedSettings, draft, sendChatTurn } = useWorkbench();
+  return (
+    <Dictation
+      disabled={useChat((state) => state.busy)}
+      onSend={sendChatTurn}
+      onApplyCommand={applySharedSettings}
+      onWordsLeft={draft.giveBack}
+    />
+  );
+}
+
+function SaveArtifact({ source, onDone }: { source: ThreadEntry; onDone(): void }) {
+  const vendor = source.meta?.vendor;
+  return (
+    <ArtifactDialog
+      initial={{
+        kind: "prompt",
+        name: "Saved response",
+        description: `${vendor || "Corvane"} response saved from Chat`,
+        content: source.content,
+        tags: vendor ? ["chat", vendor] : ["chat"],
+      }}
+      onClose={onDone}
+      onSaved={onDone}
+    />
   );
 }

@@ -1,0 +1,53 @@
+/** Where the next message is written. */
+import { ArrowUp } from "lucide-react";
+import { type RefObject, useCallback } from "react";
+import { Button, KeyCap, SvgIcon } from "../../../../ui/index.ts";
+import { useDraftText } from "./draft.ts";
+import { useChat, useWorkbench } from "./useChat.ts";
+
+export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement | null> }) {
+  const { draft, sendChatTurn } = useWorkbench();
+  const text = useDraftText(draft);
+  const busy = useChat((state) => state.busy);
+  const send = useCallback(() => void sendChatTurn(), [sendChatTurn]);
+
+  return (
+    <form
+      className="chat-composer"
+      onSubmit={(event) => {
+        event.preventDefault();
+        send();
+      }}
+    >
+      <textarea
+        ref={inputRef}
+        rows={3}
+        dir="auto"
+        aria-label="Message Corvane"
+        placeholder="Ask anything. Corvane will carry the useful context across models…"
+        value={text}
+        onChange={(event) => draft.set(event.target.value)}
+        onKeyDown={(event) => {
+          // While a word is still being composed, Enter chooses it.
+          if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          send();
+        }}
+      />
+      <footer>
+        <span className="note aside">
+          <KeyCap>Enter</KeyCap> send · <KeyCap>Shift Enter</KeyCap> new line
+        </span>
+        <Button
+          type="submit"
+          look="send"
+          small
+          aria-label="Send message"
+          disabled={busy || text.trim() === ""}
+        >
+          Send <SvgIcon of={ArrowUp} small />
+        </Button>
+      </footer>
+    </form>
+  );
+}

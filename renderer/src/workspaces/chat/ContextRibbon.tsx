@@ -1,0 +1,71 @@
+/** What goes along with a message: memory, a place in the history, a check of the answer. */
+import { Button, cx, Select, Tick } from "../../../../ui/index.ts";
+import type { Project } from "../../lib/bridge/index.ts";
+import type { VerifyLevel } from "./chatState.ts";
+import { useChat, useWorkbench } from "./useChat.ts";
+
+interface ContextRibbonInput {
+  project: Project | undefined;
+  xrayOpen: boolean;
+  onToggleXray(): void;
+}
+
+const LEVELS: readonly [VerifyLevel, string][] = [
+  ["off", "Off"],
+  ["basic", "Basic"],
+  ["full", "Full"],
+];
+
+function contextWords(enabled: boolean, project: Project | undefined): [title: string, note: string] {
+  if (!enabled) return ["Raw prompt", "No project or memory context will be sent"];
+  if (!project) return ["Personal context", "Relevant history may be injected"];
+  return [project.title, `${project.memoryScopeIds.length} pinned memories plus relevant history`];
+}
+
+export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbonInput) {
+  const { store } = useWorkbench();
+  const contextEnabled = useChat((state) => state.contextEnabled);
+  const saveHistory = useChat((state) => state.saveHistory);
+  const verifyLevel = useChat((state) => state.verifyLevel);
+  const [title, note] = contextWords(contextEnabled, project);
+
+  return (
+    <div className="chat-context-ribbon">
+      <span className={cx("status-dot", !contextEnabled && "status-dot--muted")} aria-hidden="true" />
+      <div className="chat-context-ribbon__what">
+        <strong title={title}>{title}</strong>
+        <small title={note}>{note}</small>
+      </div>
+      <Button
+        look="quiet"
+        small
+        aria-pressed={contextEnabled}
+        onClick={() => store.setState({ contextEnabled: !contextEnabled })}
+      >
+        {contextEnabled ? "Context on" : "Raw"}
+      </Button>
+      <Tick checked={saveHistory} onChange={(event) => store.setState({ saveHistory: event.target.checked })}>
+        Save
+      </Tick>
+      <span className="tick">
+        Verify
+        <Select
+          quiet
+          aria-label="Verification level"
+          value={verifyLevel}
+          options={LEVELS}
+          onPick={(level) => store.setState({ verifyLevel: level })}
+        />
+      </span>
+      <Button look="quiet" small aria-pressed={xrayOpen} onClick={onToggleXray}>
+        {xrayOpen ? (
+          "Hide Wire X-Ray"
+        ) : (
+          <span>
+            Wire X-Ray <span className="aside">(Alt+X)</span>
+          </span>
+        )}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,135 @@
+/** What stands between a message and its way out: a limit, a refusal, a change that waits for a yes. */
+import { Button, LinkButton, Notice } from "../../../../ui/index.ts";
+import { requestControlFocus } from "../../app/controlFocus.ts";
+import { settingsChangeText, sharedSettingsText } from "./sharedSettings.ts";
+import { exceededLabel } from "./spending/limits.ts";
+import { usdText } from "./spending/texts.ts";
+import { useChat, useWorkbench } from "./useChat.ts";
+
+export function Prompts() {
+  return (
+    <>
+      <OverLimit />
+      <BlockNotice />
+      <PendingChange />
+      <SharedSettingsLine />
+      <Failure />
+    </>
+  );
+}
+
+function OverLimit() {
+  const { store, sendChatTurn } = useWorkbench();
+  const waiting = useChat((state) => state.overLimit);
+  const high = useChat((state) => state.estimateState.estimate?.cost_high_usd);
+  const hasEstimate = useChat((state) => state.estimateState.estimate !== null);
+  const limit = useChat((state) => state.limits?.per_message_usd);
+  if (!waiting) return null;
+  return (
+    <Notice
+      kind="warning"
+      role="group"
+      aria-label="Confirm over spending limit"
+      title={`Over your ${exceededLabel(waiting.exceeded)} limit`}
+      action={
+        <>
+          <Button
+            look="send"
+            small
+            onClick={() => void sendChatTurn(waiting.text, { confirmOverLimit: true })}
+          >
+            Send anyway
+          </Button>
+          <Button look="quiet" small onClick={() => store.setState({ overLimit: null })}>
+            Cancel
+          </Button>
+        </>
+      }
+    >
+      {hasEstimate ? (
+        <>
+          This message may cost up to <span className="cost">{usdText(high)}</span>; your limit is{" "}
+          {usdText(limit)}.
+        </>
+      ) : (
+        "This message may cost more than your limit."
+      )}
+    </Notice>
+  );
+}
+
+function BlockNotice() {
+  const notice = useChat((state) => state.blockNotice);
+  if (!notice) return null;
+  return (
+    <Notice
+      kind="error"
+      role="alert"
+      title="Message not sent"
+      action={<LinkButton onClick={() => requestControlFocus("limits")}>Change spending limits</LinkButton>}
+    >
+      {notice.reason}
+    </Notice>
+  );
+}
+
+function PendingChange() {
+  const { store, applyPendingChange } = useWorkbench();
+  const change = useChat((state) => state.pendingChange);
+  const busy = useChat((state) => state.busy);
+  if (!change) return null;
+  return (
+    <Notice
+      role="group"
+      aria-label="Confirm shared settings change"
+      title="Apply to every device?"
+      action={
+        <>
+          <Button look="primary" small disabled={busy} onClick={() => void applyPendingChange()}>
+            Apply
+          </Button>
+          <Button look="quiet" small onClick={() => store.setState({ pendingChange: null })}>
+            Cancel
+          </Button>
+        </>
+      }
+    >
+      {settingsChangeText(change)}
+    </Notice>
+  );
+}
+
+function SharedSettingsLine() {
+  const shared = useChat((state) => state.shared);
+  return (
+    <p className="shared-settings note" aria-live="polite">
+      {shared && `Shared settings: ${sharedSettingsText(shared)}`}
+    </p>
+  );
+}
+
+function Failure() {
+  const { sendChatTurn, signIn } = useWorkbench();
+  const error = useChat((state) => state.error);
+  const signInRequired = useChat((state) => state.signInRequired);
+  const opening = useChat((state) => state.openingSignIn);
+  if (!error) return null;
+  return (
+    <Notice
+      kind="error"
+      role="alert"
+      title={signInRequired ? "Sign-in required" : "Turn not sent"}
+      action={
+        signInRequired ? (
+          <Button small busy={opening && "Opening…"} onClick={() => void signIn()}>
+            Sign in
+          </Button>
+        ) : (
+          <LinkButton onClick={() => void sendChatTurn()}>Retry</LinkButton>
+        )
+      }
+    >
+      {error}
+    </Notice>
+  );
+}

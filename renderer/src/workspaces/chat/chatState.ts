@@ -1,0 +1,89 @@
+/** What the chat workbench knows, and what follows from it. */
+import type { AccountStatus, Payload, Result } from "../../lib/bridge/index.ts";
+import type { DataPlane } from "../../planes/planes.ts";
+import type { AnswerTrace } from "../../trace/answerTrace.ts";
+import type { CatalogModel } from "./models/catalog.ts";
+import { type ChatStrategy, chatModeDefaults, loadChatPrefs } from "./preferences.ts";
+import type { SettingsChange, SharedSettings } from "./sharedSettings.ts";
+import type { SpendLimits } from "./spending/api.ts";
+import { type EstimateState, NO_ESTIMATE } from "./spending/estimate.ts";
+import type { SpendGate } from "./spending/limits.ts";
+
+export interface ThreadEntry {
+  id: string;
+  role: "user" | "assistant" | "divider";
+  content: string;
+  /** Only an answer of a model has it. */
+  meta?: AnswerTrace & { expectedHigh?: number | null };
+}
+
+export type VerifyLevel = NonNullable<Payload<"chat.send">["verifyLevel"]>;
+
+export interface ChatState {
+  sessionId: string;
+  thread: readonly ThreadEntry[];
+  strategy: ChatStrategy;
+  contextPlane: DataPlane;
+  contextEnabled: boolean;
+  saveHistory: boolean;
+  verifyLevel: VerifyLevel;
+  activeModel: CatalogModel | null;
+  estimateState: EstimateState;
+  limits: SpendLimits | null;
+  blockNotice: Extract<SpendGate, { action: "block" }> | null;
+  /** A turn that waits for "Send anyway". */
+  overLimit: { text: string; exceeded: string } | null;
+  busy: boolean;
+  error: string;
+  signInRequired: boolean;
+  openingSignIn: boolean;
+  account: AccountStatus | null;
+  shared: SharedSettings | null;
+  pendingChange: SettingsChange | null;
+  preview: Result<"primaryStage.shapePrompt"> | null;
+}
+
+export const newSessionId = (): string =>
+  typeof crypto.randomUUID === "function"
+    ? crypto.randomUUID()
+    : `desktop-${Date.now()}-${Math.random().toString(16).slice(2)}`;
+
+export function initialChatState(): ChatState {
+  const { mode, strategy } = loadChatPrefs();
+  return {
+    sessionId: newSessionId(),
+    thread: [],
+    strategy,
+    ...chatModeDefaults(mode),
+    verifyLevel: "basic",
+    activeModel: null,
+    estimateState: NO_ESTIMATE,
+    limits: null,
+    blockNotice: null,
+    overLimit: null,
+    busy: false,
+    error: "",
+    signInRequired: false,
+    openingSignIn: false,
+    account: null,
+    shared: null,
+    pendingChange: null,
+    preview: null,
+  };
+}
+
+/** Before the first answer of the account, nobody is known. */
+export const isAnonymous = ({ account }: Pick<ChatState, "account">): boolean =>
+  account?.state !== "signed-in";
+
+const MOST_MESSAGES = 100;
+const LONGEST_MESSAGE = 100_000;
+
+/** As much of the thread as one turn can carry: the newest messages, and of each its beginning. */
+export function earlierMessages(thread: readonly ThreadEntry[]): Payload<"chat.send">["messages"] {
+  return thread
+    .flatMap(({ role, content }) =>
+      role === "divider" || !content ? [] : { role, content: content.slice(0, LONGEST_MESSAGE) },
+    )
+    .slice(-MOST_MESSAGES);
+}

@@ -1,0 +1,35 @@
+/**
+ * What stands in the composer. It lives as long as the window, so that a change of tabs loses nothing, and apart
+ * from the thread, so that a key press draws only what shows it.
+ */
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
+
+const GAP = "\n\n";
+
+export function createDraft() {
+  const store = createStore<{ text: string }>()(() => ({ text: "" }));
+  const get = () => store.getState().text;
+  const set = (text: string) => store.setState({ text });
+  const startsWith = (text: string) => get().trim() === text || get().startsWith(text + GAP);
+
+  return {
+    store,
+    get,
+    set,
+    /** A text that could not be sent stands in front of what was typed meanwhile. */
+    giveBack(text: string): void {
+      if (text && !startsWith(text)) set(get().trim() ? text + GAP + get() : text);
+    },
+    /** A text that is sent leaves the composer, if it stands there; the rest stays. */
+    takeOut(text: string): void {
+      if (startsWith(text)) set(get().trim() === text ? "" : get().slice(text.length + GAP.length));
+    },
+  };
+}
+
+export type Draft = ReturnType<typeof createDraft>;
+
+export const composerDraft = createDraft();
+
+export const useDraftText = (draft: Draft): string => useStore(draft.store, ({ text }) => text);

@@ -1,0 +1,95 @@
+/** Every model of the account, to compare, save and choose from. */
+import { X } from "lucide-react";
+import { type RefObject, useMemo, useState } from "react";
+import {
+  AlertLine,
+  Bones,
+  Chip,
+  IconButton,
+  Notice,
+  SearchField,
+  StatusDot,
+} from "../../../../../ui/index.ts";
+import { filterModelCatalog, modelKey, vendorDisplayName, vendorsOf } from "./catalog.ts";
+import { FallbackChain } from "./FallbackChain.tsx";
+import { ModelCard } from "./ModelCard.tsx";
+import type { ModelCatalogState } from "./useModelCatalog.ts";
+
+interface ModelLibraryInput {
+  models: ModelCatalogState;
+  searchRef: RefObject<HTMLInputElement | null>;
+  onClose(): void;
+}
+
+export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) {
+  const { catalog, loading, error } = models;
+  const [query, setQuery] = useState("");
+  const [vendor, setVendor] = useState("all");
+  const shown = useMemo(
+    () =>
+      catalog ? filterModelCatalog(catalog.models, { query, vendor, favorites: catalog.favorites }) : [],
+    [catalog, query, vendor],
+  );
+  const vendors = useMemo(() => vendorsOf(catalog?.models ?? []), [catalog]);
+  const filters = [
+    ["all", "All"],
+    ["saved", `Saved ${catalog?.favorites.length || ""}`.trim()],
+    ...vendors.map((id) => [id, vendorDisplayName(id)] as const),
+  ] as const;
+
+  return (
+    <>
+      <div className="model-library__head">
+        <div>
+          <h2 className="heading">Choose how Corvane thinks</h2>
+          <p className="note">Compare vendors without losing your project, memory, or prompt.</p>
+        </div>
+        <IconButton label="Close model library" icon={X} onClick={onClose} />
+      </div>
+      <SearchField
+        ref={searchRef}
+        label="Search models and vendors"
+        placeholder="Search models and vendors"
+        value={query}
+        onType={setQuery}
+        end={<span className="note">{shown.length} shown</span>}
+      />
+      {/* biome-ignore lint/a11y/useSemanticElements: the filters are no form */}
+      <div className="model-library__filters" role="group" aria-label="Filter models">
+        {filters.map(([id, label]) => (
+          <Chip key={id} on={vendor === id} onClick={() => setVendor(id)}>
+            {label}
+          </Chip>
+        ))}
+      </div>
+      {catalog?.stale && (
+        <Notice kind="warning">
+          Showing the last synchronized catalog. Reconnect before changing account preferences.
+        </Notice>
+      )}
+      {error && <AlertLine onRetry={models.load}>{error}</AlertLine>}
+      <div className="model-library__body">
+        {catalog && <FallbackChain models={models} />}
+        {!catalog && loading && <Bones label="Loading model catalog" />}
+        {!catalog && !loading && !error && <p>Sign in to load the current model catalog.</p>}
+        {catalog && shown.length === 0 && <p>No models match this view.</p>}
+        {shown.map((model) => (
+          <ModelCard key={modelKey(model)} model={model} models={models} />
+        ))}
+      </div>
+      <div className="model-library__foot">
+        <span>
+          <StatusDot tone={catalog && !catalog.stale ? "ok" : "warning"} />{" "}
+          {catalog
+            ? catalog.source === "cloud"
+              ? "Account preferences synchronized"
+              : "Local catalog view"
+            : "Sign in required"}
+        </span>
+        <span>
+          {catalog ? "Selection follows you across Corvane" : "The daemon keeps credentials private"}
+        </span>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,50 @@
+/** Shows the model that answers, and opens the library of all others. */
+import { useEffect, useRef, useState } from "react";
+import { Mark, Popover } from "../../../../../ui/index.ts";
+import { type CatalogModel, vendorDisplayName } from "./catalog.ts";
+import { ModelLibrary } from "./ModelLibrary.tsx";
+import { useModelCatalog } from "./useModelCatalog.ts";
+import "./models.css";
+
+interface ModelSwitcherInput {
+  onActiveChange(model: CatalogModel | null): void;
+  /** Each rise opens the library. */
+  openSignal?: number;
+}
+
+export function ModelSwitcher({ onActiveChange, openSignal = 0 }: ModelSwitcherInput) {
+  const [open, setOpen] = useState(false);
+  const models = useModelCatalog({ onSelected: () => setOpen(false) });
+  const search = useRef<HTMLInputElement>(null);
+  const { active, catalog, loading } = models;
+
+  const report = useRef(onActiveChange);
+  report.current = onActiveChange;
+  useEffect(() => report.current(active), [active]);
+  useEffect(() => {
+    if (openSignal > 0) setOpen(true);
+  }, [openSignal]);
+
+  return (
+    <Popover
+      open={open}
+      onOpenChange={setOpen}
+      label="Choose a model"
+      side="top"
+      align="center"
+      className="model-library"
+      initialFocus={search}
+      trigger={
+        <button type="button" className="pill" aria-label={`Model: ${active?.displayName ?? "Choose model"}`}>
+          <Mark of={active ? vendorDisplayName(active.vendor) : "◇"} />
+          <span className="pill__name" data-drawn={catalog?.stale ? "Last known model" : "Active model"} />
+          <span className="pill__value">
+            {active?.displayName ?? (loading ? "Loading models" : "Choose model")}
+          </span>
+        </button>
+      }
+    >
+      <ModelLibrary models={models} searchRef={search} onClose={() => setOpen(false)} />
+    </Popover>
+  );
+}

@@ -1,0 +1,68 @@
+/** The chat's modes and strategies, and the choice of both that outlives the window. */
+import { readStoredJson, writeStored } from "../../lib/storage.ts";
+import type { DataPlane } from "../../planes/planes.ts";
+
+export interface Choice<Id extends string> {
+  id: Id;
+  label: string;
+  note: string;
+}
+
+export type ChatMode = "smart" | "private" | "incognito";
+export const DESKTOP_CHAT_MODES: readonly Choice<ChatMode>[] = [
+  { id: "smart", label: "Smart", note: "Uses your memory and saves this chat" },
+  { id: "private", label: "Private", note: "Saves this chat on your device only" },
+  { id: "incognito", label: "Incognito", note: "Nothing is saved and memory is not used" },
+];
+
+export type ChatStrategy = "single" | "compare" | "debate" | "council";
+const timesASingle = (multiplier: number) => `about ${multiplier} times the cost of a single answer`;
+export const CHAT_STRATEGIES: readonly Choice<ChatStrategy>[] = [
+  { id: "single", label: "Single answer", note: "One model answers" },
+  { id: "compare", label: "Compare models", note: timesASingle(5) },
+  { id: "debate", label: "Debate", note: timesASingle(10) },
+  { id: "council", label: "Council", note: timesASingle(5) },
+];
+
+export const asStrategy = (id: unknown): ChatStrategy | undefined =>
+  CHAT_STRATEGIES.find((strategy) => strategy.id === id)?.id;
+export const strategyLabel = (id: ChatStrategy): string =>
+  CHAT_STRATEGIES.find((strategy) => strategy.id === id)?.label ?? id;
+
+const MODE_PLANES: Record<ChatMode, DataPlane> = {
+  smart: "cloud",
+  private: "private-device",
+  incognito: "session-only",
+};
+
+export function planeToChatMode(plane: DataPlane): ChatMode {
+  if (plane === "cloud") return "smart";
+  return plane === "session-only" ? "incognito" : "private";
+}
+
+export const isPrivatePlane = (plane: DataPlane): boolean => planeToChatMode(plane) === "private";
+
+export const chatModeDefaults = (mode: ChatMode) => ({
+  contextPlane: MODE_PLANES[mode],
+  contextEnabled: mode !== "incognito",
+  saveHistory: mode !== "incognito",
+});
+
+export interface ChatPrefs {
+  mode: ChatMode;
+  strategy: ChatStrategy;
+}
+
+const KEY = "corvane.controlStrip.v1";
+
+export function loadChatPrefs(): ChatPrefs {
+  const stored = readStoredJson(KEY) as Partial<ChatPrefs> | null;
+  return {
+    mode: DESKTOP_CHAT_MODES.find(({ id }) => id === stored?.mode)?.id ?? "private",
+    strategy: asStrategy(stored?.strategy) ?? "single",
+  };
+}
+
+export function saveChatPrefs({ mode, strategy }: ChatPrefs): void {
+  writeStored(KEY, JSON.stringify({ mode, strategy }));
+}

@@ -1,0 +1,104 @@
+/** The form that sets the account's spending limits. It keeps what it was opened with. */
+import { X } from "lucide-react";
+import { type FormEvent, useState } from "react";
+import { Button, IconButton, Notice, PopoverHead, Segments, TextField } from "../../../../../ui/index.ts";
+import { isAnonymous } from "../chatState.ts";
+import { useChat, useWorkbench } from "../useChat.ts";
+import type { SpendLimits } from "./api.ts";
+import {
+  SPEND_LIMIT_FIELDS,
+  type SpendLimitDraft,
+  type SpendLimitErrors,
+  type SpendLimitField,
+  saveSpendLimits,
+} from "./limits.ts";
+import { usdText } from "./texts.ts";
+
+const spentText = (spent: number | undefined, limit: number | null | undefined) =>
+  `${usdText(spent ?? 0)} of ${typeof limit === "number" ? usdText(limit) : "no limit"}`;
+
+export function SpendingLimits({ onClose }: { onClose(): void }) {
+  if (!useChat(isAnonymous)) return <LimitsForm onClose={onClose} />;
+  return (
+    <div className="limits__form">
+      <p>Sign in to Corvane to set spending limits</p>
+      <Button small onClick={onClose}>
+        Close
+      </Button>
+    </div>
+  );
+}
+
+function LimitsForm({ onClose }: { onClose(): void }) {
+  const { store, spending: api } = useWorkbench();
+  const [limits] = useState(() => store.getState().limits);
+  const [draft, setDraft] = useState<SpendLimitDraft>(() => {
+    const amount = (field: SpendLimitField) => String(limits?.[field] ?? "");
+    return {
+      per_message_usd: amount("per_message_usd"),
+      per_day_usd: amount("per_day_usd"),
+      per_month_usd: amount("per_month_usd"),
+    };
+  });
+  const [onLimit, setOnLimit] = useState<SpendLimits["on_limit"]>(limits?.on_limit ?? "ask");
+  const [errors, setErrors] = useState<SpendLimitErrors>({});
+  const [formError, setFormError] = useState("");
+  const [saving, setSaving] = useState(false);
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault();
+    setErrors({});
+    setFormError("");
+    setSaving(true);
+    const saved = await saveSpendLimits({ api, draft, onLimit });
+    setSaving(false);
+    if (saved.ok) {
+      store.setState({ limits: saved.limits });
+      onClose();
+    } else {
+      setErrors(saved.errors);
+      setFormError(saved.formError);
+    }
+  };
+
+  return (
+    <form className="limits__form" onSubmit={save} noValidate>
+      <PopoverHead title="Spending limits">
+        <IconButton label="Close spending limits" icon={X} onClick={onClose} />
+      </PopoverHead>
+      {SPEND_LIMIT_FIELDS.map(({ field, label }) => (
+        <TextField
+          key={field}
+          label={label}
+          inputMode="decimal"
+          placeholder="No limit"
+          value={draft[field]}
+          error={errors[field] && <span role="alert">{errors[field]}</span>}
+          onChange={(event) => setDraft({ ...draft, [field]: event.target.value })}
+        />
+      ))}
+      <Segments<SpendLimits["on_limit"]>
+        legend="When a limit is reached"
+        value={onLimit}
+        options={[
+          { value: "ask", label: "Ask me" },
+          { value: "block", label: "Block" },
+        ]}
+        onPick={setOnLimit}
+      />
+      <p className="note">
+        Spent today: {spentText(limits?.spent_today_usd, limits?.per_day_usd)}
+        <br />
+        Spent this month: {spentText(limits?.spent_month_usd, limits?.per_month_usd)}
+      </p>
+      {formError && (
+        <Notice kind="error" role="alert">
+          {formError}
+        </Notice>
+      )}
+      <Button type="submit" look="primary" busy={saving && "Saving…"}>
+        Save limits
+      </Button>
+    </form>
+  );
+}

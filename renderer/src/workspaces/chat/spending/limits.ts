@@ -1,0 +1,119 @@
+/** Spending limits: the form that sets them, and the gate that a message passes before it is sent. */
+import { errorText } from "../../../lib/errorText.ts";
+import {
+  type CostEstimate,
+  type LimitName,
+  refusedField,
+  type SpendingApi,
+  type SpendLimits,
+  type SpendLimitsChange,
+} from "./api.ts";
+import type { EstimateState } from "./estimate.ts";
+
+export const SPEND_LIMIT_FIELDS = [
+  { field: "per_message_usd", label: "Per message" },
+  { field: "per_day_usd", label: "Per day" },
+  { field: "per_month_usd", label: "Per month" },
+] as const;
+export type SpendLimitField = (typeof SPEND_LIMIT_FIELDS)[number]["field"];
+
+export const LIMIT_EXCEEDED_LABELS: Record<LimitName, string> = {
+  per_message: "per message",
+  per_day: "daily",
+  per_month: "monthly",
+};
+export const exceededLabel = (name: string | null | undefined): string =>
+  (name && Object.hasOwn(LIMIT_EXCEEDED_LABELS, name) && LIMIT_EXCEEDED_LABELS[name as LimitName]) || "";
+
+export type SpendGate =
+  | { action: "send"; exceeded: null }
+  | { action: "confirm"; exceeded: string }
+  | { action: "block"; exceeded: string | null; reason: string };
+
+const blocked = (exceeded: string): SpendGate => ({
+  action: "block",
+  exceeded,
+  reason: `This message is over your ${exceededLabel(exceeded)} limit.`,
+});
+
+export function decideSendGate({
+  estimateState,
+  limits,
+}: {
+  estimateState: EstimateState;
+  limits: SpendLimits | null;
+}): SpendGate {
+  const check = estimateState.estimate?.limit_check as CostEstimate["limit_check"];
+  if (check && !check.ok) {
+    const exceeded = check.exceeded ?? "";
+    return exceeded === "per_message" && limits?.on_limit !== "block"
+      ? { action: "confirm", exceeded }
+      : blocked(exceeded);
+  }
+  const anyLimit = limits && SPEND_LIMIT_FIELDS.some(({ field }) => typeof limits[field] === "number");
+  if (estimateState.status === "unavailable" && anyLimit && limits.on_limit === "block")
+    return {
+      action: "block",
+      exceeded: null,
+      reason: "Estimate unavailable, so your spending limit cannot be checked.",
+    };
+  return { action: "send", exceeded: null };
+}
+
+/** The service may know of a limit that the estimate did not. */
+export function gateFromSendError(error: {
+  code?: string | undefined;
+  overridable?: unknown;
+  exceeded?: unknown;
+}): SpendGate | null {
+  if (error.code !== "spend_limit_exceeded") return null;
+  const exceeded = typeof error.exceeded === "string" ? error.exceeded : "";
+  return error.overridable === true ? { action: "confirm", exceeded } : blocked(exceeded);
+}
+
+export function parseSpendAmount(text: unknown): { value: number | null } | { error: string } {
+  const amount = String(text ?? "")
+    .trim()
+    .replace(/^\$/, "");
+  if (amount === "") return { value: null };
+  if (!/^\d+(\.\d{1,4})?$/.test(amount)) return { error: "Enter an amount with at most 4 decimals." };
+  const value = Number(amount);
+  if (value < 0.01 || value > 10_000) return { error: "Enter an amount from $0.01 to $10,000." };
+  return { value };
+}
+
+export type SpendLimitDraft = Record<SpendLimitField, string>;
+export type SpendLimitErrors = { [field: string]: string };
+export type SpendLimitSaving =
+  { ok: true; limits: SpendLimits } | { ok: false; errors: SpendLimitErrors; formError: string };
+
+export async function saveSpendLimits({
+  api,
+  draft,
+  onLimit,
+}: {
+  api: SpendingApi;
+  draft: SpendLimitDraft;
+  onLimit: SpendLimits["on_limit"];
+}): Promise<SpendLimitSaving> {
+  const body: SpendLimitsChange = {
+    on_limit: onLimit,
+    per_message_usd: null,
+    per_day_usd: null,
+    per_month_usd: null,
+  };
+  const errors: SpendLimitErrors = {};
+  for (const { field } of SPEND_LIMIT_FIELDS) {
+    const parsed = parseSpendAmount(draft[field]);
+    if ("error" in parsed) errors[field] = parsed.error;
+    else body[field] = parsed.value;
+  }
+  if (Object.keys(errors).length > 0) return { ok: false, errors, formError: "" };
+  try {
+    return { ok: true, limits: await api.putLimits(body) };
+  } catch (error) {
+    const refused = refusedField(error);
+    if (refused) return { ok: false, errors: { [refused.field]: refused.message }, formError: "" };
+    return { ok: false, errors: {}, formError: errorText(error) };
+  }
+}

@@ -1,0 +1,117 @@
+/** What the control strip says about costs, expected and actual. */
+import type { CostEstimate } from "./api.ts";
+import type { EstimateState } from "./estimate.ts";
+import { exceededLabel } from "./limits.ts";
+
+export function usdText(value: unknown): string {
+  const amount = Number(value);
+  if (!Number.isFinite(amount)) return "$0.0000";
+  return `$${amount.toFixed(amount >= 0.01 ? 2 : 4)}`;
+}
+
+export const countText = (value: unknown): string =>
+  Number(value ?? 0).toLocaleString("en-US", { maximumFractionDigits: 0 });
+
+const costRange = ({ cost_low_usd: low, cost_high_usd: high }: CostEstimate): string | undefined =>
+  low === null || high === null ? undefined : `${usdText(low)} to ${usdText(high)}`;
+
+export function estimateText({ status, estimate, tokensOnly }: EstimateState): {
+  text: string;
+  warning: boolean;
+} {
+  const plain = (text: string) => ({ text, warning: false });
+  if (status === "unavailable") return plain("Estimate unavailable");
+  if (!estimate)
+    return plain(status === "loading" ? "Estimating…" : "Type a message to see the expected cost");
+  if (estimate.limit_check?.ok === false)
+    return { text: `Over your ${exceededLabel(estimate.limit_check.exceeded)} limit`, warning: true };
+  const tokens = `${countText(estimate.input_tokens)} in + up to ${countText(estimate.max_output_tokens)} out`;
+  return plain(tokensOnly ? tokens : `${tokens} - ${costRange(estimate) ?? "cost unknown"}`);
+}
+
+/** In one line: the words, and apart from them the sum. */
+export function estimateShortParts({ status, estimate }: EstimateState): { words: string; cost?: string } {
+  if (status === "unavailable") return { words: "Estimate unavailable" };
+  if (!estimate) return { words: "" };
+  const cost = costRange(estimate);
+  return cost
+    ? { words: "Expected", cost }
+    : { words: `Expected ${countText(estimate.input_tokens)} tokens` };
+}
+
+export function estimateShortText(state: EstimateState): string {
+  const { words, cost } = estimateShortParts(state);
+  return cost ? `${words} ${cost}` : words;
+}
+
+/** Turns tell their usage in either of two naming styles. */
+export interface TurnUsage {
+  input_tokens?: number;
+  inputTokens?: number;
+  output_tokens?: number;
+  outputTokens?: number;
+  total_tokens?: number;
+  cost_usd?: number;
+  costUsd?: number;
+  cost_unknown?: boolean;
+  estimate_high_usd?: number;
+}
+
+export function normalizeTurnUsage(usage: TurnUsage) {
+  const input = usage.input_tokens ?? usage.inputTokens ?? 0;
+  const output = usage.output_tokens ?? usage.outputTokens ?? 0;
+  return {
+    input,
+    output,
+    total: usage.total_tokens ?? input + output,
+    cost: usage.cost_unknown ? null : (usage.cost_usd ?? usage.costUsd ?? null),
+    expectedHigh: usage.estimate_high_usd ?? null,
+  };
+}
+
+export interface ChatCost {
+  tokens: number;
+  cost: number;
+  /** False as soon as one turn's cost is unknown. */
+  costKnown: boolean;
+}
+
+export function chatCostTotals(records: readonly { usage: TurnUsage }[]): ChatCost {
+  const totals = { tokens: 0, cost: 0, costKnown: true };
+  for (const { usage } of records) {
+    const { total, cost } = normalizeTurnUsage(usage);
+    totals.tokens += total;
+    totals.cost += cost ?? 0;
+    totals.costKnown &&= cost !== null;
+  }
+  return totals;
+}
+
+export interface LastTurn {
+  usage: TurnUsage;
+  expectedHigh: number | null;
+}
+
+const MORE_THAN_EXPECTED = 1.2;
+
+export function turnCostText({ lastTurn, chat }: { lastTurn: LastTurn | undefined; chat: ChatCost }): {
+  last: string;
+  chat: string;
+  more: boolean;
+} {
+  if (!lastTurn) return { last: "No turns yet", chat: "", more: false };
+  const { input, output, cost, expectedHigh } = normalizeTurnUsage(lastTurn.usage);
+  const high = lastTurn.expectedHigh ?? expectedHigh;
+  const costText = (known: boolean, value: number | null) => (known ? usdText(value) : "cost unknown");
+  return {
+    last: `${countText(input)} in + ${countText(output)} out - ${costText(cost !== null, cost)}`,
+    chat: `This chat: ${countText(chat.tokens)} - ${costText(chat.costKnown, chat.cost)}`,
+    more:
+      cost !== null &&
+      high !== null &&
+      Number.isFinite(cost) &&
+      Number.isFinite(high) &&
+      high > 0 &&
+      cost > MORE_THAN_EXPECTED * high,
+  };
+}

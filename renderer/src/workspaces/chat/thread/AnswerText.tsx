@@ -1,0 +1,29 @@
+/** An answer's text. Until the typesetting has been fetched, it stands there as it came. */
+import { type ComponentType, useEffect, useState } from "react";
+import { cx } from "../../../../../ui/index.ts";
+
+type Typeset = ComponentType<{ text: string }>;
+let typeset: Typeset | undefined;
+const fetchTypeset = async () => {
+  typeset ??= (await import("../../../../../ui/markdown.tsx")).Markdown;
+  return typeset;
+};
+
+/** From here on the blocks of an answer are only laid out when they come into view. */
+const LONG_ANSWER = 20_000;
+
+export function AnswerText({ text }: { text: string }) {
+  const [Markdown, setMarkdown] = useState(() => typeset);
+  useEffect(() => {
+    if (!Markdown)
+      fetchTypeset().then(
+        (fetched) => setMarkdown(() => fetched),
+        () => {},
+      );
+  }, [Markdown]);
+  return (
+    <div className={cx("prose", text.length > LONG_ANSWER && "prose--long")} dir="auto">
+      {Markdown ? <Markdown text={text} /> : <p className="prose__plain">{text}</p>}
+    </div>
+  );
+}

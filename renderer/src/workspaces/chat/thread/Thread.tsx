@@ -1,0 +1,122 @@
+/** The conversation, set like a dialogue in a book. */
+import { ArrowRight } from "lucide-react";
+import { memo, useEffect, useRef } from "react";
+import { Button, cx, SvgIcon } from "../../../../../ui/index.ts";
+import type { ThreadEntry } from "../chatState.ts";
+import { strategyLabel } from "../preferences.ts";
+import { useChat, useWorkbench } from "../useChat.ts";
+import { AnswerText } from "./AnswerText.tsx";
+import { contextText, costText, latencyText, tokensText } from "./texts.ts";
+
+/** A question longer than this is set smaller. */
+const SHORT_QUESTION = 240;
+
+interface ThreadInput {
+  onSaveArtifact(entry: ThreadEntry): void;
+}
+
+export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
+  const thread = useChat((state) => state.thread);
+  const busy = useChat((state) => state.busy);
+  const strategy = useChat((state) => state.strategy);
+  const scroller = useRef<HTMLDivElement>(null);
+  const newest = thread.at(-1)?.id;
+
+  // Whoever asks sees the question, and then its answer from the beginning.
+  useEffect(() => {
+    if (newest)
+      [...(scroller.current?.querySelectorAll(".turn--you, [role='separator']") ?? [])]
+        .at(-1)
+        ?.scrollIntoView?.({ block: "start" });
+  }, [newest]);
+
+  return (
+    <div
+      ref={scroller}
+      className="thread"
+      role="log"
+      aria-label="Conversation"
+      aria-live="polite"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also for those who have no pointer
+      tabIndex={0}
+    >
+      <h2 className="unseen">Conversation</h2>
+      {thread.length === 0 && !busy && <Starters />}
+      {thread.map((entry) => (
+        <Turn key={entry.id} entry={entry} onSaveArtifact={onSaveArtifact} />
+      ))}
+      {busy && (
+        <div className="turn">
+          <span className="turn__mark" aria-hidden="true">
+            C
+          </span>
+          <p className="thinking">{strategyLabel(strategy)} is working</p>
+        </div>
+      )}
+    </div>
+  );
+});
+
+const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry } & ThreadInput) {
+  const { role, content, meta } = entry;
+  if (role === "divider")
+    return (
+      // biome-ignore lint/a11y/useSemanticElements: it parts turns with words
+      <div className="turns-rule" role="separator" aria-label={content}>
+        {content}
+      </div>
+    );
+  if (role === "user")
+    return (
+      <article className="turn turn--you">
+        <span className="turn__mark">You</span>
+        <p className={cx("asked", content.length > SHORT_QUESTION && "asked--long")} dir="auto">
+          {content}
+        </p>
+      </article>
+    );
+  return (
+    <article className="turn">
+      <span className="turn__mark" aria-hidden="true">
+        C
+      </span>
+      <p className="turn__by">
+        {meta?.vendor || "Corvane"} · {meta?.model || "Response"}
+      </p>
+      <AnswerText text={content} />
+      {meta && (
+        <footer className="turn__foot">
+          <span>{tokensText(meta.usage.inputTokens + meta.usage.outputTokens)}</span>
+          <span className={cx(meta.usage.costUsd > 0 && "cost")}>{costText(meta.usage.costUsd)}</span>
+          <span>{latencyText(meta.usage.latencyMs)}</span>
+          <span>{contextText(meta.context)}</span>
+          <Button look="quiet" small onClick={() => onSaveArtifact(entry)}>
+            Save artifact
+          </Button>
+        </footer>
+      )}
+    </article>
+  );
+});
+
+const CHAT_STARTERS = [
+  ["Continue the work", "Review my recent project context and tell me the highest-impact next step."],
+  ["Cross-check a decision", "Analyze the strongest arguments for and against my latest technical decision."],
+  ["Find what I forgot", "Search my relevant history for constraints or decisions I may be overlooking."],
+] as const;
+
+function Starters() {
+  const { sendChatTurn } = useWorkbench();
+  return (
+    <div className="chat-start">
+      <p className="title">Ask anything. Corvane picks up your memory and files.</p>
+      {CHAT_STARTERS.map(([title, prompt]) => (
+        <button key={title} type="button" onClick={() => void sendChatTurn(prompt)}>
+          <strong>{title}</strong>
+          <span>{prompt}</span>
+          <SvgIcon of={ArrowRight} small />
+        </button>
+      ))}
+    </div>
+  );
+}

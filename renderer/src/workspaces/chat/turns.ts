@@ -1,0 +1,159 @@
+/**
+ * The roads of a turn: a command in words, an answer through this computer's private mode, or one through the
+ * service. Whatever fails on the way, the text is back in the composer afterwards.
+ */
+import type { StoreApi } from "zustand/vanilla";
+import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import type { AnswerTrace } from "../../trace/answerTrace.ts";
+import { type ChatState, earlierMessages, isAnonymous, type ThreadEntry } from "./chatState.ts";
+import type { Draft } from "./draft.ts";
+import { isPrivatePlane } from "./preferences.ts";
+import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
+import { decideSendGate, gateFromSendError, type SpendGate } from "./spending/limits.ts";
+
+export interface TurnOptions {
+  store: StoreApi<ChatState>;
+  draft: Draft;
+  onTrace(trace: AnswerTrace): void;
+  activeProject(): Project | undefined;
+  focusComposer(): void;
+  append(role: ThreadEntry["role"], content: string, meta?: ThreadEntry["meta"]): ThreadEntry;
+}
+
+const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
+
+export function createSendRoad({ store, draft, onTrace, activeProject, focusComposer, append }: TurnOptions) {
+  const { getState: get, setState: set } = store;
+
+  function stopAt(gate: SpendGate, text: string): void {
+    if (gate.action === "confirm") set({ overLimit: { text, exceeded: gate.exceeded } });
+    if (gate.action === "block") set({ blockNotice: gate });
+  }
+
+  /** Shows the question and waits for its answer. A failure takes the question back into the composer. */
+  async function ask(text: string, answer: () => Promise<void>, onFailure: (error: unknown) => void) {
+    const question = append("user", text);
+    draft.takeOut(text);
+    set({ busy: true, error: "" });
+    try {
+      await answer();
+    } catch (error) {
+      set(({ thread }) => ({ thread: thread.filter((entry) => entry !== question) }));
+      draft.giveBack(text);
+      onFailure(error);
+    }
+    set({ busy: false });
+  }
+
+  async function command(text: string, request: string): Promise<void> {
+    if (!request) {
+      draft.giveBack(text);
+      set({ error: "Add a request after /ai.", signInRequired: false });
+      return;
+    }
+    await ask(
+      text,
+      async () => {
+        const reply = await commandsBridge.resolve({ prompt: request });
+        set({ pendingChange: settingsChangeFromResolution(reply) });
+        append("assistant", reply.message);
+      },
+      (error) => set({ error: errorText(error), signInRequired: false }),
+    );
+  }
+
+  async function askPrivately(question: string): Promise<void> {
+    const contextId = activeProject()?.id;
+    const reply = await primaryStageBridge.dispatch(contextId ? { question, contextId } : { question });
+    const trace: AnswerTrace = {
+      vendor: reply.vendor,
+      model: reply.model,
+      mode: "",
+      usage: { inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs: 0 },
+      context: {
+        enabled: get().contextEnabled,
+        count: reply.sourceCount ?? 0,
+        tokens: 0,
+        sources: reply.sources ?? [],
+      },
+      trace: [],
+      verification: null,
+    };
+    append("assistant", reply.answer, trace);
+    onTrace(trace);
+  }
+
+  async function askService(
+    prompt: string,
+    messages: ReturnType<typeof earlierMessages>,
+    confirmOverLimit: boolean,
+  ): Promise<void> {
+    const { sessionId, strategy, contextEnabled, saveHistory, contextPlane, verifyLevel, estimateState } =
+      get();
+    const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
+    const reply = await chatBridge.send({
+      sessionId,
+      prompt,
+      messages,
+      mode: strategy,
+      ...(confirmOverLimit ? { confirmOverLimit } : {}),
+      contextEnabled,
+      saveHistory: saveHistory && contextPlane !== "session-only",
+      verifyLevel,
+    });
+    append("assistant", reply.content, { ...reply, expectedHigh });
+    onTrace(reply);
+  }
+
+  function serviceFailed(error: unknown, text: string): void {
+    const { code, details } = error as { code?: string; details?: object };
+    const gate = gateFromSendError({ ...details, code });
+    if (gate) stopAt(gate, text);
+    const message = errorText(error);
+    set({
+      error: gate ? "" : message,
+      signInRequired: code === "AUTH_REQUIRED" || ASKS_FOR_SIGN_IN.test(message),
+    });
+  }
+
+  return async function sendChatTurn(
+    given?: string,
+    { confirmOverLimit = false }: { confirmOverLimit?: boolean } = {},
+  ): Promise<void> {
+    const text = (given ?? draft.get()).trim();
+    if (!text) return;
+    if (get().busy) {
+      if (given !== undefined) draft.giveBack(text);
+      return;
+    }
+    set({ blockNotice: null, overLimit: null });
+
+    const request = parseAiSlashCommand(text);
+    if (request !== null) return command(text, request);
+
+    const isPrivate = isPrivatePlane(get().contextPlane);
+    if (!isPrivate) {
+      const { account, estimateState, limits } = get();
+      if (account && isAnonymous({ account })) {
+        draft.giveBack(text);
+        set({ signInRequired: true, error: "Sign in to Corvane to send this message." });
+        return;
+      }
+      const gate = decideSendGate({ estimateState, limits: isAnonymous({ account }) ? null : limits });
+      if (gate.action !== "send" && !confirmOverLimit) {
+        draft.giveBack(text);
+        stopAt(gate, text);
+        return;
+      }
+    }
+
+    const messages = earlierMessages(get().thread);
+    await ask(
+      text,
+      () => (isPrivate ? askPrivately(text) : askService(text, messages, confirmOverLimit)),
+      (error) => serviceFailed(error, text),
+    );
+    focusComposer();
+  };
+}

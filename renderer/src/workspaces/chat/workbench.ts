@@ -1,0 +1,246 @@
+/**
+ * The chat workbench without its looks: one conversation, the choices around it, and what it keeps an eye on
+ * while it is open.
+ */
+import { createStore } from "zustand/vanilla";
+import { accountBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
+import { takeChatDraft } from "../../lib/chatDraft.ts";
+import { errorText } from "../../lib/errorText.ts";
+import type { DataPlane } from "../../planes/planes.ts";
+import type { AnswerTrace } from "../../trace/answerTrace.ts";
+import {
+  type ChatState,
+  initialChatState,
+  isAnonymous,
+  newSessionId,
+  type ThreadEntry,
+} from "./chatState.ts";
+import { composerDraft, type Draft } from "./draft.ts";
+import {
+  asStrategy,
+  type ChatMode,
+  chatModeDefaults,
+  DESKTOP_CHAT_MODES,
+  planeToChatMode,
+  saveChatPrefs,
+} from "./preferences.ts";
+import { type SettingsChange, sharedSettingsResultText } from "./sharedSettings.ts";
+import { type SpendingApi, spendingApi } from "./spending/api.ts";
+import {
+  createEstimateRequester,
+  type EstimateState,
+  localCostEstimate,
+  NO_ESTIMATE,
+} from "./spending/estimate.ts";
+import { createSendRoad } from "./turns.ts";
+
+const ACCOUNT_EVERY = 5000;
+const SHARED_SETTINGS_EVERY = 15_000;
+
+export interface WorkbenchOptions {
+  onTrace(trace: AnswerTrace | null): void;
+  activeProject(): Project | undefined;
+  focusComposer(): void;
+  draft?: Draft;
+  spending?: SpendingApi;
+}
+
+export type Workbench = ReturnType<typeof createWorkbench>;
+
+export function createWorkbench({
+  onTrace,
+  activeProject,
+  focusComposer,
+  draft = composerDraft,
+  spending = spendingApi(),
+}: WorkbenchOptions) {
+  const store = createStore<ChatState>()(initialChatState);
+  const { getState: get, setState: set } = store;
+  let open = false;
+  let sharedSettingsAsked = 0;
+  let newest = 0;
+
+  function append(role: ThreadEntry["role"], content: string, meta?: ThreadEntry["meta"]): ThreadEntry {
+    // Two entries of one moment still need two ids.
+    newest = Math.max(Date.now(), newest + 1);
+    const entry = { id: `${newest}-${role}`, role, content, ...(meta ? { meta } : {}) };
+    set(({ thread }) => ({ thread: [...thread, entry] }));
+    return entry;
+  }
+
+  const sendChatTurn = createSendRoad({
+    store,
+    draft,
+    activeProject,
+    focusComposer,
+    append,
+    onTrace: (trace) => open && onTrace(trace),
+  });
+
+  const estimates = createEstimateRequester({ api: spending, onState: showEstimate });
+
+  function showEstimate(estimateState: EstimateState): void {
+    const { status, estimate } = get().estimateState;
+    if (status !== estimateState.status || estimate || estimateState.estimate) set({ estimateState });
+  }
+
+  function estimateDraft(): void {
+    const { activeModel, strategy, contextPlane } = get();
+    const prompt = draft.get();
+    const tokensOnly = activeModel?.vendor === "local";
+    if (!isAnonymous(get()) && !tokensOnly) {
+      const model = activeModel ? { vendor: activeModel.vendor, modelId: activeModel.modelId } : undefined;
+      estimates.request({ prompt, model, strategy, mode: planeToChatMode(contextPlane) });
+      return;
+    }
+    estimates.cancel();
+    showEstimate(
+      prompt.trim()
+        ? { status: "ready", estimate: localCostEstimate({ prompt, model: activeModel }), tokensOnly }
+        : NO_ESTIMATE,
+    );
+  }
+
+  async function loadLimits(): Promise<void> {
+    const anonymous = isAnonymous(get());
+    if (anonymous) set({ limits: null });
+    else {
+      const limits = await spending.getLimits().catch(() => undefined);
+      if (limits && open && !isAnonymous(get())) set({ limits });
+    }
+  }
+
+  async function askAccount(): Promise<void> {
+    const account = await accountBridge.getStatus();
+    if (open) set(account.state === "signed-in" ? { account, signInRequired: false } : { account });
+  }
+
+  async function askSharedSettings(): Promise<void> {
+    sharedSettingsAsked += 1;
+    const mine = sharedSettingsAsked;
+    const { state } = await commandsBridge.state();
+    if (open && mine === sharedSettingsAsked) set({ shared: state });
+  }
+
+  /** What follows from a change, whoever made it. */
+  function follow(now: ChatState, before: ChatState): void {
+    const modeOf = ({ contextPlane }: ChatState) => planeToChatMode(contextPlane);
+    const [mode, anonymous] = [modeOf(now), isAnonymous(now)];
+    const strategyOrModeChanged = now.strategy !== before.strategy || mode !== modeOf(before);
+    const anonymousChanged = anonymous !== isAnonymous(before);
+    if (strategyOrModeChanged) saveChatPrefs({ mode, strategy: now.strategy });
+    if (anonymousChanged) void loadLimits();
+    if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
+    if (now.shared && now.shared.revision !== before.shared?.revision) {
+      const strategy = asStrategy(now.shared.strategy);
+      if (strategy) set({ strategy });
+    }
+  }
+
+  async function applySharedSettings(args: SettingsChange): Promise<void> {
+    const reply = await commandsBridge.execute({
+      args,
+      expectedRevision: get().shared?.revision,
+      idempotencyKey: newSessionId(),
+    });
+    // An older answer that is still on its way must not undo this one.
+    sharedSettingsAsked += 1;
+    set({ shared: reply.state });
+    append("assistant", sharedSettingsResultText(reply));
+  }
+
+  return {
+    store,
+    draft,
+    spending,
+    sendChatTurn,
+    applySharedSettings,
+
+    /** Begins to watch the account, the shared settings and the composer; what it returns ends that. */
+    start(): () => void {
+      open = true;
+      const handed = takeChatDraft();
+      if (handed) {
+        draft.giveBack(handed);
+        focusComposer();
+      }
+      const { strategy, contextPlane } = get();
+      saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
+      estimateDraft();
+      const stops = [
+        store.subscribe(follow),
+        draft.store.subscribe(estimateDraft),
+        repeat(askAccount, ACCOUNT_EVERY),
+        repeat(askSharedSettings, SHARED_SETTINGS_EVERY),
+        estimates.cancel,
+      ];
+      return () => {
+        open = false;
+        for (const stop of stops) stop();
+      };
+    },
+
+    newConversation(): void {
+      set({ sessionId: newSessionId(), thread: [], error: "" });
+      onTrace(null);
+      focusComposer();
+    },
+
+    changeMode(mode: ChatMode): void {
+      const { contextPlane, thread } = get();
+      if (mode === planeToChatMode(contextPlane)) return;
+      set(chatModeDefaults(mode));
+      if (thread.length > 0)
+        append("divider", `Switched to ${DESKTOP_CHAT_MODES.find(({ id }) => id === mode)?.label}`);
+    },
+    changePlane: (contextPlane: DataPlane): void => set({ contextPlane }),
+
+    async signIn(): Promise<void> {
+      if (get().openingSignIn) return;
+      set({ openingSignIn: true });
+      try {
+        await accountBridge.startSignIn();
+        const account = await accountBridge.getStatus();
+        set(account.state === "signed-in" ? { account, signInRequired: false, error: "" } : { account });
+      } catch (error) {
+        set({ error: errorText(error, "Could not start sign-in.") });
+      }
+      set({ openingSignIn: false });
+    },
+
+    async applyPendingChange(): Promise<void> {
+      const { busy, pendingChange } = get();
+      if (busy || !pendingChange) return;
+      set({ pendingChange: null, busy: true, error: "" });
+      try {
+        await applySharedSettings(pendingChange);
+      } catch (error) {
+        set({ error: errorText(error), signInRequired: false });
+      }
+      set({ busy: false });
+    },
+
+    async previewOutgoing(): Promise<void> {
+      set({ error: "" });
+      try {
+        set({ preview: await primaryStageBridge.shapePrompt({ question: draft.get().trim() }) });
+      } catch (error) {
+        set({ error: errorText(error), signInRequired: false });
+      }
+    },
+  };
+}
+
+/** At once and then again and again, but never while the last call is still on its way. Failures are silent. */
+function repeat(task: () => Promise<void>, every: number): () => void {
+  let running = false;
+  const run = async () => {
+    if (running) return;
+    running = true;
+    await task().catch(() => {});
+    running = false;
+  };
+  void run();
+  const timer = setInterval(run, every);
+  return () => clearInterval(timer);
+}

@@ -1,0 +1,179 @@
+/** The form that puts a piece of work into the library, or changes one that is there. */
+import { type FormEvent, useId, useState } from "react";
+import {
+  Button,
+  Dialog,
+  Field,
+  Notice,
+  Select,
+  TextAreaField,
+  TextField,
+  Tick,
+} from "../../../../ui/index.ts";
+import { artifactsBridge } from "../../lib/bridge/index.ts";
+import { useAction } from "../../lib/useAction.ts";
+import { ARTIFACT_KINDS, type Artifact, type ArtifactForm, slugifyArtifactName } from "./artifacts.ts";
+import "./library.css";
+
+export interface ArtifactDialogInput {
+  initial?: Partial<ArtifactForm>;
+  mode?: "create" | "edit";
+  onClose(): void;
+  onSaved(artifact: Artifact): void;
+}
+
+// Hyphens are escaped, because the browser reads these as sets of its strictest kind.
+const SLUG = "[a-z0-9]+(?:[\\-:][a-z0-9]+)*";
+const VERSION = "[0-9]+\\.[0-9]+\\.[0-9]+(?:-[a-z0-9.\\-]+)?";
+
+export default function ArtifactDialog({
+  initial = {},
+  mode = "create",
+  onClose,
+  onSaved,
+}: ArtifactDialogInput) {
+  const form = useId();
+  const { busy, error, run } = useAction();
+  const [fields, setFields] = useState<Omit<ArtifactForm, "tags">>({
+    kind: initial.kind ?? "prompt",
+    name: initial.name ?? "",
+    slug: initial.slug ?? slugifyArtifactName(initial.name ?? ""),
+    version: initial.version ?? "1.0.0",
+    description: initial.description ?? "",
+    content: initial.content ?? "",
+    status: initial.status ?? "published",
+  });
+  const [tags, setTags] = useState((initial.tags ?? []).join(", "));
+  const [slugFollows, setSlugFollows] = useState(initial.slug === undefined);
+  const [touched, setTouched] = useState(false);
+  const editing = mode === "edit";
+
+  const change = (changes: Partial<typeof fields>) => {
+    setTouched(true);
+    setFields({ ...fields, ...changes });
+  };
+
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    void run(async () => {
+      const artifact = {
+        ...fields,
+        tags: tags
+          .split(",")
+          .map((tag) => tag.trim())
+          .filter(Boolean),
+      };
+      const saved = await (editing ? artifactsBridge.update(artifact) : artifactsBridge.create(artifact));
+      onSaved(saved.artifact);
+    });
+  };
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      // A slip of the pointer must not throw away what was written.
+      closesOutside={!touched}
+      size="xl"
+      title="Fold this work into your library."
+      closeLabel="Close"
+      foot={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button type="submit" form={form} look="primary" busy={busy && "Saving…"}>
+            {editing ? "Save changes" : "Add to library"}
+          </Button>
+        </>
+      }
+    >
+      <form id={form} className="artifact-form" onSubmit={save}>
+        <Field label="Kind">
+          <Select
+            value={fields.kind}
+            options={ARTIFACT_KINDS.map((kind) => [kind, kind] as const)}
+            disabled={editing}
+            onPick={(kind) => change({ kind })}
+          />
+        </Field>
+        <TextField
+          label="Name"
+          placeholder="Rigorous code review"
+          required
+          maxLength={160}
+          value={fields.name}
+          onChange={({ target: { value: name } }) =>
+            change(slugFollows ? { name, slug: slugifyArtifactName(name) } : { name })
+          }
+        />
+        <TextField
+          label="Slug"
+          face="code"
+          required
+          maxLength={120}
+          pattern={SLUG}
+          title="Small letters and digits, parted by hyphens or colons"
+          disabled={editing}
+          value={fields.slug}
+          onChange={(event) => {
+            setSlugFollows(false);
+            change({ slug: event.target.value });
+          }}
+        />
+        <TextField
+          label="Version"
+          face="code"
+          required
+          maxLength={32}
+          pattern={VERSION}
+          title="Three numbers, such as 1.0.0"
+          disabled={editing}
+          value={fields.version}
+          onChange={(event) => change({ version: event.target.value })}
+        />
+        <TextField
+          fieldClassName="artifact-form__wide"
+          label="Description"
+          placeholder="When and why to use this"
+          maxLength={1000}
+          value={fields.description}
+          onChange={(event) => change({ description: event.target.value })}
+        />
+        <TextField
+          fieldClassName="artifact-form__wide"
+          label={
+            <>
+              Tags <i>comma separated</i>
+            </>
+          }
+          placeholder="engineering, review, security"
+          value={tags}
+          onChange={(event) => {
+            setTouched(true);
+            setTags(event.target.value);
+          }}
+        />
+        <TextAreaField
+          fieldClassName="artifact-form__wide"
+          label="Reusable content"
+          placeholder="Write the prompt, behavior, or playbook instructions…"
+          required
+          rows={8}
+          maxLength={100_000}
+          value={fields.content}
+          onChange={(event) => change({ content: event.target.value })}
+        />
+        <Tick
+          checked={fields.status === "draft"}
+          onChange={(event) => change({ status: event.target.checked ? "draft" : "published" })}
+        >
+          Keep as draft
+        </Tick>
+        {error && (
+          <Notice kind="error" role="alert" className="artifact-form__wide">
+            {error}
+          </Notice>
+        )}
+      </form>
+    </Dialog>
+  );
+}
