@@ -75,3 +75,12 @@ export async function verifyAnswer(options: {
     citationsValidated,
   };
 }
+
+/** As the clients read it. */
+export const verificationReply = ({ level, verdict, score, flags, citationsValidated }: Verification) => ({
+  verify_level: level,
+  verdict,
+  score,
+  flags,
+  evidence_summary: { citations_validated: citationsValidated },
+});

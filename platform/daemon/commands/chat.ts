@@ -3,7 +3,7 @@ import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalis
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import { MODES } from "../../models/conduct.ts";
 import { RESPONDER } from "../../models/responder.ts";
-import type { Verification } from "../../models/verify.ts";
+import { verificationReply } from "../../models/verify.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";
 import { contextFor } from "../services/context.ts";
 
@@ -20,14 +20,6 @@ const titleOf = (prompt: string): string => {
   const line = prompt.trim().replace(/\s+/g, " ");
   return line.length > TITLE_MAX ? `${line.slice(0, TITLE_MAX - 1)}…` : line;
 };
-
-const verificationOf = ({ level, verdict, score, flags, citationsValidated }: Verification) => ({
-  verify_level: level,
-  verdict,
-  score,
-  flags,
-  evidence_summary: { citations_validated: citationsValidated },
-});
 
 export const chat: CreateFamily = (services) => {
   const { assistant, choices, history, now } = services;
@@ -76,7 +68,7 @@ export const chat: CreateFamily = (services) => {
               sources: known.sources,
             },
             trace_stages: answer.stages,
-            verification: answer.verification && verificationOf(answer.verification),
+            verification: answer.verification && verificationReply(answer.verification),
           },
         };
       },
