@@ -1,10 +1,170 @@
-/** What Corvane remembers: the conversation history of this computer. */
-import { PaneEmptyState } from "../../../../ui/index.ts";
+/** What Corvane remembers: the conversation history of this computer, to search, read, bring in and take out. */
+import { Circle, X } from "lucide-react";
+import { useState } from "react";
+import {
+  AlertLine,
+  Chip,
+  IconButton,
+  Mark,
+  PaneEmptyState,
+  PickRow,
+  SearchField,
+  Select,
+  StatusLine,
+  SvgIcon,
+} from "../../../../ui/index.ts";
+import { historyBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { ConversationPage } from "./ConversationPage.tsx";
+import { Portability } from "./Portability.tsx";
+import { formatHistoryRowTime, sourceLabel } from "./texts.ts";
+import { type Conversation, type HistoryFilters, NO_FILTERS, useHistory } from "./useHistory.ts";
+import "./memory.css";
+
+const SOURCES = [
+  ["", "All sources"],
+  ["local", "On this device"],
+  ["capture", "Live capture"],
+  ["cloud", "Synced"],
+] as const;
+
+const AGES = [
+  ["", "All dates"],
+  ["7", "Last 7 days"],
+  ["30", "Last 30 days"],
+  ["90", "Last 90 days"],
+] as const;
 
 export default function MemoryWorkspace() {
+  const [filters, setFilters] = useState(NO_FILTERS);
+  const [error, setError] = useState("");
+  const [notice, setNotice] = useState("");
+  const history = useHistory(filters, setError);
+  const { rows, total, listState, detail, detailState, select, reload } = history;
+  const filter = (changes: Partial<HistoryFilters>) => setFilters((before) => ({ ...before, ...changes }));
+
+  const startOver = () => {
+    select(null);
+    reload();
+  };
+
+  const remove = async ({ id, title }: Conversation) => {
+    if (!window.confirm(`Remove “${title}” from local context?`)) return;
+    try {
+      await historyBridge.retract(id);
+      startOver();
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+  };
+
   return (
-    <section className="memory-workspace" aria-label="Memory">
-      <PaneEmptyState text="Your conversations will stand here." />
+    <section className="memory-workspace" aria-label="Conversation memory">
+      <header className="workspace-head">
+        <p className="workspace-head__line">
+          Search context captured from your CLI, desktop, editor, and connected AI tools.
+        </p>
+        <p>
+          <strong>{total}</strong> <span className="note">conversations indexed</span>
+        </p>
+        <DesktopPlaneBadge plane="private-device" />
+      </header>
+
+      <div className="memory-tools">
+        <SearchField
+          className="memory-search"
+          large
+          label="Search conversation history"
+          placeholder="Search decisions, code, ideas…"
+          maxLength={500}
+          value={filters.query}
+          onType={(query) => filter({ query })}
+          end={
+            filters.query && (
+              <IconButton label="Clear search" icon={X} onClick={() => filter({ query: "" })} />
+            )
+          }
+        />
+        {/* biome-ignore lint/a11y/useSemanticElements: the filters are no form */}
+        <div className="memory-filters" role="group" aria-label="Filter by tool or source">
+          <Chip on={filters.tool === ""} onClick={() => filter({ tool: "" })}>
+            All
+          </Chip>
+          {history.tools.map((tool) => (
+            <Chip key={tool} on={filters.tool === tool} onClick={() => filter({ tool })}>
+              {tool}
+            </Chip>
+          ))}
+          <Select
+            quiet
+            aria-label="Filter by source"
+            value={filters.source}
+            options={SOURCES}
+            onPick={(source) => filter({ source })}
+          />
+          <Select
+            quiet
+            aria-label="Filter by date"
+            value={filters.days}
+            options={AGES}
+            onPick={(days) => filter({ days })}
+          />
+        </div>
+        <Portability
+          total={total}
+          tool={filters.tool}
+          onError={setError}
+          onNotice={setNotice}
+          onImported={reload}
+          onRemoved={startOver}
+        />
+        {(error || notice) && (
+          <div className="memory-news">
+            {error && <AlertLine onRetry={reload}>{error}</AlertLine>}
+            {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+          </div>
+        )}
+      </div>
+
+      <div className="memory-browser">
+        <section className="memory-list" aria-label="Conversations">
+          {listState === "loading" && (
+            <p className="memory-list__line note" role="status">
+              Loading your memory…
+            </p>
+          )}
+          {listState === "ready" && rows.length === 0 && (
+            <div className="memory-list__line">
+              <strong>No conversations found</strong>
+              <p className="note">
+                {filters.query
+                  ? "Try a broader search."
+                  : "Use Corvane Chat, the CLI, or an editor integration to start capturing."}
+              </p>
+            </div>
+          )}
+          {rows.map((row) => (
+            <PickRow
+              key={row.id}
+              start={<Mark of={row.tool} />}
+              title={row.title}
+              end={<time>{formatHistoryRowTime(row.timestamp)}</time>}
+              line={row.excerpt || `${row.messageCount} messages`}
+              note={`${row.tool} · ${sourceLabel(row.source)}`}
+              current={row.id === history.selectedId}
+              onPick={() => select(row.id)}
+            />
+          ))}
+        </section>
+        <section className="memory-detail" aria-label="Conversation">
+          {detail && <ConversationPage conversation={detail} onRemove={() => void remove(detail)} />}
+          {detailState === "idle" && (
+            <PaneEmptyState icon={<SvgIcon of={Circle} />} text="Select a conversation." />
+          )}
+          {detailState === "loading" && <PaneEmptyState text="Opening conversation…" />}
+        </section>
+      </div>
     </section>
   );
 }

@@ -2,14 +2,11 @@
 import { ArrowRight } from "lucide-react";
 import { memo, useEffect, useRef } from "react";
 import { Button, cx, SvgIcon } from "../../../../../ui/index.ts";
+import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
 import type { ThreadEntry } from "../chatState.ts";
 import { strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
-import { AnswerText } from "./AnswerText.tsx";
 import { contextText, costText, latencyText, tokensText } from "./texts.ts";
-
-/** A question longer than this is set smaller. */
-const SHORT_QUESTION = 240;
 
 interface ThreadInput {
   onSaveArtifact(entry: ThreadEntry): void;
@@ -70,9 +67,7 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
     return (
       <article className="turn turn--you">
         <span className="turn__mark">You</span>
-        <p className={cx("asked", content.length > SHORT_QUESTION && "asked--long")} dir="auto">
-          {content}
-        </p>
+        <QuestionText text={content} />
       </article>
     );
   return (

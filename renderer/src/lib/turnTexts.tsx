@@ -1,17 +1,29 @@
-/** An answer's text. Until the typesetting has been fetched, it stands there as it came. */
+/** The words of a conversation: what a person asked, in the hand, and what a machine answered, as running text. */
 import { type ComponentType, useEffect, useState } from "react";
-import { cx } from "../../../../../ui/index.ts";
+import { cx } from "../../../ui/index.ts";
+
+/** A question longer than this is set smaller. */
+const SHORT_QUESTION = 240;
+
+export function QuestionText({ text }: { text: string }) {
+  return (
+    <p className={cx("asked", text.length > SHORT_QUESTION && "asked--long")} dir="auto">
+      {text}
+    </p>
+  );
+}
 
 type Typeset = ComponentType<{ text: string }>;
 let typeset: Typeset | undefined;
 const fetchTypeset = async () => {
-  typeset ??= (await import("../../../../../ui/markdown.tsx")).Markdown;
+  typeset ??= (await import("../../../ui/markdown.tsx")).Markdown;
   return typeset;
 };
 
 /** From here on the blocks of an answer are only laid out when they come into view. */
 const LONG_ANSWER = 20_000;
 
+/** Until the typesetting has been fetched, the text stands there as it came. */
 export function AnswerText({ text }: { text: string }) {
   const [Markdown, setMarkdown] = useState(() => typeset);
   useEffect(() => {

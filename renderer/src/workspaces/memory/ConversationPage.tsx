@@ -1,0 +1,50 @@
+/** One conversation of the history, set like the chat. */
+import { Button, PaneEmptyState } from "../../../../ui/index.ts";
+import { moment } from "../../lib/format.ts";
+import { AnswerText, QuestionText } from "../../lib/turnTexts.tsx";
+import { sourceLabel } from "./texts.ts";
+import type { Conversation } from "./useHistory.ts";
+
+const SPEAKERS: Record<string, string> = { user: "You", assistant: "Assistant" };
+
+interface ConversationPageInput {
+  conversation: Conversation;
+  onRemove(): void;
+}
+
+export function ConversationPage({ conversation, onRemove }: ConversationPageInput) {
+  const { tool, source, title, timestamp, scope, messageCount, projectId, truncated, messages } =
+    conversation;
+  return (
+    <>
+      <header>
+        <p className="note">
+          {tool} · {sourceLabel(source)}
+        </p>
+        <h2 className="title">{title}</h2>
+        <p className="note">
+          {moment(timestamp)} · {scope} · {messageCount} messages
+          {projectId && ` · project ${projectId.slice(0, 8)}`}
+        </p>
+        <Button look="quiet" small onClick={onRemove}>
+          Remove
+        </Button>
+      </header>
+      {truncated && (
+        <p className="note">
+          This very large conversation was truncated to keep the local connection responsive.
+        </p>
+      )}
+      {messages.length === 0 && (
+        <PaneEmptyState text="Message content is not available locally for this synchronized item." />
+      )}
+      {messages.map(({ role, content }, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: messages have no other identity and never move
+        <article key={index} className={role === "user" ? "turn turn--you" : "turn"}>
+          <span className="turn__mark">{SPEAKERS[role] ?? role}</span>
+          {role === "user" ? <QuestionText text={content} /> : <AnswerText text={content} />}
+        </article>
+      ))}
+    </>
+  );
+}

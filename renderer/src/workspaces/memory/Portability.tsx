@@ -1,0 +1,129 @@
+/** Brings conversations in, takes them out, and removes them from this computer. */
+import { useState } from "react";
+import { Button, Select } from "../../../../ui/index.ts";
+import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { counted } from "./texts.ts";
+
+type ExportFormat = Payload<"history.exportHistory">["format"];
+const FORMATS: readonly [ExportFormat, string][] = [
+  ["json", "JSON"],
+  ["markdown", "Markdown"],
+  ["csv", "CSV"],
+];
+
+interface PortabilityInput {
+  total: number;
+  /** The tool that the list is limited to; empty for all. */
+  tool: string;
+  onError(text: string): void;
+  onNotice(text: string): void;
+  onImported(): void;
+  onRemoved(): void;
+}
+
+type Action = "import-file" | "import-folder" | "export" | "remove-all";
+
+export function Portability({ total, tool, onError, onNotice, onImported, onRemoved }: PortabilityInput) {
+  const [format, setFormat] = useState<ExportFormat>("json");
+  const [running, setRunning] = useState<Action | "">("");
+  const busy = running !== "";
+
+  const run = async (action: Action, work: () => Promise<void>) => {
+    setRunning(action);
+    onError("");
+    onNotice("");
+    try {
+      await work();
+    } catch (error) {
+      onError(errorText(error));
+    }
+    setRunning("");
+  };
+
+  const importFrom = (sourceType: "file" | "folder") =>
+    run(`import-${sourceType}`, async () => {
+      const { canceled, vendor, imported, messageCount, redactions } =
+        await historyBridge.importHistory(sourceType);
+      if (canceled) return;
+      const hidden =
+        redactions > 0
+          ? `${counted(redactions, "sensitive value")} redacted.`
+          : "No sensitive values detected.";
+      onImported();
+      const conversations = counted(imported, `${vendor || "AI"} conversation`);
+      onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}`);
+    });
+
+  const exportAll = () =>
+    run("export", async () => {
+      const { canceled, exported, filename } = await historyBridge.exportHistory(format);
+      if (!canceled) onNotice(`Exported ${counted(exported, "conversation")} to ${filename}.`);
+    });
+
+  const removeAll = () => {
+    const subject = tool ? `${tool} conversations` : "all conversations";
+    const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally and cannot be restored from the same import.`;
+    if (!window.confirm(question)) return;
+    void run("remove-all", async () => {
+      const { retracted } = await historyBridge.retractAll(tool || undefined);
+      onRemoved();
+      onNotice(`Removed ${counted(retracted, "conversation")} from local history and context.`);
+    });
+  };
+
+  const importButton = (sourceType: "file" | "folder") => (
+    <Button
+      look="quiet"
+      small
+      disabled={busy}
+      busy={running === `import-${sourceType}` && "Importing…"}
+      onClick={() => void importFrom(sourceType)}
+    >
+      Import {sourceType}
+    </Button>
+  );
+
+  return (
+    <section className="memory-portability" aria-label="Import, export, and local data controls">
+      <p className="note">Import or export your conversation history.</p>
+      <div>
+        {importButton("file")}
+        {importButton("folder")}
+      </div>
+      <div>
+        <span className="tick">
+          <span className="note" aria-hidden="true">
+            Export as
+          </span>
+          <Select<ExportFormat>
+            quiet
+            aria-label="Export as"
+            value={format}
+            options={FORMATS}
+            disabled={busy}
+            onPick={setFormat}
+          />
+        </span>
+        <Button
+          look="quiet"
+          small
+          disabled={busy || total === 0}
+          busy={running === "export" && "Exporting…"}
+          onClick={() => void exportAll()}
+        >
+          Export
+        </Button>
+        <Button
+          look="quiet"
+          small
+          disabled={busy || total === 0}
+          busy={running === "remove-all" && "Removing…"}
+          onClick={removeAll}
+        >
+          Remove {tool || "all local"}
+        </Button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,101 @@
+/** The conversations that match the filters, and the one of them that is open. */
+import { useCallback, useEffect, useRef, useState } from "react";
+import { historyBridge, type Result } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { useLatest } from "../../lib/useLatest.ts";
+
+export type ConversationRow = Result<"history.list">["conversations"][number];
+export type Conversation = Result<"history.get">["conversation"];
+
+export interface HistoryFilters {
+  query: string;
+  tool: string;
+  source: string;
+  /** How many days back; empty for all. */
+  days: string;
+}
+export const NO_FILTERS: HistoryFilters = { query: "", tool: "", source: "", days: "" };
+
+const TYPING_PAUSE = 180;
+const DAY = 86_400_000;
+
+export function useHistory(filters: HistoryFilters, onError: (text: string) => void) {
+  const { query, tool, source, days } = filters;
+  const [found, setFound] = useState<{ rows: readonly ConversationRow[]; total: number }>({
+    rows: [],
+    total: 0,
+  });
+  const [tools, setTools] = useState<readonly string[]>([]);
+  const [listState, setListState] = useState<"loading" | "ready" | "error">("loading");
+  const [selectedId, select] = useState<string | null>(null);
+  const [detail, setDetail] = useState<Conversation | null>(null);
+  const [detailState, setDetailState] = useState<"idle" | "loading" | "ready" | "error">("idle");
+  const [reloads, setReloads] = useState(0);
+  const beginSearch = useLatest();
+  const beginDetail = useLatest();
+  const report = useRef(onError);
+  report.current = onError;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each reload searches again
+  useEffect(() => {
+    const isNewest = beginSearch();
+    const search = async () => {
+      setListState("loading");
+      report.current("");
+      try {
+        const { conversations, total } = await historyBridge.findConversations({
+          query,
+          ...(tool && { tool }),
+          ...(source && { source }),
+          ...(days && { from: new Date(Date.now() - Number(days) * DAY).toISOString() }),
+        });
+        if (!isNewest()) return;
+        setFound({ rows: conversations, total });
+        if (!query && !tool && !source && !days)
+          setTools([...new Set(conversations.map((one) => one.tool))].sort());
+        select((id) => (conversations.some((one) => one.id === id) ? id : (conversations[0]?.id ?? null)));
+        setListState("ready");
+      } catch (error) {
+        if (!isNewest()) return;
+        report.current(errorText(error));
+        setListState("error");
+      }
+    };
+    if (!query) {
+      void search();
+      return;
+    }
+    const pause = setTimeout(search, TYPING_PAUSE);
+    return () => clearTimeout(pause);
+  }, [query, tool, source, days, reloads, beginSearch]);
+
+  useEffect(() => {
+    const isNewest = beginDetail();
+    setDetail(null);
+    setDetailState(selectedId ? "loading" : "idle");
+    if (!selectedId) return;
+    historyBridge.get(selectedId).then(
+      (conversation) => {
+        if (!isNewest()) return;
+        setDetail(conversation);
+        setDetailState("ready");
+      },
+      (error) => {
+        if (!isNewest()) return;
+        report.current(errorText(error));
+        setDetailState("error");
+      },
+    );
+  }, [selectedId, beginDetail]);
+
+  return {
+    ...found,
+    tools,
+    listState,
+    selectedId,
+    select,
+    detail,
+    detailState,
+    reload: useCallback(() => setReloads((count) => count + 1), []),
+  };
+}
