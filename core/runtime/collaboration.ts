@@ -22,6 +22,7 @@ const UPDATE_MAX = 1_400_000;
 const CANVAS_MAX = 1_000_000;
 const POINTER_MAX = 10_000;
 const POSITIONS_MAX = 500;
+const OWN_POINTERS_KEPT = 5;
 /** A model reads the whole room before the daemon answers. */
 const SYNTHESIS_TIMEOUT_MS = 120_000;
 
@@ -87,6 +88,17 @@ export function createCollaborationProvider({
     },
   });
 
+  /**
+   * The daemon cannot tell which of several programs a pointer belongs to, so this one's own comes back too. It
+   * would follow the user about as if it were somebody else's.
+   */
+  const ownPointers: string[] = [];
+  const pointerKey = (boardId: unknown, x: number, y: number) => `${boardId} ${x} ${y}`;
+  const noteOwnPointer = (boardId: string, x: number, y: number) => {
+    ownPointers.push(pointerKey(boardId, x, y));
+    if (ownPointers.length > OWN_POINTERS_KEPT) ownPointers.shift();
+  };
+
   const whiteboards = createLiveSubscriptions({
     client,
     command: "SUBSCRIBE_WHITEBOARD",
@@ -96,14 +108,12 @@ export function createCollaborationProvider({
       const boardId = line.boardId as string;
       if (line.event === "WHITEBOARD_UPDATE")
         emit("collaboration.whiteboardUpdated", { boardId, updateBase64: updateOf(line.updateBase64) });
-      if (line.event === "WHITEBOARD_PRESENCE")
-        emit("collaboration.whiteboardPresenceUpdated", {
-          boardId,
-          userId: idOf(line.userId),
-          x: ofPointer(line.x),
-          y: ofPointer(line.y),
-          left: line.left === true,
-        });
+      if (line.event === "WHITEBOARD_PRESENCE") {
+        const [userId, x, y] = [idOf(line.userId), ofPointer(line.x), ofPointer(line.y)];
+        const left = line.left === true;
+        if (left || !ownPointers.includes(pointerKey(boardId, x, y)))
+          emit("collaboration.whiteboardPresenceUpdated", { boardId, userId, x, y, left });
+      }
       if (line.event === "WHITEBOARD_ERROR")
         emit("collaboration.whiteboardError", { boardId, message: messageIn(line) });
     },
@@ -203,11 +213,10 @@ export function createCollaborationProvider({
         boardId: idOf(boardId),
         updateBase64: updateOf(updateBase64),
       }),
-    sendWhiteboardPresence: async ({ boardId, x, y }) =>
-      request<"collaboration.sendWhiteboardPresence">("SEND_WHITEBOARD_PRESENCE", {
-        boardId: idOf(boardId),
-        x: ofPointer(x),
-        y: ofPointer(y),
-      }),
+    async sendWhiteboardPresence({ boardId: given, x: toX, y: toY }) {
+      const [boardId, x, y] = [idOf(given), ofPointer(toX), ofPointer(toY)];
+      noteOwnPointer(boardId, x, y);
+      return request<"collaboration.sendWhiteboardPresence">("SEND_WHITEBOARD_PRESENCE", { boardId, x, y });
+    },
   };
 }

@@ -1,4 +1,4 @@
-/** The one file in which the daemon's data lasts, in a folder that only its owner may enter. */
+/** The one file in which a program's data lasts, in a folder that only its owner may enter. */
 import { mkdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
@@ -12,9 +12,9 @@ export const tokenFileOf = (env: NodeJS.ProcessEnv): string =>
 /** The daemon and its command-line tool find the same data: beside the token. */
 export const dataFolderOf = (tokenFile: string): string => join(dirname(tokenFile), "data");
 
-export function openDatabase(folder: string): Database.Database {
+export function openDatabase(folder: string, name = "runtime.sqlite"): Database.Database {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const db = new Database(join(folder, "runtime.sqlite"), { timeout: 5_000 });
+  const db = new Database(join(folder, name), { timeout: 5_000 });
   db.pragma("journal_mode = WAL");
   db.pragma("synchronous = NORMAL");
   db.pragma("foreign_keys = ON");

@@ -143,6 +143,7 @@ test("two windows on one whiteboard end equal; one that comes later gets everyth
       { x: 10, y: 20, left: false },
     ]),
   );
+  expect(ada.heard("collaboration.whiteboardPresenceUpdated")).toEqual([]);
   ada.unsubscribeWhiteboard({ boardId });
   await vi.waitFor(() =>
     expect(ben.heard("collaboration.whiteboardPresenceUpdated").at(-1)).toMatchObject({ left: true }),

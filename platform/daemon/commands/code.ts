@@ -19,7 +19,11 @@ export const code: CreateFamily = ({ db, now }) => {
         return { symbols };
       },
       CODE_UNINDEX(args) {
-        db.prepare("DELETE FROM code_files WHERE path = ?").run(requiredText(args, "file_path", 4_096));
+        const path = requiredText(args, "file_path", 4_096);
+        // A folder is added file by file and removed as a whole.
+        db.prepare(
+          "DELETE FROM code_files WHERE path = $path OR substr(path, 1, length($path) + 1) IN ($path || '/', $path || '\\')",
+        ).run({ path });
         return { removed: true };
       },
       GET_CODE_STATS() {

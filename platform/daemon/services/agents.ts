@@ -40,6 +40,7 @@ export type RunEvent =
 
 const MAX_STEPS = 40;
 const RESULT_MAX = 12_000;
+const APPROVABLE_MAX = 60_000;
 const KEPT_RUNS = 200;
 /** What an agent remembers of its own steps; an even number, so that it begins with a result. */
 const KEPT_MESSAGES = 30;
@@ -114,6 +115,9 @@ export function createAgents(options: {
     const tool = offered.find(({ name }) => name === reply.tool);
     if (!tool) return { error: "There is no such tool." };
     const input = asRecord(reply.input);
+    // Nobody approves what cannot be seen whole.
+    if (tool.needsApproval && JSON.stringify(input).length > APPROVABLE_MAX)
+      return { error: "This input is too long to be shown to the user for approval. Make it shorter." };
     if (tool.needsApproval && !(await approved(work, tool, input)))
       return {
         error: "The user did not allow this. Find another way, or say in your answer what is missing.",

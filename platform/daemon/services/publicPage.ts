@@ -19,7 +19,7 @@ export const readableText = (markup: string): string =>
     .replace(/<!--[\s\S]*?-->|<(script|style|noscript|svg)\b[\s\S]*?<\/\1\s*>/gi, " ")
     .replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, "$1")
     .replace(/<\/(p|div|li|h\d|tr|item|entry|title)\s*>|<br\b[^>]*>/gi, "\n")
-    .replace(/<[^>]*>/g, " ")
+    .replace(/<[/!?]?[a-z][^>]*>/gi, " ")
     .replace(/&(\w+);/g, (whole, name: string) => ENTITIES[name] ?? whole)
     .replace(/[ \t\r\f]+/g, " ")
     .replace(/\s*\n\s*/g, "\n")

@@ -1,0 +1,47 @@
+import { createServer } from "node:http";
+import type { AddressInfo, LookupFunction } from "node:net";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { readableText, readPublicPage } from "./publicPage.ts";
+
+const server = createServer((request, response) => {
+  const moved: Record<string, string> = {
+    "/moved": "/page",
+    "/inside": "http://10.0.0.1/",
+    "/loop": "/loop",
+  };
+  const location = moved[request.url ?? ""];
+  if (location) return void response.writeHead(302, { location }).end();
+  if (request.url === "/long") return void response.end(`<p>Long</p>${" ".repeat(3_000_000)}end`);
+  response.writeHead(request.url === "/page" ? 200 : 404).end("<title>Geese</title><p>They &amp; ducks</p>");
+});
+let port = 0;
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  port = (server.address() as AddressInfo).port;
+});
+afterAll(() => {
+  server.close();
+  server.closeAllConnections();
+});
+
+/** As if the name led to a public address. */
+const resolveHost: LookupFunction = (_, options, answer) =>
+  options.all ? answer(null, [{ address: "127.0.0.1", family: 4 }]) : answer(null, "127.0.0.1", 4);
+const read = (path: string) => readPublicPage(`http://farm.test:${port}${path}`, { resolveHost });
+
+test("a page is read as text, also where it has moved to, and no further than it may", async () => {
+  expect(await read("/moved")).toBe("Geese\nThey & ducks");
+  expect(await read("/long")).toBe("Long");
+  await expect(read("/missing")).rejects.toThrow(/could not be read/);
+  await expect(read("/inside")).rejects.toThrow(/public web/);
+  await expect(read("/loop")).rejects.toThrow(/without end/);
+});
+
+test("what a feed or a page says is left, what it does is not", () => {
+  const feed =
+    "<item><title><![CDATA[A < B]]></title><link>https://x</link></item><item><title>C</title></item>";
+  expect(readableText(feed)).toBe("A < B\nhttps://x\nC");
+  expect(readableText("<style>p{}</style><script>run('<p>')</script><!-- x -->Hi<br>there")).toBe(
+    "Hi\nthere",
+  );
+});
