@@ -5,7 +5,6 @@ import type {
   AclPolicy,
   NewHolder,
   VaultChangeEvent,
-  VaultEnvelope,
   VaultHolder,
   VaultMeta,
   VaultStore,
@@ -43,40 +42,43 @@ export function createMemberOperations({ access, files, clock }: StoreParts): Me
     return { id, memberId, label, publicKey, kemPublicKey, addedAt: Math.max(clock(), removal + 1) };
   }
 
-  function changeControl(
+  /** Who hears of a change finds it in the file. */
+  async function changeControl(
     vaultId: string,
     type: VaultChangeEvent["type"],
     change: (opened: Opened) => { meta: VaultMeta; added?: VaultHolder[] },
   ): Promise<void> {
-    return access.edit(vaultId, "share", (opened, head) => {
+    await access.edit(vaultId, "share", (opened, head) => {
       const { meta, added } = change(opened);
-      const control = revised(head, opened, meta, added);
-      access.emit(type, vaultId);
-      return { control };
+      return { control: revised(head, opened, meta, added) };
     });
+    access.emit(type, vaultId);
   }
 
   async function revokeMembers(
-    envelope: VaultEnvelope,
-    opened: Opened,
-    memberIds: readonly string[],
+    vaultId: string,
     reason: "expired" | "removed",
-  ): Promise<VaultEnvelope> {
-    const { meta } = opened;
-    const at = new Date(clock()).toISOString();
-    const next = await rotate(
-      envelope,
-      opened,
-      {
-        ...meta,
-        policies: withoutMembers(meta.policies, memberIds),
-        revoked: [...(meta.revoked ?? []), ...memberIds.map((memberId) => ({ memberId, reason, at }))],
-      },
-      meta.holders.filter(({ memberId }) => !memberIds.includes(memberId)),
-      clock(),
-    );
-    access.emit("members-revoked", envelope.vaultId);
-    return next;
+    choose: (opened: Opened) => readonly string[],
+  ): Promise<void> {
+    let memberIds: readonly string[] = [];
+    await access.rewrite(vaultId, "share", async (opened, envelope) => {
+      memberIds = choose(opened);
+      if (memberIds.length === 0) return undefined;
+      const { meta } = opened;
+      const at = new Date(clock()).toISOString();
+      return rotate(
+        envelope,
+        opened,
+        {
+          ...meta,
+          policies: withoutMembers(meta.policies, memberIds),
+          revoked: [...(meta.revoked ?? []), ...memberIds.map((memberId) => ({ memberId, reason, at }))],
+        },
+        meta.holders.filter(({ memberId }) => !memberIds.includes(memberId)),
+        clock(),
+      );
+    });
+    if (memberIds.length > 0) access.emit("members-revoked", vaultId);
   }
 
   const sweepExpired: VaultStore["sweepExpired"] = async (vaultId) => {
@@ -84,11 +86,8 @@ export function createMemberOperations({ access, files, clock }: StoreParts): Me
       evaluateAclPolicy(policy, { action: "share", at: clock() }).allowed ? ended(meta) : [],
     );
     if (expired.length === 0) return { rotated: false, expired: [] };
-    await access.rewrite(vaultId, "share", async (opened, envelope) => {
-      // Looked up again: a change that ran in between may have removed them already.
-      const still = ended(opened.meta);
-      return still.length === 0 ? undefined : revokeMembers(envelope, opened, still, "expired");
-    });
+    // Looked up again: a change that ran in between may have removed them already.
+    await revokeMembers(vaultId, "expired", ({ meta }) => ended(meta));
     return { rotated: true, expired };
   };
 
@@ -131,10 +130,9 @@ export function createMemberOperations({ access, files, clock }: StoreParts): Me
           });
         }
         const { meta, holders } = withoutHolders(opened.meta, [deviceId]);
-        const next = await rotate(envelope, opened, meta, holders, clock());
-        access.emit("holder-removed", vaultId);
-        return next;
+        return rotate(envelope, opened, meta, holders, clock());
       });
+      access.emit("holder-removed", vaultId);
       return {};
     },
 
@@ -186,9 +184,9 @@ export function createMemberOperations({ access, files, clock }: StoreParts): Me
         if (policy.memberId === memberId) throw new VaultError("CANNOT_EDIT_SELF");
       };
       if (requiresKeyRewrap(policy, clock())) {
-        await access.rewrite(vaultId, "share", (opened, envelope) => {
+        await revokeMembers(vaultId, "expired", (opened) => {
           check(opened);
-          return revokeMembers(envelope, opened, [policy.memberId], "expired");
+          return [policy.memberId];
         });
         return {};
       }
@@ -201,10 +199,10 @@ export function createMemberOperations({ access, files, clock }: StoreParts): Me
     },
 
     async removeMember(vaultId, memberId) {
-      await access.rewrite(vaultId, "share", async (opened, envelope) => {
+      await revokeMembers(vaultId, "removed", (opened) => {
         if (memberId === opened.memberId) throw new VaultError("CANNOT_REMOVE_SELF");
         if (!policyOf(opened.meta, memberId)) throw new VaultError("NOT_A_MEMBER");
-        return revokeMembers(envelope, opened, [memberId], "removed");
+        return [memberId];
       });
       return {};
     },
