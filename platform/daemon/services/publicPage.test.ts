@@ -1,7 +1,8 @@
 import { createServer } from "node:http";
 import type { AddressInfo, LookupFunction } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { readableText, readPublicPage } from "./publicPage.ts";
+import { readPublicPage } from "./publicPage.ts";
+import { readableText } from "./readableText.ts";
 
 const server = createServer((request, response) => {
   const moved: Record<string, string> = {
@@ -37,11 +38,21 @@ test("a page is read as text, also where it has moved to, and no further than it
   await expect(read("/loop")).rejects.toThrow(/without end/);
 });
 
-test("what a feed or a page says is left, what it does is not", () => {
-  const feed =
-    "<item><title><![CDATA[A < B]]></title><link>https://x</link></item><item><title>C</title></item>";
-  expect(readableText(feed)).toBe("A < B\nhttps://x\nC");
-  expect(readableText("<style>p{}</style><script>run('<p>')</script><!-- x -->Hi<br>there")).toBe(
-    "Hi\nthere",
-  );
+test.each([
+  [
+    "<item><title><![CDATA[A < B]]></title><link>https://x</link></item><item><title>C</title></item>",
+    "A < B\nhttps://x\nC",
+  ],
+  [
+    "<style>p{}</style><SCRIPT a>run('<p>')</script ><!-- <p> -->Hi<br>there &amp; &you;",
+    "Hi\nthere & &you;",
+  ],
+  ["1 < 2 <b>bold</b> <script>never closed", "1 < 2 bold"],
+])("what can be read of %s", (markup, text) => expect(readableText(markup, 100)).toBe(text));
+
+test("a page made to keep the reader busy does not", () => {
+  const started = performance.now();
+  for (const part of ["<script>", "<!--", "<a ", "&a", "\u00a0", "<![CDATA["])
+    readableText(part.repeat(200_000), 10);
+  expect(performance.now() - started).toBeLessThan(2_000);
 });

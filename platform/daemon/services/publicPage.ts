@@ -5,26 +5,12 @@ import { get as getSecure } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
 import { isPrivateAddress } from "../../../core/shared/privateAddress.ts";
 import { refuse } from "../family.ts";
+import { readableText } from "./readableText.ts";
 
 const PAGE_CAP = 2 * 1024 * 1024;
 const TEXT_MAX = 20_000;
 const TIMEOUT_MS = 15_000;
 const MAX_REDIRECTS = 3;
-
-const ENTITIES: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: " " };
-
-/** Of HTML as well as of feeds. */
-export const readableText = (markup: string): string =>
-  markup
-    .replace(/<!--[\s\S]*?-->|<(script|style|noscript|svg)\b[\s\S]*?<\/\1\s*>/gi, " ")
-    .replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, "$1")
-    .replace(/<\/(p|div|li|h\d|tr|item|entry|title)\s*>|<br\b[^>]*>/gi, "\n")
-    .replace(/<[/!?]?[a-z][^>]*>/gi, " ")
-    .replace(/&(\w+);/g, (whole, name: string) => ENTITIES[name] ?? whole)
-    .replace(/[ \t\r\f]+/g, " ")
-    .replace(/\s*\n\s*/g, "\n")
-    .trim()
-    .slice(0, TEXT_MAX);
 
 /** Looked at where the connection is made: a name cannot lead elsewhere after its check. */
 const publicLookup: LookupFunction = (host, options, answer) => {
@@ -62,7 +48,7 @@ function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction): Promi
       }
       const pieces: Buffer[] = [];
       let bytes = 0;
-      const finish = () => resolve({ text: readableText(Buffer.concat(pieces).toString("utf8")) });
+      const finish = () => resolve({ text: readableText(Buffer.concat(pieces).toString("utf8"), TEXT_MAX) });
       response.on("data", (piece: Buffer) => {
         pieces.push(piece);
         bytes += piece.length;
