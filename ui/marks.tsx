@@ -15,7 +15,7 @@ export function Mark({ of, large = false, mine = false, letters = 1 }: MarkProps
   const letter = [...of.trim()].slice(0, letters).join("").toUpperCase() || "?";
   return (
     <span
-      className={cx("mark", large && "mark--l", mine && "mark--mine")}
+      className={cx("mark", large && "mark--l", mine && "mark--mine", letters === 2 && "mark--pair")}
       data-drawn={letter}
       aria-hidden="true"
     />

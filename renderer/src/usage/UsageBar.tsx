@@ -38,11 +38,13 @@ export function UsageBar<Context extends object>({
   return (
     <section className="usage-bar" aria-label={ariaLabel}>
       <div className="usage-bar__row">
-        {!prefs.collapsed &&
-          cells.map((cell, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the same tile may stand here twice
-            <UsageBarTile key={index} cell={cell} density={prefs.density} />
-          ))}
+        <div className="usage-bar__tiles">
+          {!prefs.collapsed &&
+            cells.map((cell, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the same tile may stand here twice
+              <UsageBarTile key={index} cell={cell} density={prefs.density} />
+            ))}
+        </div>
         <div className="usage-bar__do">
           <Button
             look="quiet"

@@ -1,10 +1,75 @@
-/** Teams, spaces and rooms. */
-import { PaneEmptyState } from "../../../../ui/index.ts";
+/** People: teams and who is in them, who may open which container, and where they work together. */
+import { AlertLine, Bones, Button } from "../../../../ui/index.ts";
+import { vaultBridge } from "../../lib/bridge/index.ts";
+import { useLoad } from "../../lib/useLoad.ts";
+import { ContainerMembers } from "../../settings/vaults/ContainerMembers.tsx";
+import { Collaboration } from "./Collaboration.tsx";
+import { RoomWorkbench } from "./rooms/RoomWorkbench.tsx";
+import { TeamDetail } from "./TeamDetail.tsx";
+import { TeamIndex } from "./TeamIndex.tsx";
+import { usePeople } from "./usePeople.ts";
+import { DesktopWhiteboard } from "./whiteboard/DesktopWhiteboard.tsx";
+import "./people.css";
 
 export default function PeopleWorkspace() {
+  const people = usePeople();
+  const { team, error, busy } = people;
+
   return (
     <section className="people-workspace" aria-label="People">
-      <PaneEmptyState text="Your teams will stand here." />
+      <header className="workspace-head people-hero">
+        <Button small disabled={busy !== ""} onClick={people.createTeam}>
+          New team
+        </Button>
+      </header>
+      <div className="page">
+        {error && <AlertLine onRetry={() => void people.load()}>{error}</AlertLine>}
+        <div className="people-grid">
+          <TeamIndex
+            teams={people.teams}
+            loading={people.loading}
+            selected={team?.id}
+            onPick={(id) => void people.select(id)}
+          />
+          <div className="people-detail">
+            {team ? (
+              <TeamDetail key={team.id} team={team} busy={busy} onAct={people.act} />
+            ) : people.loading ? (
+              <Bones />
+            ) : (
+              <p className="lead">
+                {error ? "Team data is unavailable." : "Select a team to inspect membership and invites."}
+              </p>
+            )}
+          </div>
+        </div>
+        <TeamContainers />
+        <Collaboration
+          spaces={people.spaces}
+          whiteboards={people.whiteboards}
+          busy={busy !== ""}
+          onAct={people.act}
+        />
+        <RoomWorkbench spaces={people.spaces} />
+        <DesktopWhiteboard whiteboards={people.whiteboards} />
+      </div>
+    </section>
+  );
+}
+
+function TeamContainers() {
+  const { data } = useLoad(vaultBridge.list);
+  const containers = data?.filter(({ kind }) => kind === "team") ?? [];
+  if (containers.length === 0) return null;
+  return (
+    <section className="people-containers" aria-label="Team containers">
+      <h2 className="named">Who can open each team container, and until when</h2>
+      {containers.map(({ vaultId, name }) => (
+        <article key={vaultId}>
+          <h3 className="heading">{name}</h3>
+          <ContainerMembers vaultId={vaultId} />
+        </article>
+      ))}
     </section>
   );
 }

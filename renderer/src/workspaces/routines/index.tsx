@@ -12,12 +12,12 @@ export default function RoutinesWorkspace() {
   const { selected, error, load } = routines;
 
   return (
-    <section className="routines-workspace" aria-label="Routines">
+    <section className="routines-workspace" aria-label="Routines workspace">
       <header className="workspace-head routines-hero">
-        <h2 className="heading">Routines that run on your terms.</h2>
-        <p className="workspace-head__line">
-          See when each routine runs, pause it, try it now, and check recent results.
-        </p>
+        <div>
+          <h2>Routines that run on your terms.</h2>
+          <p className="note">See when each routine runs, pause it, try it now, and check recent results.</p>
+        </div>
         <ImportRoutine busy={routines.busy === "import"} onImport={routines.importFile} />
         <Button look="quiet" small onClick={() => void load()}>
           Refresh

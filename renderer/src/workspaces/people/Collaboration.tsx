@@ -1,0 +1,140 @@
+/** The shared spaces and the whiteboards of the account. */
+import { Button, CardHead } from "../../../../ui/index.ts";
+import { collaborationBridge } from "../../lib/bridge/index.ts";
+import type { Act, Space, Whiteboard } from "./usePeople.ts";
+
+interface CollaborationInput {
+  spaces: readonly Space[];
+  whiteboards: readonly Whiteboard[];
+  busy: boolean;
+  onAct: Act;
+}
+
+const VISIBILITIES: readonly Space["visibility"][] = ["private", "invite", "listed"];
+
+function askForSpace(space: Space) {
+  const name = window.prompt("Space name", space.name);
+  if (!name) return undefined;
+  const description = window.prompt("Space description", space.description);
+  if (description === null) return undefined;
+  const answer = window.prompt("Visibility: private, invite, or listed", space.visibility);
+  const visibility = VISIBILITIES.find((one) => one === answer);
+  return visibility && { name, description, visibility };
+}
+
+export function Collaboration({ spaces, whiteboards, busy, onAct }: CollaborationInput) {
+  const createSpace = () => {
+    const name = window.prompt("Space name");
+    if (name) void onAct("space-create", () => collaborationBridge.createSpace(name));
+  };
+  const createWhiteboard = () => {
+    const title = window.prompt("Whiteboard title");
+    if (title)
+      void onAct("whiteboard-create", () => collaborationBridge.createWhiteboard(title, spaces[0]?.id));
+  };
+  const editSpace = (space: Space) => {
+    const changes = askForSpace(space);
+    if (changes) void onAct("space-update", () => collaborationBridge.updateSpace(space.id, changes));
+  };
+
+  return (
+    <section className="people-collaboration" aria-label="Spaces and whiteboards">
+      <CardHead
+        level={2}
+        title={<span className="named">Spaces and whiteboards</span>}
+        note="Shared spaces and whiteboards for working on ideas together."
+        actions={
+          <div className="row">
+            <Button small disabled={busy} onClick={createSpace}>
+              New space
+            </Button>
+            <Button small disabled={busy} onClick={createWhiteboard}>
+              New whiteboard
+            </Button>
+          </div>
+        }
+      />
+      <div className="people-collaboration__lists">
+        <section aria-label="Shared rooms">
+          <h3 className="heading">
+            Shared rooms <span className="note">{spaces.length}</span>
+          </h3>
+          {spaces.length === 0 && <p>No shared spaces available.</p>}
+          <ul className="ruled-list">
+            {spaces.map((space) => (
+              <li key={space.id}>
+                <div>
+                  <strong>{space.name}</strong>
+                  <small>{[space.type, space.visibility, space.role].join(" · ")}</small>
+                </div>
+                <Button look="quiet" small disabled={busy} onClick={() => editSpace(space)}>
+                  Edit
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
+        <section aria-label="Visual workspaces">
+          <h3 className="heading">
+            Visual workspaces <span className="note">{whiteboards.length}</span>
+          </h3>
+          {whiteboards.length === 0 && <p>No whiteboards available.</p>}
+          <ul className="ruled-list">
+            {whiteboards.map((board) => (
+              <WhiteboardRow key={board.id} board={board} busy={busy} onAct={onAct} />
+            ))}
+          </ul>
+        </section>
+      </div>
+    </section>
+  );
+}
+
+interface WhiteboardRowInput {
+  board: Whiteboard;
+  busy: boolean;
+  onAct: Act;
+}
+
+function WhiteboardRow({ board: { id, title, status, pauseAi }, busy, onAct }: WhiteboardRowInput) {
+  const update = (key: string, changes: { title: string } | { pauseAi: boolean }) =>
+    void onAct(key, () => collaborationBridge.updateWhiteboard(id, changes));
+  const edit = () => {
+    const next = window.prompt("Whiteboard title", title);
+    if (next) update("whiteboard-update", { title: next });
+  };
+  const archive = () => {
+    if (window.confirm("Archive this whiteboard?"))
+      void onAct("whiteboard-archive", () => collaborationBridge.archiveWhiteboard(id));
+  };
+
+  return (
+    <li>
+      <div>
+        <strong>{title}</strong>
+        <small>
+          {status}
+          {pauseAi && " · AI paused"}
+        </small>
+      </div>
+      {status !== "archived" && (
+        <div className="ruled-list__actions">
+          <Button look="quiet" small disabled={busy} onClick={edit}>
+            Edit
+          </Button>
+          <Button
+            look="quiet"
+            small
+            disabled={busy}
+            onClick={() => update("whiteboard-pause", { pauseAi: !pauseAi })}
+          >
+            {pauseAi ? "Resume AI" : "Pause AI"}
+          </Button>
+          <Button look="quiet" small disabled={busy} onClick={archive}>
+            Archive
+          </Button>
+        </div>
+      )}
+    </li>
+  );
+}

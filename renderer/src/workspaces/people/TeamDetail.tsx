@@ -1,0 +1,117 @@
+/** One team: its members, and for those who run it the invitations. */
+import { type FormEvent, useState } from "react";
+import { Badge, Button } from "../../../../ui/index.ts";
+import { teamsBridge } from "../../lib/bridge/index.ts";
+import type { Act, Team } from "./usePeople.ts";
+
+interface TeamDetailInput {
+  team: Team;
+  busy: string;
+  onAct: Act;
+}
+
+export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
+  const { id, name, role, members } = team;
+  const runsIt = role === "admin";
+
+  const rename = () => {
+    const next = window.prompt("Team name", name);
+    if (next && next !== name) void onAct("team-update", () => teamsBridge.update(id, next));
+  };
+  const remove = (memberId: string) => {
+    if (window.confirm("Remove this member from the team?"))
+      void onAct("remove", () => teamsBridge.removeMember(id, memberId));
+  };
+
+  return (
+    <>
+      <header className="record-head">
+        <p className="note">{team.teamType} workspace</p>
+        <h2 className="title">{name}</h2>
+        <p className="note">
+          {members.length} {members.length === 1 ? "member" : "members"} · your role: {role}
+        </p>
+        <div className="record-head__actions">
+          <Badge>Authenticated</Badge>
+          {runsIt && (
+            <Button small disabled={busy !== ""} onClick={rename}>
+              Rename
+            </Button>
+          )}
+        </div>
+      </header>
+      <section className="team-members">
+        <h3 className="heading">People with access</h3>
+        {members.length === 0 && <p>No members are visible yet.</p>}
+        <ul className="ruled-list">
+          {members.map((member) => (
+            <li key={member.id}>
+              <div>
+                <strong>{member.displayName || member.email || "Account member"}</strong>
+                <small>{[member.email, member.role].filter(Boolean).join(" · ")}</small>
+              </div>
+              {runsIt && (
+                <Button look="quiet" small disabled={busy !== ""} onClick={() => remove(member.id)}>
+                  Remove
+                </Button>
+              )}
+            </li>
+          ))}
+        </ul>
+      </section>
+      {runsIt && <Invitations team={team} busy={busy} onAct={onAct} />}
+    </>
+  );
+}
+
+function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
+  const [email, setEmail] = useState("");
+  const invite = (event: FormEvent) => {
+    event.preventDefault();
+    void onAct("invite", async () => {
+      await teamsBridge.invite(id, email);
+      setEmail("");
+    });
+  };
+
+  return (
+    <section className="team-invites" aria-label="Invitations">
+      <h3 className="heading">Invite someone with an Corvane account</h3>
+      <form onSubmit={invite}>
+        <input
+          className="input"
+          aria-label="Invite email"
+          type="email"
+          required
+          maxLength={320}
+          placeholder="name@company.example"
+          value={email}
+          onChange={(event) => setEmail(event.target.value)}
+        />
+        <Button type="submit" look="send" disabled={busy !== ""}>
+          {busy === "invite" ? "Sending…" : "Send invite"}
+        </Button>
+      </form>
+      <ul className="ruled-list">
+        {invites.map((pending) => (
+          <li key={pending.id}>
+            <div>
+              <strong>{pending.email}</strong>
+              <small>
+                {pending.role} · {pending.status}
+              </small>
+            </div>
+            <Button
+              look="quiet"
+              small
+              disabled={busy !== ""}
+              onClick={() => void onAct("revoke", () => teamsBridge.revokeInvite(id, pending.id))}
+            >
+              Revoke
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

@@ -1,0 +1,113 @@
+/** One room: its notes on the canvas, a place to write the next one, and the two things AI does with them. */
+import { type FormEvent, type MouseEvent, useRef, useState } from "react";
+import { Button } from "../../../../../ui/index.ts";
+import { collaborationBridge } from "../../../lib/bridge/index.ts";
+import { errorText } from "../../../lib/errorText.ts";
+import { offsetIn } from "../offsetIn.ts";
+import { type DesktopRoomEntry, useRoom } from "./useRoom.ts";
+
+interface RoomInput {
+  roomId: string;
+  note: string;
+  onType(note: string): void;
+  onError(message: string): void;
+}
+
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
+
+export function Room({ roomId, note, onType, onError }: RoomInput) {
+  const { entries, show } = useRoom(roomId, onError);
+  const [busy, setBusy] = useState("");
+  const canvas = useRef<HTMLElement>(null);
+  const shownRoom = useRef(roomId);
+  shownRoom.current = roomId;
+
+  const act = async (key: string, work: () => Promise<unknown>) => {
+    setBusy(key);
+    onError("");
+    try {
+      await work();
+      const answer = await collaborationBridge.listRoomEntries(roomId);
+      if (shownRoom.current === roomId) show(roomId, answer.entries);
+    } catch (failure) {
+      onError(errorText(failure));
+    } finally {
+      setBusy("");
+    }
+  };
+
+  const synthesize = (operation: "cluster" | "decisions") =>
+    void act(operation, () => collaborationBridge.synthesizeRoom(roomId, operation));
+
+  const post = (event: FormEvent) => {
+    event.preventDefault();
+    if (!note.trim()) return;
+    void act("post", async () => {
+      await collaborationBridge.postRoomEntry(roomId, note.trim());
+      onType("");
+    });
+  };
+
+  const positions = entries.flatMap(({ id, canvas: place }) => (place ? [{ entryId: id, ...place }] : []));
+  const savePositions = () =>
+    void act("positions", () => collaborationBridge.updateCanvasPositions(roomId, positions));
+
+  const move = (event: MouseEvent, moved: DesktopRoomEntry) => {
+    const at = canvas.current && offsetIn(canvas.current, event);
+    if (!at) return;
+    const place = { x: clamp(at.x - 80, 8, 900), y: clamp(at.y - 30, 8, 480) };
+    show(
+      roomId,
+      entries.map((entry) => (entry.id === moved.id ? { ...entry, canvas: place } : entry)),
+    );
+  };
+
+  return (
+    <>
+      <div className="room-tools">
+        <p className="note">
+          {entries.length} notes loaded · live runtime subscription with polling fallback
+        </p>
+        <Button small disabled={busy !== ""} onClick={() => synthesize("cluster")}>
+          Cluster with AI
+        </Button>
+        <Button small disabled={busy !== ""} onClick={() => synthesize("decisions")}>
+          Extract decisions
+        </Button>
+      </div>
+      <div className="room-frame">
+        <section ref={canvas} className="room-canvas" aria-label="Room notes canvas">
+          {entries.map((entry) => (
+            <article
+              key={entry.id}
+              className="room-note"
+              style={{ left: entry.canvas?.x ?? 16, top: entry.canvas?.y ?? 16 }}
+              onDoubleClick={(event) => move(event, entry)}
+            >
+              <small>{entry.kind}</small>
+              <p>{entry.content || "Encrypted entry"}</p>
+              <small>{entry.authorId.slice(0, 8) || "member"}</small>
+            </article>
+          ))}
+        </section>
+      </div>
+      <form className="room-composer" onSubmit={post}>
+        <textarea
+          className="input"
+          rows={2}
+          maxLength={20_000}
+          aria-label="New note"
+          placeholder="Add a note to this room…"
+          value={note}
+          onChange={(event) => onType(event.target.value)}
+        />
+        <Button type="submit" look="send" disabled={busy !== "" || !note.trim()}>
+          Post note
+        </Button>
+        <Button disabled={busy !== "" || positions.length === 0} onClick={savePositions}>
+          Save positions
+        </Button>
+      </form>
+    </>
+  );
+}

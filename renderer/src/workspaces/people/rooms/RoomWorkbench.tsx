@@ -1,0 +1,74 @@
+/** The notes of a shared room, laid out on a canvas, and what AI can make of them. */
+import { useCallback, useEffect, useState } from "react";
+import { AlertLine, Loading, PaneEmptyState, Select } from "../../../../../ui/index.ts";
+import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
+import { errorText } from "../../../lib/errorText.ts";
+import { useLatest } from "../../../lib/useLatest.ts";
+import type { Space } from "../usePeople.ts";
+import { Room } from "./Room.tsx";
+import "./rooms.css";
+
+type RoomSummary = Result<"collaboration.listRooms">["rooms"][number];
+
+export function RoomWorkbench({ spaces }: { spaces: readonly Space[] }) {
+  const [spaceId, setSpaceId] = useState("");
+  const [found, setFound] = useState<{ spaceId: string; rooms: RoomSummary[] }>();
+  /** Empty when the user has chosen none. */
+  const [pickedRoom, setPickedRoom] = useState<string>();
+  const [error, setError] = useState("");
+  const [note, setNote] = useState("");
+  const begin = useLatest();
+
+  if (!spaceId && spaces[0]) setSpaceId(spaces[0].id);
+
+  useEffect(() => {
+    if (!spaceId) return;
+    const isShown = begin();
+    collaborationBridge.listRooms(spaceId).then(
+      ({ rooms }) => isShown() && setFound({ spaceId, rooms }),
+      (failure) => {
+        if (!isShown()) return;
+        setFound({ spaceId, rooms: [] });
+        setError(errorText(failure));
+      },
+    );
+  }, [spaceId, begin]);
+
+  const rooms = found?.spaceId === spaceId ? found.rooms : undefined;
+  const room = pickedRoom === "" ? undefined : (rooms?.find(({ id }) => id === pickedRoom) ?? rooms?.[0]);
+  const clearError = useCallback(() => setError(""), []);
+
+  return (
+    <section className="room-workbench" aria-label="Shared room">
+      <header>
+        <div>
+          <h2 className="title">Think together, keep the context.</h2>
+          <p className="note">
+            Room messages, note placement, and bounded AI synthesis are available without leaving Desktop.
+          </p>
+        </div>
+        <Select
+          aria-label="Space"
+          value={spaceId}
+          onPick={(id) => {
+            setPickedRoom(undefined);
+            setSpaceId(id);
+          }}
+          options={[["", "Choose a Space"], ...spaces.map(({ id, name }) => [id, name] as const)]}
+        />
+        <Select
+          aria-label="Room"
+          value={room?.id ?? ""}
+          disabled={!rooms?.length}
+          onPick={setPickedRoom}
+          options={[["", "Choose a room"], ...(rooms ?? []).map(({ id, name }) => [id, name] as const)]}
+        />
+      </header>
+      {error && <AlertLine onDismiss={clearError}>{error}</AlertLine>}
+      {!spaceId && <PaneEmptyState text="Create or select a Space to open its rooms." />}
+      {spaceId && !rooms && <Loading label="Loading rooms…" />}
+      {rooms && !room && <PaneEmptyState text="No rooms are available in this Space." />}
+      {room && <Room roomId={room.id} note={note} onType={setNote} onError={setError} />}
+    </section>
+  );
+}

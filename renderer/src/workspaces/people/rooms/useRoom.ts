@@ -1,0 +1,48 @@
+/** The entries of the chosen room: followed live, and read again every 15 seconds in case nothing is heard. */
+import { useCallback, useEffect, useState } from "react";
+import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
+import { errorText } from "../../../lib/errorText.ts";
+
+export type DesktopRoomEntry = Result<"collaboration.listRoomEntries">["entries"][number];
+
+const POLL_MS = 15_000;
+const NONE: readonly DesktopRoomEntry[] = [];
+
+export function useRoom(roomId: string | undefined, onError: (message: string) => void) {
+  const [held, setHeld] = useState({ roomId, entries: NONE });
+
+  const show = useCallback(
+    (of: string, entries: readonly DesktopRoomEntry[]) => setHeld({ roomId: of, entries }),
+    [],
+  );
+
+  useEffect(() => {
+    if (!roomId) return;
+    let active = true;
+    const fail = (failure: unknown) => active && onError(errorText(failure));
+    const refresh = () =>
+      collaborationBridge
+        .listRoomEntries(roomId)
+        .then(({ entries }) => active && show(roomId, entries), fail);
+
+    void refresh();
+    const poll = window.setInterval(refresh, POLL_MS);
+    const stopListening = [
+      collaborationBridge.onRoomEntriesUpdated((event) => {
+        if (event.roomId === roomId) show(roomId, event.entries);
+      }),
+      collaborationBridge.onRoomEntriesError((event) => {
+        if (event.roomId === roomId) onError(event.message || "Live room updates are unavailable.");
+      }),
+    ];
+    collaborationBridge.subscribeRoomEntries(roomId).catch(fail);
+    return () => {
+      active = false;
+      window.clearInterval(poll);
+      for (const stop of stopListening) stop();
+      collaborationBridge.unsubscribeRoomEntries(roomId).catch(() => {});
+    };
+  }, [roomId, onError, show]);
+
+  return { entries: held.roomId === roomId ? held.entries : NONE, show };
+}

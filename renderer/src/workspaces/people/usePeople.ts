@@ -1,0 +1,86 @@
+/** The account's teams, spaces and whiteboards. After every change everything is read again. */
+import { useCallback, useEffect, useRef, useState } from "react";
+import { collaborationBridge, type Result, teamsBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { useLatest } from "../../lib/useLatest.ts";
+
+export type Team = Result<"teams.list">["teams"][number];
+export type Space = Result<"collaboration.listSpaces">["spaces"][number];
+export type Whiteboard = Result<"collaboration.listWhiteboards">["whiteboards"][number];
+
+/** Runs a change under a name that tells which one is under way; answers whether it worked. */
+export type Act = (key: string, work: () => Promise<unknown>) => Promise<boolean>;
+
+export function usePeople() {
+  const [teams, setTeams] = useState<readonly Team[]>([]);
+  const [team, setTeam] = useState<Team>();
+  const [spaces, setSpaces] = useState<readonly Space[]>([]);
+  const [whiteboards, setWhiteboards] = useState<readonly Whiteboard[]>([]);
+  const [loading, setLoading] = useState(true);
+  const [error, setError] = useState("");
+  const [busy, setBusy] = useState("");
+  const beginLists = useLatest();
+  const beginTeam = useLatest();
+  /** The team that the user looks at or has just asked for. */
+  const wanted = useRef<string | undefined>(undefined);
+
+  const select = useCallback(
+    async (id: string) => {
+      wanted.current = id;
+      const isWanted = beginTeam();
+      try {
+        const answer = await teamsBridge.get(id);
+        if (isWanted()) setTeam(answer.team);
+      } catch (failure) {
+        if (isWanted()) setError(errorText(failure));
+      }
+    },
+    [beginTeam],
+  );
+
+  const load = useCallback(async () => {
+    const isNewest = beginLists();
+    setError("");
+    const [teamList, spaceList, boardList] = await Promise.allSettled([
+      teamsBridge.list(),
+      collaborationBridge.listSpaces(),
+      collaborationBridge.listWhiteboards(),
+    ]);
+    if (!isNewest()) return;
+    setLoading(false);
+    if (teamList.status === "rejected") {
+      setError(errorText(teamList.reason));
+      return;
+    }
+    setSpaces(spaceList.status === "fulfilled" ? spaceList.value.spaces : []);
+    setWhiteboards(boardList.status === "fulfilled" ? boardList.value.whiteboards : []);
+    setTeams(teamList.value.teams);
+    const { teams: listed } = teamList.value;
+    const shown = listed.find(({ id }) => id === wanted.current) ?? listed[0];
+    if (shown) await select(shown.id);
+    else setTeam(undefined);
+  }, [beginLists, select]);
+  useEffect(() => void load(), [load]);
+
+  const act: Act = async (key, work) => {
+    setBusy(key);
+    setError("");
+    try {
+      await work();
+      await load();
+      return true;
+    } catch (failure) {
+      setError(errorText(failure));
+      return false;
+    } finally {
+      setBusy("");
+    }
+  };
+
+  const createTeam = () => {
+    const name = window.prompt("Team name");
+    if (name) void act("create", () => teamsBridge.create(name));
+  };
+
+  return { teams, team, spaces, whiteboards, loading, error, busy, select, load, act, createTeam };
+}

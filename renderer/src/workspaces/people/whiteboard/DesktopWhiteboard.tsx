@@ -1,0 +1,119 @@
+/** The live whiteboard: notes and tasks that several people write at the same time. */
+import { type PointerEvent, useCallback, useRef, useState } from "react";
+import { AlertLine, Button, PaneEmptyState, Select, StatusDot } from "../../../../../ui/index.ts";
+import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
+import { offsetIn } from "../offsetIn.ts";
+import { BoardTitle, UNTITLED } from "./BoardTitle.tsx";
+import { BLOCKS_MAX, type DesktopWhiteboardBlock, newWhiteboardBlock } from "./blocks.ts";
+import { useWhiteboard } from "./useWhiteboard.ts";
+import { WhiteboardBlock } from "./WhiteboardBlock.tsx";
+import "./whiteboard.css";
+
+type Whiteboard = Result<"collaboration.listWhiteboards">["whiteboards"][number];
+
+const POINTER_PAUSE_MS = 50;
+const CONNECTION_TONES = {
+  live: "ok",
+  connecting: "warning",
+  reconnecting: "warning",
+  offline: "danger",
+} as const;
+
+export function DesktopWhiteboard({ whiteboards }: { whiteboards: readonly Whiteboard[] }) {
+  const [chosen, setChosen] = useState({ id: "", opening: 0 });
+  const offered = whiteboards.filter(({ status }) => status !== "archived");
+  const listed = whiteboards.find(({ id }) => id === chosen.id);
+  const choose = (id: string) => setChosen({ id, opening: chosen.opening + 1 });
+  // A board that is only missing from the list stays open: the list may have failed to load.
+  if (listed?.status === "archived") choose(offered[0]?.id ?? "");
+  else if (!chosen.id && offered[0]) choose(offered[0].id);
+
+  const board = useWhiteboard(chosen.id, chosen.opening);
+  const { session, blocks, connection, error } = board;
+  const title = board.title || listed?.title || UNTITLED;
+
+  const write = useCallback((block: DesktopWhiteboardBlock) => session.current?.write(block), [session]);
+  const [added, setAdded] = useState("");
+  const add = (type: DesktopWhiteboardBlock["type"]) => {
+    const block = newWhiteboardBlock(type);
+    setAdded(block.id);
+    write(block);
+  };
+  const remove = useCallback((id: string) => session.current?.remove(id), [session]);
+
+  const lastSent = useRef(Number.NEGATIVE_INFINITY);
+  const movePointer = (event: PointerEvent<HTMLElement>) => {
+    if (connection !== "live" || event.timeStamp - lastSent.current < POINTER_PAUSE_MS) return;
+    const at = offsetIn(event.currentTarget, event);
+    if (!at) return;
+    lastSent.current = event.timeStamp;
+    collaborationBridge.sendWhiteboardPresence(chosen.id, at.x, at.y).catch(() => {});
+  };
+
+  return (
+    <section className="desktop-whiteboard" aria-label="Live whiteboard">
+      <header>
+        <div>
+          <h2>
+            {chosen.id ? (
+              <BoardTitle title={title} onRename={board.rename} />
+            ) : (
+              <span className="title">{UNTITLED}</span>
+            )}
+          </h2>
+          <p className="note">Everyone in this space sees changes as they happen.</p>
+        </div>
+        <Select
+          aria-label="Whiteboard"
+          value={chosen.id}
+          onPick={choose}
+          options={[
+            ["", "Choose a whiteboard"],
+            ...offered.map((one) => [one.id, one.id === chosen.id ? title : one.title] as const),
+          ]}
+        />
+        <span className={`desktop-whiteboard__state desktop-whiteboard__state--${connection}`} role="status">
+          <StatusDot tone={CONNECTION_TONES[connection]} /> {connection}
+        </span>
+      </header>
+      {error && <AlertLine onDismiss={board.dismissError}>{error}</AlertLine>}
+      {chosen.id ? (
+        <>
+          <div className="desktop-whiteboard__tools">
+            <p className="note">
+              {blocks.length} {blocks.length === 1 ? "block" : "blocks"} · changes sync automatically
+            </p>
+            {(["note", "task"] as const).map((type) => (
+              <Button key={type} small disabled={blocks.length >= BLOCKS_MAX} onClick={() => add(type)}>
+                Add {type}
+              </Button>
+            ))}
+          </div>
+          <div className="board-frame">
+            <section className="board-canvas" aria-label="Whiteboard canvas" onPointerMove={movePointer}>
+              {[...board.presence].map(([userId, { x, y }]) => (
+                <span
+                  key={userId}
+                  className="board-pointer"
+                  title={`Participant ${userId.slice(0, 8)}`}
+                  style={{ left: x, top: y }}
+                />
+              ))}
+              {blocks.map((block) => (
+                <WhiteboardBlock
+                  key={block.id}
+                  block={block}
+                  fresh={block.id === added}
+                  onWrite={write}
+                  onRemove={remove}
+                />
+              ))}
+            </section>
+          </div>
+        </>
+      ) : (
+        <PaneEmptyState text="Create or select a whiteboard above to start." />
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,61 @@
+/** One note or task on the board. Every change of it is written at once. */
+import { X } from "lucide-react";
+import { type ChangeEvent, memo } from "react";
+import { IconButton } from "../../../../../ui/index.ts";
+import { CONTENT_MAX, type DesktopWhiteboardBlock, TITLE_MAX, X_MAX, Y_MAX } from "./blocks.ts";
+
+interface BlockInput {
+  block: DesktopWhiteboardBlock;
+  /** The user has just added it, and it may lie under others until it has the focus. */
+  fresh: boolean;
+  onWrite(block: DesktopWhiteboardBlock): void;
+  onRemove(id: string): void;
+}
+
+const takeFocus = (field: HTMLInputElement | null) => field?.select();
+
+export const WhiteboardBlock = memo(function WhiteboardBlock({
+  block,
+  fresh,
+  onWrite,
+  onRemove,
+}: BlockInput) {
+  const { id, type, title, content, x, y } = block;
+  const text = (field: "title" | "content") => (event: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+    onWrite({ ...block, [field]: event.target.value });
+  const number = (field: "x" | "y") => (event: ChangeEvent<HTMLInputElement>) =>
+    onWrite({ ...block, [field]: Number(event.target.value) });
+
+  return (
+    <article className={`board-block board-block--${type}`} style={{ left: x, top: y }}>
+      <header>
+        <span className="note">{type}</span>
+        <IconButton label={`Delete ${type}`} icon={X} onClick={() => onRemove(id)} />
+      </header>
+      <input
+        ref={fresh ? takeFocus : undefined}
+        className="board-block__title"
+        aria-label="Block title"
+        maxLength={TITLE_MAX}
+        value={title}
+        onChange={text("title")}
+      />
+      <textarea
+        aria-label="Block content"
+        placeholder="Write shared context…"
+        maxLength={CONTENT_MAX}
+        rows={4}
+        value={content}
+        onChange={text("content")}
+      />
+      <footer className="note">
+        <label>
+          X <input type="number" min={0} max={X_MAX} value={x} onChange={number("x")} />
+        </label>
+        <label>
+          Y <input type="number" min={0} max={Y_MAX} value={y} onChange={number("y")} />
+        </label>
+      </footer>
+    </article>
+  );
+});

@@ -1,0 +1,90 @@
+/** The notes and tasks of a whiteboard, and how they stand in its shared document: as JSON text under their id. */
+import type * as Y from "yjs";
+
+export interface DesktopWhiteboardBlock {
+  readonly id: string;
+  readonly type: "note" | "task";
+  readonly title: string;
+  readonly content: string;
+  /** In pixels from the canvas's corner. */
+  readonly x: number;
+  readonly y: number;
+}
+
+export const TITLE_MAX = 255;
+/** However it is written, one block stays far below what one bridge call carries. */
+export const CONTENT_MAX = 20_000;
+export const BLOCKS_MAX = 500;
+export const X_MAX = 2000;
+export const Y_MAX = 1200;
+const CORNER = 24;
+
+const cut = (value: unknown, length: number) => (typeof value === "string" ? value.slice(0, length) : "");
+function place(value: unknown, max: number): number {
+  const number = Number(value);
+  return Number.isFinite(number) ? Math.min(max, Math.max(0, number)) : CORNER;
+}
+
+export function normalizeWhiteboardBlock(value: unknown): DesktopWhiteboardBlock | undefined {
+  const { id, type, title, content, x, y } = (value ?? {}) as Record<string, unknown>;
+  if (typeof id !== "string") return undefined;
+  return {
+    id: id.slice(0, 80),
+    type: type === "task" ? "task" : "note",
+    title: cut(title, TITLE_MAX),
+    content: cut(content, CONTENT_MAX),
+    x: place(x, X_MAX),
+    y: place(y, Y_MAX),
+  };
+}
+
+export const newWhiteboardBlock = (type: DesktopWhiteboardBlock["type"]): DesktopWhiteboardBlock => ({
+  id: crypto.randomUUID(),
+  type,
+  title: type === "task" ? "New task" : "New note",
+  content: "",
+  x: CORNER,
+  y: CORNER,
+});
+
+function parse(text: unknown): DesktopWhiteboardBlock | undefined {
+  try {
+    return normalizeWhiteboardBlock(JSON.parse(text as string));
+  } catch {
+    return undefined;
+  }
+}
+
+/**
+ * Reads the blocks as they are drawn. A key press anywhere changes one of them, so only what has changed since the
+ * last reading is parsed, and a block that stays in its place leaves the order alone. It starts with an empty map.
+ */
+export function createBlockReader(map: Y.Map<string>) {
+  const parsed = new Map<string, DesktopWhiteboardBlock | undefined>();
+  let shown: DesktopWhiteboardBlock[] = [];
+
+  function replaceInPlace(key: string): boolean {
+    const before = parsed.get(key);
+    const at = before ? shown.indexOf(before) : -1;
+    const after = map.has(key) ? parse(map.get(key)) : undefined;
+    if (!before || !after || at < 0 || before.x !== after.x || before.y !== after.y) return false;
+    parsed.set(key, after);
+    shown = shown.with(at, after);
+    return true;
+  }
+
+  return function read(changed: Iterable<string>): readonly DesktopWhiteboardBlock[] {
+    const moved = [...changed].filter((key) => !replaceInPlace(key));
+    if (moved.length === 0) return shown;
+
+    for (const key of moved) parsed.delete(key);
+    shown = [];
+    for (const [key, text] of map.entries()) {
+      if (!parsed.has(key)) parsed.set(key, parse(text));
+      const block = parsed.get(key);
+      if (block && shown.length < BLOCKS_MAX) shown.push(block);
+    }
+    shown.sort((one, other) => one.y - other.y || one.x - other.x);
+    return shown;
+  };
+}

@@ -1,0 +1,175 @@
+/**
+ * One open whiteboard: its shared document, kept in step with the other participants through the core process. A
+ * broken link is taken up again, and what was written meanwhile is sent then; it also outlives the session.
+ */
+import * as Y from "yjs";
+import { fromBase64, toBase64 } from "../../../lib/base64.ts";
+import { collaborationBridge } from "../../../lib/bridge/index.ts";
+import { errorText } from "../../../lib/errorText.ts";
+import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
+import { createUnsent, type Unsent } from "./unsent.ts";
+
+export type WhiteboardConnectionState = "connecting" | "reconnecting" | "live" | "offline";
+export type Presence = ReadonlyMap<string, { x: number; y: number }>;
+
+export interface BoardView {
+  blocks: readonly DesktopWhiteboardBlock[];
+  connection: WhiteboardConnectionState;
+  presence: Presence;
+  /** Empty when there is nothing to say. */
+  error: string;
+}
+
+export const WHITEBOARD_MAX_RETRIES = 5;
+const FIRST_DELAY_MS = 500;
+const LONGEST_DELAY_MS = 8000;
+
+type Bridge = Pick<
+  typeof collaborationBridge,
+  | "subscribeWhiteboard"
+  | "unsubscribeWhiteboard"
+  | "sendWhiteboardUpdate"
+  | "onWhiteboardUpdated"
+  | "onWhiteboardPresenceUpdated"
+  | "onWhiteboardError"
+>;
+
+export interface BoardSessionOptions {
+  boardId: string;
+  onChange(changes: Partial<BoardView>): void;
+  bridge?: Bridge;
+  /** What earlier sessions could not send, by board. */
+  leftOver?: Map<string, Unsent>;
+}
+
+export type BoardSession = ReturnType<typeof openBoard>;
+
+const LEFT_OVER = new Map<string, Unsent>();
+
+export function openBoard({
+  boardId,
+  onChange,
+  bridge = collaborationBridge,
+  leftOver = LEFT_OVER,
+}: BoardSessionOptions) {
+  const document = new Y.Doc();
+  const map = document.getMap<string>("blocks");
+  const read = createBlockReader(map);
+  const earlier = leftOver.get(boardId)?.all() ?? [];
+  leftOver.delete(boardId);
+  const unsent = createUnsent(document, earlier);
+
+  let active = true;
+  let connection: WhiteboardConnectionState = "connecting";
+  let attempts = 0;
+  let retry: ReturnType<typeof setTimeout> | undefined;
+  let sending: Promise<boolean> | undefined;
+  let presence: Presence = new Map();
+
+  const setConnection = (state: WhiteboardConnectionState, error?: string) => {
+    connection = state;
+    onChange({ connection, ...(error !== undefined && { error }) });
+  };
+
+  async function connect(): Promise<void> {
+    retry = undefined;
+    setConnection(attempts > 0 ? "reconnecting" : "connecting");
+    try {
+      await bridge.subscribeWhiteboard(boardId);
+    } catch (failure) {
+      retryLater(errorText(failure));
+      return;
+    }
+    if (!active) return;
+    setConnection("live", "");
+    if (await send()) attempts = 0;
+  }
+
+  function retryLater(message: string): void {
+    if (!active || retry !== undefined) return;
+    if (attempts >= WHITEBOARD_MAX_RETRIES) {
+      setConnection("offline");
+      return;
+    }
+    const delay = Math.min(LONGEST_DELAY_MS, FIRST_DELAY_MS * 2 ** attempts);
+    attempts += 1;
+    setConnection("reconnecting", message || undefined);
+    retry = setTimeout(() => void connect(), delay);
+  }
+
+  async function sendAll(): Promise<boolean> {
+    try {
+      for (let update = unsent.next(); update; update = unsent.next()) {
+        await bridge.sendWhiteboardUpdate(boardId, toBase64(update));
+        unsent.sent(update);
+      }
+      return true;
+    } catch (failure) {
+      retryLater(errorText(failure));
+      return false;
+    }
+  }
+
+  /** One change after the other. Answers whether all of them have arrived. */
+  function send(): Promise<boolean> {
+    sending ??= sendAll().finally(() => {
+      sending = undefined;
+    });
+    return sending;
+  }
+
+  /** The document is listened to only here: a listener makes it write down others' changes once more. */
+  function change(edit: () => void): void {
+    document.on("update", unsent.add);
+    document.transact(edit, "local");
+    document.off("update", unsent.add);
+    void send().then((arrived) => {
+      // The link works again although nobody was trying any more.
+      if (arrived && active && connection === "offline") void connect();
+    });
+  }
+
+  map.observe(({ keysChanged }) => onChange({ blocks: read(keysChanged as Set<string>) }));
+  for (const update of earlier) Y.applyUpdate(document, update, "remote");
+
+  const stopListening = [
+    bridge.onWhiteboardUpdated((event) => {
+      if (event.boardId !== boardId) return;
+      try {
+        Y.applyUpdate(document, fromBase64(event.updateBase64), "remote");
+      } catch {
+        onChange({ error: "A remote whiteboard update could not be applied." });
+        return;
+      }
+      if (connection !== "live") setConnection("live");
+    }),
+    bridge.onWhiteboardError((event) => {
+      if (event.boardId === boardId) retryLater(event.message || "Whiteboard connection is unavailable.");
+    }),
+    bridge.onWhiteboardPresenceUpdated(({ boardId: board, userId, x, y, left }) => {
+      if (board !== boardId) return;
+      const next = new Map(presence);
+      if (left) next.delete(userId);
+      else next.set(userId, { x, y });
+      presence = next;
+      onChange({ presence });
+    }),
+  ];
+  void connect();
+
+  return {
+    write(block: DesktopWhiteboardBlock): void {
+      const sound = normalizeWhiteboardBlock(block);
+      if (sound) change(() => map.set(sound.id, JSON.stringify(sound)));
+    },
+    remove: (id: string): void => change(() => map.delete(id)),
+    close(): void {
+      active = false;
+      clearTimeout(retry);
+      for (const stop of stopListening) stop();
+      if (unsent.next()) leftOver.set(boardId, unsent);
+      bridge.unsubscribeWhiteboard(boardId).catch(() => {});
+      document.destroy();
+    },
+  };
+}

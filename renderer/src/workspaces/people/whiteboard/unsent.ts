@@ -1,0 +1,53 @@
+/**
+ * The changes of a shared document that the service has not taken yet. Every key press leaves a whole block, so a
+ * long time without a connection would leave a mountain: what was written over since is let go, and what remains
+ * stays in pieces that one bridge call can carry.
+ */
+import * as Y from "yjs";
+
+const SQUEEZE_BYTES = 400_000;
+
+export type Unsent = ReturnType<typeof createUnsent>;
+
+export function createUnsent(document: Y.Doc, earlier: readonly Uint8Array[] = []) {
+  const ownClock = () => Y.getState(document.store, document.clientID);
+  let sealed = [...earlier];
+  let loose: Uint8Array[] = [];
+  let looseBytes = 0;
+  /** Where in this document's own changes the loose ones begin. */
+  let looseFrom = ownClock();
+
+  function squeeze(): void {
+    const known = Y.decodeStateVector(Y.encodeStateVector(document));
+    known.set(document.clientID, looseFrom);
+    const piece = Y.encodeStateAsUpdate(document, Y.encodeStateVector(known));
+    loose = [piece];
+    looseBytes = piece.length;
+    if (looseBytes < SQUEEZE_BYTES / 2) return;
+    sealed.push(piece);
+    startAnew();
+  }
+
+  function startAnew(): void {
+    loose = [];
+    looseBytes = 0;
+    looseFrom = ownClock();
+  }
+
+  return {
+    add(update: Uint8Array): void {
+      loose.push(update);
+      looseBytes += update.length;
+      if (looseBytes > SQUEEZE_BYTES) squeeze();
+    },
+    next: (): Uint8Array | undefined => sealed[0] ?? loose[0],
+    /** Takes out what has arrived. A piece that was squeezed meanwhile is sent again, which changes nothing. */
+    sent(update: Uint8Array): void {
+      const others = (one: Uint8Array) => one !== update;
+      sealed = sealed.filter(others);
+      loose = loose.filter(others);
+      if (loose.length === 0) startAnew();
+    },
+    all: (): Uint8Array[] => [...sealed, ...loose],
+  };
+}
