@@ -96,6 +96,7 @@ export default function ArtifactDialog({
           />
         </Field>
         <TextField
+          fieldClassName="artifact-form__broad"
           label="Name"
           placeholder="Rigorous code review"
           required
@@ -106,6 +107,7 @@ export default function ArtifactDialog({
           }
         />
         <TextField
+          fieldClassName="artifact-form__broad"
           label="Slug"
           face="code"
           required

@@ -1,10 +1,147 @@
-/** Prompts, personas and other artifacts. */
-import { PaneEmptyState } from "../../../../ui/index.ts";
+/** The library: prompts, personas, playbooks and other work that is kept for use with any model. */
+import { Plus } from "lucide-react";
+import { useState } from "react";
+import {
+  AlertLine,
+  Button,
+  Mark,
+  PickRow,
+  SearchField,
+  Select,
+  SvgIcon,
+  Tabs,
+} from "../../../../ui/index.ts";
+import type { LibraryWorkspaceInput } from "../../app/workspaces.ts";
+import { writeChatDraft } from "../../lib/chatDraft.ts";
+import ArtifactDialog, { type ArtifactDialogInput } from "./ArtifactDialog.tsx";
+import { ArtifactReader } from "./ArtifactReader.tsx";
+import { ARTIFACT_KIND_MARKS, type KindFilter, LIBRARY_KIND_FILTERS } from "./artifacts.ts";
+import { Marketplace } from "./Marketplace.tsx";
+import { artifactKey, type Library, type LibraryTab, useLibrary } from "./useLibrary.ts";
+import "./library.css";
 
-export default function LibraryWorkspace() {
+const TABS = [
+  { value: "library", label: "My library" },
+  { value: "marketplace", label: "Marketplace" },
+] as const;
+
+export default function LibraryWorkspace({ onNavigate }: LibraryWorkspaceInput) {
+  const library = useLibrary();
+  const { tab, error, detail } = library;
+  const [form, setForm] = useState<Pick<ArtifactDialogInput, "initial" | "mode"> | null>(null);
+
+  const use = (content: string) => {
+    writeChatDraft(content);
+    onNavigate("chat");
+  };
+
   return (
     <section className="library-workspace" aria-label="Library">
-      <PaneEmptyState text="Your artifacts will stand here." />
+      <header className="workspace-head library-hero">
+        <div className="workspace-head__words">
+          <h2>Your best work should compound.</h2>
+          <p className="note">
+            Prompts, personas, playbooks, policies, and routines—versioned once, available across every model
+            and client.
+          </p>
+        </div>
+        <Button small onClick={() => setForm({})}>
+          New artifact <SvgIcon of={Plus} small />
+        </Button>
+      </header>
+      <div className="library-tools">
+        <Tabs<LibraryTab>
+          className="tabs library-tabs"
+          label="Library view"
+          value={tab}
+          options={TABS}
+          onPick={library.setTab}
+        />
+        <SearchField
+          className="library-search"
+          label="Search artifacts"
+          placeholder={`Search ${tab === "library" ? "your library" : "the marketplace"}…`}
+          maxLength={200}
+          value={library.query}
+          onType={library.setQuery}
+        />
+        <Select<KindFilter>
+          quiet
+          aria-label="Artifact kind"
+          value={library.kind}
+          options={LIBRARY_KIND_FILTERS.map((kind) => [kind, kind === "all" ? "All kinds" : kind] as const)}
+          onPick={library.setKind}
+        />
+        <span className="note">
+          {tab === "library" ? library.artifacts.length : library.items.length} shown
+        </span>
+        {error && (
+          <AlertLine retryLabel="Retry" onRetry={() => void library.load()}>
+            {error}
+          </AlertLine>
+        )}
+      </div>
+      {tab === "marketplace" ? (
+        <Marketplace library={library} />
+      ) : (
+        <div className="browser library-browser">
+          <Index library={library} />
+          <div className="browser__page">
+            {detail ? (
+              <ArtifactReader
+                detail={detail}
+                library={library}
+                onUse={use}
+                onEdit={() =>
+                  setForm({ mode: "edit", initial: { ...detail.artifact, content: detail.content } })
+                }
+              />
+            ) : (
+              <div className="library-empty">
+                <p className="note">CV / LIBRARY</p>
+                <h2 className="named">Select an artifact to inspect its exact reusable content.</h2>
+              </div>
+            )}
+          </div>
+        </div>
+      )}
+      {form && (
+        <ArtifactDialog
+          {...form}
+          onClose={() => setForm(null)}
+          onSaved={(artifact) => {
+            setForm(null);
+            void library.showSaved(artifact);
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+function Index({ library: { artifacts, total, loading, selected, select } }: { library: Library }) {
+  return (
+    <section className="browser__list" aria-label="Artifacts">
+      <div className="browser__list-head">
+        <h3>Index</h3>
+        <span>{loading ? "Syncing…" : `${total} records`}</span>
+      </div>
+      {artifacts.length === 0 && !loading && (
+        <p className="browser__empty">
+          Nothing here yet. Save a useful response or create your first reusable prompt.
+        </p>
+      )}
+      {artifacts.map((artifact) => (
+        <PickRow
+          key={artifactKey(artifact)}
+          start={<Mark of={ARTIFACT_KIND_MARKS[artifact.kind]} letters={2} />}
+          title={artifact.name}
+          end={artifact.owned ? artifact.status : "system"}
+          note={`${artifact.kind} · ${artifact.version}`}
+          current={selected !== null && artifactKey(selected) === artifactKey(artifact)}
+          onPick={() => select(artifact)}
+        />
+      ))}
     </section>
   );
 }

@@ -1,0 +1,80 @@
+/** One artifact with its exact content, and what can be done with it. */
+import { ArrowRight } from "lucide-react";
+import { Button, Mark, SvgIcon } from "../../../../ui/index.ts";
+import { count } from "../../lib/format.ts";
+import { ARTIFACT_KIND_MARKS, type ArtifactDetail } from "./artifacts.ts";
+import type { Library } from "./useLibrary.ts";
+
+interface ArtifactReaderInput {
+  detail: ArtifactDetail;
+  library: Library;
+  onUse(content: string): void;
+  onEdit(): void;
+}
+
+export function ArtifactReader({
+  detail: { artifact, content },
+  library,
+  onUse,
+  onEdit,
+}: ArtifactReaderInput) {
+  const { kind, source, name, slug, version, status, owned, description, tags } = artifact;
+  const { busy, remove, revoke } = library;
+  const takeAway = (verb: string, loss: string, work: () => Promise<void>) => () => {
+    if (window.confirm(`${verb} ${name} ${version}? ${loss}`)) void work();
+  };
+
+  return (
+    <article className="artifact">
+      <header className="record-head">
+        <p className="note">
+          {kind} · {source}
+        </p>
+        <h2 className="title">{name}</h2>
+        <p className="note">
+          {slug}@{version} · {owned ? status : "system maintained"}
+        </p>
+        <div className="record-head__actions">
+          <Mark of={ARTIFACT_KIND_MARKS[kind]} letters={2} large />
+        </div>
+      </header>
+      {description && <p className="lead">{description}</p>}
+      {tags.length > 0 && <p className="row note">{tags.map((tag) => `#${tag}`).join("  ")}</p>}
+      <section>
+        <h3 className="heading">Reusable content</h3>
+        <pre className="artifact__content" dir="auto">
+          {content || "This artifact has no text content."}
+        </pre>
+      </section>
+      <footer className="artifact__do">
+        <Button look="primary" onClick={() => onUse(content)}>
+          Use in Chat <SvgIcon of={ArrowRight} small />
+        </Button>
+        {owned && (
+          <>
+            <Button onClick={onEdit}>Edit</Button>
+            <Button
+              look="quiet"
+              disabled={busy === "revoke"}
+              onClick={takeAway(
+                "Revoke",
+                "It will stop being available to all clients and cannot be restored.",
+                () => revoke(artifact),
+              )}
+            >
+              Revoke
+            </Button>
+            <Button
+              look="quiet"
+              disabled={busy === "delete"}
+              onClick={takeAway("Delete", "This cannot be undone.", () => remove(artifact))}
+            >
+              Delete
+            </Button>
+          </>
+        )}
+        <span className="note">{count(content.length)} characters</span>
+      </footer>
+    </article>
+  );
+}

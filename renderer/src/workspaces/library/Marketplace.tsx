@@ -1,0 +1,84 @@
+/** What others have published: reviewed work can be taken into one's own library. */
+import { Check, Star } from "lucide-react";
+import { Badge, Button, Mark, PaneEmptyState, SvgIcon } from "../../../../ui/index.ts";
+import { count } from "../../lib/format.ts";
+import { ARTIFACT_KIND_MARKS, type MarketplaceItem } from "./artifacts.ts";
+import { artifactKey, type Library } from "./useLibrary.ts";
+
+const SHOWN_TAGS = 4;
+
+export function Marketplace({ library: { items, browsing, busy, install } }: { library: Library }) {
+  if (items.length === 0 && !browsing)
+    return <PaneEmptyState text="No published artifacts match this view." />;
+  return (
+    <div className="marketplace" aria-busy={browsing}>
+      <div className="card-grid">
+        {items.map((item) => (
+          <MarketplaceCard
+            key={artifactKey(item)}
+            item={item}
+            installing={busy === artifactKey(item)}
+            onInstall={() => void install(item)}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+function MarketplaceCard({
+  item,
+  installing,
+  onInstall,
+}: {
+  item: MarketplaceItem;
+  installing: boolean;
+  onInstall(): void;
+}) {
+  const { kind, source, name, verified, description, tags, rating, installs, installable } = item;
+  return (
+    <article>
+      <Mark of={ARTIFACT_KIND_MARKS[kind]} letters={2} />
+      <strong>{name}</strong>
+      {verified ? (
+        <span title="Verified artifact">
+          <Badge>
+            <SvgIcon of={Check} small /> Verified
+          </Badge>
+        </span>
+      ) : (
+        <span />
+      )}
+      <small>
+        {kind} · {source}
+      </small>
+      <p>{description || "Shared by the Corvane community."}</p>
+      {tags.length > 0 && (
+        <small>
+          {tags
+            .slice(0, SHOWN_TAGS)
+            .map((tag) => `#${tag}`)
+            .join("  ")}
+        </small>
+      )}
+      <footer>
+        <span className="note">
+          <SvgIcon of={Star} small /> {rating === 0 ? "New" : rating.toFixed(1)} · {count(installs)} installs
+        </span>
+        <Button
+          small
+          disabled={!installable}
+          busy={installing && "Installing…"}
+          title={
+            installable
+              ? "Install this reviewed artifact"
+              : "This legacy listing has no reviewed source package"
+          }
+          onClick={onInstall}
+        >
+          {installable ? "Install" : "Unavailable"}
+        </Button>
+      </footer>
+    </article>
+  );
+}

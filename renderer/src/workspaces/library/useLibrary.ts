@@ -1,0 +1,124 @@
+/** The user's artifacts, the one that is open, and the marketplace beside them. */
+import { useCallback, useEffect, useRef, useState } from "react";
+import { artifactsBridge } from "../../lib/bridge/index.ts";
+import { errorText } from "../../lib/errorText.ts";
+import { useLatest } from "../../lib/useLatest.ts";
+import type { Artifact, ArtifactDetail, KindFilter, MarketplaceItem } from "./artifacts.ts";
+
+const TYPING_PAUSE = 180;
+
+export type LibraryTab = "library" | "marketplace";
+type Identity = Pick<Artifact, "slug" | "version">;
+
+export const artifactKey = ({ slug, version }: Identity): string => `${slug}:${version}`;
+const isSame = (a: Identity | null | undefined, b: Identity) =>
+  a != null && artifactKey(a) === artifactKey(b);
+
+export type Library = ReturnType<typeof useLibrary>;
+
+export function useLibrary() {
+  const [tab, setTab] = useState<LibraryTab>("library");
+  const [kind, setKind] = useState<KindFilter>("all");
+  const [query, setQuery] = useState("");
+  const [list, setList] = useState<{ artifacts: readonly Artifact[]; total: number }>({
+    artifacts: [],
+    total: 0,
+  });
+  const [loading, setLoading] = useState(true);
+  const [items, setItems] = useState<readonly MarketplaceItem[]>([]);
+  const [browsing, setBrowsing] = useState(false);
+  const [selected, select] = useState<Artifact | null>(null);
+  const [detail, setDetail] = useState<ArtifactDetail | null>(null);
+  const [busy, setBusy] = useState("");
+  const [error, setError] = useState("");
+  const beginList = useLatest();
+  const beginBrowse = useLatest();
+  const beginDetail = useLatest();
+  const filter = useRef({ kind, query });
+  filter.current = { kind, query };
+
+  const load = useCallback(async () => {
+    const isNewest = beginList();
+    setError("");
+    setLoading(true);
+    try {
+      const found = await artifactsBridge.list({ ...filter.current, limit: 100 });
+      if (!isNewest()) return;
+      setList(found);
+      select((before) => found.artifacts.find((one) => isSame(before, one)) ?? found.artifacts[0] ?? null);
+    } catch (failure) {
+      if (isNewest()) setError(errorText(failure));
+    }
+    if (isNewest()) setLoading(false);
+  }, [beginList]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the filter loads again
+  useEffect(() => {
+    const pause = setTimeout(load, TYPING_PAUSE);
+    return () => clearTimeout(pause);
+  }, [kind, query, load]);
+
+  useEffect(() => {
+    const isNewest = beginBrowse();
+    if (tab !== "marketplace") return;
+    setBrowsing(true);
+    const pause = setTimeout(async () => {
+      try {
+        const page = await artifactsBridge.browseMarketplace({ kind, query, page: 1 });
+        if (isNewest()) setItems(page.items);
+      } catch (failure) {
+        if (isNewest()) setError(errorText(failure));
+      }
+      if (isNewest()) setBrowsing(false);
+    }, TYPING_PAUSE);
+    return () => clearTimeout(pause);
+  }, [tab, kind, query, beginBrowse]);
+
+  useEffect(() => {
+    const isNewest = beginDetail();
+    // What is on screen stays there only while it is the chosen one.
+    setDetail((before) => (selected && isSame(before?.artifact, selected) ? before : null));
+    if (!selected) return;
+    artifactsBridge.get(selected).then(
+      (found) => isNewest() && setDetail(found),
+      (failure) => isNewest() && setError(errorText(failure)),
+    );
+  }, [selected, beginDetail]);
+
+  const act = async (key: string, work: () => Promise<unknown>) => {
+    setBusy(key);
+    try {
+      await work();
+    } catch (failure) {
+      setError(errorText(failure));
+    }
+    setBusy("");
+  };
+
+  const takeAway = (key: "delete" | "revoke", request: () => Promise<unknown>) =>
+    act(key, async () => {
+      await request();
+      select(null);
+      await load();
+    });
+
+  return {
+    ...{ tab, setTab, kind, setKind, query, setQuery, busy, error, load },
+    ...{ artifacts: list.artifacts, total: list.total, loading, selected, select, detail },
+    ...{ items, browsing },
+
+    remove: (artifact: Artifact) => takeAway("delete", () => artifactsBridge.remove(artifact)),
+    revoke: (artifact: Artifact) => takeAway("revoke", () => artifactsBridge.revoke(artifact)),
+    install: (item: MarketplaceItem) =>
+      act(artifactKey(item), async () => {
+        setError("");
+        await artifactsBridge.install(item);
+        await load();
+        setTab("library");
+      }),
+    async showSaved(artifact: Artifact): Promise<void> {
+      await load();
+      select(artifact);
+    },
+  };
+}
