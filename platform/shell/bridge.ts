@@ -62,6 +62,14 @@ export async function installBridge(options: BridgeOptions): Promise<Bridge> {
       .catch(() => {});
   };
 
+  /** A page makes many calls from one address. */
+  let last = { url: "", shown: "" };
+  const addressOf = (frameId: string) => {
+    const url = frames.url(frameId);
+    if (url !== last.url) last = { url, shown: toPublic(url) };
+    return last.shown;
+  };
+
   const answer = async (text: string, executionContextId: number) => {
     const { id, channel, payload } = wire.unpack(text) as { id: number; channel: string; payload?: unknown };
     const frameId = contexts.get(executionContextId) ?? "";
@@ -69,7 +77,7 @@ export async function installBridge(options: BridgeOptions): Promise<Bridge> {
       const sender: Sender = {
         pageId,
         isMainFrame: frameId === targetId,
-        url: toPublic(frames.url(frameId)),
+        url: addressOf(frameId),
       };
       push(executionContextId, { id, result: await options.call(channel, sender, payload) });
     } catch (failure) {

@@ -10,13 +10,14 @@ import type { Wire } from "./wire.ts";
 type Exposed = { f: number } | { fields: Record<string, Exposed> } | { value: unknown };
 /** An argument of the page: a callback by number, or a copied value; neither stands for undefined. */
 type Argument = { callback?: number; value?: unknown };
-type Answer = { promise: number } | { result: Exposed } | { error: string };
+type Answer = { result: Exposed } | { error: string };
 
 interface Line {
   expose: { name: string; api: Exposed };
-  call: { f: number; args: Argument[] };
+  call: { f: number; args: Argument[]; id: number };
+  /** Comes before the call's event has ended; a call without one is settled later. */
   answer: Answer;
-  settle: { promise: number; value?: unknown; error?: string };
+  settle: { id: number; value?: unknown; error?: string };
   callback: { callback: number; args: unknown[] };
 }
 
@@ -52,7 +53,7 @@ export function isolatedHalf(
     return { value };
   };
 
-  const call = ({ f, args }: Line["call"]): Answer => {
+  const call = ({ f, args, id }: Line["call"]): void => {
     try {
       const result = functions.get(f)?.(
         ...args.map(({ callback, value }) =>
@@ -61,16 +62,14 @@ export function isolatedHalf(
             : (...given: unknown[]) => post("callback", { callback, args: given }),
         ),
       );
-      if (!(result instanceof Promise)) return { result: describe(result) };
-      count += 1;
-      const promise = count;
-      result.then(
-        (value) => post("settle", { promise, value }),
-        (failure) => post("settle", { promise, error: messageOf(failure) }),
-      );
-      return { promise };
+      if (!(result instanceof Promise)) post("answer", { result: describe(result) });
+      else
+        result.then(
+          (value) => post("settle", { id, value }),
+          (failure) => post("settle", { id, error: messageOf(failure) }),
+        );
     } catch (failure) {
-      return { error: messageOf(failure) };
+      post("answer", { error: messageOf(failure) });
     }
   };
 
@@ -80,7 +79,12 @@ export function isolatedHalf(
       if (line) return;
       event.stopImmediatePropagation();
       line = (event as MouseEvent).relatedTarget as EventTarget;
-      line.addEventListener("call", (e) => post("answer", call((e as CustomEvent<Line["call"]>).detail)));
+      line.addEventListener("call", (e) => {
+        const { detail } = e as CustomEvent<Line["call"] | null>;
+        // What has no copy arrives as nothing at all.
+        if (detail) call(detail);
+        else post("answer", { error: "The call's arguments could not be copied." });
+      });
       for (const exposed of waiting.splice(0)) post("expose", exposed);
     },
     true,
@@ -181,26 +185,22 @@ export function pageHalf(secret: string): void {
     const args: Argument[] = [];
     for (let i = 0; i < given.length; i++) own(args, i, argument(given[i]));
     answer = undefined;
-    try {
-      post("call", { f, args });
-    } catch (failure) {
-      return reject(failure);
-    }
+    count += 1;
+    const id = count;
+    post("call", { f, args, id });
     const got = answer as Answer | undefined;
     answer = undefined;
-    if (!got) return reject(new Failure("The call could not be carried."));
-    if ("error" in got) throw new Failure(got.error);
-    if ("result" in got) return mirror(got.result);
-    return new Wait((resolve, refuse) => apply(set, promises, got.promise, { resolve, reject: refuse }));
+    if (!got) return new Wait((resolve, refuse) => apply(set, promises, id, { resolve, reject: refuse }));
+    return "result" in got ? mirror(got.result) : reject(new Failure(got.error));
   };
 
   listen("expose", ({ name, api }) => own(window, name, mirror(api)));
   listen("answer", (detail) => {
     answer = detail;
   });
-  listen("settle", ({ promise, value, error }) => {
-    const made = apply(get, promises, promise) as ReturnType<typeof promises.get>;
-    apply(remove, promises, promise);
+  listen("settle", ({ id, value, error }) => {
+    const made = apply(get, promises, id) as ReturnType<typeof promises.get>;
+    apply(remove, promises, id);
     if (error === undefined) made?.resolve(value);
     else made?.reject(new Failure(error));
   });

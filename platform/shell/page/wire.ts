@@ -16,11 +16,6 @@ export function createWire(): Wire {
       Object.defineProperty(target, key, { value, enumerable: true, writable: true, configurable: true });
     else target[key] = value;
   };
-  const fromEntries = (entries: Iterable<[string, unknown]>) => {
-    const target: Fields = {};
-    for (const [key, value] of entries) set(target, key, value);
-    return target;
-  };
   const bytesOf = (value: ArrayBuffer | ArrayBufferView) =>
     value instanceof ArrayBuffer
       ? new Uint8Array(value)
@@ -54,7 +49,8 @@ export function createWire(): Wire {
     if (value instanceof Set) return { $: "s", v: encode([...value], above) };
     if (value instanceof ArrayBuffer || ArrayBuffer.isView(value))
       return { $: "y", v: binary(bytesOf(value)) };
-    const copy = fromEntries(Object.entries(value).map(([key, item]) => [key, encode(item, above)]));
+    const copy: Fields = {};
+    for (const key of Object.keys(value)) set(copy, key, encode((value as Fields)[key], above));
     return Object.hasOwn(copy, "$") ? { $: "o", v: Object.entries(copy) } : copy;
   };
 
@@ -62,16 +58,22 @@ export function createWire(): Wire {
     if (value === null || typeof value !== "object") return value;
     if (Array.isArray(value)) return value.map(decode);
     const { $: kind, v } = value as { $?: string; v?: unknown };
-    if (kind === undefined || !Object.hasOwn(value, "$"))
-      return fromEntries(Object.entries(value).map(([key, item]) => [key, decode(item)]));
+    if (kind === undefined || !Object.hasOwn(value, "$")) {
+      const copy: Fields = {};
+      for (const key of Object.keys(value)) set(copy, key, decode((value as Fields)[key]));
+      return copy;
+    }
     if (kind === "n") return Number(v);
     if (kind === "b") return BigInt(v as string);
     if (kind === "d") return new Date(decode(v) as number);
     if (kind === "m") return new Map(decode(v) as [unknown, unknown][]);
     if (kind === "s") return new Set(decode(v) as unknown[]);
     if (kind === "y") return Uint8Array.from(atob(v as string), (letter) => letter.charCodeAt(0));
-    if (kind === "o")
-      return fromEntries((v as [string, unknown][]).map(([key, item]) => [key, decode(item)]));
+    if (kind === "o") {
+      const copy: Fields = {};
+      for (const [key, item] of v as [string, unknown][]) set(copy, key, decode(item));
+      return copy;
+    }
     return undefined;
   };
 
