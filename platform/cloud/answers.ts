@@ -1,0 +1,188 @@
+/** Answers one AI turn of an account: with the models it has keys for, else with the built-in text. */
+import { isCodedError } from "../../core/shared/errors.ts";
+import { asRecord, capList, cutText, oneOf } from "../../core/shared/normalise.ts";
+import type { Message } from "../../core/shared/vendors/dialects.ts";
+import type { VendorConnection } from "../models/call.ts";
+import {
+  type AnsweredCall,
+  conductTurn,
+  MODES,
+  type Stage,
+  type Turn,
+  type TurnAnswer,
+} from "../models/conduct.ts";
+import { estimateCost } from "../models/estimate.ts";
+import { answerWithoutModel, RESPONDER } from "../models/responder.ts";
+import type { VendorId } from "../models/vendors.ts";
+import { verificationReply, verifyAnswer } from "../models/verify.ts";
+import { type Body, textIn } from "./family.ts";
+import { connectionsIn, membersFor } from "./models.ts";
+import type { Records } from "./records.ts";
+import type { Spending } from "./spending.ts";
+
+export interface Listener {
+  readonly onText?: (piece: string) => void;
+  readonly onStage?: (stage: Stage) => void;
+  readonly signal?: AbortSignal;
+}
+
+/** Requests that follow a chat turn, such as a second look at its answer, bring no keys of their own. */
+const KEYS_KEPT_MS = 30 * 60_000;
+const PROMPT_MAX = 400_000;
+const VERIFY_LEVELS = ["off", "basic", "full"] as const;
+
+const messageIn = (value: unknown): Message | undefined => {
+  const { role, content } = asRecord(value);
+  if (typeof content !== "string" || content === "") return undefined;
+  return { role: oneOf(role, ["assistant"], "user"), content };
+};
+
+/** The codes that the clients have sentences for. Other failures tell their own. */
+const STREAM_CODES: Record<string, string> = {
+  PROVIDER_TIMEOUT: "provider_timeout",
+  PROVIDER_RATE_LIMITED: "provider_rate_limited",
+  PROVIDER_UNAVAILABLE: "provider_unavailable",
+  PROVIDER_AUTH: "provider_auth",
+};
+export const failureCodeOf = (failure: unknown): string =>
+  isCodedError(failure) ? (STREAM_CODES[failure.code] ?? failure.message) : "stream_failed";
+
+export type Answers = ReturnType<typeof createAnswers>;
+
+export function createAnswers(options: {
+  records: Records;
+  spending: Spending;
+  vendorOrigins: Partial<Record<VendorId, string>>;
+  now: () => number;
+}) {
+  const { records, spending, vendorOrigins, now } = options;
+  const lately = new Map<string, { connections: VendorConnection[]; until: number }>();
+
+  /** Keys live in memory only, and not for long. */
+  function connectionsOf(accountId: string, endpoints: unknown): VendorConnection[] {
+    for (const [id, { until }] of lately) if (until < now()) lately.delete(id);
+    const connections =
+      endpoints === undefined ? lately.get(accountId)?.connections : connectionsIn(endpoints);
+    if (!connections?.length) {
+      if (endpoints !== undefined) lately.delete(accountId);
+      return [];
+    }
+    lately.set(accountId, { connections, until: now() + KEYS_KEPT_MS });
+    return connections;
+  }
+
+  function read(accountId: string, body: Body) {
+    const prompt = textIn(body, "prompt", PROMPT_MAX);
+    const messages = capList(body.context, 200, messageIn);
+    const system = cutText(asRecord(body.prompt_options).system_prompt, 20_000);
+    const connections = connectionsOf(accountId, body.endpoints);
+    const preferences = records.find(accountId, "preferences") ?? {};
+    const mode = oneOf(body.mode, MODES, "auto");
+    const chosen = membersFor(body, connections, preferences);
+    const characters = [prompt, system, ...messages.map(({ content }) => content)].join("").length;
+    return { prompt, messages, system, mode, characters, ...chosen };
+  }
+  type Question = ReturnType<typeof read>;
+
+  return {
+    read,
+    expectedCost: ({ mode, members, characters }: Question) => estimateCost({ mode, members, characters }),
+    forget: (accountId: string) => void lately.delete(accountId),
+
+    /** The finished answer as the clients read it. */
+    async answer(accountId: string, question: Question, verifyLevel: unknown, listener: Listener = {}) {
+      const { prompt, messages, system, mode, members, fallbacks } = question;
+      if (members.length === 0) return replyWithoutModel(question);
+      const calls: AnsweredCall[] = [];
+      const { onText, ...watching } = listener;
+      const shared = {
+        ...watching,
+        origins: vendorOrigins,
+        onCall(call: AnsweredCall) {
+          calls.push(call);
+          spending.book(accountId, call);
+        },
+      };
+      const answer = await conductTurn({
+        ...shared,
+        prompt,
+        messages,
+        mode,
+        members,
+        fallbacks,
+        ...(system && { system }),
+        ...(onText && { onText }),
+      });
+      const verification = await verifyAnswer({
+        level: oneOf(verifyLevel, VERIFY_LEVELS, "off"),
+        question: prompt,
+        answer: answer.content,
+        given: system,
+        async review(text) {
+          // Nobody judges their own answer well where someone else can.
+          const reviewers = [...members.slice(1), ...members.slice(0, 1)];
+          const turn = { ...shared, prompt: text, messages: [], mode: "single", members: reviewers } as const;
+          return (await conductTurn(turn)).content;
+        },
+      });
+      return {
+        ...reply({ ...answer, calls }),
+        ...(verification && { verification: verificationReply(verification) }),
+      };
+    },
+  };
+}
+
+const replyWithoutModel = ({ prompt, mode, messages }: Pick<Turn, "prompt" | "mode" | "messages">) => ({
+  ...reply({
+    content: answerWithoutModel({
+      prompt,
+      mode,
+      context: messages.map(({ content }) => content).join("\n"),
+    }),
+    ...RESPONDER,
+    mode: mode === "auto" ? "single" : mode,
+    calls: [],
+    stages: [],
+    latencyMs: 0,
+  }),
+  degraded: true,
+  degraded_reason: "no_vendor_key",
+});
+
+function reply(answer: Omit<TurnAnswer, "vendor"> & { readonly vendor: string }) {
+  const { content, vendor, modelId, mode, calls, stages, latencyMs } = answer;
+  const sum = (field: "inputTokens" | "outputTokens" | "costUsd") =>
+    calls.reduce((total, call) => total + call[field], 0);
+  const [input_tokens, output_tokens] = [sum("inputTokens"), sum("outputTokens")];
+  return {
+    answer: content,
+    vendor,
+    model: `${vendor}:${modelId}`,
+    mode,
+    usage: {
+      input_tokens,
+      output_tokens,
+      total_tokens: input_tokens + output_tokens,
+      cost_usd: sum("costUsd"),
+      latency_ms: latencyMs,
+    },
+    attribution: [{ vendor, model: modelId, role: "answer" }],
+    model_calls: calls.map((call) => ({
+      vendor: call.vendor,
+      model: call.modelId,
+      latency_ms: call.latencyMs,
+      cost_usd: call.costUsd,
+    })),
+    trace_stages: stages.map(stageReply),
+  };
+}
+
+const STAGE_STATUS = { running: "running", completed: "done", failed: "failed" } as const;
+
+export const stageReply = ({ label, detail, status }: Stage) => ({
+  stage: label.toLowerCase().replaceAll(" ", "-"),
+  label,
+  detail,
+  status: STAGE_STATUS[status],
+});

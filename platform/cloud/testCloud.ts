@@ -1,0 +1,98 @@
+/** A service with an empty database for tests, and browsers that keep its cookies. */
+import { randomBytes } from "node:crypto";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { openDatabase } from "../daemon/database.ts";
+import { createCloud } from "./app.ts";
+import type { ServiceOptions } from "./services.ts";
+
+export const WEB = "http://127.0.0.1:4000";
+export const FRAMED = "https://web.corvane.example";
+
+export interface Reply {
+  readonly status: number;
+  /** Whatever the service sent; tests look at what they expect. */
+  readonly body: ReturnType<JSON["parse"]>;
+  readonly text: string;
+  readonly headers: Headers;
+}
+
+export function startTestCloud(options: Partial<ServiceOptions> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-cloud-"));
+  writeFileSync(join(folder, "index.html"), "<title>The web app</title>");
+  writeFileSync(join(folder, "tester-supplement-v1.1.html"), "<p>The agreement</p>");
+  const clock = { now: Date.now() };
+  const db = openDatabase(folder, "cloud.sqlite");
+  const cloud = createCloud({
+    db,
+    webOrigin: WEB,
+    webFolder: folder,
+    desktopOrigins: [FRAMED],
+    now: () => clock.now,
+    ...options,
+  });
+
+  function browser(headers: Record<string, string> = {}) {
+    const cookies = new Map<string, string>();
+    async function send(method: string, path: string, body?: unknown, more: Record<string, string> = {}) {
+      const reply = await cloud.request(`${WEB}/api${path}`, {
+        method,
+        headers: {
+          ...(body === undefined ? {} : { "content-type": "application/json" }),
+          cookie: [...cookies].map(([name, value]) => `${name}=${value}`).join("; "),
+          ...headers,
+          ...more,
+        },
+        ...(body !== undefined && { body: JSON.stringify(body) }),
+      });
+      for (const cookie of reply.headers.getSetCookie()) {
+        const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(cookie) ?? [];
+        if (value === "" || /Max-Age=0/i.test(cookie)) cookies.delete(name);
+        else cookies.set(name, value);
+      }
+      const text = await reply.text();
+      const isJson = reply.headers.get("content-type")?.includes("json");
+      return {
+        status: reply.status,
+        body: isJson ? JSON.parse(text) : {},
+        text,
+        headers: reply.headers,
+      } as Reply;
+    }
+    return {
+      cookies,
+      send,
+      get: (path: string) => send("GET", path),
+      post: (path: string, body: unknown = {}) => send("POST", path, body),
+    };
+  }
+
+  return {
+    ...cloud,
+    clock,
+    browser,
+    /** The path and token of the last mail's link. */
+    lastLink: () => cloud.services.mailbox.list()[0]?.path ?? "",
+    close() {
+      db.close();
+      rmSync(folder, { recursive: true });
+    },
+  };
+}
+
+export type TestCloud = ReturnType<typeof startTestCloud>;
+
+/** What a browser makes of a password. */
+export const newProof = () => ({
+  authKeyHex: randomBytes(32).toString("hex"),
+  argon2Salt: randomBytes(16).toString("base64"),
+});
+
+/** A signed-in browser of a new, invited account. */
+export async function register(cloud: TestCloud, email: string, proof = newProof()) {
+  if (cloud.services.invitations.areNeeded()) cloud.services.invitations.invite(email);
+  const browser = cloud.browser();
+  const { body } = await browser.post("/v1/auth/register", { email, ...proof, deviceName: "Test" });
+  return { ...browser, email, ...proof, id: String(body.user?.id) };
+}
