@@ -84,26 +84,26 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     onTrace(trace);
   }
 
-  async function askService(
-    prompt: string,
-    messages: ReturnType<typeof earlierMessages>,
-    confirmOverLimit: boolean,
-  ): Promise<void> {
-    const { sessionId, strategy, contextEnabled, saveHistory, contextPlane, verifyLevel, estimateState } =
-      get();
+  /** Reads the state at once: the estimate and the thread are of the moment before the question is shown. */
+  function serviceTurn(prompt: string, confirmOverLimit: boolean): () => Promise<void> {
+    const { sessionId, thread, strategy, contextEnabled, contextPlane, verifyLevel, estimateState } = get();
+    const saveHistory = get().saveHistory && contextPlane !== "session-only";
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
-    const reply = await chatBridge.send({
-      sessionId,
-      prompt,
-      messages,
-      mode: strategy,
-      ...(confirmOverLimit ? { confirmOverLimit } : {}),
-      contextEnabled,
-      saveHistory: saveHistory && contextPlane !== "session-only",
-      verifyLevel,
-    });
-    append("assistant", reply.content, { ...reply, expectedHigh });
-    onTrace(reply);
+    const messages = earlierMessages(thread);
+    return async () => {
+      const reply = await chatBridge.send({
+        sessionId,
+        prompt,
+        messages,
+        mode: strategy,
+        ...(confirmOverLimit ? { confirmOverLimit } : {}),
+        contextEnabled,
+        saveHistory,
+        verifyLevel,
+      });
+      append("assistant", reply.content, { ...reply, expectedHigh });
+      onTrace(reply);
+    };
   }
 
   function serviceFailed(error: unknown, text: string): void {
@@ -148,12 +148,8 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       }
     }
 
-    const messages = earlierMessages(get().thread);
-    await ask(
-      text,
-      () => (isPrivate ? askPrivately(text) : askService(text, messages, confirmOverLimit)),
-      (error) => serviceFailed(error, text),
-    );
+    const answer = isPrivate ? () => askPrivately(text) : serviceTurn(text, confirmOverLimit);
+    await ask(text, answer, (error) => serviceFailed(error, text));
     focusComposer();
   };
 }

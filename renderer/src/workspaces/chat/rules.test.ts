@@ -1,0 +1,194 @@
+/** The chat's tables and figures. */
+import { expect, test, vi } from "vitest";
+import { filterModelCatalog, modelTexts, vendorDisplayName } from "./models/catalog.ts";
+import { outgoingText } from "./outgoingText.ts";
+import { loadChatPrefs } from "./preferences.ts";
+import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
+import { SpendingError, spendingApi } from "./spending/api.ts";
+import { createEstimateRequester, localCostEstimate } from "./spending/estimate.ts";
+import { decideSendGate, parseSpendAmount, saveSpendLimits } from "./spending/limits.ts";
+import { chatCostTotals, estimateShortText, estimateText, turnCostText, usdText } from "./spending/texts.ts";
+import { contextText, costText, latencyText, tokensText } from "./thread/texts.ts";
+
+test.each([
+  ["$12.5", { value: 12.5 }],
+  [" 7 ", { value: 7 }],
+  ["", { value: null }],
+  ["12.34567", { error: "Enter an amount with at most 4 decimals." }],
+  ["1,000", { error: "Enter an amount with at most 4 decimals." }],
+  ["-5", { error: "Enter an amount with at most 4 decimals." }],
+  ["0.001", { error: "Enter an amount from $0.01 to $10,000." }],
+  ["10000", { value: 10_000 }],
+  ["10000.01", { error: "Enter an amount from $0.01 to $10,000." }],
+])("reads the amount %j", (text, expected) => {
+  expect(parseSpendAmount(text)).toEqual(expected);
+});
+
+test("a limit that can't be checked blocks only when the user wants it so", () => {
+  const limits = { per_message_usd: null, per_day_usd: 5, per_month_usd: null };
+  const gate = (on_limit: "ask" | "block") =>
+    decideSendGate({
+      estimateState: { status: "unavailable", estimate: null },
+      limits: { ...limits, on_limit },
+    });
+  expect(gate("block")).toMatchObject({
+    action: "block",
+    reason: "Estimate unavailable, so your spending limit cannot be checked.",
+  });
+  expect(gate("ask").action).toBe("send");
+});
+
+test("the service's word on a limit stands at its field", async () => {
+  const draft = { per_message_usd: "1", per_day_usd: "", per_month_usd: "" };
+  const save = (error: Error) =>
+    saveSpendLimits({
+      api: spendingApi(async () => {
+        throw error;
+      }),
+      draft,
+      onLimit: "ask",
+    });
+  expect(await save(new SpendingError("Too low", "invalid_spend_limit", "per_day_usd"))).toEqual({
+    ok: false,
+    errors: { per_day_usd: "Too low" },
+    formError: "",
+  });
+  expect(await save(new Error("socket"))).toMatchObject({ formError: "No connection. Try again." });
+  expect(await saveSpendLimits({ api: spendingApi(), draft, onLimit: "ask" })).toMatchObject({
+    formError: "Spending controls are unavailable in this build.",
+  });
+});
+
+test("asks for one estimate after a burst of keys, and hears only the newest", async () => {
+  vi.useFakeTimers();
+  const answers: ((cost: never) => void)[] = [];
+  const estimate = vi.fn(() => new Promise<never>((resolve) => answers.push(resolve)));
+  const heard: string[] = [];
+  const requester = createEstimateRequester({
+    api: { estimate },
+    onState: ({ status }) => void heard.push(status),
+  });
+  const ask = (prompt: string) =>
+    requester.request({ prompt, model: undefined, strategy: "single", mode: "smart" });
+  ask("a");
+  await vi.advanceTimersByTimeAsync(100);
+  ask("ab");
+  await vi.advanceTimersByTimeAsync(400);
+  expect(estimate).toHaveBeenCalledOnce();
+  requester.cancel();
+  answers[0]?.({} as never);
+  await vi.advanceTimersByTimeAsync(0);
+  ask(" ");
+  expect(heard).toEqual(["loading", "loading", "idle"]);
+  vi.useRealTimers();
+});
+
+test("tells expected and actual costs", () => {
+  const priced = { free: false, pricing: { inputPerMillion: 2, outputPerMillion: 6 } } as never;
+  const ready = (model: never | null) =>
+    ({ status: "ready", estimate: localCostEstimate({ prompt: "ab", model }) }) as const;
+  expect(estimateText(ready(priced)).text).toBe("1 in + up to 1,024 out - $0.0000 to $0.0061");
+  expect(estimateText(ready(null)).text).toBe("1 in + up to 1,024 out - cost unknown");
+  expect(estimateShortText(ready(null))).toBe("Expected 1 tokens");
+  expect([0.005, 0.01, null, "", "x"].map(usdText)).toEqual([
+    "$0.0050",
+    "$0.01",
+    "$0.0000",
+    "$0.0000",
+    "$0.0000",
+  ]);
+  const turn = (costUsd: number) => ({ usage: { inputTokens: 1000, outputTokens: 5, costUsd } });
+  const told = (cost: number) =>
+    turnCostText({
+      lastTurn: { ...turn(cost), expectedHigh: 0.1 },
+      chat: chatCostTotals([turn(cost), { usage: { total_tokens: 7, cost_unknown: true } }]),
+    });
+  expect(told(0.13)).toEqual({
+    last: "1,000 in + 5 out - $0.13",
+    chat: "This chat: 1,012 - cost unknown",
+    more: true,
+  });
+  expect(told(0.11).more).toBe(false);
+});
+
+test("the figures under an answer", () => {
+  expect([0, 412, 9412, 12_345].map(tokensText)).toEqual([
+    "0 tokens",
+    "412 tokens",
+    "9,412 tokens",
+    "12.3K tokens",
+  ]);
+  expect([0, 0.00001, 0.0684].map(costText)).toEqual(["$0.0000", "<$0.0001", "$0.0684"]);
+  expect([latencyText(0), latencyText(14_200)]).toEqual(["Latency unavailable", "14.2s"]);
+  expect(contextText({ enabled: false, count: 3 })).toBe("Raw");
+});
+
+test("orders and describes the models", () => {
+  const model = (vendor: string, modelId: string, more = {}) =>
+    ({
+      ...{ vendor, modelId, displayName: modelId, tier: "mid", free: false, deprecated: false },
+      ...{ capabilities: ["thinking", "reasoning", "odd", "toString", "vision"] },
+      ...more,
+    }) as never;
+  const all = [
+    model("xai", "g"),
+    model("acme-cloud", "b", {
+      contextWindow: 1_048_576,
+      pricing: { inputPerMillion: 2.5, outputPerMillion: 10 },
+    }),
+    model("acme-cloud", "a"),
+    model("acme-cloud", "old", { deprecated: true }),
+  ];
+  const favorites = [
+    { vendor: "xai", modelId: "g", label: "g" },
+    { vendor: "acme-cloud", modelId: "old", label: "old" },
+  ];
+  const ids = (options: object) =>
+    filterModelCatalog(all, { favorites, ...options }).map(({ modelId }) => modelId);
+  expect(ids({ query: "  " })).toEqual(["g", "a", "b"]);
+  expect(ids({ vendor: "saved" })).toEqual(["g"]);
+  expect(ids({ query: "CLOUD b" })).toEqual(["b"]);
+  expect(["openai", "acme-cloud"].map(vendorDisplayName)).toEqual(["OpenAI", "Acme Cloud"]);
+  expect(modelTexts(all[1] as never)).toEqual({
+    vendor: "Acme Cloud",
+    tier: "Balanced",
+    context: "1.05 million context",
+    pricing: "$2.5 in · $10 out per million",
+    privacy: "Sent to Acme Cloud when used",
+    capabilities: ["Reasoning", "Vision"],
+  });
+});
+
+test("knows a command from a word that begins like one", () => {
+  expect(["/ai", "/AI  a\nb ", "/aide", "say /ai x"].map(parseAiSlashCommand)).toEqual([
+    "",
+    "a\nb",
+    null,
+    null,
+  ]);
+  expect(
+    settingsChangeFromResolution({
+      status: "confirmation_required",
+      message: "x",
+      commandId: "settings.update",
+      args: { vendor: "", strategy: "single" },
+    }),
+  ).toEqual({ strategy: "single" });
+});
+
+test("hides addresses, keys and numbers, also in a long text at once", () => {
+  const key = `ghp_${"a1".repeat(12)}`;
+  expect(outgoingText(`Ask mara@harbour.example, ${key} or +46 555 123 4567.`)).toBe(
+    "Ask [EMAIL_001], [API_KEY_001] or [PHONE_001].",
+  );
+  const started = performance.now();
+  outgoingText(`${"a.".repeat(50_000)} x@`);
+  expect(performance.now() - started).toBeLessThan(200);
+});
+
+test("stored preferences that make no sense become the defaults", () => {
+  localStorage.setItem("corvane.controlStrip.v1", '{"mode":"loud","strategy":"debate"}');
+  expect(loadChatPrefs()).toEqual({ mode: "private", strategy: "debate" });
+  localStorage.setItem("corvane.controlStrip.v1", "{");
+  expect(loadChatPrefs()).toEqual({ mode: "private", strategy: "single" });
+});

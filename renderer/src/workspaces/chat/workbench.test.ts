@@ -1,0 +1,236 @@
+/** The roads of a turn over the real bridge contract: nothing that was typed is lost, whatever fails on the way. */
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sampleAnswers } from "../../../dev/answers.ts";
+import { type Answers, createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
+import type { Project } from "../../lib/bridge/index.ts";
+import { writeChatDraft } from "../../lib/chatDraft.ts";
+import type { AnswerTrace } from "../../trace/answerTrace.ts";
+import { createDraft } from "./draft.ts";
+import type { CostEstimate, SpendingApi, SpendLimits } from "./spending/api.ts";
+import { createWorkbench } from "./workbench.ts";
+
+let fake: FakeBridge;
+let stop = () => {};
+const onTrace = vi.fn<(trace: AnswerTrace | null) => void>();
+
+beforeEach(() => {
+  fake = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  onTrace.mockClear();
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+});
+
+const failing =
+  (message: string, more: object = {}) =>
+  () => {
+    throw Object.assign(new Error(message), more);
+  };
+
+async function open(
+  answers: Answers = {},
+  { spending, mode = "smart" }: { spending?: SpendingApi; mode?: "smart" | "private" | "incognito" } = {},
+) {
+  fake.answer(answers);
+  localStorage.setItem("corvane.controlStrip.v1", JSON.stringify({ mode, strategy: "single" }));
+  const workbench = createWorkbench({
+    onTrace,
+    activeProject: () => ({ id: "p1", title: "Harbour Library" }) as Project,
+    focusComposer: () => {},
+    draft: createDraft(),
+    ...(spending ? { spending } : {}),
+  });
+  stop = workbench.start();
+  await settled();
+  return { ...workbench, state: workbench.store.getState };
+}
+const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
+const sent = (channel: string) =>
+  fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+
+test("a cloud turn carries what the contract takes, and its answer goes to the trace", async () => {
+  const { draft, sendChatTurn, state } = await open({ "commands.state": failing("none") });
+  draft.set("  Do we strengthen the floor?  ");
+  await sendChatTurn();
+  expect(sent("chat.send")).toEqual([
+    {
+      sessionId: state().sessionId,
+      prompt: "Do we strengthen the floor?",
+      messages: [],
+      mode: "single",
+      contextEnabled: true,
+      saveHistory: true,
+      verifyLevel: "basic",
+    },
+  ]);
+  expect(state().thread.map(({ role }) => role)).toEqual(["user", "assistant"]);
+  expect(draft.get()).toBe("");
+  expect(onTrace).toHaveBeenCalledWith(expect.objectContaining({ vendor: "Mistral" }));
+});
+
+test("a thread of any length goes on", async () => {
+  const { sendChatTurn, store } = await open();
+  const entry = (index: number, content: string) =>
+    ({ id: String(index), role: index % 2 ? "assistant" : "user", content }) as const;
+  store.setState({
+    thread: [
+      ...Array.from({ length: 130 }, (_, index) => entry(index, `message ${index}`)),
+      { id: "d", role: "divider", content: "Switched to Smart" },
+      entry(131, "x".repeat(200_000)),
+      entry(133, ""),
+    ],
+  });
+  await sendChatTurn("Go on");
+  const [{ messages }] = sent("chat.send") as [{ messages: { content: string }[] }];
+  expect(messages).toHaveLength(100);
+  expect(messages.at(-1)?.content).toHaveLength(100_000);
+  expect(store.getState().error).toBe("");
+});
+
+test("a failed turn gives its text back in front of what was typed meanwhile", async () => {
+  let fail = (_: Error) => {};
+  const { draft, sendChatTurn, state } = await open({
+    "chat.send": () => new Promise((_, reject) => (fail = reject)),
+  });
+  draft.set("The long question");
+  const turn = sendChatTurn();
+  draft.set("and another");
+  await settled();
+  await sendChatTurn("spoken meanwhile");
+  fail(new Error("Please sign in to Driftwell first"));
+  await turn;
+  expect(draft.get()).toBe("The long question\n\nspoken meanwhile\n\nand another");
+  expect(state()).toMatchObject({
+    thread: [],
+    busy: false,
+    signInRequired: true,
+    error: "Please sign in to Driftwell first",
+  });
+});
+
+test("a text that was never in the composer is kept there when the user has to sign in", async () => {
+  const { draft, sendChatTurn, signIn, state } = await open({
+    "account.getStatus": () => ({ state: "signed-out", persistence: "none", message: "Signed out" }),
+  });
+  draft.set("typed");
+  await sendChatTurn("spoken");
+  expect(state().error).toBe("Sign in to Corvane to send this message.");
+  expect(draft.get()).toBe("spoken\n\ntyped");
+
+  fake.answer({
+    "account.getStatus": () => ({ state: "signed-in", persistence: "secure-store", message: "Signed in" }),
+  });
+  await signIn();
+  expect(state()).toMatchObject({ error: "", signInRequired: false });
+  await sendChatTurn();
+  expect(draft.get()).toBe("");
+});
+
+test("a private turn needs no account and is shaped on this computer", async () => {
+  const { changeMode, sendChatTurn, state } = await open(
+    { "account.getStatus": () => ({ state: "signed-out", persistence: "none", message: "Signed out" }) },
+    { mode: "private" },
+  );
+  await sendChatTurn("Which joists?");
+  expect(sent("primaryStage.dispatch")).toEqual([{ question: "Which joists?", contextId: "p1" }]);
+  expect(state().thread[1]?.meta).toMatchObject({
+    usage: { inputTokens: 0, costUsd: 0 },
+    context: { enabled: true, count: 2 },
+  });
+  changeMode("incognito");
+  expect(state()).toMatchObject({ contextPlane: "session-only", saveHistory: false, contextEnabled: false });
+  expect(state().thread.at(-1)?.content).toBe("Switched to Incognito");
+});
+
+const limits: SpendLimits = {
+  ...{ per_message_usd: 0.5, per_day_usd: null, per_month_usd: null },
+  on_limit: "ask",
+};
+const spendingWith = (check: CostEstimate["limit_check"]): SpendingApi => ({
+  getLimits: async () => limits,
+  putLimits: async () => limits,
+  estimate: async () => ({
+    ...{ input_tokens: 10, max_output_tokens: 10, cost_low_usd: 0.1, cost_high_usd: 0.62 },
+    limit_check: check ?? null,
+  }),
+});
+
+test("only a limit for one message can be passed", async () => {
+  const over = await open({}, { spending: spendingWith({ ok: false, exceeded: "per_message" }) });
+  over.draft.set("Expensive");
+  await new Promise((resolve) => setTimeout(resolve, 450));
+  await over.sendChatTurn();
+  expect(over.state().overLimit).toEqual({ text: "Expensive", exceeded: "per_message" });
+  expect([over.draft.get(), sent("chat.send")]).toEqual(["Expensive", []]);
+  await over.sendChatTurn("Expensive", { confirmOverLimit: true });
+  expect(sent("chat.send")).toMatchObject([{ prompt: "Expensive", confirmOverLimit: true }]);
+  expect(over.draft.get()).toBe("");
+  expect(over.state().thread.at(-1)?.meta?.expectedHigh).toBe(0.62);
+
+  fake.answer({ "chat.send": failing("over", { code: "spend_limit_exceeded" }) });
+  await over.sendChatTurn("Again", { confirmOverLimit: true });
+  expect(over.state()).toMatchObject({ error: "", blockNotice: { action: "block" } });
+  expect(over.draft.get()).toBe("Again");
+});
+
+test("a request in words becomes a change that waits for a yes, and never overwrites another device's", async () => {
+  const { applyPendingChange, draft, sendChatTurn, state } = await open();
+  draft.set("/AI use a debate everywhere");
+  await sendChatTurn();
+  expect(state().pendingChange).toEqual({ strategy: "debate" });
+  expect(sent("commands.execute")).toEqual([]);
+  await applyPendingChange();
+  expect(state()).toMatchObject({ strategy: "debate", pendingChange: null });
+  expect(state().thread.at(-1)?.content).toBe(
+    "Applied. Shared settings are now mistral · automatic model · debate strategy.",
+  );
+
+  const elsewhere = { strategy: "single", revision: 9 };
+  fake.answer({
+    "commands.execute": () => ({ status: "conflict", changed: false, replayed: false, state: elsewhere }),
+  });
+  await sendChatTurn("/ai use a debate everywhere");
+  await applyPendingChange();
+  expect(state().thread.at(-1)?.content).toContain(
+    "so nothing was overwritten. Current settings: any vendor",
+  );
+
+  await sendChatTurn("/ai ");
+  expect([state().error, draft.get()]).toEqual(["Add a request after /ai.", "/ai"]);
+});
+
+test("the shared strategy counts once for each revision", async () => {
+  vi.useFakeTimers();
+  const opening = open();
+  await vi.advanceTimersByTimeAsync(10);
+  const { store } = await opening;
+  expect(store.getState().strategy).toBe("council");
+  store.setState({ strategy: "compare" });
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(store.getState().strategy).toBe("compare");
+  fake.answer({ "commands.state": () => ({ state: { strategy: "debate", revision: 4 }, events: [] }) });
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(store.getState().strategy).toBe("debate");
+  expect(JSON.parse(localStorage.getItem("corvane.controlStrip.v1") ?? "")).toEqual({
+    mode: "smart",
+    strategy: "debate",
+  });
+});
+
+test("takes a handed text once, and outlives the screen with what is being sent", async () => {
+  writeChatDraft("From the library");
+  let fail = (_: Error) => {};
+  const { draft, sendChatTurn } = await open({
+    "chat.send": () => new Promise((_, reject) => (fail = reject)),
+  });
+  expect([draft.get(), sessionStorage.getItem("corvane.chatDraft")]).toEqual(["From the library", null]);
+  const turn = sendChatTurn();
+  await settled();
+  stop();
+  fail(new Error("The local service went away"));
+  await turn;
+  expect(draft.get()).toBe("From the library");
+});
