@@ -28,13 +28,7 @@ export function ConfirmDialog({
         if (event.key === "Escape") event.stopPropagation();
       }}
     >
-      <button
-        className="scrim"
-        type="button"
-        aria-label="Close"
-        tabIndex={-1}
-        onClick={onCancel}
-      />
+      <button className="scrim" type="button" aria-label="Close" tabIndex={-1} onClick={onCancel} />
       <div
         ref={panel}
         className="dialog dialog--sm"
