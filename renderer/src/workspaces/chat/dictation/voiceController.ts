@@ -191,7 +191,7 @@ export function createVoiceController({
         if (result.isFinal) finalWords = `${finalWords} ${words}`.trim();
         else interim += words;
       }
-      send({ type: "PARTIAL", text: `${finalWords} ${interim}`.trim() });
+      send({ type: "PARTIAL", text: `${finalWords} ${interim.trim()}`.trim() });
     };
     listening.onerror = ({ error }) => {
       const code = speechErrorCode(error);

@@ -1,0 +1,98 @@
+/** The library keeps work, hands it to the chat, and takes over what others have published. */
+import { render, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sampleAnswers } from "../../../dev/answers.ts";
+import { createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
+import { takeChatDraft } from "../../lib/chatDraft.ts";
+import { slugifyArtifactName } from "./artifacts.ts";
+import LibraryWorkspace from "./index.tsx";
+
+let fake: FakeBridge;
+beforeEach(() => {
+  fake = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+});
+afterEach(() => {
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+  vi.unstubAllGlobals();
+});
+const sent = (channel: string) =>
+  fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+
+test.each([
+  ["Rigorous Code Review!", "rigorous-code-review"],
+  ["  --A__b  ", "a-b"],
+  [`${"a".repeat(119)} b`, "a".repeat(119)],
+])("makes a short name of %j", (name, slug) => {
+  expect(slugifyArtifactName(name)).toBe(slug);
+});
+
+test("new work is put into the library, changed there, and used in the chat", async () => {
+  const user = userEvent.setup();
+  const onNavigate = vi.fn();
+  render(<LibraryWorkspace onNavigate={onNavigate} />);
+  await user.click(await screen.findByRole("button", { name: "New artifact" }));
+  const dialog = within(await screen.findByRole("dialog"));
+  await user.type(dialog.getByLabelText(/^Name/), "Site talk");
+  expect(dialog.getByLabelText(/^Slug/)).toHaveProperty("value", "site-talk");
+  await user.clear(dialog.getByLabelText(/^Slug/));
+  await user.type(dialog.getByLabelText(/^Slug/), "talk");
+  await user.type(dialog.getByLabelText(/^Name/), "s");
+  await user.type(dialog.getByLabelText(/^Tags/), "a, , b ,a");
+  await user.type(dialog.getByLabelText(/^Reusable content/), "Ask first.");
+  await user.click(dialog.getByRole("button", { name: "Add to library" }));
+  expect(sent("artifacts.create")).toEqual([
+    {
+      ...{ slug: "talk", version: "1.0.0", kind: "prompt", name: "Site talks", description: "" },
+      ...{ tags: ["a", "b", "a"], content: "Ask first.", status: "published" },
+    },
+  ]);
+  await screen.findByRole("heading", { name: "Site talks" });
+
+  fake.answer({
+    "artifacts.update": () => {
+      throw new Error("Required artifact text is missing.");
+    },
+  });
+  await user.click(screen.getByRole("button", { name: "Edit" }));
+  const edit = within(await screen.findByRole("dialog"));
+  expect(edit.getByLabelText(/^Slug/)).toHaveProperty("disabled", true);
+  await user.type(edit.getByLabelText(/^Reusable content/), " Then listen.");
+  await user.click(edit.getByRole("button", { name: "Save changes" }));
+  expect((await edit.findByRole("alert")).textContent).toBe("Required artifact text is missing.");
+  expect(edit.getByLabelText(/^Reusable content/)).toHaveProperty("value", "Ask first. Then listen.");
+  await user.click(edit.getByRole("button", { name: "Cancel" }));
+
+  await user.click(screen.getByRole("button", { name: "Use in Chat" }));
+  expect([onNavigate.mock.calls, takeChatDraft()]).toEqual([[["chat"]], "Ask first."]);
+});
+
+test("what the system maintains can't be taken away, one's own only after a yes", async () => {
+  const user = userEvent.setup();
+  const confirm = vi.fn(() => true);
+  vi.stubGlobal("confirm", confirm);
+  render(<LibraryWorkspace onNavigate={() => {}} />);
+  await user.click(await screen.findByRole("button", { name: /^Plain language/ }));
+  await screen.findByText("plain-language@1.0.0 · system maintained");
+  expect(screen.queryByRole("button", { name: "Delete" })).toBeNull();
+
+  await user.click(screen.getByRole("button", { name: /^Heritage reader/ }));
+  await user.click(await screen.findByRole("button", { name: "Delete" }));
+  expect(confirm).toHaveBeenCalledWith("Delete Heritage reader 1.2.0? This cannot be undone.");
+  await screen.findByRole("heading", { name: "Letter to an office" });
+  expect(sent("artifacts.remove")).toEqual([{ slug: "heritage-reader", version: "1.2.0" }]);
+});
+
+test("reviewed work is installed from the marketplace", async () => {
+  const user = userEvent.setup();
+  render(<LibraryWorkspace onNavigate={() => {}} />);
+  await user.click(screen.getByRole("tab", { name: "Marketplace" }));
+  expect(await screen.findByRole("button", { name: "Unavailable" })).toHaveProperty("disabled", true);
+  expect(screen.getByText(/^4\.3 · 1,840 installs/)).toBeTruthy();
+  await user.click(screen.getByRole("button", { name: "Install" }));
+  await waitFor(() =>
+    expect(screen.getByRole("tab", { name: "My library" }).getAttribute("aria-selected")).toBe("true"),
+  );
+  expect(screen.getByRole("button", { name: /^Site diary/ })).toBeTruthy();
+});

@@ -1,0 +1,84 @@
+/** The history is searched once the user pauses, and what was asked earlier never overwrites what was asked last. */
+import { render, screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sampleAnswers } from "../../../dev/answers.ts";
+import { createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
+import MemoryWorkspace from "./index.tsx";
+import { formatHistoryRowTime } from "./texts.ts";
+
+let fake: FakeBridge;
+beforeEach(() => {
+  fake = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+});
+afterEach(() => {
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+  vi.unstubAllGlobals();
+});
+const sent = (channel: string) =>
+  fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+const rows = () =>
+  [...document.querySelectorAll(".memory-list .pick-row strong")].map((row) => row.textContent);
+
+test("one search after the last key, within the filters, and the tools stay to choose from", async () => {
+  const user = userEvent.setup();
+  render(<MemoryWorkspace />);
+  await screen.findByRole("heading", { name: "Strengthen or replace the floor" });
+  await user.type(screen.getByLabelText("Search conversation history"), "floor");
+  await user.click(screen.getByRole("button", { name: "cli" }));
+  await waitFor(() => expect(rows()).toEqual(["Survey tables to CSV"]));
+  expect(sent("history.search")).toEqual([{ limit: 50, tool: "cli", query: "floor" }]);
+  expect(screen.getByRole("button", { name: "editor" })).toBeTruthy();
+
+  await user.selectOptions(screen.getByLabelText("Filter by date"), "Last 7 days");
+  expect(await screen.findByText("No conversations found")).toBeTruthy();
+  expect(screen.getByRole("button", { name: "Export" })).toHaveProperty("disabled", true);
+});
+
+test("a slow answer does not show under another conversation's name", async () => {
+  const user = userEvent.setup();
+  let answerFirst = () => {};
+  const { "history.get": get } = sampleAnswers();
+  fake.answer({
+    "history.get": async (asked) => {
+      if (asked.id === "h1") await new Promise<void>((resolve) => (answerFirst = resolve));
+      return get?.(asked) as never;
+    },
+  });
+  render(<MemoryWorkspace />);
+  await user.click(await screen.findByRole("button", { name: /^Survey tables/ }));
+  await screen.findByRole("heading", { name: "Survey tables to CSV" });
+  answerFirst();
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(screen.getByRole("heading", { level: 2 }).textContent).toBe("Survey tables to CSV");
+});
+
+test("removes only after a yes, and says what was imported and removed", async () => {
+  const user = userEvent.setup();
+  const confirm = vi.fn(() => false);
+  vi.stubGlobal("confirm", confirm);
+  render(<MemoryWorkspace />);
+  await user.click(await screen.findByRole("button", { name: "Remove" }));
+  expect(confirm).toHaveBeenCalledWith("Remove “Strengthen or replace the floor” from local context?");
+  expect(sent("history.retract")).toEqual([]);
+  confirm.mockReturnValue(true);
+  await user.click(screen.getByRole("button", { name: "Remove" }));
+  await screen.findByRole("heading", { name: "Questions for the heritage office" });
+
+  await user.click(screen.getByRole("button", { name: "Import file" }));
+  expect(
+    await screen.findByText("Imported 1 chatgpt conversation with 5 messages. No sensitive values detected."),
+  ).toBeTruthy();
+  await user.click(screen.getByRole("button", { name: "cli" }));
+  await user.click(await screen.findByRole("button", { name: "Remove cli" }));
+  expect(await screen.findByText("Removed 1 conversation from local history and context.")).toBeTruthy();
+  expect(sent("history.retractAll")).toEqual([{ tool: "cli" }]);
+});
+
+test("today's conversations tell the time, others the day", () => {
+  const now = new Date(2026, 11, 18, 20, 0);
+  expect(formatHistoryRowTime(new Date(2026, 11, 18, 9, 5).getTime(), now)).toContain("05");
+  expect(formatHistoryRowTime(new Date(2026, 11, 17, 23, 59).getTime(), now)).toBe("Dec 17");
+  expect(formatHistoryRowTime(Number.NaN, now)).toBe("");
+});
