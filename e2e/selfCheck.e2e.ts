@@ -32,11 +32,7 @@ test("every workspace mounts and every namespace answers", async () => {
     expect([nonce, ready, identityCheck.revealedWordCount]).toEqual(["a nonce", true, 24]);
     const answers = Object.entries(bridgeCheck).filter(([name]) => name.endsWith("Result"));
     expect(answers).toHaveLength(14);
-    // Nobody is signed in, so what lives in the cloud may be refused, but with a reason for the user.
-    for (const [name, answer] of answers)
-      expect((answer as { error?: { code: string } }).error?.code, name).not.toMatch(
-        /INTERNAL_ERROR|NOT_IMPLEMENTED|VALIDATION_ERROR/,
-      );
+    for (const [name, answer] of answers) expect(answer, name).toMatchObject({ ok: true });
     for (const [name, facts] of Object.entries(pages))
       for (const [fact, holds] of Object.entries(facts as Record<string, boolean>))
         expect(holds, `${name}: ${fact}`).toBe(true);
