@@ -46,6 +46,16 @@ test("a request without an answer fails while the session goes on", async () => 
   expect([mux.closed, other.closed]).toEqual([false, false]);
 });
 
+test("a reply that can't be read fails the request", async () => {
+  const [left, right] = streams();
+  const mux = createMux(createChannel(left), peerCert, options, pace);
+  const peer = createChannel(right);
+  peer.onFrame((request) => {
+    if (request[0] === 1) peer.send(Buffer.concat([Buffer.of(2), request.subarray(1, 5), Buffer.from("{")]));
+  });
+  await expect(mux.request("any", {})).rejects.toThrow("ended");
+});
+
 test("an unused session ends on both sides", async () => {
   const [left, right] = streams();
   const muxes = [left, right].map((stream) => createMux(createChannel(stream), peerCert, options, pace));

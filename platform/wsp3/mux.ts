@@ -94,9 +94,10 @@ export function createMux(
     const payload = frame.toString("utf8", HEADER);
     if (kind === REQUEST) return void serve(id, payload);
     const call = waiting.get(id);
-    waiting.delete(id);
     if (kind === REPLY) call?.resolve(JSON.parse(payload));
     else call?.reject(new Error(payload));
+    // Last, so that a reply that is no JSON, which ends the session, fails the call with it.
+    waiting.delete(id);
   }
 
   function finish(): void {
