@@ -2,6 +2,7 @@
  * The process's one credential store, identity and set of vaults, each made at its first use: by then the
  * data folder is the one that the self-check may have put in its place.
  */
+import { hostname } from "node:os";
 import { createCorvaneApiClient } from "../identity/corvaneApiClient.ts";
 import { createDefaultKeystore, createInMemoryKeystore } from "../identity/keystore.ts";
 import { createIdentityStore } from "../identity/store.ts";
@@ -27,6 +28,8 @@ export function createStores({ shell, smokeTest }: Pick<Core, "shell" | "smokeTe
       createVaultStore({
         dir: dataPath(shell, "vault"),
         keystore: getProductionKeystore(),
+        // What the user's other devices call this one.
+        deviceLabel: hostname(),
         onChange: (event) => {
           for (const listener of listeners) listener(event);
         },
