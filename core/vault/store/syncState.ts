@@ -1,7 +1,7 @@
 /** When each vault last took in a change from another device, and when each device was last heard from. */
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { asRecord } from "../../shared/normalise.ts";
-import { writeOwnerFileSync } from "../../shared/ownerFiles.ts";
 import type { VaultFs } from "./files.ts";
 
 type Times = Record<string, string>;
@@ -28,7 +28,10 @@ export function createSyncState({ dir, fs, clock }: { dir: string; fs: VaultFs; 
     return { vaults: timesOf(vaults), peers: timesOf(peers) };
   }
 
-  /** Read and written without a wait in between, so that two records can't overlap. */
+  /**
+   * Read and written without a wait in between, so that two records can't overlap. Every message of another
+   * device leads here, so the disk is not waited for: after a crash these times may start anew.
+   */
   function record(part: "vaults" | "peers", id: string, at: number = clock()): void {
     const state = load();
     state[part].set(id, new Date(at).toISOString());
@@ -36,7 +39,8 @@ export function createSyncState({ dir, fs, clock }: { dir: string; fs: VaultFs; 
       vaults: Object.fromEntries(state.vaults),
       peers: Object.fromEntries(state.peers),
     };
-    writeOwnerFileSync(path, JSON.stringify(text));
+    mkdirSync(dir, { recursive: true, mode: 0o700 });
+    writeFileSync(path, JSON.stringify(text), { mode: 0o600 });
   }
 
   return {
