@@ -166,16 +166,22 @@ export function createSync({
       return sharesProvider;
     },
     async stop() {
-      discovery?.stop();
       const engine = await building?.catch(() => undefined);
+      discovery?.stop();
       engine?.stop();
       await transport?.close();
     },
   };
 }
 
+/** A self-check starts everything and looks for nobody. */
+const THIS_COMPUTER_ONLY: SyncOptions["network"] = {
+  host: "127.0.0.1",
+  discovery: { bindHost: "127.0.0.1", targets: [] },
+};
+
 export function createSyncGroup(core: Core, getFiles: SyncOptions["getFiles"]): ProviderGroup {
-  const { shell, stores, events, loadPeerEngine } = core;
+  const { shell, smokeTest, stores, events, loadPeerEngine } = core;
   const { syncProvider, getSharesProvider, stop } = createSync({
     getVaultStore: stores.getProductionVaultStore,
     getIdentity: stores.getProductionIdentityStore,
@@ -183,6 +189,7 @@ export function createSyncGroup(core: Core, getFiles: SyncOptions["getFiles"]): 
     loadPeerEngine,
     getSharesFile: () => dataPath(shell, "shares"),
     getFiles,
+    ...(smokeTest && { network: THIS_COMPUTER_ONLY }),
   });
   return {
     providers: () => ({ syncProvider, sharesProvider: getSharesProvider() }),
