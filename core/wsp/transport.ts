@@ -79,9 +79,9 @@ export async function createWsp3Transport({
     const hello = readHello(vaultStore, body, session.peerId);
     if (!hello || hello.deviceId === ownId) return undefined;
     const { deviceId, devicePublicKey, listenPort } = hello;
+    const known = (await deviceKeys()).get(deviceId);
     const earlier = devices.get(deviceId);
-    const expected =
-      (await deviceKeys()).get(deviceId) ?? (sessionOf(earlier) ? earlier?.devicePublicKey : undefined);
+    const expected = known ?? (sessionOf(earlier) ? earlier?.devicePublicKey : undefined);
     if (expected !== undefined && expected !== devicePublicKey) return undefined;
 
     // One node stands for one device.
