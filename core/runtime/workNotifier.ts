@@ -2,6 +2,7 @@
  * Tells the user about work that runs on this computer. The texts are fixed: an event could carry what a model
  * wrote, and none of that may reach the system's notification centre.
  */
+import { dropOldest } from "../shared/dropOldest.ts";
 import { asRecord } from "../shared/normalise.ts";
 import { isWorkId, workDeepLink } from "./workLinks.ts";
 
@@ -18,14 +19,6 @@ export const WORK_NOTIFICATION_TEMPLATES: ReadonlyMap<
 export type NotifyOutcome =
   | { readonly shown: true }
   | { readonly shown: false; readonly reason: "ignored" | "invalid" | "duplicate" | "stale" };
-
-/** Maps and sets keep the order of first entry, so the first one is the oldest. */
-function dropOldest(entries: Map<string, unknown> | Set<string>, max: number): void {
-  for (const key of entries.keys()) {
-    if (entries.size <= max) return;
-    entries.delete(key);
-  }
-}
 
 export function createWorkNotifier({
   show,

@@ -1,6 +1,7 @@
 /** Everything that serves the bridge, one line for each group. They start in this order and stop in reverse. */
 import type { BridgeProviders } from "../bridge/providers.ts";
 import { once } from "../shared/once.ts";
+import { createBrowserGroup } from "./browser.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { createMemoryGroup } from "./memory.ts";
 import { createRuntimeGroup } from "./runtime.ts";
@@ -23,6 +24,7 @@ export function createProviderGroups(core: Core) {
     createWorkGroup(core),
     createVaultsGroup(core),
     createSyncGroup(core, memory.getFiles),
+    createBrowserGroup(core),
   ];
   return {
     groups,

@@ -1,0 +1,97 @@
+/** What the user has allowed an agent's run, and the questions about the rest. */
+import { dropOldest } from "../shared/dropOldest.ts";
+import type { ApprovalAnswer, ApprovalEntry, ApprovalQueue } from "./approvalQueue.ts";
+import type { ElementDescription } from "./page/classifyTarget.ts";
+import type { SiteApprovals } from "./siteApprovals.ts";
+import { BrowserRefusal } from "./types.ts";
+
+const MAX_REMEMBERED = 200;
+
+/** Who asks. */
+export interface Asking {
+  readonly runId: string;
+  readonly agentId: string;
+  readonly flagged: boolean;
+  /** Its questions that the user has not answered yet. */
+  questions: number;
+}
+
+export interface ConsentOptions {
+  readonly siteApprovals: Pick<SiteApprovals, "isAllowed" | "allowAlways">;
+  readonly approvalQueue: Pick<ApprovalQueue, "request">;
+  readonly isStopped: (runId: string) => boolean;
+}
+
+export const hostOf = (url: string) => (URL.canParse(url) ? new URL(url).hostname.toLowerCase() : "");
+
+/** Hosts by run; the run that came first is forgotten first. */
+function createRunHosts() {
+  const runs = new Map<string, Set<string>>();
+  return {
+    has: (runId: string, host: string) => runs.get(runId)?.has(host) ?? false,
+    add(runId: string, host: string) {
+      runs.set(runId, (runs.get(runId) ?? new Set()).add(host));
+      dropOldest(runs, MAX_REMEMBERED);
+    },
+    clear: () => runs.clear(),
+  };
+}
+
+export function createConsent({ siteApprovals, approvalQueue, isStopped }: ConsentOptions) {
+  const sites = createRunHosts();
+  const actions = createRunHosts();
+  const open = new Map<string, Promise<ApprovalAnswer>>();
+
+  /** A page that asks for the same site again and again still makes one question. */
+  const answerTo = (entry: ApprovalEntry): Promise<ApprovalAnswer> => {
+    if (entry.kind === "action") return approvalQueue.request(entry);
+    const key = `${entry.runId} ${hostOf(entry.url)}`;
+    const answer = open.get(key) ?? approvalQueue.request(entry).finally(() => open.delete(key));
+    open.set(key, answer);
+    return answer;
+  };
+
+  const ask = async (asking: Asking, entry: Omit<ApprovalEntry, "runId" | "agentId">) => {
+    const { runId, agentId } = asking;
+    asking.questions += 1;
+    const answer = await answerTo({ ...entry, runId, agentId }).finally(() => {
+      asking.questions -= 1;
+    });
+    if (isStopped(runId)) throw new BrowserRefusal("browser_stopped_by_user");
+    if (answer === "expired") throw new BrowserRefusal("browser_approval_expired");
+    return answer;
+  };
+
+  return {
+    /** Returns when the run may open the address. */
+    async site(asking: Asking, url: string): Promise<void> {
+      const { runId, agentId } = asking;
+      const host = hostOf(url);
+      if (siteApprovals.isAllowed(agentId, host) || sites.has(runId, host)) return;
+      const answer = await ask(asking, { kind: "site", url });
+      if (answer !== "once" && answer !== "always") throw new BrowserRefusal("browser_site_not_approved");
+      if (answer === "once" || !siteApprovals.allowAlways(agentId, host)) sites.add(runId, host);
+    },
+
+    /** Returns when the run may act on the element; `text` is what it would type. */
+    async action(asking: Asking, url: string, { label }: ElementDescription, text?: unknown): Promise<void> {
+      const { runId, flagged } = asking;
+      const host = hostOf(url);
+      if (!flagged && actions.has(runId, host)) return;
+      const answer = await ask(asking, {
+        kind: "action",
+        url,
+        label,
+        flagged,
+        ...(text !== undefined && { text }),
+      });
+      if (answer === "deny") throw new BrowserRefusal("browser_action_denied");
+      if (answer === "run" && !flagged) actions.add(runId, host);
+    },
+
+    forget(): void {
+      sites.clear();
+      actions.clear();
+    },
+  };
+}

@@ -1,0 +1,341 @@
+/**
+ * The browser that the daemon's agents drive: carries out their calls, asks the user before anything of
+ * consequence, and lets the user take over or stop a run. Failures are codes in the answer, never exceptions.
+ */
+import { dropOldest } from "../shared/dropOldest.ts";
+import { asRecord, capList, clampNumber, cutText } from "../shared/normalise.ts";
+import { createKeyedQueue } from "../shared/queue.ts";
+import type { Session } from "../shell/types.ts";
+import { createActivity } from "./activity.ts";
+import type { ApprovalQueue } from "./approvalQueue.ts";
+import { createConsent, hostOf } from "./consent.ts";
+import { type ResolveHost, requestAllowed } from "./networkPolicy.ts";
+import { classifyTarget, type TargetAction } from "./page/classifyTarget.ts";
+import type { PageReading } from "./page/pageTools.ts";
+import { createRunWaits } from "./runWaits.ts";
+import type { SiteApprovals } from "./siteApprovals.ts";
+import { type CallContext, createTabs, type Tab } from "./tabs.ts";
+import {
+  type BrowserFailure,
+  BrowserRefusal,
+  type BrowserToolCall,
+  type BrowserToolResult,
+  type CreatePageView,
+} from "./types.ts";
+
+const SETTLE_MS = 15_000;
+/** For a page that never finishes loading or never answers. */
+const PAGE_MS = 30_000;
+const LONGEST_SLEEP_MS = 30_000;
+const KNOWN_RUNS = 1_000;
+
+export interface BrowserHostOptions {
+  /** The partition in which all pages live. */
+  readonly session: Session;
+  readonly createView: CreatePageView;
+  readonly resolveHost: ResolveHost;
+  readonly siteApprovals: SiteApprovals;
+  readonly approvalQueue: ApprovalQueue;
+  readonly onChange?: () => void;
+  readonly logError?: (action: string, errorClass: string) => void;
+  readonly maxTabs?: number;
+  readonly userControlTimeoutMs?: number;
+}
+
+export type BrowserHost = ReturnType<typeof createBrowserHost>;
+
+/** What a page says of itself is made to fit, whatever the page did to get more through. */
+function bounded(reading: unknown): PageReading {
+  const { url, title, text, elements } = asRecord(reading);
+  return {
+    url: cutText(url, Number.POSITIVE_INFINITY),
+    title: cutText(title, 500),
+    text: cutText(text, 12_000),
+    elements: capList(elements, 100, (element) => {
+      const { role, label, type } = asRecord(element);
+      return { role: cutText(role, 80), label: cutText(label, 256), type: cutText(type, 80) };
+    }),
+  };
+}
+
+export function createBrowserHost(options: BrowserHostOptions) {
+  const { session, createView, resolveHost, siteApprovals, approvalQueue } = options;
+  const { onChange = () => {}, logError = () => {}, maxTabs = 4, userControlTimeoutMs = 600_000 } = options;
+
+  const queue = createKeyedQueue();
+  const stopped = new Set<string>();
+  const seen = new Set<string>();
+  const activity = createActivity();
+  /** Calls that wait for a page, and calls that wait for the user to hand the browser back. */
+  const pageWaits = createRunWaits();
+  const controlWaits = createRunWaits();
+  let userControl = false;
+
+  const isStopped = (runId: string) => stopped.has(runId);
+  const remember = (runs: Set<string>, runId: string) => dropOldest(runs.add(runId), KNOWN_RUNS);
+  const consent = createConsent({ siteApprovals, approvalQueue, isStopped });
+  const tabs = createTabs({ createView, onOpenWindow: openWindow, onChange });
+
+  const report = (action: string, failure: unknown) => {
+    try {
+      logError(action, failure instanceof Error ? failure.name : "Error");
+    } catch {
+      // The call's answer matters more than its record.
+    }
+  };
+
+  async function checkNetwork(url: string): Promise<void> {
+    const verdict = await requestAllowed(url, resolveHost);
+    if (!verdict.allowed) throw new BrowserRefusal(verdict.error);
+  }
+
+  /** Ends the wait for a page after a while, or when the run is stopped. */
+  async function patiently<T>(context: CallContext, work: Promise<T>): Promise<T> {
+    let wait = pageWaits.begin(context.runId, PAGE_MS);
+    const giveUp = async (): Promise<never> => {
+      // The page can't go on before the user has answered, and the user may take their time.
+      while ((await wait.ended) && context.questions > 0) wait = pageWaits.begin(context.runId, PAGE_MS);
+      throw new Error("The page did not answer in time.");
+    };
+    try {
+      return await Promise.race([work, giveUp()]);
+    } finally {
+      wait.end();
+    }
+  }
+
+  async function load(tab: Tab, url: string): Promise<void> {
+    try {
+      await patiently(tab.context, tab.view.loadURL(url));
+    } catch {
+      throw new BrowserRefusal("browser_navigation_failed");
+    }
+  }
+
+  /** Asks for what a page wants by itself; the reason for a no is kept for the call that caused it. */
+  async function letPage(context: CallContext, url: string): Promise<void> {
+    try {
+      await consent.site(context, url);
+    } catch {
+      throw new BrowserRefusal(
+        isStopped(context.runId) ? "browser_stopped_by_user" : "browser_site_not_approved",
+      );
+    }
+  }
+  const block = (context: CallContext, failure: unknown) => {
+    if (failure instanceof BrowserRefusal) context.blocked ??= failure.failure;
+  };
+
+  function openWindow({ context }: Tab, url: string): void {
+    const checkRoom = () => {
+      if (tabs.count() >= maxTabs) throw new BrowserRefusal("browser_tab_limit");
+    };
+    const open = async () => {
+      checkRoom();
+      await checkNetwork(url);
+      await letPage(context, url);
+      checkRoom();
+      await load(tabs.open(context), url);
+    };
+    context.windows.push(open().catch((failure) => block(context, failure)));
+  }
+
+  session.onBeforeRequest(async ({ url, pageId, isMainFrame }) => {
+    const context = isMainFrame ? tabs.ofPage(pageId)?.context : undefined;
+    try {
+      await checkNetwork(url);
+      if (!isMainFrame) return true;
+      if (!context || isStopped(context.runId)) return false;
+      await letPage(context, url);
+      return true;
+    } catch (failure) {
+      if (context) block(context, failure);
+      return false;
+    }
+  });
+  Promise.all([session.setPermissions(() => false), session.denyDownloads()]).catch((failure) =>
+    report("start", failure),
+  );
+
+  async function waitForControl(runId: string): Promise<void> {
+    if (!userControl) return;
+    const timedOut = await controlWaits.begin(runId, userControlTimeoutMs).ended;
+    if (isStopped(runId)) throw new BrowserRefusal("browser_stopped_by_user");
+    if (timedOut || userControl) throw new BrowserRefusal("browser_user_in_control");
+  }
+
+  async function navigate(context: CallContext, url: string): Promise<Tab> {
+    await checkNetwork(url);
+    await consent.site(context, url);
+    const tab = tabs.active() ?? tabs.open(context);
+    tab.context = context;
+    await load(tab, url).catch((failure) => block(context, failure));
+    if (context.blocked) throw new BrowserRefusal(context.blocked);
+    await tab.view.waitForSettle(SETTLE_MS);
+    return tab;
+  }
+
+  async function act(
+    context: CallContext,
+    action: TargetAction,
+    { target: wanted, text, value }: Record<string, unknown>,
+  ): Promise<Tab> {
+    const tab = tabs.active();
+    if (!tab) throw new BrowserRefusal("target_not_found");
+    const { view } = tab;
+    tab.context = context;
+    const target = String(wanted ?? "");
+    const element = await patiently(context, view.describeTarget(target));
+    const outcome = classifyTarget(element, action);
+    if (!element || (outcome !== "allowed" && outcome !== "consequential"))
+      throw new BrowserRefusal(
+        outcome === "allowed" || outcome === "consequential" ? "target_not_found" : outcome,
+      );
+    if (action === "find") return tab;
+
+    const url = view.getURL();
+    if (outcome === "consequential" || context.flagged)
+      await consent.action(context, url, element, action === "type" ? text : undefined);
+    const args = { type: { text }, select: { value }, click: {} }[action];
+    const { tag, label, attributes } = element;
+    const judged = { host: hostOf(url), tag, label, type: attributes.type ?? "", outcome };
+    const done = await patiently(context, view.applyAction(target, action, args, judged));
+    if (!done.ok) throw new BrowserRefusal(done.error ?? "target_not_found");
+    await Promise.all(context.windows);
+    await (tabs.active() ?? tab).view.waitForSettle(SETTLE_MS);
+    if (context.blocked) throw new BrowserRefusal(context.blocked);
+    return tabs.active() ?? tab;
+  }
+
+  /** The tab that the answer tells of. */
+  async function perform(
+    context: CallContext,
+    action: string,
+    args: Record<string, unknown>,
+    timeLeft: () => number,
+  ): Promise<Tab | undefined> {
+    switch (action) {
+      case "navigate":
+        return navigate(context, String(args.url ?? ""));
+      case "click":
+      case "type":
+      case "select":
+      case "find":
+        return act(context, action, args);
+      case "scroll": {
+        const tab = tabs.active();
+        if (tab) await patiently(context, tab.view.applyAction("", "scroll", { deltaY: args.deltaY }));
+        return tab;
+      }
+      case "wait": {
+        const ms = Math.min(clampNumber(Number(args.ms), 0, LONGEST_SLEEP_MS), timeLeft());
+        await pageWaits.begin(context.runId, ms).ended;
+        return tabs.active();
+      }
+      case "switch_tab": {
+        const tab = tabs.activate(String(args.tabId));
+        if (!tab) throw new BrowserRefusal("target_not_found");
+        return tab;
+      }
+      case "read":
+        return tabs.active();
+      default:
+        throw new BrowserRefusal("target_not_found");
+    }
+  }
+
+  async function carryOut(call: BrowserToolCall): Promise<BrowserToolResult> {
+    const { runId, agentId, deadlineMs } = call;
+    const { action: named, args: given } = asRecord(call.command);
+    const [action, args] = [String(named), asRecord(given)];
+    const context: CallContext = {
+      runId,
+      agentId,
+      flagged: call.flagged === true,
+      questions: 0,
+      windows: [],
+    };
+    const until =
+      typeof deadlineMs === "number" && Number.isFinite(deadlineMs) ? Date.now() + deadlineMs : undefined;
+    const timeLeft = () => (until === undefined ? LONGEST_SLEEP_MS : Math.max(0, until - Date.now()));
+
+    const answer = async (): Promise<BrowserToolResult> => {
+      if (isStopped(runId)) throw new BrowserRefusal("browser_stopped_by_user");
+      if (!seen.has(runId)) {
+        remember(seen, runId);
+        tabs.show(true);
+      }
+      await waitForControl(runId);
+      const tab = await perform(context, action, args, timeLeft);
+      // What the user does in the page is theirs.
+      if (userControl) throw new BrowserRefusal("browser_user_in_control");
+      const state = bounded(tab && (await patiently(context, tab.view.readPage())));
+      return { ok: true, state, tabs: tabs.list(), ...(action === "find" && { found: true }) };
+    };
+    const fail = (failure: unknown): BrowserFailure => {
+      if (failure instanceof BrowserRefusal) return failure.failure;
+      report(action, failure);
+      return action === "navigate" ? "browser_navigation_failed" : "target_not_found";
+    };
+
+    const result = await answer().catch((failure) => ({ ok: false, error: fail(failure) }) as const);
+    const outcome = result.ok ? "ok" : result.error;
+    if (!userControl && outcome !== "browser_user_in_control") {
+      activity.add({ runId, action, args, outcome, url: tabs.active()?.view.getURL() ?? "" });
+      onChange();
+    }
+    return result;
+  }
+
+  return {
+    /** Calls of one run wait for each other, calls of different runs don't. */
+    execute: (call: BrowserToolCall) => queue.run(call.runId, () => carryOut(call)),
+
+    /** The run can do nothing more here, whatever it is doing now. */
+    stopRun(runId: string): void {
+      remember(stopped, runId);
+      approvalQueue.cancelRun(runId);
+      pageWaits.release(runId);
+      controlWaits.release(runId);
+      // A question of another run must stay in sight.
+      tabs.show(approvalQueue.current() !== undefined);
+    },
+
+    setUserControl(on: boolean): void {
+      userControl = on === true;
+      if (userControl) tabs.active()?.view.focus();
+      else controlWaits.release();
+      onChange();
+    },
+
+    showPane(): void {
+      if (!tabs.isShown()) tabs.show(true);
+    },
+
+    async clearData(): Promise<void> {
+      tabs.closeAll();
+      consent.forget();
+      await session.clearStorage();
+      await session.clearCache();
+      onChange();
+    },
+
+    tabs: tabs.list,
+    activity: activity.all,
+    state: () => ({
+      paneVisible: tabs.isShown(),
+      userControl,
+      url: tabs.active()?.view.getURL() ?? "",
+      tabs: tabs.list(),
+      activity: activity.latest(),
+    }),
+
+    dispose(): void {
+      pageWaits.release();
+      controlWaits.release();
+      tabs.closeAll();
+      // Pages that are still closing get nothing more.
+      session.onBeforeRequest(() => false);
+    },
+  };
+}

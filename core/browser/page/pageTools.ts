@@ -1,0 +1,156 @@
+/** Reads a page for an agent and acts on it, from inside the page but out of reach of the page's own scripts. */
+import type { ElementDescription, TargetAction, TargetOutcome, TargetRefusal } from "./classifyTarget.ts";
+
+export interface PageReading {
+  readonly url: string;
+  readonly title: string;
+  readonly text: string;
+  readonly elements: readonly { readonly role: string; readonly label: string; readonly type: string }[];
+}
+
+/** What was judged, and perhaps approved. The page may have changed since, and then nothing happens. */
+export interface SeenTarget {
+  readonly host: string;
+  readonly tag: string;
+  readonly type: string;
+  readonly label: string;
+  readonly outcome: TargetOutcome;
+}
+
+export type ActionResult =
+  { readonly ok: true } | { readonly ok: false; readonly error: TargetRefusal | "select_option_not_found" };
+
+export interface PageTools {
+  readPage(): PageReading;
+  describeTarget(target: string): ElementDescription | undefined;
+  applyAction(
+    target: string,
+    action: TargetAction | "scroll",
+    args: { text?: unknown; value?: unknown; deltaY?: unknown },
+    seen?: SeenTarget,
+  ): ActionResult;
+}
+
+type Classify = (element: ElementDescription | undefined, action: TargetAction) => TargetOutcome;
+
+/** Its text runs inside pages, so it uses nothing but its argument and the page's globals. */
+export function createPageTools(classifyTarget: Classify): PageTools {
+  const candidates = () => document.querySelectorAll("a, button, input, select, textarea, [role]");
+
+  const isVisible = (element: Element) => {
+    const { width, height } = element.getBoundingClientRect();
+    if (width <= 0 || height <= 0) return false;
+    const { display, visibility } = getComputedStyle(element);
+    return display !== "none" && visibility !== "hidden";
+  };
+
+  // A form's field can stand in the place of any of the form's own properties.
+  const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+  const valueIn = (element: Element) => textOf((element as HTMLInputElement).value);
+  const visibleText = (element: Element | null) =>
+    // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not for the agent
+    textOf((element as HTMLElement | null)?.innerText);
+
+  const describe = (element: Element): ElementDescription => {
+    const attributes: Record<string, string> = {};
+    for (const name of ["type", "name", "id", "autocomplete", "aria-label", "placeholder"]) {
+      const value = element.getAttribute(name);
+      if (value !== null) attributes[name] = value;
+    }
+    const { labels } = element as HTMLInputElement;
+    return {
+      tag: element.tagName.toUpperCase(),
+      attributes,
+      labels: labels instanceof NodeList ? [...labels].map((label) => textOf(label.textContent)) : [],
+      text: textOf(element.textContent),
+      value: valueIn(element),
+      inForm: element.closest("form") !== null,
+      label: "",
+    };
+  };
+
+  /** A button's value is its caption; what the user has entered into a secret field is no label. */
+  const shownValue = (element: Element) => {
+    const isCaption = /^(submit|button|reset|image)$/i.test(element.getAttribute("type") ?? "");
+    const isSecret = !isCaption && classifyTarget(describe(element), "type") === "sensitive_target_disabled";
+    return isSecret ? "" : valueIn(element).trim();
+  };
+  const labelOf = (element: Element) =>
+    (
+      element.getAttribute("aria-label")?.trim() ||
+      element.getAttribute("name")?.trim() ||
+      visibleText(element).trim() ||
+      shownValue(element)
+    ).slice(0, 256);
+
+  const find = (target: string) => {
+    const needle = target.toLowerCase();
+    for (const element of candidates())
+      if (labelOf(element).toLowerCase().includes(needle) && isVisible(element)) return element;
+    return undefined;
+  };
+
+  /** Through the class's own setter and with real events: frameworks notice nothing else. */
+  const enter = (element: Element, value: string) => {
+    const setter = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(element), "value")?.set;
+    if (setter) setter.call(element, value);
+    else (element as HTMLInputElement).value = value;
+    const { Event: OwnEvent } = element.ownerDocument.defaultView ?? globalThis;
+    for (const name of ["input", "change"]) element.dispatchEvent(new OwnEvent(name, { bubbles: true }));
+  };
+
+  return {
+    readPage() {
+      const elements: PageReading["elements"][number][] = [];
+      for (const element of candidates()) {
+        if (elements.length === 100) break;
+        if (!isVisible(element)) continue;
+        elements.push({
+          role: element.getAttribute("role") || element.tagName.toLowerCase(),
+          label: labelOf(element),
+          type: element.getAttribute("type") ?? "",
+        });
+      }
+      // No agent gets more than the beginning, and a page can be of any length.
+      const text = visibleText(document.body).slice(0, 12_000);
+      return { url: location.href, title: document.title, text, elements };
+    },
+
+    describeTarget(target) {
+      const element = find(target);
+      return element && { ...describe(element), label: labelOf(element) };
+    },
+
+    applyAction(target, action, args, seen) {
+      if (action === "scroll") {
+        const distance = Math.min(Math.max(Number(args.deltaY) || 0, -5_000), 5_000);
+        scrollBy({ top: distance, behavior: "instant" });
+        return { ok: true };
+      }
+      const element = find(target);
+      if (!element) return { ok: false, error: "target_not_found" };
+      const now = { ...describe(element), label: labelOf(element) };
+      const outcome = classifyTarget(now, action);
+      if (outcome !== "allowed" && outcome !== "consequential") return { ok: false, error: outcome };
+      const isSeen =
+        seen?.host === location.hostname &&
+        seen.tag === now.tag &&
+        seen.type === (now.attributes.type ?? "") &&
+        seen.label === now.label &&
+        seen.outcome === outcome;
+      if (!isSeen) return { ok: false, error: "target_not_found" };
+
+      if (action === "click") (element as HTMLElement).click();
+      else if (action === "type") {
+        (element as HTMLElement).focus();
+        enter(element, String(args.text ?? ""));
+      } else if (action === "select") {
+        const value = String(args.value ?? "");
+        if (![...(element as HTMLSelectElement).options].some((option) => option.value === value))
+          return { ok: false, error: "select_option_not_found" };
+        enter(element, value);
+      }
+      return { ok: true };
+    },
+  };
+}
