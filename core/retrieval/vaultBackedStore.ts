@@ -2,10 +2,11 @@
  * The process's one index. Its key comes from the personal vault, which also carries a copy of the file to the
  * user's other devices. Until there is such a vault the index is locked: reads find nothing, writes fail.
  */
-import { readFile, rename } from "node:fs/promises";
+import { readdir, readFile, rename } from "node:fs/promises";
+import { dirname } from "node:path";
 import { CodedError, isCodedError, messageOf } from "../shared/errors.ts";
 import { RETRIEVAL_KEY_CONTEXT } from "../shared/labels.ts";
-import { isMissing } from "../shared/ownerFiles.ts";
+import { isMissing, removeLeftovers } from "../shared/ownerFiles.ts";
 import { createKeyedQueue, sharePending } from "../shared/queue.ts";
 import { wipe } from "../shared/sodium.ts";
 import type { VaultStore } from "../vault/types.ts";
@@ -160,6 +161,8 @@ export function createVaultBackedVectorStore({
     });
     await fill(store, home);
     opened = store;
+    const folder = dirname(storePath);
+    await removeLeftovers(folder, await readdir(folder).catch(() => [])).catch(() => undefined);
     return store;
   });
   const theStore = async () => opened ?? open();

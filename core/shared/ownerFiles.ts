@@ -5,7 +5,7 @@
 import { randomBytes } from "node:crypto";
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
 import { mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
-import { dirname } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 const OWNER_FILE = 0o600;
@@ -13,6 +13,24 @@ const OWNER_FOLDER = 0o700;
 
 /** Names the process, so that what a killed one left behind can be told from a write in progress. */
 const besides = (path: string) => `${path}.${process.pid}.${randomBytes(6).toString("hex")}.tmp`;
+
+const LEFTOVER = /\.(\d+)\.[0-9a-f]{12}\.tmp$/;
+
+/** What killed processes left in a folder, each as large as the file that it was to become. */
+export async function removeLeftovers(
+  folder: string,
+  names: readonly string[],
+  fs: Pick<OwnerFs, "rm"> = { rm },
+): Promise<void> {
+  for (const name of names) {
+    const pid = Number(LEFTOVER.exec(name)?.[1] ?? process.pid);
+    try {
+      if (pid !== process.pid) process.kill(pid, 0);
+    } catch (failure) {
+      if ((failure as { code?: string }).code === "ESRCH") await fs.rm(join(folder, name), { force: true });
+    }
+  }
+}
 
 /** Node's own calls, or a test's in their place. */
 export type OwnerFs = Pick<typeof import("node:fs/promises"), "mkdir" | "open" | "rename" | "rm">;

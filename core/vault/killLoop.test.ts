@@ -1,55 +1,16 @@
-import { spawn } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { build } from "esbuild";
 import { expect, test } from "vitest";
+import { buildProgram, runAndKill } from "../shared/testProgram.ts";
 import { conversation, createTestDevice, removeTestDevice } from "./testDevice.ts";
 
 const LANES = 5;
 const KILLS_PER_LANE = 42;
 
-/** Plain JavaScript starts several times faster than what a loader has to translate first. */
-async function childProgram(): Promise<string> {
-  const outfile = join(import.meta.dirname, "../../node_modules/.cache/killLoop.child.mjs");
-  await build({
-    entryPoints: [join(import.meta.dirname, "killLoop.child.ts")],
-    outfile,
-    bundle: true,
-    external: ["sodium-native", "@napi-rs/keyring"],
-    minify: true,
-    platform: "node",
-    format: "esm",
-  });
-  return outfile;
-}
-
-/**
- * Kills the program at a random moment, in every other round not before it has stored something. Gives what it
- * had acknowledged by then.
- */
-function runAndKill(program: string, input: Record<string, unknown> & { round: number }): Promise<string[]> {
-  const child = spawn(process.execPath, [program, JSON.stringify(input)], {
-    stdio: ["ignore", "pipe", "inherit"],
-  });
-  let said = "";
-  let isDoomed = false;
-  child.stdout.on("data", (text) => {
-    said += text;
-    if (isDoomed || said.split("\n").length < 2 + (input.round % 2)) return;
-    isDoomed = true;
-    setTimeout(() => child.kill("SIGKILL"), Math.random() * 60);
-  });
-  return new Promise((resolve, reject) => {
-    child.on("close", (code, signal) =>
-      signal === "SIGKILL" ? resolve(said.split("\n").slice(1, -1)) : reject(new Error(`Ended with ${code}`)),
-    );
-  });
-}
-
 test("a process killed at any moment loses nothing that it was told is stored", {
   timeout: 120_000,
 }, async () => {
-  const program = await childProgram();
+  const program = await buildProgram(join(import.meta.dirname, "killLoop.child.ts"));
   let stored = 0;
   const lane = async () => {
     const device = createTestDevice();

@@ -1,5 +1,6 @@
 /** For tests: one local server that answers, refuses and streams like each family of vendors. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { asRecord } from "../normalise.ts";
 import { VENDOR_IDS, type VendorId } from "./vendors.ts";
@@ -127,8 +128,14 @@ function familyOf({ pathname, searchParams }: URL): ReceivedQuestion["family"] |
   return pathname.endsWith("/chat/completions") ? "openai" : undefined;
 }
 
-/** `answer` decides what each question gets; what was asked stands in `questions`. */
-export async function startTestVendors(answer: (question: ReceivedQuestion) => Answer | Promise<Answer>) {
+/**
+ * `answer` decides what each question gets; what was asked stands in `questions`. With a certificate for
+ * 127.0.0.1 the server speaks https.
+ */
+export async function startTestVendors(
+  answer: (question: ReceivedQuestion) => Answer | Promise<Answer>,
+  certificate?: { key: string; cert: string },
+) {
   const questions: ReceivedQuestion[] = [];
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -155,11 +162,12 @@ export async function startTestVendors(answer: (question: ReceivedQuestion) => A
     response.end(family === "openai" ? "data: [DONE]\n\n" : "");
   }
 
-  const server = createServer((request, response) => {
+  const listener = (request: IncomingMessage, response: ServerResponse) => {
     serve(request, response).catch(() => response.destroy());
-  });
+  };
+  const server = certificate ? createTlsServer(certificate, listener) : createServer(listener);
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const origin = `${certificate ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
     questions,
     origins: Object.fromEntries(VENDOR_IDS.map((id) => [id, origin])) as Record<VendorId, string>,

@@ -5,7 +5,7 @@
 import * as nodeSyncFs from "node:fs";
 import * as nodeFs from "node:fs/promises";
 import { join } from "node:path";
-import { isMissing, type OwnerFs, writeOwnerFile } from "../../shared/ownerFiles.ts";
+import { isMissing, type OwnerFs, removeLeftovers, writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { isVaultError, VaultError } from "../errors.ts";
 import type { VaultEntry, VaultEnvelope } from "../types.ts";
 import {
@@ -41,7 +41,6 @@ export interface VaultEdit {
 }
 
 const PIECE = 1 << 20;
-const LEFTOVER = /^[0-9a-f-]{36}\.json\.(\d+)\.[0-9a-f]+\.tmp$/;
 
 /** Has the next item made while the caller still works on this one. */
 async function* ahead<T>(source: AsyncGenerator<T, void>): AsyncGenerator<T, void> {
@@ -211,20 +210,6 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
   const write = (envelope: VaultEnvelope): Promise<void> =>
     writeOwnerFile(path(envelope.vaultId), textOf(envelope), fs);
 
-  /** What killed processes left beside the vaults, each as large as its vault. */
-  async function removeLeftovers(names: readonly string[]): Promise<void> {
-    if (cleaned) return;
-    cleaned = true;
-    for (const name of names) {
-      const pid = Number(LEFTOVER.exec(name)?.[1] ?? process.pid);
-      try {
-        if (pid !== process.pid) process.kill(pid, 0);
-      } catch (failure) {
-        if ((failure as { code?: string }).code === "ESRCH") await fs.rm(join(folder, name), { force: true });
-      }
-    }
-  }
-
   return {
     path,
     read,
@@ -238,7 +223,8 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
         if (isMissing(failure)) return [];
         throw failure;
       });
-      await removeLeftovers(names);
+      if (!cleaned) await removeLeftovers(folder, names, fs);
+      cleaned = true;
       return names
         .filter((name) => name.endsWith(".json"))
         .map((name) => name.slice(0, -5))

@@ -1,14 +1,7 @@
 /** Who holds a vault's key and what its members may do. Whoever is taken out loses the key with it. */
 import { evaluateAclPolicy, requiresKeyRewrap, validateAclPolicy } from "../acl-policy.ts";
 import { VaultError } from "../errors.ts";
-import type {
-  AclPolicy,
-  NewHolder,
-  VaultChangeEvent,
-  VaultHolder,
-  VaultMeta,
-  VaultStore,
-} from "../types.ts";
+import type { AclPolicy, NewHolder, VaultChangeEvent, VaultHolder, VaultMeta, VaultStore } from "../types.ts";
 import { type Opened, revised } from "./access.ts";
 import type { StoreParts } from "./parts.ts";
 import { rotate, withoutHolders, withoutMembers } from "./rotation.ts";

@@ -1,0 +1,22 @@
+/** Asks a vendor of each family over an encrypted connection. Started by the test beside it. */
+import { createInMemoryKeystore } from "../identity/keystore.ts";
+import { createVectorStore } from "../retrieval/vectorStore.ts";
+import { createProviderKeyring } from "./keyring.ts";
+import { createPrivateModeProvider } from "./provider.ts";
+
+const { origin, credential } = JSON.parse(process.argv[2] ?? "{}");
+const keyring = createProviderKeyring({ keystore: createInMemoryKeystore() });
+const provider = createPrivateModeProvider({
+  store: createVectorStore(),
+  keyring,
+  // Azure's address is the user's own; the other vendors' hosts are played by the same server.
+  fetchImpl: (input, init) => {
+    const { pathname, search } = new URL(String(input));
+    return fetch(`${origin}${pathname}${search}`, init);
+  },
+});
+for (const vendor of ["openai", "anthropic", "google", "cohere", "azure"]) {
+  await keyring.set(vendor, { credential, endpoint: origin, deployment: "gpt", apiVersion: "1" });
+  await provider.setProviderChoice({ vendor });
+  console.log((await provider.dispatch({ question: "How many geese?" })).content);
+}

@@ -1,0 +1,43 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { buildProgram, runAndKill } from "../shared/testProgram.ts";
+import { createTestDevice, removeTestDevice } from "../vault/testDevice.ts";
+import { createIndexer } from "./indexer.ts";
+import { createVaultBackedVectorStore } from "./vaultBackedStore.ts";
+
+const LANES = 5;
+const KILLS_PER_LANE = 21;
+
+test("after a kill at any moment the next start finds everything again", { timeout: 120_000 }, async () => {
+  const program = await buildProgram(join(import.meta.dirname, "killedIndexer.child.ts"));
+  let indexed = 0;
+  const lane = async () => {
+    const device = createTestDevice();
+    const { vaultId } = await device.store.ensurePersonalVault();
+    const account = `vault-device:${(await device.store.getDevice()).deviceId}`;
+    const seed = await device.keystore.getSecret(account);
+    const names: string[] = [];
+    for (let round = 0; round < KILLS_PER_LANE; round++) {
+      names.push(...(await runAndKill(program, { dir: device.dir, vaultId, account, seed, round })));
+      const vaultStore = device.restart();
+      const vectorStore = createVaultBackedVectorStore({
+        vaultStore,
+        storePath: join(device.dir, "retrieval-index.enc.json"),
+        warn: () => undefined,
+      });
+      const indexer = createIndexer({ vaultStore, vectorStore, emit: () => undefined });
+      const { total } = await indexer.reindex();
+      expect((await vectorStore.listSources()).length).toBe(total);
+      for (const name of names.slice(-3))
+        expect(await vectorStore.query(`${name} flies south`, { limit: 1 })).toMatchObject([
+          { sourceTitle: name },
+        ]);
+    }
+    indexed += names.length;
+    expect(readdirSync(device.dir).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+    removeTestDevice(device);
+  };
+  await Promise.all(Array.from({ length: LANES }, lane));
+  expect(indexed).toBeGreaterThanOrEqual(LANES * Math.floor(KILLS_PER_LANE / 2));
+});
