@@ -54,7 +54,7 @@ test("opens one hidden window that shows itself with its first frame, and answer
     data: { methods: { channel: string; available: boolean }[] };
   };
   const missing = data.methods.filter(({ available }) => !available).map(({ channel }) => channel);
-  expect(missing.filter((channel) => !channel.startsWith("browser."))).toEqual([]);
+  expect(missing).toEqual([]);
   await expect(shell.call("system.getVersion", undefined, { isMainFrame: false })).rejects.toThrow(
     "Unauthorized renderer frame",
   );
