@@ -8,10 +8,18 @@ export function toBase64(bytes: Uint8Array): string {
   return btoa(text);
 }
 
-type WithNative = { fromBase64?: (text: string) => Uint8Array };
+type Fillable = Uint8Array & { setFromBase64?(text: string): { written: number } };
 
-export function fromBase64(text: string): Uint8Array {
-  const native = (Uint8Array as WithNative).fromBase64;
-  if (native) return native.call(Uint8Array, text);
-  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+/**
+ * Reads one text after the other into the same memory, since new memory takes longer than the reading. What it
+ * answers holds until the next text is read.
+ */
+export function createBase64Reader(): (text: string) => Uint8Array {
+  let memory: Fillable = new Uint8Array(0);
+  return (text) => {
+    const most = Math.ceil(text.length / 4) * 3;
+    if (memory.length < most) memory = new Uint8Array(most);
+    if (memory.setFromBase64) return memory.subarray(0, memory.setFromBase64(text).written);
+    return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+  };
 }

@@ -52,10 +52,10 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
   return (
     <article className="browser__page project-page">
       <header className="record-head">
-        <p className="row note">
+        <div className="row note">
           {project.active ? "Active project" : "Project dossier"}
           <DesktopPlaneBadge plane="private-device" />
-        </p>
+        </div>
         <h2 className="title">{project.title}</h2>
         <p className="note">
           {project.referenceFileCount} references · {project.connectorCount} connectors ·{" "}

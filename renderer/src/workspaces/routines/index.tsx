@@ -14,7 +14,7 @@ export default function RoutinesWorkspace() {
   return (
     <section className="routines-workspace" aria-label="Routines workspace">
       <header className="workspace-head routines-hero">
-        <div>
+        <div className="workspace-head__words">
           <h2>Routines that run on your terms.</h2>
           <p className="note">See when each routine runs, pause it, try it now, and check recent results.</p>
         </div>

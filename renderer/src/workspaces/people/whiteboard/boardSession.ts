@@ -3,7 +3,7 @@
  * broken link is taken up again, and what was written meanwhile is sent then; it also outlives the session.
  */
 import * as Y from "yjs";
-import { fromBase64, toBase64 } from "../../../lib/base64.ts";
+import { createBase64Reader, toBase64 } from "../../../lib/base64.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { errorText } from "../../../lib/errorText.ts";
 import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
@@ -55,6 +55,7 @@ export function openBoard({
   const document = new Y.Doc();
   const map = document.getMap<string>("blocks");
   const read = createBlockReader(map);
+  const fromBase64 = createBase64Reader();
   const earlier = leftOver.get(boardId)?.all() ?? [];
   leftOver.delete(boardId);
   const unsent = createUnsent(document, earlier);

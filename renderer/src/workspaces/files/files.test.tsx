@@ -1,0 +1,118 @@
+/** Files: what is asked before something is added, removed or shared, and what is sent then. */
+import { render, screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test, vi } from "vitest";
+import { sampleAnswers } from "../../../dev/answers.ts";
+import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
+import FilesWorkspace from "./index.tsx";
+import { shortenPath } from "./path.ts";
+import type { Transfer } from "./shareTexts.ts";
+import { mergeTransferProgress } from "./transfers.ts";
+
+const open = (answers: Answers = {}) => {
+  const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  const onTrace = vi.fn();
+  render(<FilesWorkspace onTrace={onTrace} />);
+  const sent = (channel: string) =>
+    fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+  return { fake, user: userEvent.setup(), onTrace, sent };
+};
+afterEach(() => {
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+  vi.unstubAllGlobals();
+});
+
+test("a long path is known by its last three parts", () => {
+  const cases = [
+    ["", ""],
+    ["/home/user/code/app", "…/user/code/app"],
+    ["C:\\work\\app", "C:\\work\\app"],
+    ["C:\\home\\work\\app", "…/home/work/app"],
+  ] as const;
+  for (const [path, shown] of cases) expect(shortenPath(path)).toBe(shown);
+});
+
+test("a cancelled picker adds nothing, and a refused question removes nothing", async () => {
+  vi.stubGlobal("confirm", () => false);
+  const { user, sent } = open({ "files.choosePath": ({ sourceType }) => ({ canceled: true, sourceType }) });
+  await screen.findByText("2 files or folders added");
+  await user.click(screen.getAllByRole("button", { name: "Choose a file" })[0] as HTMLElement);
+  await user.click(screen.getAllByRole("button", { name: "Remove" })[0] as HTMLElement);
+  expect(sent("files.addToIndex")).toEqual([]);
+  expect(sent("files.removeFromIndex")).toEqual([]);
+  expect(screen.queryByText(/^Added file/)).toBeNull();
+});
+
+test("an answer whose question was closed is dropped, and its trace too", async () => {
+  let answer: () => void = () => {};
+  const ask = sampleAnswers()["retrieval.ask"];
+  const { user, onTrace } = open({
+    "retrieval.ask": async (payload) => {
+      await new Promise<void>((resolve) => {
+        answer = resolve;
+      });
+      return ask?.(payload) as never;
+    },
+  });
+  const [first, second] = await screen.findAllByRole("button", { name: "Ask about this" });
+  await user.click(first as HTMLElement);
+  await user.type(screen.getByPlaceholderText("Ask a question about this…"), "How far?{Enter}");
+  await user.click(second as HTMLElement);
+  answer();
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(screen.queryByText(/^Joists 75/)).toBeNull();
+  expect(onTrace).not.toHaveBeenCalled();
+
+  await user.type(screen.getByPlaceholderText("Ask a question about this…"), "How far?{Enter}");
+  answer();
+  expect(await screen.findByText(/^Joists 75/)).toBeTruthy();
+  expect(onTrace.mock.calls[0]?.[0].trace[0].detail).toBe(
+    "2 local sources matched — nothing left this device",
+  );
+});
+
+test("a share for one's own devices needs no handle and has no end", async () => {
+  const { user, sent } = open();
+  await user.click(await screen.findByRole("button", { name: "New share" }));
+  const form = within(screen.getByRole("form", { name: "New share" }));
+  await user.click(form.getByRole("button", { name: "Choose a folder" }));
+  await user.type(form.getByLabelText("Share with this handle"), "  @river ");
+  await user.click(form.getByRole("button", { name: "Create share" }));
+  await user.click(await screen.findByRole("button", { name: "New share" }));
+  const again = within(await screen.findByRole("form", { name: "New share" }));
+  await user.click(again.getByRole("button", { name: "Choose a folder" }));
+  await user.click(again.getByLabelText(/^Keep this in sync/));
+  expect(again.queryByLabelText("Share with this handle")).toBeNull();
+  await user.click(again.getByRole("button", { name: "Create share" }));
+  const path = "/home/mara/projects/summer-school";
+  expect(sent("files.createShare")).toEqual([
+    { path, withHandle: "@river", readOnly: true },
+    { path, withHandle: "@my-devices", readOnly: false },
+  ]);
+});
+
+test("progress moves a known transfer on and begins an unknown one", () => {
+  const known: Transfer = {
+    transferId: "t1",
+    shareId: "s1",
+    name: "plan.pdf",
+    direction: "upload",
+    bytesTransferred: 1,
+    bytesTotal: 9,
+    route: "direct",
+    peerLabel: "@jonas",
+  };
+  const event = { shareId: "s1", bytesTransferred: 5, bytesTotal: 9 };
+  expect(mergeTransferProgress([known], { ...event, direction: "upload" })).toEqual([
+    { ...known, bytesTransferred: 5, route: "unknown" },
+  ]);
+  const [begun, ...others] = mergeTransferProgress([known], { ...event, direction: "download" });
+  expect(begun).toMatchObject({
+    transferId: "s1",
+    name: "Transfer",
+    peerLabel: "Another device",
+    route: "unknown",
+  });
+  expect(others).toEqual([known]);
+});

@@ -1,0 +1,94 @@
+/** The People screen: whose data is shown, and what the questions to the user send. */
+import { render, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test, vi } from "vitest";
+import { sampleAnswers } from "../../../dev/answers.ts";
+import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
+import PeopleWorkspace from "./index.tsx";
+
+const open = (answers: Answers = {}) => {
+  const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  render(<PeopleWorkspace />);
+  const sent = (channel: string) =>
+    fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+  return { fake, user: userEvent.setup(), sent };
+};
+afterEach(() => {
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+  vi.unstubAllGlobals();
+});
+
+test("a slow answer never shows one team under another's name", async () => {
+  const answers = sampleAnswers();
+  const waiting: (() => void)[] = [];
+  const { user } = open({
+    "teams.get": async (payload) => {
+      if (payload.id === "team-harbour") await new Promise<void>((resolve) => waiting.push(resolve));
+      return answers["teams.get"]?.(payload) as never;
+    },
+  });
+  await user.click(await screen.findByRole("button", { name: /^Lindqvist family/ }));
+  expect(await screen.findByRole("heading", { name: "Lindqvist family" })).toBeTruthy();
+  for (const answer of waiting) answer();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(screen.getByRole("heading", { name: "Lindqvist family" })).toBeTruthy();
+  expect(screen.getByText("1 member · your role: member")).toBeTruthy();
+  // Who doesn't run a team can't change it.
+  expect(screen.queryByRole("button", { name: "Rename" })).toBeNull();
+  expect(screen.queryByLabelText("Invite email")).toBeNull();
+});
+
+test("a space is changed only when all three questions were answered", async () => {
+  const { user, sent } = open();
+  const edit = await screen.findAllByRole("button", { name: "Edit" });
+  const cases: [answers: (string | null)[], sent: boolean][] = [
+    [[""], false],
+    [["Site", null], false],
+    [["Site", "", "Private"], false],
+    [["Site", "", "invite"], true],
+  ];
+  for (const [answers, isSent] of cases) {
+    const before = sent("collaboration.updateSpace").length;
+    const queue = [...answers];
+    vi.stubGlobal("prompt", () => queue.shift());
+    await user.click(edit[0] as HTMLElement);
+    expect(queue).toEqual([]);
+    expect(sent("collaboration.updateSpace").length - before).toBe(isSent ? 1 : 0);
+  }
+  expect(sent("collaboration.updateSpace")).toEqual([
+    { id: "space-site", name: "Site", description: "", visibility: "invite" },
+  ]);
+});
+
+test("a note that could not be posted stays in the composer", async () => {
+  const { fake, user } = open({
+    "collaboration.postRoomEntry": () => {
+      throw new Error("The room is closed.");
+    },
+  });
+  const composer = await screen.findByLabelText("New note");
+  await user.type(composer, " Bring the drawings ");
+  await user.click(screen.getByRole("button", { name: "Post note" }));
+  expect((await screen.findByRole("alert")).textContent).toContain("The room is closed.");
+  expect(composer).toHaveProperty("value", " Bring the drawings ");
+
+  const post = sampleAnswers()["collaboration.postRoomEntry"];
+  fake.answer(post ? { "collaboration.postRoomEntry": post } : {});
+  await user.click(screen.getByRole("button", { name: "Post note" }));
+  await waitFor(() => expect(composer).toHaveProperty("value", ""));
+});
+
+test("a board is renamed only when its name was changed", async () => {
+  const { user, sent } = open();
+  const title = await screen.findByLabelText("Whiteboard title");
+  await user.click(title);
+  await user.tab();
+  expect(sent("collaboration.updateWhiteboard")).toEqual([]);
+  await user.clear(title);
+  await user.type(title, "The floor{Enter}");
+  expect(sent("collaboration.updateWhiteboard")).toEqual([{ id: "board-floor", title: "The floor" }]);
+  const picker = screen.getByLabelText("Whiteboard");
+  expect(within(picker).getByRole("option", { name: "The floor" })).toBeTruthy();
+  expect(within(picker).queryByRole("option", { name: "Early sketches" })).toBeNull();
+});

@@ -1,0 +1,60 @@
+import { expect, test } from "vitest";
+import * as Y from "yjs";
+import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
+
+test("whatever stands in the document becomes a block that can be drawn, or nothing", () => {
+  const block = { id: "a", type: "note", title: "", content: "", x: 24, y: 24 };
+  const cases: [unknown, unknown][] = [
+    [null, undefined],
+    [{ title: "No id" }, undefined],
+    [{ id: "a" }, block],
+    [
+      { id: "a", type: "idea", x: "abc", y: "" },
+      { ...block, y: 0 },
+    ],
+    [
+      { id: "a", type: "task", x: 5000, y: -3 },
+      { ...block, type: "task", x: 2000, y: 0 },
+    ],
+    [
+      { id: "a".repeat(90), title: "t".repeat(300), content: 7 },
+      { ...block, id: "a".repeat(80), title: "t".repeat(255) },
+    ],
+  ];
+  for (const [given, expected] of cases) expect(normalizeWhiteboardBlock(given)).toEqual(expected);
+});
+
+test("reading only what has changed gives the same as reading everything", () => {
+  const map = new Y.Doc().getMap<string>("blocks");
+  const read = createBlockReader(map);
+  let shown: readonly DesktopWhiteboardBlock[] = [];
+  map.observe(({ keysChanged }) => {
+    shown = read(keysChanged as Set<string>);
+  });
+  const everything = () => {
+    const fresh = createBlockReader(map);
+    return fresh(map.keys());
+  };
+
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  for (let step = 0; step < 3000; step++) {
+    const id = `b${random(700)}`;
+    const kind = random(10);
+    const place = { x: random(3), y: random(40) };
+    if (kind === 0) map.delete(id);
+    else if (kind === 1) map.set(id, "not a block");
+    else if (kind < 6 && map.has(id)) {
+      const before = normalizeWhiteboardBlock(
+        JSON.parse(map.get(id)?.startsWith("{") ? (map.get(id) ?? "") : "{}"),
+      );
+      map.set(id, JSON.stringify({ ...(before ?? { id, ...place }), title: `${step}` }));
+    } else map.set(id, JSON.stringify({ id, title: `${step}`, ...place }));
+    if (step % 100 === 0) expect(shown).toEqual(everything());
+  }
+  expect(shown).toHaveLength(500);
+  expect(shown).toEqual(everything());
+});

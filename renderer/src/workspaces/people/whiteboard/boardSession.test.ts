@@ -1,0 +1,164 @@
+/** Whiteboards over a service that several participants share, and from which each can be cut off. */
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { CONTENT_MAX, type DesktopWhiteboardBlock } from "./blocks.ts";
+import { type BoardSessionOptions, type BoardView, openBoard } from "./boardSession.ts";
+import type { Unsent } from "./unsent.ts";
+
+const BOARD = "board-0001";
+const BRIDGE_MAX = 1_400_000;
+
+type Bridge = NonNullable<BoardSessionOptions["bridge"]>;
+type Heard = Parameters<Parameters<Bridge["onWhiteboardUpdated"]>[0]>[0];
+
+function createService() {
+  const stored: string[] = [];
+  const followers = new Set<(event: Heard) => void>();
+
+  return {
+    stored,
+    join() {
+      const kept = new Map<string, Unsent>();
+      const link = { broken: false, subscriptions: 0 };
+      let hear: (event: Heard) => void = () => {};
+      const listener = (event: Heard) => {
+        if (!link.broken) hear(event);
+      };
+      const reach = async () => {
+        if (link.broken) throw new Error("The local service is not running.");
+      };
+      const bridge: Bridge = {
+        async subscribeWhiteboard(boardId) {
+          link.subscriptions += 1;
+          await reach();
+          followers.add(listener);
+          for (const updateBase64 of stored) listener({ boardId, updateBase64 });
+          return { boardId, subscribed: true };
+        },
+        async unsubscribeWhiteboard(boardId) {
+          followers.delete(listener);
+          return { boardId, unsubscribed: true };
+        },
+        async sendWhiteboardUpdate(boardId, updateBase64) {
+          await reach();
+          expect(updateBase64.length).toBeLessThan(BRIDGE_MAX);
+          stored.push(updateBase64);
+          for (const tell of followers) tell({ boardId, updateBase64 });
+          return { boardId, sent: true };
+        },
+        onWhiteboardUpdated(next) {
+          hear = next;
+          return () => {
+            hear = () => {};
+          };
+        },
+        onWhiteboardPresenceUpdated: () => () => {},
+        onWhiteboardError: () => () => {},
+      };
+      const open = () => {
+        const view: BoardView = { blocks: [], connection: "offline", presence: new Map(), error: "" };
+        const onChange = (changes: Partial<BoardView>) => void Object.assign(view, changes);
+        return { view, ...openBoard({ boardId: BOARD, bridge, leftOver: kept, onChange }) };
+      };
+      return { link, open };
+    },
+  };
+}
+
+const block = (id: string, content: string, y = 0): DesktopWhiteboardBlock => ({
+  id,
+  type: "note",
+  title: id,
+  content,
+  x: 0,
+  y,
+});
+const settle = () => vi.advanceTimersByTimeAsync(0);
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("two participants end equal after one was offline, and nothing that was written is lost", async () => {
+  const service = createService();
+  const [here, there] = [service.join(), service.join()];
+  const [mine, theirs] = [here.open(), there.open()];
+  await settle();
+  mine.write(block("shared", "first"));
+  theirs.write(block("doomed", "theirs", 5));
+  await settle();
+  expect(mine.view.blocks).toEqual(theirs.view.blocks);
+
+  here.link.broken = true;
+  // Every key press carries the whole block: far more than one call, unless what was written over is let go.
+  const long = "ä".repeat(CONTENT_MAX - 3);
+  for (let press = 0; press < 60; press++) mine.write(block("long", `${long}${press}`, 1));
+  for (let full = 0; full < 40; full++) mine.write(block(`full-${full}`, long, 10 + full));
+  mine.remove("doomed");
+  theirs.write(block("shared", "changed there"));
+  theirs.write(block("new-there", "theirs", 2));
+  await settle();
+  expect(mine.view.connection).toBe("reconnecting");
+  expect(theirs.view.blocks.some(({ id }) => id === "long")).toBe(false);
+
+  here.link.broken = false;
+  await vi.advanceTimersByTimeAsync(500);
+  expect(mine.view.connection).toBe("live");
+  expect(mine.view.error).toBe("");
+  const late = service.join().open();
+  await settle();
+  expect(mine.view.blocks).toEqual(theirs.view.blocks);
+  expect(mine.view.blocks).toEqual(late.view.blocks);
+  expect(mine.view.blocks.map(({ id }) => id).slice(0, 3)).toEqual(["shared", "long", "new-there"]);
+  expect(mine.view.blocks).toHaveLength(43);
+  expect(mine.view.blocks[0]?.content).toBe("changed there");
+  expect(mine.view.blocks[1]?.content).toBe(`${long}59`);
+});
+
+test("what could not be sent is there again when the board is opened the next time", async () => {
+  const service = createService();
+  const { link, open } = service.join();
+  const first = open();
+  await settle();
+  link.broken = true;
+  first.write(block("kept", "written on the train"));
+  await settle();
+  first.close();
+
+  const second = open();
+  expect(second.view.blocks.map(({ id }) => id)).toEqual(["kept"]);
+  link.broken = false;
+  await vi.advanceTimersByTimeAsync(500);
+  const other = service.join().open();
+  await settle();
+  expect(other.view.blocks).toEqual(second.view.blocks);
+});
+
+test("a lost link is tried five times, later each time, and again when the user goes on writing", async () => {
+  const { link, open } = createService().join();
+  link.broken = true;
+  const board = open();
+  await settle();
+  const tried: number[] = [];
+  const started = Date.now();
+  let seen = link.subscriptions;
+  while (Date.now() - started < 60_000) {
+    await vi.advanceTimersByTimeAsync(100);
+    if (link.subscriptions > seen) tried.push(Date.now() - started);
+    seen = link.subscriptions;
+  }
+  expect(tried).toEqual([500, 1500, 3500, 7500, 15_500]);
+  expect(board.view.connection).toBe("offline");
+
+  link.broken = false;
+  board.write(block("one", "still here"));
+  await settle();
+  expect(board.view.connection).toBe("live");
+});
+
+test("a damaged change is reported, and the board goes on", async () => {
+  const service = createService();
+  service.stored.push("AAAA/w==");
+  const board = service.join().open();
+  await settle();
+  board.write(block("one", "text"));
+  expect(board.view.blocks).toHaveLength(1);
+});

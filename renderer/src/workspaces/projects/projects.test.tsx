@@ -1,0 +1,66 @@
+/** What somebody has typed into a project stays until it is saved. */
+import { render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test } from "vitest";
+import { sampleAnswers } from "../../../dev/answers.ts";
+import { createFakeBridge } from "../../../dev/fakeBridge.ts";
+import { useProjects } from "../../app/projects.ts";
+import ProjectsWorkspace from "./index.tsx";
+
+function Screen() {
+  const { projectState, reloadProjects } = useProjects();
+  return (
+    <>
+      <button type="button" onClick={() => void reloadProjects()}>
+        Load
+      </button>
+      <ProjectsWorkspace projectState={projectState} onChanged={reloadProjects} />
+    </>
+  );
+}
+
+const open = async () => {
+  const fake = createFakeBridge(sampleAnswers());
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  const user = userEvent.setup();
+  render(<Screen />);
+  await user.click(screen.getByRole("button", { name: "Load" }));
+  return { fake, user };
+};
+afterEach(() => void Reflect.deleteProperty(globalThis, "corvaneDesktop"));
+
+test("pinning a memory keeps the instructions that are not saved yet", async () => {
+  const { fake, user } = await open();
+  const instructions = await screen.findByLabelText("Model instructions");
+  await user.clear(instructions);
+  await user.type(instructions, "  Half a day of work ");
+  await user.click(await screen.findByRole("button", { name: /^Survey tables to CSV/, pressed: false }));
+  await screen.findByRole("button", { name: /^Survey tables to CSV/, pressed: true });
+  expect(instructions).toHaveProperty("value", "  Half a day of work ");
+
+  await user.click(screen.getByRole("button", { name: "Save brief" }));
+  expect(fake.calls.findLast(({ channel }) => channel === "projects.update")?.payload).toEqual({
+    id: "p1",
+    title: "Harbour Library",
+    systemPrompt: "  Half a day of work ",
+  });
+});
+
+test("a project that could not be created leaves the form as it was", async () => {
+  const { fake, user } = await open();
+  const create = sampleAnswers()["projects.create"];
+  fake.answer({
+    "projects.create": () => {
+      throw new Error("You are offline.");
+    },
+  });
+  await user.click(screen.getByRole("button", { name: "New project" }));
+  await user.keyboard("Payments");
+  await user.click(screen.getByRole("button", { name: "Create project" }));
+  expect((await screen.findByRole("alert")).textContent).toContain("You are offline.");
+  expect(screen.getAllByLabelText("Project name")[0]).toHaveProperty("value", "Payments");
+
+  if (create) fake.answer({ "projects.create": create });
+  await user.click(screen.getByRole("button", { name: "Create project" }));
+  expect(screen.queryByRole("button", { name: "Create project" })).toBeNull();
+});

@@ -1,0 +1,75 @@
+/** Routines: what asks before it runs, and whose runs are shown. */
+import { render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { afterEach, expect, test, vi } from "vitest";
+import { sampleAnswers } from "../../../dev/answers.ts";
+import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
+import RoutinesWorkspace from "./index.tsx";
+import { centsText, exportName } from "./texts.ts";
+
+const open = (answers: Answers = {}) => {
+  const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  render(<RoutinesWorkspace />);
+  const sent = (channel: string) =>
+    fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+  return { user: userEvent.setup(), sent };
+};
+afterEach(() => {
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+  vi.unstubAllGlobals();
+});
+
+test("money and file names", () => {
+  expect(centsText(250)).toBe("$2.50");
+  expect(centsText(undefined)).toBe("$0.00");
+  expect(exportName("daily report.beta")).toBe("daily-report-beta.dwq.yml");
+});
+
+test("an action that changes something runs only after the user agreed", async () => {
+  const asked = vi.fn(() => false);
+  vi.stubGlobal("confirm", asked);
+  const { user, sent } = open();
+  await user.click(await screen.findByRole("button", { name: "Run action" }));
+  await user.click(screen.getByRole("button", { name: "Confirm and run" }));
+  expect(asked.mock.calls).toEqual([
+    ['Allow action "write_note" (anthropic) to run with side effects: file_write?'],
+  ]);
+  asked.mockReturnValue(true);
+  await user.click(screen.getByRole("button", { name: "Confirm and run" }));
+  expect(sent("tesk.executeAction")).toEqual([
+    { actionName: "read_calendar", vendor: "mistral", inputJson: "{}", confirmed: false },
+    { actionName: "write_note", vendor: "anthropic", inputJson: "{}", confirmed: true },
+  ]);
+});
+
+test("the runs of one routine never stand under another, however late they come", async () => {
+  const history = sampleAnswers()["routines.history"];
+  let answer: () => void = () => {};
+  const { user } = open({
+    "routines.history": async (payload) => {
+      if (payload.id === "site-diary")
+        await new Promise<void>((resolve) => {
+          answer = resolve;
+        });
+      return history?.(payload) as never;
+    },
+  });
+  await user.click(await screen.findByRole("button", { name: /^Timber prices/ }));
+  answer();
+  expect(await screen.findByText("No runs recorded yet.")).toBeTruthy();
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(screen.getByRole("heading", { name: "Timber prices" })).toBeTruthy();
+  expect(screen.getByText("0 loaded")).toBeTruthy();
+});
+
+test("the same file can be imported twice in a row", async () => {
+  const { user, sent } = open();
+  const picker = await screen.findByLabelText("Import YAML");
+  const file = new File(["name: Weekly letter"], "letter.yml", { type: "text/yaml" });
+  await user.upload(picker, file);
+  await screen.findByRole("button", { name: /^Weekly letter/ });
+  await user.upload(picker, file);
+  expect(await screen.findAllByRole("button", { name: /^Weekly letter/ })).toHaveLength(2);
+  expect(sent("routines.import")).toEqual([{ yaml: "name: Weekly letter" }, { yaml: "name: Weekly letter" }]);
+});
