@@ -151,7 +151,6 @@ async function run({
   }
 
   await shell.ready();
-  for (const group of groups) group.whenReady?.();
   const logPath = dataPath(shell, "daemonLog");
   const supervisor = createRuntimeSupervisor({
     runtimePath: runtimeFile(shell, "dw-daemon", env.DRIFTWELL_RUNTIME_BINARY),

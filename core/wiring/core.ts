@@ -23,9 +23,7 @@ export interface Core {
 
 /** In the order of their calls. Everything is optional but the providers. */
 export interface ProviderGroup {
-  /** The shell is ready; the daemon is still being waited for. */
-  whenReady?(): void;
-  /** After that wait, before the first window. It runs without a pause. */
+  /** The daemon has been waited for; the first window comes next. It runs without a pause. */
   beforeWindow?(): void;
   /** Asked once, for the first window: what is costly to build is built here at the earliest. */
   providers(): BridgeProviders;

@@ -34,7 +34,7 @@ test("conversations are indexed behind the first frame and whenever the vault ch
   const { vaultId } = await vaults.ensurePersonalVault();
   await vaults.addBundle(vaultId, conversation("Birds", "Grey geese fly south"));
 
-  group.whenReady?.();
+  group.beforeWindow?.();
   const { retrievalProvider, filesProvider, traceLedger } = group.providers();
   const window = shell.createWindow({
     title: "",

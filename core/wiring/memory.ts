@@ -72,7 +72,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
 
   const group: ProviderGroup = {
     stop: () => restoreFetch(),
-    whenReady() {
+    beforeWindow() {
       const hosts = providerHosts();
       const classify = ({ host }: URL) => (hosts.has(host) ? "private" : "cloud");
       restoreFetch = installLedgerOnGlobalFetch(getLedger(), { classify });

@@ -38,10 +38,10 @@ export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core)
   const syncGrants = async () => runner.syncGrants(await grantedRepos(getGrants()));
 
   return {
-    whenReady() {
+    beforeWindow() {
       shell.on("suspend", runner.onSuspend);
       shell.on("resume", () => void runner.onResume());
-      // A daemon that is still starting hears of the grants from the runner's next poll.
+      // A daemon that did not start in time hears of the grants from the runner's next poll.
       void runner.start().then(() => {
         if (getGrants().list().length > 0) syncGrants().catch(() => undefined);
       });
