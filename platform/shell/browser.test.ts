@@ -4,6 +4,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findChromium, profileFolder, startBrowser } from "./browser.ts";
+import { watchGraphics } from "./graphics.ts";
 import { temporaryFolder, until } from "./testShell.ts";
 
 let userData: string;
@@ -65,6 +66,21 @@ test("starts on a profile that a renamed computer has left locked, but not on on
   rmSync(join(folder, "SingletonLock"), { force: true });
   symlinkSync(`${hostname()}-${process.pid}`, join(folder, "SingletonLock"));
   await expect(start("locked")).rejects.toMatchObject({ code: "BROWSER_PROFILE_IN_USE" });
+}, 15_000);
+
+test("notices that the graphics process was lost", async () => {
+  const browser = await startBrowser({ userData, profile: "graphics", headless: true, flags: [] });
+  const graphics = async () =>
+    (await browser.browser.send("SystemInfo.getProcessInfo")).processInfo.find(({ type }) => type === "GPU")
+      ?.id;
+  const first = await until(graphics);
+  let losses = 0;
+  watchGraphics(browser, () => void losses++, 100);
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  expect(losses).toBe(0);
+  process.kill(first, "SIGKILL");
+  await until(() => losses > 0);
+  await browser.end();
 }, 15_000);
 
 test("leaves no process behind when the application is killed", async () => {

@@ -29,6 +29,9 @@ export interface Browser extends Connection {
   readonly ended: Promise<void>;
 }
 
+/** Where the browser keeps the key of its cookies: in the keyring, or, badly hidden, in its own program. */
+export type PasswordStore = "gnome-libsecret" | "basic";
+
 export interface BrowserOptions {
   /** The user's data folder; the profile lies in it. */
   userData: string;
@@ -36,7 +39,7 @@ export interface BrowserOptions {
   flags: readonly string[];
   chromium?: string;
   headless?: boolean;
-  passwordStore?: "gnome-libsecret" | "basic";
+  passwordStore?: PasswordStore;
   /** Told of the process at once: its window may appear before its first answer. */
   onSpawn?: (pid: number) => void;
   /** How long the first answer may take, in milliseconds. */
@@ -45,7 +48,7 @@ export interface BrowserOptions {
 
 /** Chromium refuses to run as root with its sandbox, so root's browser belongs to the user of nobody. */
 const NOBODY = 65_534;
-const isRoot = () => process.getuid?.() === 0;
+export const isRoot = () => process.getuid?.() === 0;
 
 const USUAL_PLACES = [
   "/usr/lib/chromium/chromium",
@@ -207,7 +210,7 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
     `--user-data-dir=${folder}`,
     "--remote-debugging-pipe",
     // A locked keyring would keep the first request waiting for an answer from the user.
-    `--password-store=${isRoot() ? "basic" : (options.passwordStore ?? "basic")}`,
+    `--password-store=${options.passwordStore ?? "basic"}`,
     ...QUIET,
     `--disable-features=${disabled.join()}`,
     ...(options.headless ? ["--headless=new"] : []),

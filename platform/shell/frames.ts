@@ -36,14 +36,6 @@ export function createFrames({ connection, session, targetId }: Target): Frames 
     });
     part.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const child = connection.session(sessionId);
-      if (targetInfo.type === "page") {
-        // A window that the page has opened. Closed before it runs, it would hold up the page for good.
-        void child
-          .send("Runtime.runIfWaitingForDebugger")
-          .then(() => connection.browser.send("Target.closeTarget", { targetId: targetInfo.targetId }))
-          .catch(() => {});
-        return;
-      }
       // A part that ends while it is prepared needs nothing more.
       void follow(child, targetInfo.type === "iframe" ? "iframe" : "worker", prepare)
         .catch(() => {})

@@ -2,6 +2,7 @@
 
 import { EventEmitter } from "node:events";
 import type { Sender, Shell, ShellWindow, WindowOptions } from "../../core/shell/types.ts";
+import { isRoot, type PasswordStore } from "./browser.ts";
 import { createDesktop } from "./desktop/index.ts";
 import { createOrigins } from "./origin.ts";
 import { createPartition } from "./session.ts";
@@ -56,13 +57,16 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     return screen;
   };
   const desktop = createDesktop({ paths, display, emit, parent: () => windows.at(-1)?.nativeId() });
+  // Root's browser belongs to another user, who has no keyring here.
+  const passwordStore = async (): Promise<PasswordStore> =>
+    !isRoot() && (await desktop.isKeyringOpen()) ? "gnome-libsecret" : "basic";
   const browsers = createWindowBrowsers({
     flags: options.flags,
     paths,
     chromium,
     headless,
     display,
-    isKeyringOpen: desktop.isKeyringOpen,
+    passwordStore,
     reachable: [...(apiOrigin ? [new URL(apiOrigin).hostname] : []), ...(packaged ? [] : LOOPBACK)],
   });
 
@@ -75,7 +79,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
       paths,
       chromium,
       network: options.network,
-      isKeyringOpen: desktop.isKeyringOpen,
+      passwordStore,
       controlOf: (window) => windows.find((one) => one === window),
     });
     viewBrowsers.set(name, made);
@@ -106,7 +110,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
         if (!handler) throw new Error(`Nothing handles ${channel}.`);
         return handler(sender, payload);
       },
-      onGone: (reason) => emit("page-gone", { type: "renderer", reason }),
+      onGone: (type, reason) => emit(type === "renderer" ? "page-gone" : "child-gone", { type, reason }),
       onClosed() {
         windows.splice(windows.indexOf(window), 1);
         if (windows.length === 0 && !quitting) emit("all-windows-closed");

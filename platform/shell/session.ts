@@ -195,7 +195,8 @@ export function createPartition(options: PartitionOptions): Partition {
   /** Some things the browser does only when it is asked through a page. */
   const throughPage = async ({ browser, session }: Browser, run: (page: Session) => Promise<unknown>) => {
     const { targetInfos } = await browser.send("Target.getTargets");
-    const open = targetInfos.find(({ type }) => type === "page")?.targetId;
+    // A page of the agent browser may be closing just now; a new one there shows in no window.
+    const open = options.open ? undefined : targetInfos.find(({ type }) => type === "page")?.targetId;
     const targetId = open ?? (await browser.send("Target.createTarget", { url: "about:blank" })).targetId;
     const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
     await run(session(sessionId));
@@ -241,12 +242,12 @@ export function createPartition(options: PartitionOptions): Partition {
       const { browser } = attached;
       const windows = new Set<string>();
       browsers.add(attached);
-      browser.on("Target.targetCreated", ({ targetInfo: { type, targetId, url, openerId } }) => {
+      browser.on("Target.targetCreated", ({ targetInfo: { type, targetId, url } }) => {
         if (type !== "page") return;
         windows.add(targetId);
-        // One that a page has opened is closed with the page's help; this one the user or the browser made.
+        // Only the shell itself opens an empty page; every other window is one that nobody asked it for.
         const isOurs = url === "about:blank" || pages().some((page) => page.targetId === targetId);
-        if (!isOurs && !openerId) browser.send("Target.closeTarget", { targetId }).catch(() => {});
+        if (!isOurs) browser.send("Target.closeTarget", { targetId }).catch(() => {});
       });
       browser.on("Target.targetDestroyed", ({ targetId }) => void windows.delete(targetId));
       browser.on("Fetch.requestPaused", (paused) => {

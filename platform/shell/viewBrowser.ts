@@ -3,7 +3,7 @@ import { lookup } from "node:dns/promises";
 import type { Socket } from "node:net";
 import { sharePending } from "../../core/shared/queue.ts";
 import type { Session, ShellWindow, View } from "../../core/shell/types.ts";
-import { type Browser, startBrowser } from "./browser.ts";
+import { type Browser, type PasswordStore, startBrowser } from "./browser.ts";
 import type { Target } from "./frames.ts";
 import { createNames } from "./names.ts";
 import { startProxy, type WayOut } from "./proxy.ts";
@@ -23,7 +23,7 @@ export interface ViewBrowserOptions {
   paths: { userData: string };
   chromium?: string;
   network?: Network;
-  isKeyringOpen: () => Promise<boolean>;
+  passwordStore: () => Promise<PasswordStore>;
   controlOf: (window: ShellWindow) => WindowControl | undefined;
 }
 
@@ -38,7 +38,7 @@ export const systemNetwork: Network = {
 };
 
 export function createViewBrowser(options: ViewBrowserOptions): ViewBrowser {
-  const { profile, paths, chromium, network = systemNetwork, isKeyringOpen, controlOf } = options;
+  const { profile, paths, chromium, network = systemNetwork, passwordStore, controlOf } = options;
   const names = createNames(network.resolve);
   const views = new Set<ViewControl>();
   let running: { browser: Browser; proxy: WayOut } | undefined;
@@ -53,7 +53,7 @@ export function createViewBrowser(options: ViewBrowserOptions): ViewBrowser {
         profile,
         chromium,
         headless: true,
-        passwordStore: (await isKeyringOpen()) ? "gnome-libsecret" : "basic",
+        passwordStore: await passwordStore(),
         flags: [
           "--no-startup-window",
           `--proxy-server=http://127.0.0.1:${proxy.port}`,

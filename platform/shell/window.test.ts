@@ -217,6 +217,20 @@ test("takes a picture, reloads, and brings a lost page back", async () => {
   expect(await window.evaluate("corvaneDesktop.call('back')")).toBe("back");
 });
 
+test("keeps windows shut for a page of a development server too", async () => {
+  await window.load({ url: `http://127.0.0.1:${(api.address() as AddressInfo).port}/` });
+  expect(await window.evaluate("typeof corvaneDesktop")).toBe("object");
+  await window.evaluate("void open('https://docs.example/b')");
+  await until(() => opened.length === 1);
+  const { connection } = await window.target;
+  await until(async () => {
+    const { targetInfos } = await connection.browser.send("Target.getTargets");
+    return targetInfos.filter(({ type }) => type === "page").length === 1;
+  });
+  expect(opened).toEqual(["https://docs.example/b"]);
+  await window.load({ file: made.page });
+});
+
 test("says why a page did not load", async () => {
   await expect(window.load({ file: "/etc/hostname" })).rejects.toMatchObject({
     code: -10,

@@ -5,6 +5,7 @@ import { type Bridge, installBridge } from "./bridge.ts";
 import type { Browser } from "./browser.ts";
 import { browserGone } from "./client.ts";
 import { createFrames, type Frames, type PartType, type Target } from "./frames.ts";
+import { watchGraphics } from "./graphics.ts";
 import type { Origins } from "./origin.ts";
 import { pathOf } from "./origin.ts";
 import { type GuardReport, guard } from "./page/guard.ts";
@@ -21,7 +22,8 @@ export interface WindowParts {
   origins: Origins;
   partition: Partition;
   call: (channel: string, sender: Sender, payload: unknown) => unknown;
-  onGone: (reason: string) => void;
+  /** Told of a process that was lost: the page's, or another one of its browser. */
+  onGone: (type: string, reason: string) => void;
   onClosed: () => void;
 }
 
@@ -55,9 +57,11 @@ export function createWindow(parts: WindowParts): WindowControl {
   const state = { width: options.width, height: options.height, focused: false, hidden: false, shown: false };
   let mayClose = () => true;
   let closing = false;
+  let leaving = false;
   let bridge: Bridge | undefined;
   let browser: Browser | undefined;
   let native: NativeWindow | undefined;
+  let keepsCookies = true;
 
   const heard = (report: GuardReport, frameId: string, part: Target["session"], main: string) => {
     if ("open" in report) return control.openWindow(report.open);
@@ -98,12 +102,21 @@ export function createWindow(parts: WindowParts): WindowControl {
     ]);
   };
 
+  /** Cookies that the browser can't encrypt must not stay on the disk. */
+  const forget = async () => {
+    if (!keepsCookies) await browser?.browser.send("Storage.clearCookies", {}).catch(() => {});
+  };
+
   /** The browser asks whether the page may be left: for a close, and for loads that the core process wants. */
   const answerLeaving = ({ session }: Target) => {
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
-      const accept = closing || control.isCommanding() || mayClose();
-      session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+      const isLoad = control.isCommanding();
+      const accept = closing || isLoad || mayClose();
+      leaving = accept && !isLoad;
+      void (leaving ? forget() : Promise.resolve())
+        .then(() => session.send("Page.handleJavaScriptDialog", { accept }))
+        .catch(() => {});
     });
     // Without a gesture of the user the browser closes a page without asking it.
     session.on("Page.loadEventFired", () => {
@@ -126,7 +139,7 @@ export function createWindow(parts: WindowParts): WindowControl {
 
   const begin = async (): Promise<Target> => {
     const started = await parts.start();
-    ({ browser, native } = started);
+    ({ browser, native, keepsCookies } = started);
     const connection = started.browser;
     connection.onClosed(gone);
     if (closing) {
@@ -142,7 +155,8 @@ export function createWindow(parts: WindowParts): WindowControl {
     const frames = createFrames(target);
     answerLeaving(target);
     awaitFirstFrame(target);
-    session.on("Inspector.targetCrashed", () => parts.onGone("crashed"));
+    watchGraphics(connection, () => parts.onGone("GPU", "unknown"));
+    session.on("Inspector.targetCrashed", () => parts.onGone("renderer", "crashed"));
     const attached = {
       pageId,
       targetId,
@@ -177,6 +191,7 @@ export function createWindow(parts: WindowParts): WindowControl {
     isGone = true;
     control.destroy();
     if (browser) partition.detach(browser);
+    if (browser && !closing && !leaving) parts.onGone("browser", "killed");
     events.emit("closed");
     parts.onClosed();
   };
@@ -193,6 +208,7 @@ export function createWindow(parts: WindowParts): WindowControl {
   const end = async () => {
     closing = true;
     await target.catch(() => {});
+    await forget();
     await browser?.end();
     gone();
   };

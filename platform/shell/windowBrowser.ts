@@ -1,5 +1,5 @@
 /** The browser that shows the application's window: one process for each life of the window. */
-import type { Browser } from "./browser.ts";
+import type { Browser, PasswordStore } from "./browser.ts";
 import { findChromium, startBrowser } from "./browser.ts";
 import type { Display, NativeWindow } from "./x11.ts";
 
@@ -7,6 +7,8 @@ export interface StartedBrowser {
   readonly browser: Browser;
   /** The window that the user sees; none without a display. */
   readonly native: NativeWindow | undefined;
+  /** Whether its cookies are encrypted with a key from the keyring. */
+  readonly keepsCookies: boolean;
 }
 
 export interface WindowBrowserOptions {
@@ -17,7 +19,7 @@ export interface WindowBrowserOptions {
   /** Hosts that have an address for this browser. Whatever else it would like to reach has none. */
   reachable: readonly string[];
   display: () => Promise<Display | undefined>;
-  isKeyringOpen: () => Promise<boolean>;
+  passwordStore: () => Promise<PasswordStore>;
 }
 
 export interface WindowBrowsers {
@@ -31,13 +33,13 @@ export const LOOPBACK = ["127.0.0.1", "localhost"];
 const USUAL_SIZE = { width: 1_280, height: 800 };
 
 export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrowsers {
-  const { paths, chromium, headless, flags = [], reachable, display, isKeyringOpen } = options;
+  const { paths, chromium, headless, flags = [], reachable, display, passwordStore } = options;
   const taken = new Set<string>();
   let prepared: Promise<StartedBrowser> | undefined;
 
   const start = async (): Promise<StartedBrowser> => {
     findChromium(chromium);
-    const [screen, keyring] = await Promise.all([display(), isKeyringOpen()]);
+    const [screen, store] = await Promise.all([display(), passwordStore()]);
     let profile = "window";
     for (let number = 2; taken.has(profile); number++) profile = `window-${number}`;
     taken.add(profile);
@@ -48,7 +50,7 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
         profile,
         chromium,
         headless,
-        passwordStore: keyring ? "gnome-libsecret" : "basic",
+        passwordStore: store,
         onSpawn(pid) {
           native = screen?.adopt(pid);
         },
@@ -67,7 +69,7 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
         ],
       });
       void browser.ended.then(() => taken.delete(profile));
-      return { browser, native: await native };
+      return { browser, native: await native, keepsCookies: store !== "basic" };
     } catch (failure) {
       taken.delete(profile);
       throw failure;
@@ -81,9 +83,10 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
       prepared.catch(() => {});
     },
     async take({ width, height }) {
-      const next = prepared ?? start();
+      const ready = prepared ?? start();
       prepared = undefined;
-      const started = await next;
+      const first = await ready;
+      const started = first.browser.closed ? await start() : first;
       if (width !== USUAL_SIZE.width || height !== USUAL_SIZE.height) {
         const { browser } = started.browser;
         const { targetInfos } = await browser.send("Target.getTargets");
