@@ -22,8 +22,8 @@ export async function leadsToSecrets(path: string): Promise<boolean> {
   return isSensitivePath(path) || isSensitivePath(await realpath(path).catch(() => path));
 }
 
-async function isSourceFile(path: string): Promise<boolean> {
-  if (!EXTENSIONS.includes(extname(path).toLowerCase()) || (await leadsToSecrets(path))) return false;
+async function isReadableSource(path: string): Promise<boolean> {
+  if (await leadsToSecrets(path)) return false;
   const info = await stat(path).catch(() => undefined);
   return info?.isFile() === true && info.size <= MAX_FILE_BYTES;
 }
@@ -38,10 +38,12 @@ export async function* sourceFiles(
     if (left === 0) return;
     for (const entry of await list(folder)) {
       if (left === 0) return;
-      const path = join(folder, entry.name);
+      const { name } = entry;
       if (entry.isDirectory()) {
-        if (!SKIPPED_FOLDERS.includes(entry.name) && !isCredentialFolder(entry.name)) yield* visit(path);
-      } else if (await isSourceFile(path)) {
+        if (!SKIPPED_FOLDERS.includes(name) && !isCredentialFolder(name)) yield* visit(join(folder, name));
+      } else if (EXTENSIONS.includes(extname(name).toLowerCase())) {
+        const path = join(folder, name);
+        if (!(await isReadableSource(path))) continue;
         left--;
         yield path;
       }

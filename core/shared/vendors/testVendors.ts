@@ -51,7 +51,8 @@ const MANNERS: Record<ReceivedQuestion["family"], Manner> = {
   openai,
   azure: { ...openai, key: (request) => request.headers["api-key"] },
   anthropic: {
-    key: (request) => request.headers["anthropic-version"] && request.headers["x-api-key"],
+    key: (request) =>
+      request.headers["anthropic-version"] && (request.headers["x-api-key"] ?? bearer(request)),
     read(body) {
       const turns = turnsOf(body.messages);
       const alternate = turns.every(({ role }, at) => role === (at % 2 === 0 ? "user" : "assistant"));
