@@ -4,6 +4,7 @@
  */
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
+import { writeChatDraft } from "../../lib/chatDraft.ts";
 
 const GAP = "\n\n";
 
@@ -31,5 +32,17 @@ export function createDraft() {
 export type Draft = ReturnType<typeof createDraft>;
 
 export const composerDraft = createDraft();
+
+let mayBeStored = true;
+
+/** What is typed into a conversation that leaves no traces must not reach the disk either. */
+export const storeDraftOnReload = (allowed: boolean): void => {
+  mayBeStored = allowed;
+};
+
+// After a failure the window is loaded anew, and the composer finds its text again.
+window.addEventListener("pagehide", () => {
+  if (mayBeStored && composerDraft.get().trim()) writeChatDraft(composerDraft.get());
+});
 
 export const useDraftText = (draft: Draft): string => useStore(draft.store, ({ text }) => text);

@@ -15,7 +15,7 @@ import {
   newSessionId,
   type ThreadEntry,
 } from "./chatState.ts";
-import { composerDraft, type Draft } from "./draft.ts";
+import { composerDraft, type Draft, storeDraftOnReload } from "./draft.ts";
 import {
   asStrategy,
   type ChatMode,
@@ -129,6 +129,7 @@ export function createWorkbench({
     const strategyOrModeChanged = now.strategy !== before.strategy || mode !== modeOf(before);
     const anonymousChanged = anonymous !== isAnonymous(before);
     if (strategyOrModeChanged) saveChatPrefs({ mode, strategy: now.strategy });
+    if (now.contextPlane !== before.contextPlane) storeDraftOnReload(now.contextPlane !== "session-only");
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
     if (now.shared && now.shared.revision !== before.shared?.revision) {
@@ -166,6 +167,7 @@ export function createWorkbench({
       }
       const { strategy, contextPlane } = get();
       saveChatPrefs({ mode: planeToChatMode(contextPlane), strategy });
+      storeDraftOnReload(contextPlane !== "session-only");
       estimateDraft();
       const stops = [
         store.subscribe(follow),
