@@ -142,6 +142,7 @@ test("a site is opened after approval, once for each run, and its page is handed
   await step(600_000);
   expect(await ignored).toEqual(failure("browser_approval_expired"));
   expect(errors).toEqual([]);
+  expect([session.permits("geolocation"), session.permits("media", ["audio"])]).toEqual([false, false]);
 });
 
 test("an always-allowed site raises no question, in no run, and can be withdrawn", async () => {

@@ -1,5 +1,5 @@
 /** The pages of the agent browser: isolated from everything else, laid over the middle of the window's pane. */
-import type { Rect, ShellWindow, View } from "../shell/types.ts";
+import type { LoadError, Rect, ShellWindow, View } from "../shell/types.ts";
 import { PAGE_SCRIPT } from "./page/pageScript.ts";
 import type { CreatePageView, PageView } from "./types.ts";
 
@@ -11,6 +11,7 @@ export const PANE_LAYOUT = { width: 560, headerHeight: 96, footerHeight: 280 };
 
 const ISOLATED_WORLD = 1_001;
 const QUIET_MS = 400;
+const ABORTED = -3;
 
 export function paneBounds(content: { width: number; height: number }): Rect {
   const width = Math.min(PANE_LAYOUT.width, content.width);
@@ -75,7 +76,13 @@ export function createPageViewFactory({ createView, getWindow }: PageViewFactory
     };
     return {
       pageId: view.pageId,
-      loadURL: (url) => view.load({ url }),
+      async loadURL(url) {
+        const before = view.url();
+        await view.load({ url }).catch((failure: LoadError) => {
+          // Some pages send their visitors on before they are loaded themselves.
+          if (failure.code !== ABORTED || view.url() === before) throw failure;
+        });
+      },
       getURL: view.url,
       getTitle: view.title,
       isGone: view.destroyed,

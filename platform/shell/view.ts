@@ -48,7 +48,13 @@ export function createView({ pageId, open, controlOf, onClosed }: ViewOptions): 
     };
     await Promise.all([
       frames.follow(async (part, type) => {
-        if (type !== "worker") part.on("Page.windowOpen", ({ url }) => control.openWindow(url));
+        if (type === "worker") return;
+        part.on("Page.windowOpen", ({ url }) => control.openWindow(url));
+        // No picture shows the browser's own dialogs, and the page stands still until they are answered.
+        part.on("Page.javascriptDialogOpening", ({ type: kind }) => {
+          const accept = kind === "alert" || kind === "beforeunload";
+          quietly(part.send("Page.handleJavaScriptDialog", { accept }));
+        });
       }),
       session.send("Runtime.enable"),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),

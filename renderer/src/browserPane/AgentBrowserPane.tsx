@@ -26,7 +26,8 @@ export function AgentBrowserPane({ initialState }: { initialState?: BrowserState
   }, []);
 
   if (!state?.paneVisible) return null;
-  const { userControl, prompt, activity } = state;
+  const { userControl, prompt } = state;
+  const activity = state.activity.toReversed();
   // The prompt's run comes first: it is the one that the user sees waiting.
   const runId = prompt?.runId || activity[0]?.runId;
 
