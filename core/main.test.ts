@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type CoreOptions, startCore } from "./main.ts";
+import { flushUsageLedgers } from "./runtime/usageLedger.ts";
 import { createFakeShell, type FakeShell, type FakeShellOptions } from "./shell/fake.ts";
 
 let folder: string;
@@ -18,7 +19,9 @@ afterEach(() => {
   shell.quit();
   vi.restoreAllMocks();
   process.exitCode = undefined;
-  rmSync(folder, { recursive: true, force: true });
+  // What is still to be written would bring the folders back when the process ends.
+  flushUsageLedgers();
+  for (const used of [folder, shell.paths.userData]) rmSync(used, { recursive: true, force: true });
 });
 
 function start({
