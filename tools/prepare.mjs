@@ -29,6 +29,7 @@ const TO_TEST = {
   logger: "bsdutils",
   ps: "procps",
   "desktop-file-validate": "desktop-file-utils",
+  gio: "libglib2.0-bin",
 };
 
 export function onPath(program) {

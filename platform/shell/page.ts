@@ -119,9 +119,11 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
     session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text } }) =>
       events.emit("console", "error", exception?.description ?? text),
     );
-    session.on("Log.entryAdded", ({ entry }) =>
-      events.emit("console", entry.level, entry.url ? `${entry.text} (${toPublic(entry.url)})` : entry.text),
-    );
+    session.on("Log.entryAdded", ({ entry: { level, text, url } }) => {
+      // Said of the shell's own limits for pages, which no page can lift.
+      if (text.startsWith("An iframe which has both allow-scripts and allow-same-origin")) return;
+      events.emit("console", level, url ? `${text} (${toPublic(url)})` : text);
+    });
     session.on("Page.domContentEventFired", readTitle);
     session.on("Page.frameStoppedLoading", readTitle);
     connection.browser.on("Target.targetDestroyed", (gone) => {
@@ -152,9 +154,13 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
     let check = () => {};
     const offs = [
       session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
-        if (frameId !== targetId) return;
-        if (name === "init") current = loaderId;
-        if (name === "load") loaded.add(loaderId);
+        if (frameId !== targetId || name !== "load") return;
+        loaded.add(loaderId);
+        check();
+      }),
+      session.on("Page.frameNavigated", ({ frame }) => {
+        if (frame.id !== targetId) return;
+        current = frame.loaderId;
         check();
       }),
       session.on("Page.frameStoppedLoading", () => check()),
