@@ -9,6 +9,7 @@ import { createFakeShell, type FakeShell, type FakeShellOptions } from "./shell/
 
 let folder: string;
 let shell: FakeShell;
+const selfCheckFolder = join(tmpdir(), `corvane-desktop-smoke-${process.pid}`);
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "core-"));
@@ -21,7 +22,7 @@ afterEach(() => {
   process.exitCode = undefined;
   // What is still to be written would bring the folders back when the process ends.
   flushUsageLedgers();
-  for (const used of [folder, shell.paths.userData]) rmSync(used, { recursive: true, force: true });
+  for (const used of [folder, selfCheckFolder]) rmSync(used, { recursive: true, force: true });
 });
 
 function start({
@@ -100,7 +101,7 @@ test("quitting during the wait for the daemon opens no window", async () => {
 
 test("the self-check has a data folder of its own and quits with its window", async () => {
   await start({ env: { CORVANE_SMOKE_TEST: "1" } });
-  expect(shell.paths.userData).toBe(join(tmpdir(), `corvane-desktop-smoke-${process.pid}`));
+  expect(shell.paths.userData).toBe(selfCheckFolder);
   expect([...shell.held]).toEqual([]);
   shell.created[0]?.userClose();
   await vi.waitFor(() => expect(shell.quits).toBe(1));
