@@ -121,16 +121,13 @@ export function createPartition(options: PartitionOptions): Partition {
   const answerHeaders = (browser: Session, paused: Paused) => {
     const { requestId, responseStatusCode, responseHeaders: received = [], request } = paused;
     if (responseStatusCode === undefined) return browser.send("Fetch.continueRequest", { requestId });
-    const shared = withSharing(
-      paused,
-      received.map(({ name, value }): [string, string] => [name, value]),
-    );
-    const headers = responseHeaders?.(request.url, shared) ?? shared;
-    const isPreflight = request.method === "OPTIONS" && isApi(request.url);
+    const headers = received.map(({ name, value }): [string, string] => [name, value]);
+    const shared = withSharing(paused, headers);
     return browser.send("Fetch.continueResponse", {
       requestId,
-      responseCode: isPreflight && shared.length > 0 ? 204 : responseStatusCode,
-      responseHeaders: toEntries(headers),
+      // A service that knows nothing of the two origins refuses the question that comes before a call.
+      responseCode: shared !== headers && request.method === "OPTIONS" ? 204 : responseStatusCode,
+      responseHeaders: toEntries(responseHeaders?.(request.url, shared) ?? shared),
     });
   };
 

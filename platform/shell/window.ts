@@ -1,5 +1,6 @@
 /** The application's window: one browser process for each life of it. */
 import { EventEmitter } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Sender, ShellWindow, WindowOptions } from "../../core/shell/types.ts";
 import { type Bridge, installBridge } from "./bridge.ts";
 import type { Browser } from "./browser.ts";
@@ -207,8 +208,8 @@ export function createWindow(parts: WindowParts): WindowControl {
 
   const end = async () => {
     closing = true;
-    await target.catch(() => {});
-    await forget();
+    // A browser that answers nothing any more must not keep the application open.
+    await Promise.race([target.then(forget, () => {}), sleep(3_000, undefined, { ref: false })]);
     await browser?.end();
     gone();
   };
