@@ -16,6 +16,8 @@ import {
 const PROTOCOL = 1;
 /** Room in a message for what stands around a delta. */
 const ENVELOPE_BYTES = 4 * 1024;
+/** Signing and checking a message holds up the window, the longer the larger it is. */
+const ENOUGH_BYTES = 8 * 1024 * 1024;
 
 export type Applied = ApplyResult & { readonly vaultId: string; readonly from: string };
 
@@ -61,6 +63,7 @@ export function createReplicator({
     try {
       const delta = await vaultStore.makeDelta(vaultId, theirs, {
         maxBytes: LARGEST_MESSAGE - ENVELOPE_BYTES,
+        enoughBytes: ENOUGH_BYTES,
       });
       if (delta) await send(to, "sync-delta", { vaultId, delta });
     } finally {

@@ -192,6 +192,11 @@ export interface SizeLimit {
   maxBytes?: number;
 }
 
+export interface DeltaLimit extends SizeLimit {
+  /** Once the contents reach this size, the rest waits for the next delta. */
+  enoughBytes?: number;
+}
+
 export type VaultErrorCode =
   | "INVALID_VAULT_ID"
   | "VAULT_NOT_FOUND"
@@ -263,7 +268,7 @@ export interface VaultStore {
    * null when the peer lacks nothing that fits under the limit. An index or entry too large for the limit on
    * its own is left out, and is no reason for a delta.
    */
-  makeDelta(vaultId: string, remote: VaultDigest, limit?: SizeLimit): Promise<VaultDelta | null>;
+  makeDelta(vaultId: string, remote: VaultDigest, limit?: DeltaLimit): Promise<VaultDelta | null>;
   /**
    * `from` is the device whose signature came with the delta. Its member's role in this device's copy decides
    * what is taken: entries need `contribute`; holders, policies, keys and index need `share`. A delta with

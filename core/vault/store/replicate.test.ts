@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testDevice.ts";
-import type { SizeLimit, VaultDelta, VaultErrorCode } from "../types.ts";
+import type { DeltaLimit, VaultDelta, VaultErrorCode } from "../types.ts";
 
 const refused = (code: VaultErrorCode) => expect.objectContaining({ name: "VaultError", code });
 const FOREIGN = "00000000-0000-4000-8000-000000000000";
@@ -26,13 +26,13 @@ afterEach(() => devices.forEach(removeTestDevice));
 const idOf = async (device: TestDevice) => (await device.store.getDevice()).deviceId;
 const epochOf = async (device: TestDevice) => (await device.store.digest(vaultId)).epoch;
 
-async function send(from: TestDevice, to: TestDevice, limit?: SizeLimit) {
+async function send(from: TestDevice, to: TestDevice, limit?: DeltaLimit) {
   const delta = await from.store.makeDelta(vaultId, await to.store.digest(vaultId), limit);
   return delta && to.store.applyDelta(JSON.parse(JSON.stringify(delta)), { from: await idOf(from) });
 }
 
 /** Back and forth until nothing is missing; fails when that never comes. */
-async function exchange(one: TestDevice, other: TestDevice, limit?: SizeLimit): Promise<number> {
+async function exchange(one: TestDevice, other: TestDevice, limit?: DeltaLimit): Promise<number> {
   for (let rounds = 1; rounds < 20; rounds++) {
     const results = [await send(one, other, limit), await send(other, one, limit)];
     if (!results.some((result) => result?.changed)) return rounds;
@@ -184,6 +184,15 @@ describe("a size limit", () => {
     expect(await b.titles(vaultId)).toHaveLength(9);
     await exchange(a, b);
     expect(await b.titles(vaultId)).toHaveLength(10);
+  });
+
+  test("is not used up by a delta that holds enough", async () => {
+    for (const title of ["x", "y"]) await a.store.addBundle(vaultId, conversation(title));
+    const limit = { enoughBytes: 1 };
+    const delta = await a.store.makeDelta(vaultId, await b.store.digest(vaultId), limit);
+    expect(delta?.bundles).toHaveLength(1);
+    await exchange(a, b, limit);
+    await expectEqual(a, b, ["old", "x", "y"]);
   });
 
   test("lets a grant carry the vault without its entries", async () => {

@@ -78,7 +78,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
 
     digest: async (vaultId) => digestOf(await files.outline(vaultId)),
 
-    async makeDelta(vaultId, remote, { maxBytes = Number.POSITIVE_INFINITY } = {}) {
+    async makeDelta(vaultId, remote, { maxBytes = Number.POSITIVE_INFINITY, enoughBytes = maxBytes } = {}) {
       const outline = await files.outline(vaultId);
       if (remote.epoch > outline.epoch) return null;
       const full = remote.epoch < outline.epoch;
@@ -98,19 +98,18 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         bundles: vault.bundles.filter(({ id }) => !known.bundles.has(id)),
         factDeltas: vault.factDeltas.filter(({ id }) => !known.factDeltas.has(id)),
       };
-      let room = maxBytes - JSON.stringify({ ...bare(vault), full }).length;
-      if (full && contentSize(vault) <= room) return { ...vault, full };
+      const room = maxBytes - JSON.stringify({ ...bare(vault), full }).length;
+      if (full && contentSize(vault) <= Math.min(room, enoughBytes)) return { ...vault, full };
 
-      const fitting = (entries: VaultEntry[]) =>
-        entries.filter((entry) => {
-          const size = entrySize(entry);
-          if (size > room) return false;
-          room -= size;
-          return true;
-        });
-      const bundles = fitting(missing.bundles);
-      const factDeltas = fitting(missing.factDeltas);
-      const indexBlob = lacksIndex && (vault.indexBlob?.length ?? 0) <= room ? vault.indexBlob : null;
+      let taken = 0;
+      const takes = (size: number) => {
+        if (taken >= enoughBytes || taken + size > room) return false;
+        taken += size;
+        return true;
+      };
+      const bundles = missing.bundles.filter((entry) => takes(entrySize(entry)));
+      const factDeltas = missing.factDeltas.filter((entry) => takes(entrySize(entry)));
+      const indexBlob = lacksIndex && takes(vault.indexBlob?.length ?? 0) ? vault.indexBlob : null;
       const isWorthwhile = controlDiffers || bundles.length + factDeltas.length > 0 || indexBlob !== null;
       return isWorthwhile ? { ...vault, bundles, factDeltas, indexBlob, full } : null;
     },
