@@ -3,6 +3,7 @@
  * none, every operation fails: nothing falls back to a file or to memory.
  */
 import { CodedError } from "../shared/errors.ts";
+import { createDefaultKeyring } from "./defaultKeyring.ts";
 import type { Keystore } from "./types.ts";
 
 export const KEYCHAIN_SERVICE = "corvane-desktop";
@@ -17,7 +18,15 @@ export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore
     return new AsyncEntry(service, account, { linux: { store: "secret-service" } });
   };
   return {
-    setSecret: async (account, value) => (await entry(account)).setPassword(value),
+    setSecret: async (account, value) => {
+      const place = await entry(account);
+      try {
+        await place.setPassword(value);
+      } catch (failure) {
+        if (process.platform !== "linux" || !(await createDefaultKeyring())) throw failure;
+        await place.setPassword(value);
+      }
+    },
     getSecret: async (account) => (await entry(account)).getPassword(),
     deleteSecret: async (account) => {
       await (await entry(account)).deleteCredential();
