@@ -28,25 +28,10 @@ const pause = async () => {};
 
 /** Several tabs of one browser: they share its locks, and nothing else but what they tell each other. */
 function createTabs(count: number, send: typeof fetch) {
-  let held = false;
   let last: Promise<unknown> = Promise.resolve();
-  const run = async (task: (lock: object | null) => unknown) => {
-    held = true;
-    try {
-      return await task({});
-    } finally {
-      held = false;
-    }
-  };
   const locks = {
-    request(_name: string, ...rest: unknown[]) {
-      const task = rest.pop() as (lock: object | null) => unknown;
-      if (rest.length > 0) return held ? Promise.resolve(task(null)) : run(task);
-      const before = last;
-      last = before.then(async () => {
-        while (held) await new Promise((resolve) => setTimeout(resolve, 1));
-        return run(task);
-      });
+    request(_name: string, task: () => unknown) {
+      last = last.then(task);
       return last;
     },
   } as unknown as Pick<LockManager, "request">;
@@ -82,6 +67,17 @@ describe("a lapsed session", () => {
     expect(await Promise.all(tabs.map((refresh) => refresh()))).toEqual([renewed, renewed]);
     // The first attempt fails, so the second tab tries itself; the first then finds its work done.
     expect({ most, sent: send.mock.calls.length }).toEqual({ most: 1, sent: 2 });
+  });
+
+  it("is not renewed again for a request that was sent before the renewal", async () => {
+    const { send, refreshes } = lapsedService([200]);
+    const refresh = createSessionRefresh({ base: "", send, pause, locks: undefined });
+    const sentAt = performance.now() - 1;
+    expect([await refresh(sentAt), await refresh(sentAt)]).toEqual([
+      { ok: true, hardLogout: false },
+      { ok: true, hardLogout: false },
+    ]);
+    expect(refreshes()).toBe(1);
   });
 
   it.each([

@@ -58,7 +58,7 @@ export interface Answer<T> {
 export interface ApiClientOptions {
   base?: string;
   send?: typeof fetch;
-  refresh?(): Promise<SessionRefresh>;
+  refresh?(since: number): Promise<SessionRefresh>;
   endSession?(): void;
 }
 
@@ -81,6 +81,7 @@ export function createApiClient({
     const mode = readActivePrivacyMode();
     if (mode) headers["X-DW-Privacy-Mode"] = mode;
 
+    const sentAt = performance.now();
     const reply = await fetchWithTimeout(
       send,
       base + path,
@@ -92,7 +93,7 @@ export function createApiClient({
 
     reply.release();
     void reply.response.body?.cancel();
-    const outcome = await refresh();
+    const outcome = await refresh(sentAt);
     if (outcome.ok) return exchange(method, path, body, { ...options, retry401: false });
     if (!outcome.hardLogout) {
       throw new ApiError({

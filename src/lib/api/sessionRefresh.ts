@@ -55,12 +55,13 @@ export function createSessionRefresh({
   send = (...args) => fetch(...args),
   pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
   locks = globalThis.navigator?.locks,
-}: SessionRefreshOptions = {}): () => Promise<SessionRefresh> {
+}: SessionRefreshOptions = {}): (since?: number) => Promise<SessionRefresh> {
   let inFlight: Promise<RefreshReason> | null = null;
-  let renewedElsewhere = false;
+  /** When this tab or another one last succeeded. */
+  let renewedAt = Number.NEGATIVE_INFINITY;
   const news = openNews();
   news?.addEventListener("message", () => {
-    renewedElsewhere = true;
+    renewedAt = performance.now();
   });
 
   function adoptRenewed(): RefreshReason {
@@ -85,6 +86,7 @@ export function createSessionRefresh({
         signal: controller.signal,
       });
       if (!response.ok) return REASON_BY_STATUS[response.status] ?? "transient";
+      renewedAt = performance.now();
       news?.postMessage("renewed");
       return adoptRenewed();
     } catch {
@@ -94,37 +96,35 @@ export function createSessionRefresh({
     }
   }
 
-  async function inTurn(): Promise<RefreshReason> {
-    if (renewedElsewhere) return adoptRenewed();
+  async function inTurn(since: number): Promise<RefreshReason> {
+    if (renewedAt > since) return adoptRenewed();
     if (!locks) return attempt();
-    const outcome = await locks.request(LOCK, { ifAvailable: true }, (lock) => (lock ? attempt() : null));
-    if (outcome) return outcome;
     return locks.request(LOCK, async () => {
       await pause(NEWS_DELAY_MS);
-      return renewedElsewhere ? adoptRenewed() : attempt();
+      return renewedAt > since ? adoptRenewed() : attempt();
     });
   }
 
-  function exclusive(): Promise<RefreshReason> {
-    inFlight ??= inTurn().finally(() => {
+  function exclusive(since: number): Promise<RefreshReason> {
+    inFlight ??= inTurn(since).finally(() => {
       inFlight = null;
     });
     return inFlight;
   }
 
-  return async () => {
-    renewedElsewhere = false;
-    const first = await exclusive();
+  /** `since` is when the refused request was sent: what has been renewed after that needs no renewal. */
+  return async (since = performance.now()) => {
+    const first = await exclusive(since);
     if (first === "ok") return RENEWED;
     if (first === "invalid") return ENDED;
     if (first === "missing_cookie") {
       await pause(500);
-      return (await exclusive()) === "ok" ? RENEWED : FAILED;
+      return (await exclusive(since)) === "ok" ? RENEWED : FAILED;
     }
     if (first !== "transient") return FAILED;
     for (const wait of [500, 750]) {
       await pause(wait);
-      const next = await exclusive();
+      const next = await exclusive(since);
       if (next === "ok") return RENEWED;
       if (next === "invalid") return ENDED;
       if (next !== "transient") return FAILED;
