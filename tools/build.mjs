@@ -24,7 +24,7 @@ const common = ["package-lock.json", "tools/build.mjs"];
 const TARGETS = [
   {
     name: "web",
-    sources: ["src", "ui", "public", "index.html", "desktop.html", "vite.config.ts"],
+    sources: ["src", "ui", "public", "index.html", "vite.config.ts", "core/settings.ts"],
     args: [vite, "build", "--logLevel", "warn"],
     result: "dist/web/index.html",
   },
@@ -48,7 +48,7 @@ const TARGETS = [
   },
   {
     name: "cloud",
-    sources: ["platform"],
+    sources: ["core", "platform"],
     args: [vite, "build", "platform/cloud", "--logLevel", "warn"],
     result: "dist/cloud/serve.js",
   },

@@ -1,0 +1,253 @@
+/** The web app together with the cloud service, as people use them. */
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { createCipheriv, randomBytes, randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type BrowserContext, expect, type Page, test } from "@playwright/test";
+import { createSession } from "../platform/daemon/services/session.ts";
+
+const PASSWORD = "correct horse battery";
+
+let service: ChildProcess;
+let folder: string;
+let origin: string;
+let log = "";
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await new Promise((resolve) => server.once("listening", resolve));
+  const address = server.address();
+  await new Promise((resolve) => server.close(resolve));
+  return typeof address === "object" && address ? address.port : 0;
+}
+
+test.beforeAll(async () => {
+  folder = mkdtempSync(join(tmpdir(), "corvane-web-"));
+  const port = await freePort();
+  origin = `http://127.0.0.1:${port}`;
+  service = spawn(process.execPath, [join(import.meta.dirname, "../dist/cloud/serve.js")], {
+    env: { ...process.env, CORVANE_CLOUD_PORT: String(port), CORVANE_CLOUD_DATA: folder },
+  });
+  service.stdout?.on("data", (piece) => {
+    log += piece;
+  });
+  await expect.poll(() => log).toContain("The web app is at");
+});
+test.afterAll(async () => {
+  const ended = new Promise((resolve) => service.once("exit", resolve));
+  service.kill();
+  await ended;
+  rmSync(folder, { recursive: true });
+});
+
+test.beforeEach(({ context }) =>
+  context.addInitScript(() => {
+    localStorage.setItem("corvane:consent:v1", JSON.stringify({ analytics: false, version: "1" }));
+  }),
+);
+
+/** The link in the last mail to an address. */
+const mailedLink = (email: string): string =>
+  log
+    .split("\n")
+    .filter((line) => line.includes(`Mail to ${email}:`))
+    .at(-1)
+    ?.match(/http\S+/)?.[0] ?? "";
+
+const call = async (page: Page, method: "GET" | "POST", path: string, data?: object) =>
+  (await page.request.fetch(`${origin}/api${path}`, { method, ...(data && { data }) })).json();
+
+async function fillRegistration(page: Page, email: string) {
+  await page.goto(`${origin}/register`);
+  await page.getByText("Sign up with email instead").click();
+  await page.getByLabel("Email").fill(email);
+  await page.getByLabel("Password").fill(PASSWORD);
+  await page.getByRole("button", { name: "Create account" }).click();
+}
+
+const invite = (page: Page, email: string) =>
+  call(page, "POST", "/api/tester/signup", {
+    email,
+    legalName: "Somebody",
+    isAdult: true,
+    notSanctioned: true,
+    agreedTerms: true,
+    dataAck: true,
+    voluntaryAck: true,
+  });
+
+async function acceptAgreement(page: Page) {
+  await page
+    .getByLabel("Tester Program Supplement, scrollable")
+    .getByRole("heading")
+    .last()
+    .scrollIntoViewIfNeeded();
+  await page.getByLabel("Tester Program Supplement, scrollable").press("End");
+  await page.getByLabel("Full legal name").fill("Somebody");
+  await page.getByRole("button", { name: "No", exact: true }).click();
+  for (const box of await page.getByRole("checkbox").all()) await box.check();
+  await page.getByRole("button", { name: "Accept and join" }).click();
+  await page.waitForURL("**/app/chat");
+}
+
+/** A new account, signed in and past the agreement. */
+async function joinUp(page: Page): Promise<string> {
+  const email = `${randomUUID()}@example.org`;
+  await invite(page, email);
+  await fillRegistration(page, email);
+  await acceptAgreement(page);
+  return email;
+}
+
+async function signOut(page: Page) {
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.waitForURL(/\/login/);
+}
+
+async function signIn(page: Page, email: string, password = PASSWORD) {
+  await page.getByText("Use email + password instead").click();
+  await page.getByLabel("Email").fill(email);
+  await page.getByLabel("Password").fill(password);
+  await page.getByRole("button", { name: "Sign in", exact: true }).click();
+}
+
+test("registering is for the invited, and ends in the agreement", async ({ page }) => {
+  await joinUp(page);
+  await signOut(page);
+  const email = "late@example.org";
+  await fillRegistration(page, email);
+  await expect(page.getByText("The email address you used was not invited")).toBeVisible();
+  await invite(page, email);
+  await page.goto(mailedLink(email));
+  await fillRegistration(page, email);
+  await expect(page.getByText(`Signing in as ${email}`)).toBeVisible();
+  await page.goto(mailedLink(email));
+  await expect(page.getByText("Email verified")).toBeVisible();
+});
+
+test("signing in with a second factor, and with a new password after forgetting the old one", async ({
+  page,
+}) => {
+  const email = await joinUp(page);
+  const { secret } = await call(page, "POST", "/v1/auth/corvane-2fa/setup");
+  const code = (...args: string[]) =>
+    execFileSync("oathtool", ["--totp", "--base32", ...args, secret], { encoding: "utf8" }).trim();
+  const { backup_codes } = await call(page, "POST", "/v1/auth/corvane-2fa/enable", { code: code() });
+  await signOut(page);
+
+  await signIn(page, email);
+  await page.getByLabel("Authenticator code").fill("000000");
+  await page.getByRole("button", { name: "Verify" }).click();
+  await expect(page.getByText("Invalid or expired code")).toBeVisible();
+  // The code of this half minute has been used up by turning the second factor on.
+  await page.getByLabel("Authenticator code").fill(code("--now", "+30 sec"));
+  await page.getByRole("button", { name: "Verify" }).click();
+  await page.waitForURL("**/app/chat");
+  await signOut(page);
+
+  await page.getByText("Use email + password instead").click();
+  await page.getByRole("link", { name: "Forgot password?" }).click();
+  await page.getByLabel("Email").fill(email);
+  await page.getByRole("button", { name: "Send reset link" }).click();
+  await expect(page.getByText("Check your email")).toBeVisible();
+  await page.goto(mailedLink(email));
+  await page.getByLabel("New password").fill("another good password");
+  await page.getByLabel("Confirm").fill("another good password");
+  await page.getByRole("button", { name: "Reset password" }).click();
+  await page.waitForURL("**/login?reset=1");
+  await signIn(page, email, "another good password");
+  await page.getByRole("button", { name: "Use a recovery code" }).click();
+  await page.getByLabel("Recovery code").fill(backup_codes[0]);
+  await page.getByRole("button", { name: "Verify" }).click();
+  await page.waitForURL("**/app/chat");
+});
+
+test("a shared conversation opens for whoever has its link, and only with the key", async ({
+  page,
+  browser,
+}) => {
+  await joinUp(page);
+  const [key, iv] = [randomBytes(32), randomBytes(12)];
+  const cipher = createCipheriv("aes-256-gcm", key, iv);
+  const text = JSON.stringify({
+    title: "Tides",
+    messages: [{ role: "user", content: "When is high water?" }],
+  });
+  const ciphertext = Buffer.concat([cipher.update(text), cipher.final()]);
+  const { id } = await call(page, "POST", "/v1/social/share/link", {
+    iv: iv.toString("hex"),
+    authTag: cipher.getAuthTag().toString("hex"),
+    ciphertext: ciphertext.toString("base64"),
+    tool: "web",
+  });
+  const visitor = await browser.newPage();
+  await visitor.goto(`${origin}/share/${id}#${key.toString("hex")}`);
+  await expect(visitor.getByText("When is high water?")).toBeVisible();
+  await visitor.goto("about:blank");
+  await visitor.goto(`${origin}/share/${id}#${randomBytes(32).toString("hex")}`);
+  await expect(visitor.getByText("The key may be incorrect")).toBeVisible();
+  await visitor.close();
+});
+
+test("two tabs with a lapsed session renew it once", async ({ context, page }) => {
+  await joinUp(page);
+  const other = await context.newPage();
+  const renewals: string[] = [];
+  context.on("request", (request) => {
+    if (request.url().endsWith("/v1/auth/refresh")) renewals.push(request.url());
+  });
+  const tabs = [page, other];
+  for (const tab of tabs) {
+    await tab.goto(`${origin}/app/settings/vendors/bulk`);
+    await tab.getByRole("button", { name: /^Continue/ }).click();
+  }
+  await context.clearCookies({ name: "corvane_session" });
+  const answers = tabs.map((tab) =>
+    tab.waitForResponse((reply) => reply.url().endsWith("/byok/validate") && reply.ok()),
+  );
+  await Promise.all(tabs.map((tab) => tab.getByLabel("OpenAI API key").fill("no-real-key")));
+  await Promise.all(answers);
+  expect(renewals).toHaveLength(1);
+});
+
+const reloadOffline = async (context: BrowserContext, page: Page, offline: boolean) => {
+  await context.setOffline(offline);
+  await page.reload();
+};
+
+test("without a network the app still opens, and with it the session is back", async ({ context, page }) => {
+  await joinUp(page);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await page.reload();
+  await reloadOffline(context, page, true);
+  await expect(page.getByText("Corvane").first()).toBeVisible();
+  await reloadOffline(context, page, false);
+  await page.goto(`${origin}/app/chat`);
+  await expect(page.getByRole("button", { name: "Sign out" })).toBeVisible();
+});
+
+test("the desktop signs in through the browser", async ({ page }) => {
+  const email = await joinUp(page);
+  await signOut(page);
+  const kept = new Map<string, string>();
+  const desktop = createSession({
+    secrets: {
+      getSecret: async (name) => kept.get(name) ?? null,
+      setSecret: async (name, secret) => void kept.set(name, secret),
+      deleteSecret: async (name) => void kept.delete(name),
+    } as Parameters<typeof createSession>[0]["secrets"],
+    log: () => {},
+  });
+  const { port, nonce } = await desktop.startFlow(origin);
+  await page.goto(`${origin}/auth/local?port=${port}&nonce=${nonce}`);
+  await page.getByRole("link", { name: "Sign in →" }).click();
+  await signIn(page, email);
+  await page.getByRole("button", { name: "Authorize" }).click();
+  await expect(page.getByText("Authorized!")).toBeVisible();
+  expect(await desktop.status()).toMatchObject({ authenticated: true, user: { email } });
+  expect((await desktop.cloud("/v1/auth/export")).ok).toBe(true);
+  await desktop.signOut();
+  expect((await desktop.status()).authenticated).toBe(false);
+});
