@@ -12,7 +12,7 @@ import { pathOf } from "./origin.ts";
 import { type GuardReport, guard } from "./page/guard.ts";
 import { callText } from "./page/source.ts";
 import { createPage } from "./page.ts";
-import type { Partition } from "./session.ts";
+import type { Partition, RequestingPage } from "./session.ts";
 import type { StartedBrowser } from "./windowBrowser.ts";
 import type { NativeWindow } from "./x11.ts";
 
@@ -80,8 +80,10 @@ export function createWindow(parts: WindowParts): WindowControl {
   /** The rules that hold for the page and for every frame of it. */
   const protect = (frames: Frames, main: string) => async (part: Target["session"], type: PartType) => {
     part.on("Network.webSocketCreated", ({ url }) => partition.noteSocket(url, pageId));
-    await part.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }).catch(() => {});
-    if (type === "worker") return;
+    const network = part
+      .send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
+      .catch(() => {});
+    if (type === "worker") return network;
     const contexts = new Map<number, string>();
     part.on("Runtime.executionContextCreated", ({ context }) => {
       const frameId = (context.auxData as { frameId?: string } | undefined)?.frameId;
@@ -94,6 +96,7 @@ export function createWindow(parts: WindowParts): WindowControl {
     });
     part.on("Page.windowOpen", ({ url }) => control.openWindow(url));
     await Promise.all([
+      network,
       part.send("Runtime.enable"),
       part.send("Runtime.addBinding", { name: GUARD_BINDING, executionContextName: GUARD }),
       part.send("Page.addScriptToEvaluateOnNewDocument", {
@@ -128,6 +131,12 @@ export function createWindow(parts: WindowParts): WindowControl {
   /** The first paint of the real page; the browser's empty start page has none that counts. */
   const awaitFirstFrame = ({ session, targetId }: Target) => {
     let loader: string | undefined;
+    const start = session.on("Page.loadEventFired", () => {
+      if (!loader) return;
+      start();
+      // Nothing may lead back to the start page.
+      session.send("Page.resetNavigationHistory").catch(() => {});
+    });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id === targetId && !frame.url.startsWith("data:")) loader = frame.loaderId;
     });
@@ -137,6 +146,10 @@ export function createWindow(parts: WindowParts): WindowControl {
       events.emit("first-frame");
     });
   };
+
+  const mayLoad: RequestingPage["mayLoad"] = (document) =>
+    (document.isMainFrame && control.commanded(document.url, document.navigation)) ||
+    control.mayNavigate(document);
 
   const begin = async (): Promise<Target> => {
     const started = await parts.start();
@@ -158,33 +171,24 @@ export function createWindow(parts: WindowParts): WindowControl {
     awaitFirstFrame(target);
     watchGraphics(connection, () => parts.onGone("GPU", "unknown"));
     session.on("Inspector.targetCrashed", () => parts.onGone("renderer", "crashed"));
-    const attached = {
-      pageId,
-      targetId,
-      owns: () => true,
-      mayLoad: ({ url, isMainFrame, navigation }: Parameters<typeof mayLoad>[0]) =>
-        mayLoad({ url, isMainFrame, navigation }),
-    };
-    await partition.attach(connection, () => [attached]);
-    [bridge] = await Promise.all([
-      frames.follow(protect(frames, targetId)).then(() =>
-        installBridge({
-          target,
-          frames,
-          pageId,
-          isolationScript: options.isolationScript,
-          toPublic: origins.toPublic,
-          call: parts.call,
-        }),
-      ),
+    const page: RequestingPage = { pageId, targetId, owns: () => true, mayLoad };
+    // All at once, each in its order: the page is shown only after the last answer.
+    [, , bridge] = await Promise.all([
+      partition.attach(connection, () => [page]),
+      frames.follow(protect(frames, targetId)),
+      installBridge({
+        target,
+        frames,
+        pageId,
+        isolationScript: options.isolationScript,
+        toPublic: origins.toPublic,
+        call: parts.call,
+      }),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
       session.send("Log.enable"),
     ]);
     return target;
   };
-  const mayLoad = (document: { url: string; isMainFrame: boolean; navigation: string | undefined }) =>
-    (document.isMainFrame && control.commanded(document.url, document.navigation)) ||
-    control.mayNavigate(document);
 
   let isGone = false;
   const gone = () => {
