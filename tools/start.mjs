@@ -33,7 +33,8 @@ const cloud = (await answers(CLOUD_PORT))
   ? undefined
   : spawn(process.execPath, [join(root, "dist/cloud/serve.js")], {
       cwd: root,
-      stdio: ["ignore", "inherit", "inherit"],
+      // The channel says nothing: its end tells the service that this program has gone, however it went.
+      stdio: ["ignore", "inherit", "inherit", "ipc"],
       env: { ...process.env, CORVANE_CLOUD_PORT: String(CLOUD_PORT) },
     });
 

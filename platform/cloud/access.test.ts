@@ -137,7 +137,8 @@ describe("other sites", () => {
       (
         await cloud.browser().send("POST", "/v1/auth/login", { email, authKeyHex }, { origin })
       ).headers.getSetCookie();
-    for (const cookie of await cookiesFor(FRAMED)) expect(cookie).toMatch(/HttpOnly; Secure; SameSite=None/);
+    for (const cookie of await cookiesFor(FRAMED))
+      expect(cookie).toMatch(/HttpOnly; Secure; SameSite=None; Partitioned/);
     for (const cookie of await cookiesFor(WEB)) expect(cookie).toMatch(/HttpOnly; SameSite=Lax/);
   });
 });

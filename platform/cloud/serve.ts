@@ -43,9 +43,12 @@ server.on("error", (failure: NodeJS.ErrnoException) => {
   process.exit(1);
 });
 
-for (const signal of ["SIGINT", "SIGTERM"] as const)
-  process.once(signal, () => {
-    server.close();
-    db.close();
-    process.exit(0);
-  });
+function end() {
+  server.close();
+  db.close();
+  process.exit(0);
+}
+process.once("SIGINT", end);
+process.once("SIGTERM", end);
+// Whoever started the service through a channel has gone.
+process.once("disconnect", end);

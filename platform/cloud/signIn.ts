@@ -18,12 +18,15 @@ export function createSignIn({
   framedOrigins,
 }: {
   sessions: Sessions;
-  /** The web app inside the desktop window belongs to another site than the service. */
+  /**
+   * The web app inside the desktop window belongs to another site than the service. Browsers that block cookies
+   * across sites still keep them for the window that they were set in.
+   */
   framedOrigins: readonly string[];
 }) {
   const attributes = (c: Context) =>
     framedOrigins.includes(c.req.header("origin") ?? "")
-      ? ({ path: "/", httpOnly: true, secure: true, sameSite: "None" } as const)
+      ? ({ path: "/", httpOnly: true, secure: true, sameSite: "None", partitioned: true } as const)
       : ({ path: "/", httpOnly: true, sameSite: "Lax" } as const);
 
   const bearer = (c: Context) => /^Bearer (\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
