@@ -111,7 +111,7 @@ export function createPairing({
     let failure: unknown;
     for (const envelope of grant.envelopes as VaultEnvelope[]) {
       try {
-        imported.push((await vaultStore.importEnvelope(envelope)).vaultId);
+        imported.push((await vaultStore.importEnvelope(envelope, { from: String(grant.from) })).vaultId);
       } catch (reason) {
         failure ??= reason;
       }

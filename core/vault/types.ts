@@ -277,8 +277,11 @@ export interface VaultStore {
   applyDelta(delta: VaultDelta, options?: { from?: string }): Promise<ApplyResult>;
   /** Over the limit the vault comes without entries and index; replication brings them later. */
   serialize(vaultId: string, limit?: SizeLimit): VaultEnvelope;
-  /** A vault that is already here is merged, never replaced. */
-  importEnvelope(envelope: VaultEnvelope): Promise<{ vaultId: string }>;
+  /**
+   * A vault that is already here is merged, never replaced. `from` is the device that let this one in; both know
+   * each other afterwards, also when this one had removed it.
+   */
+  importEnvelope(envelope: VaultEnvelope, options?: { from?: string }): Promise<{ vaultId: string }>;
   discardEmptyPersonalVaults(keepIds: readonly string[]): Promise<string[]>;
   markSynced(vaultId: string, at?: number): Promise<Record<string, never>>;
   recordPeerSeen(deviceId: string, at?: number): Promise<void>;

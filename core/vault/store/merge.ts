@@ -94,7 +94,7 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
   }
 
   /** Runs in the vault's queue, and only when there is a local copy. Nothing is written unless all went well. */
-  return async function merge(delta: VaultDelta, from?: string): Promise<ApplyResult> {
+  async function merge(delta: VaultDelta, from?: string): Promise<ApplyResult> {
     const { vaultId } = delta;
     const outline = await files.outline(vaultId);
     if (delta.epoch < outline.epoch) return unchanged("stale");
@@ -164,7 +164,35 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
     } finally {
       wipe(mine.contentKey, theirs?.contentKey);
     }
-  };
+  }
+
+  /**
+   * Merges the vault of the device that has just let this one in. Had this device removed that one earlier, the
+   * two would go on without hearing each other: then the host's copy counts, with what was only added here.
+   */
+  async function join(vault: VaultEnvelope, host?: string): Promise<void> {
+    const local = await files.read(vault.vaultId);
+    const keys = await device.keys();
+    const mine = access.unlock(local, keys);
+    let theirs: Opened | undefined;
+    try {
+      if (host === undefined || mine.meta.holders.some(({ id }) => id === host)) {
+        await merge({ ...vault, full: true });
+        return;
+      }
+      theirs = access.unlock(vault, keys);
+      const removedHolders = mine.meta.removedHolders?.filter(({ id }) => id !== host) ?? [];
+      const forgiving = { ...mine, meta: { ...mine.meta, removedHolders } };
+      const index = openableIndex(vault.indexBlob, theirs.contentKey);
+      const merged = await moveOver(local, vault, forgiving, theirs, index);
+      // Above both copies, so that no device that still has the earlier one brings it back.
+      await files.write({ ...merged, epoch: Math.max(merged.epoch, local.epoch + 1) });
+    } finally {
+      wipe(mine.contentKey, theirs?.contentKey);
+    }
+  }
+
+  return { merge, join };
 }
 
 /** Failures that say the local copy is of no use, as opposed to one that can't be read at this moment. */

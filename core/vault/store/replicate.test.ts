@@ -311,6 +311,30 @@ describe("pairing", () => {
     expect(await epochOf(b)).toBe(2);
   });
 
+  test.each([
+    [2, 0],
+    [0, 0],
+    [0, 2],
+  ])(
+    "brings devices that had removed each other together again, %i changes of the key against %i",
+    async (...changes) => {
+      await a.store.removeHolder(vaultId, await idOf(b));
+      await b.store.removeHolder(vaultId, await idOf(a));
+      for (const [at, device] of [a, b].entries()) {
+        for (let change = 0; change < (changes[at] ?? 0); change++) await device.store.rotateKey(vaultId);
+        await device.store.addBundle(vaultId, conversation(at === 0 ? "on a" : "on b"));
+      }
+      await a.store.addHolder(vaultId, await b.asHolder());
+      await b.store.importEnvelope(a.store.serialize(vaultId), { from: await idOf(a) });
+      await exchange(a, b);
+      await expectEqual(a, b, ["old", "on a", "on b"]);
+      for (const device of [a, b]) {
+        const holders = await device.store.holderKeys(vaultId);
+        expect([...holders.keys()].sort()).toEqual([await idOf(a), await idOf(b), await idOf(c)].sort());
+      }
+    },
+  );
+
   test("drops empty personal vaults, and only those", async () => {
     const make = async (name: string, kind: "personal" | "team") =>
       (await b.store.createVault({ name, kind })).vaultId;

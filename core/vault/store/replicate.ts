@@ -45,7 +45,7 @@ const contentSize = ({ bundles, factDeltas, indexBlob }: VaultEnvelope) =>
 
 export function createReplicationOperations(parts: StoreParts): ReplicationOperations {
   const { access, files, syncState, clock } = parts;
-  const merge = createMerge(parts);
+  const { merge, join } = createMerge(parts);
 
   const digestOf = (outline: VaultOutline): VaultDigest => ({
     vaultId: outline.vaultId,
@@ -139,13 +139,13 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
       return contentSize(vault) <= room ? vault : bare(vault);
     },
 
-    async importEnvelope(envelope) {
+    async importEnvelope(envelope, { from } = {}) {
       const given = checkEnvelope(envelope);
       const { vaultId } = given;
       await access.inTurn(vaultId, async () => {
         await access.using(given, "read", () => undefined);
         try {
-          await merge({ ...given, full: true });
+          await join(given, from);
         } catch (failure) {
           if (isUseless(failure)) await files.setAside(vaultId);
           else if (!isVaultError(failure, "VAULT_NOT_FOUND")) throw failure;
