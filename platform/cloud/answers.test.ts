@@ -21,13 +21,17 @@ afterAll(async () => {
 
 const endpoints = { openai: { api_key: TEST_KEY } };
 const ask = async (body: object) => {
-  const { text, body: json } = await browser.post("/v1/orchestrate", {
+  const {
+    text,
+    body: json,
+    headers,
+  } = await browser.post("/v1/orchestrate", {
     prompt: "What?",
     mode: "single",
     ...body,
   });
   const events = [...text.matchAll(/^data: (.*)$/gm)].map(([, data = ""]) => JSON.parse(data));
-  return { json, events };
+  return { json, events, ignored: headers.get("x-dw-mode-warnings") };
 };
 
 test("a question is streamed from the vendor whose key came with it", async () => {
@@ -73,6 +77,16 @@ test("a later request without keys still has them, until the sign-out", async ()
   const { json } = await ask({});
   expect(json).toMatchObject({ vendor: "corvane", degraded_reason: "no_vendor_key" });
   expect(json.answer).toContain("No model is connected");
+});
+
+test("what an answer leaves out is said: attachments, and a model without a key", async () => {
+  const { json, ignored } = await ask({
+    endpoints,
+    attachments: [{ name: "a.pdf" }],
+    prompt_options: { model_pin: "anthropic:claude" },
+  });
+  expect(json.fallback).toEqual({ from: "anthropic", to: "openai", reason: "no_vendor_key" });
+  expect(ignored).toBe("param_ignored:attachments");
 });
 
 test.each([

@@ -91,7 +91,7 @@ export function createAnswers(options: {
 
     /** The finished answer as the clients read it. */
     async answer(accountId: string, question: Question, verifyLevel: unknown, listener: Listener = {}) {
-      const { prompt, messages, system, mode, members, fallbacks } = question;
+      const { prompt, messages, system, mode, members, fallbacks, missing } = question;
       if (members.length === 0) return replyWithoutModel(question);
       const calls: AnsweredCall[] = [];
       const { onText, ...watching } = listener;
@@ -128,6 +128,7 @@ export function createAnswers(options: {
       return {
         ...reply({ ...answer, calls }),
         ...(verification && { verification: verificationReply(verification) }),
+        ...(missing && { fallback: { from: missing, to: answer.vendor, reason: "no_vendor_key" } }),
       };
     },
   };

@@ -3,23 +3,21 @@
  * Its mails open accounts, so its address carries a key that only the service's own log tells.
  */
 import { timingSafeEqual } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { Hono } from "hono";
-import { html } from "hono/html";
+import { html, raw } from "hono/html";
 import { refuse } from "./family.ts";
+import type { SentMail } from "./mailbox.ts";
 import type { Services } from "./services.ts";
 import { hashToken, newToken } from "./tokens.ts";
 
-const STYLE = `
-  :root { color-scheme: light dark; font: 16px/1.5 system-ui, sans-serif; }
-  body { max-width: 44rem; margin: 3rem auto; padding: 0 1.25rem; }
-  h1 { font-size: 1.6rem; } h2 { font-size: 1.15rem; margin-top: 2.5rem; }
-  article { border-top: 1px solid color-mix(in srgb, currentColor 20%, transparent); padding: 1rem 0; overflow-wrap: anywhere; }
-  article p { margin: 0.25rem 0; } small { opacity: 0.75; }
-  input, button { font: inherit; padding: 0.4rem 0.75rem; }
-`;
+/** The web app's own look: its page names the style sheet of its build. */
+const lookOf = (webFolder: string) =>
+  raw(/<link rel="stylesheet"[^>]*>/.exec(readFileSync(join(webFolder, "index.html"), "utf8"))?.[0] ?? "");
 
 export function createLocalPage(services: Services) {
-  const { accounts, invitations, mailbox, tokens, webOrigin } = services;
+  const { accounts, invitations, mailbox, tokens, webOrigin, webFolder } = services;
   const key = newToken();
   const app = new Hono();
 
@@ -32,9 +30,15 @@ export function createLocalPage(services: Services) {
 
   const start = () =>
     accounts.isEmpty()
-      ? html`<p>Nobody has an account yet. The first one needs no invitation: <a href="${webOrigin}/register">create it now</a>.</p>`
-      : html`<p><a href="${webOrigin}/login">Sign in</a>. Everybody else needs an invitation: it comes by mail, to this page, after
-          <a href="${webOrigin}/request-access">asking for access</a>.</p>`;
+      ? html`Nobody has an account yet. The first one needs no invitation:
+          <a href="${webOrigin}/register">create it now</a>.`
+      : html`<a href="${webOrigin}/login">Sign in</a>. Everybody else needs an invitation, which comes to this
+          page after <a href="${webOrigin}/request-access">asking for access</a>.`;
+
+  const mail = ({ to, subject, text, link, at }: SentMail) => html`<hr />
+    <p class="note">${new Date(at).toLocaleString("en")} · ${to}</p>
+    <p><strong>${subject}</strong><br />${text}</p>
+    ${link && html`<p><a href="${link}">${link}</a></p>`}`;
 
   const page = (notice = "") => html`<!doctype html>
     <html lang="en">
@@ -42,30 +46,34 @@ export function createLocalPage(services: Services) {
         <meta charset="utf-8" />
         <meta name="viewport" content="width=device-width" />
         <title>Corvane on this computer</title>
-        <style>${STYLE}</style>
+        <link rel="icon" href="/favicon.svg" />
+        ${lookOf(webFolder)}
       </head>
       <body>
-        <h1>Corvane on this computer</h1>
-        ${start()}
-        <h2>Mails</h2>
-        <p>This service sends no mail. What it would have sent since it started stands here.</p>
-        ${mailbox.list().map(
-          ({ to, subject, text, link, at }) =>
-            html`<article>
-              <small>${new Date(at).toLocaleString("en")} · ${to}</small>
-              <p><b>${subject}</b></p>
-              <p>${text}</p>
-              ${link ? html`<p><a href="${link}">${link}</a></p>` : ""}
-            </article>`,
-        )}
-        ${mailbox.list().length === 0 ? html`<p>None yet.</p>` : ""}
-        <h2>A parent's consent</h2>
-        <p>Children under 13 get a code when they register. Entering it here allows their account.</p>
-        ${notice && html`<p role="status"><b>${notice}</b></p>`}
-        <form method="post">
-          <label>Code <input name="code" required autocomplete="off" /></label>
-          <button>Allow the account</button>
-        </form>
+        <script src="/theme-init.js"></script>
+        <main class="page">
+          <header class="page-head">
+            <h1 class="title">Corvane on this computer</h1>
+            <p class="lead">${start()}</p>
+          </header>
+          <div class="prose">
+            <h2 class="title">Mails</h2>
+            <p>This service sends no mail. What it would have sent since it started stands here.</p>
+            ${mailbox.list().map(mail)}
+          </div>
+          <form method="post" class="page-head" style="max-inline-size: 28rem; margin-block-start: var(--s-7)">
+            <h2 class="title">A parent’s consent</h2>
+            <p class="lead">
+              Children under 13 get a code when they register. Entering it here allows their account.
+            </p>
+            ${notice && html`<p role="status"><strong>${notice}</strong></p>`}
+            <div class="field">
+              <label for="code">Code</label>
+              <input class="input" id="code" name="code" required autocomplete="off" />
+            </div>
+            <button class="button">Allow the account</button>
+          </form>
+        </main>
       </body>
     </html>`;
 

@@ -54,7 +54,8 @@ export function membersFor(body: Body, connections: readonly VendorConnection[],
       .filter(({ vendor }) => vendor === choice?.vendor)
       .map((connection) => ({ connection, modelId: choice?.modelId ?? defaultModelOf(connection) }));
 
-  const pinned = reach(choiceOf(options.model_pin ?? override.__forced_model));
+  const pin = choiceOf(options.model_pin ?? override.__forced_model);
+  const pinned = reach(pin);
   const pinOf = (value: unknown) =>
     isRecord(value) ? choiceOf(`${value.vendor}:${value.model_id}`) : undefined;
   const wished = [
@@ -72,6 +73,11 @@ export function membersFor(body: Body, connections: readonly VendorConnection[],
         (other) => other.connection.vendor === member.connection.vendor && other.modelId === member.modelId,
       ) === at,
   );
-  // A model that was named may not silently be another one.
-  return { members, fallbacks: pinned.length > 0 ? [] : members.slice(1) };
+  return {
+    members,
+    // Nobody stands in for a model that was named.
+    fallbacks: pinned.length > 0 ? [] : members.slice(1),
+    /** The vendor that was named and has no key here. */
+    missing: pinned.length > 0 ? undefined : pin?.vendor,
+  };
 }

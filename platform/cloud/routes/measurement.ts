@@ -32,7 +32,8 @@ const createMeasurementRoutes: CreateFamily = ({ db, signIn, now }) => {
       const accountId = signIn.sessionOf(c)?.account_id ?? null;
       const { lastInsertRowid } = insert.run(kind, now(), report, accountId);
       trim.run(Number(lastInsertRowid) - KEPT);
-      return c.json({ tracked: true });
+      // No tracker stands behind this service: a bug report stays here.
+      return c.json({ tracked: false });
     });
 
   return {
