@@ -50,19 +50,12 @@ async function indexing(folder: string): Promise<Row[]> {
   for (const bundle of bundles) await vaultStore.addBundle(vaultId, bundle);
 
   let round = 0;
-  const delay = monitorEventLoopDelay({ resolution: 1 });
-  const pauses: number[] = [];
-  const ours = async () => {
+  const index = async (setIndex: typeof vaultStore.setIndex) => {
     const vectorStore = createVaultBackedVectorStore({
-      // The copy in the vault is made behind the indexing, and measured with the vaults.
-      vaultStore: { ...vaultStore, getIndex: async () => null, setIndex: async () => ({}) },
-      storePath: join(folder, `ours-${round++}.json`),
+      vaultStore: { ...vaultStore, getIndex: async () => null, setIndex },
+      storePath: join(folder, `index-${round++}.json`),
     });
-    delay.reset();
-    delay.enable();
     await createIndexer({ vaultStore, vectorStore, emit: () => undefined }).reindex();
-    delay.disable();
-    pauses.push(delay.max / 1e6);
   };
   const key = Buffer.alloc(32, 1);
   const plain = async () => {
@@ -80,7 +73,29 @@ async function indexing(folder: string): Promise<Row[]> {
     sodium.crypto_secretbox_easy(box, message, Buffer.alloc(24), key);
     await writeOwnerFile(join(folder, "plain.json"), JSON.stringify({ ciphertext: box.toString("hex") }));
   };
-  const row = await compare(`Index ${CONVERSATIONS} conversations`, 1.5, ours, plain, 5);
+  // The copy in the vault is made behind the indexing: its time does not count, its pauses do.
+  const row = await compare(
+    `Index ${CONVERSATIONS} conversations`,
+    1.5,
+    () => index(async () => ({})),
+    plain,
+    5,
+  );
+
+  const delay = monitorEventLoopDelay({ resolution: 1 });
+  const pauses: number[] = [];
+  for (let times = 0; times < 5; times++) {
+    let copied: ReturnType<typeof vaultStore.setIndex> | undefined;
+    delay.reset();
+    delay.enable();
+    await index((id, bytes) => {
+      copied = vaultStore.setIndex(id, bytes);
+      return copied;
+    });
+    await copied;
+    delay.disable();
+    pauses.push(delay.max / 1e6);
+  }
   const median = pauses.sort((a, b) => a - b)[pauses.length >> 1] ?? Number.NaN;
   return [row, bound("Longest pause of the core while indexing", median, 50)];
 }

@@ -22,6 +22,8 @@ import {
 } from "./sourceFiles.ts";
 
 const MAX_CONTEXT_FILES = 60;
+/** A chat turn waits for its context, and disks answer several questions as fast as one. */
+const ENTRIES_AT_ONCE = 8;
 
 type PathKind = "file" | "folder";
 
@@ -49,6 +51,27 @@ const sensitive = () =>
   new CodedError("SENSITIVE_PATH", "That location holds credentials or system files and cannot be added.");
 
 const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
+
+type Entry = Pick<IndexedPathEntry, "path" | "sourceType">;
+
+/** The beginning of each file of an entry. What cannot be read is left out. */
+async function* beginnings({ path, sourceType }: Entry): AsyncGenerator<{ file: string; text: string }> {
+  for await (const file of sourceType === "folder" ? sourceFiles(path, listReadable) : [path]) {
+    const text = await readStart(file).catch(() => undefined);
+    if (text !== undefined) yield { file, text };
+  }
+}
+
+/** As many of them as a context can hold. */
+async function contextOf(entry: Entry): Promise<{ file: string; text: string }[]> {
+  const pieces = createContextPieces();
+  const found: { file: string; text: string }[] = [];
+  for await (const beginning of beginnings(entry)) {
+    found.push(beginning);
+    if (!pieces.add(beginning.file, beginning.text) || pieces.count >= MAX_CONTEXT_FILES) break;
+  }
+  return found;
+}
 
 export function createFilesProvider({
   choosePath,
@@ -97,15 +120,14 @@ export function createFilesProvider({
 
   async function restore(): Promise<void> {
     const present = new Set((await store.listSources()).map(({ sourceId }) => sourceId));
-    for (const { path, sourceType } of await registry.load()) {
-      if (present.has(path)) continue;
+    for (const entry of await registry.load()) {
+      if (present.has(entry.path)) continue;
       const pieces = createContextPieces();
-      for await (const file of sourceType === "folder" ? sourceFiles(path, listReadable) : [path]) {
+      for await (const { file, text } of beginnings(entry)) {
         if (pieces.bytes >= MAX_CONTEXT_BYTES) break;
-        const text = await readStart(file).catch(() => undefined);
-        if (text !== undefined) pieces.add(file, text);
+        pieces.add(file, text);
       }
-      if (pieces.count > 0) await addDocument(path, pieces.text());
+      if (pieces.count > 0) await addDocument(entry.path, pieces.text());
     }
   }
 
@@ -147,12 +169,11 @@ export function createFilesProvider({
 
     async getContextText() {
       const pieces = createContextPieces();
-      for (const { path, sourceType } of await registry.load()) {
-        for await (const file of sourceType === "folder" ? sourceFiles(path, listReadable) : [path]) {
-          if (pieces.count >= MAX_CONTEXT_FILES) return pieces.text();
-          const text = await readStart(file).catch(() => undefined);
-          if (text !== undefined && !pieces.add(file, text)) return pieces.text();
-        }
+      const entries = await registry.load();
+      for (let at = 0; at < entries.length; at += ENTRIES_AT_ONCE) {
+        const found = await Promise.all(entries.slice(at, at + ENTRIES_AT_ONCE).map(contextOf));
+        for (const { file, text } of found.flat())
+          if (pieces.count >= MAX_CONTEXT_FILES || !pieces.add(file, text)) return pieces.text();
       }
       return pieces.text();
     },

@@ -2,6 +2,7 @@
  * What counts as a credential or a personal detail in a text. Every detector's time grows with the length of
  * the text alone, whatever it holds: questions have no upper limit.
  */
+import { findCards, passesIbanCheck } from "./numbers.ts";
 
 export interface Detector {
   readonly id: string;
@@ -22,26 +23,31 @@ const byPattern = (
   accepts?: (match: string) => boolean,
 ): Detector => ({ id, label, find: (text) => matches(text, pattern, accepts) });
 
+const WORDS = /[\w-]*/y;
+
+/** Where the letters, digits, underscores and hyphens end that begin here. */
+function endOfRun(text: string, start: number): number {
+  WORDS.lastIndex = start;
+  WORDS.test(text);
+  return WORDS.lastIndex;
+}
+
 /** Takes each run of characters once: a pattern for the whole would try every start in it up to its end. */
 function* findJwts(text: string) {
-  const runs = [...text.matchAll(/[\w-]+/g)];
-  const follows = (at: number) => {
-    const [before, run] = [runs[at - 1], runs[at]];
-    return (
-      before !== undefined &&
-      run !== undefined &&
-      run.index === before.index + before[0].length + 1 &&
-      text[run.index - 1] === "."
-    );
-  };
-  for (let at = 0; at + 2 < runs.length; at++) {
-    const [header, payload, signature] = [runs[at], runs[at + 1], runs[at + 2]];
-    if (!header || !payload || !signature || !follows(at + 1) || !follows(at + 2)) continue;
-    const start = header[0].search(/\beyJ[\w-]{10}/);
-    const signed = signature[0].replace(/-+$/, "");
-    if (start === -1 || payload[0].length < 10 || signed.length < 10) continue;
-    yield [header.index + start, signature.index + signed.length] as const;
-    at += 2;
+  for (let at = text.indexOf("eyJ"); at !== -1; at = text.indexOf("eyJ", at)) {
+    const header = at;
+    const payload = endOfRun(text, header) + 1;
+    at = payload;
+    if (text[payload - 1] !== ".") continue;
+    // The run may have begun before, and only at a boundary does a token begin.
+    const start = text.slice(Math.max(0, header - 1), payload - 1).search(/\beyJ[\w-]{10}/);
+    const signature = endOfRun(text, payload) + 1;
+    if (start === -1 || signature - payload <= 10 || text[signature - 1] !== ".") continue;
+    let end = endOfRun(text, signature);
+    while (text[end - 1] === "-") end--;
+    if (end - signature < 10) continue;
+    yield [Math.max(0, header - 1) + start, end] as const;
+    at = end;
   }
 }
 
@@ -56,70 +62,6 @@ function* findPrivateKeys(text: string) {
       start = undefined;
     }
   }
-}
-
-export function passesLuhn(text: string): boolean {
-  const digits = text.replace(/[\s-]/g, "");
-  if (!/^\d{13,19}$/.test(digits)) return false;
-  let sum = 0;
-  for (let at = 0; at < digits.length; at++) {
-    const digit = Number(digits[digits.length - 1 - at]);
-    const counted = at % 2 === 0 ? digit : digit * 2;
-    sum += counted > 9 ? counted - 9 : counted;
-  }
-  return sum % 10 === 0;
-}
-
-/** Book numbers, times since 1970 and the ids made from them pass the check one time in ten. */
-const isOtherNumber = (digits: string) => /^(?:97[89]\d{10}|1(?!\d{14}$)\d+)$/.test(digits);
-
-/**
- * The longest run of digit groups comes first. An expiry date or a security code behind the card makes that
- * one fail, so shorter ones follow.
- */
-function* findCards(text: string) {
-  const groups = [...text.matchAll(/\b\d+\b/g)].map(({ 0: digits, index }) => ({
-    digits,
-    start: index,
-    end: index + digits.length,
-  }));
-  const linked = (at: number) => {
-    const [before, group] = [groups[at - 1], groups[at]];
-    return (
-      before !== undefined &&
-      group !== undefined &&
-      group.start === before.end + 1 &&
-      /[ -]/.test(text[before.end] ?? "")
-    );
-  };
-  for (let first = 0; first < groups.length; first++) {
-    const opening = groups[first];
-    // Cards are written in groups of four and more; a row of small numbers is none.
-    if (!opening || (linked(first) && opening.digits.length < 4)) continue;
-    const candidates: { last: number; end: number; digits: string }[] = [];
-    let digits = "";
-    for (let last = first; last === first || linked(last); last++) {
-      const group = groups[last];
-      if (!group || digits.length + group.digits.length > 19) break;
-      digits += group.digits;
-      if (digits.length >= 13) candidates.unshift({ last, end: group.end, digits });
-    }
-    const card = candidates.find((each) => passesLuhn(each.digits) && !isOtherNumber(each.digits));
-    if (!card) continue;
-    yield [opening.start, card.end] as const;
-    first = card.last;
-  }
-}
-
-export function passesIbanCheck(text: string): boolean {
-  const iban = text.replace(/\s/g, "").toUpperCase();
-  if (iban.length < 15 || iban.length > 34) return false;
-  let remainder = 0;
-  for (const character of iban.slice(4) + iban.slice(0, 4)) {
-    const value = Number.parseInt(character, 36);
-    remainder = (remainder * (value > 9 ? 100 : 10) + value) % 97;
-  }
-  return remainder === 1;
 }
 
 /** Bits for each character, from how often each occurs. */
@@ -178,13 +120,25 @@ const namedSecret: Detector = {
 const PHONE =
   /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:\([2-9]\d\d\) ?|[2-9]\d\d[ .-])[2-9]\d\d[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9})(?![\w-]|\.\d)/g;
 
-/** People and how to reach them. The account name of a version control server is neither. */
+const DOMAIN = /(?:[A-Za-z0-9-]{1,63}\.){1,8}[A-Za-z]{2,24}\b/y;
+
+/** Looks around each "@" alone. The account name of a version control server is no person. */
+function* findEmailAddresses(text: string) {
+  for (let at = text.indexOf("@"), done = 0; at !== -1; at = text.indexOf("@", at + 1)) {
+    DOMAIN.lastIndex = at + 1;
+    if (!DOMAIN.test(text)) continue;
+    let start = at;
+    while (start > done && at - start < 64 && /[\w.+-]/.test(text.charAt(start - 1))) start--;
+    while (start < at && /\W/.test(text.charAt(start))) start++;
+    if (start === at || text.slice(start, at) === "git") continue;
+    done = DOMAIN.lastIndex;
+    yield [start, done] as const;
+  }
+}
+
+/** People and how to reach them. */
 const contacts: Detector[] = [
-  byPattern(
-    "email_address",
-    "Email address",
-    /\b(?!git@)[\w.+-]{1,64}@(?:[A-Za-z0-9-]{1,63}\.){1,8}[A-Za-z]{2,24}\b/g,
-  ),
+  { id: "email_address", label: "Email address", find: findEmailAddresses },
   byPattern("phone_number", "Phone number", PHONE),
 ];
 

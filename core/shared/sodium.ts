@@ -3,6 +3,7 @@
  * keys travel in. Buffers with secrets are wiped by whoever made them.
  */
 import sodium from "sodium-native";
+import { createBreath } from "./breaths.ts";
 
 export type Bytes = Uint8Array;
 
@@ -172,8 +173,8 @@ const TAG_MESSAGE = sodium.crypto_secretstream_xchacha20poly1305_TAG_MESSAGE;
 const TAG_FINAL = sodium.crypto_secretstream_xchacha20poly1305_TAG_FINAL;
 const streamState = () => Buffer.alloc(sodium.crypto_secretstream_xchacha20poly1305_STATEBYTES);
 
-/** Header, then each chunk behind its length; the last chunk carries the final tag. */
-export function sealStream(plain: Bytes, key: Bytes, chunkSize: number): Buffer {
+/** Seals one chunk with each step. */
+function* sealing(plain: Bytes, key: Bytes, chunkSize: number): Generator<undefined, Buffer> {
   const chunks = Math.max(1, Math.ceil(plain.length / chunkSize));
   const sealed = Buffer.allocUnsafeSlow(HEADER + chunks * (4 + OVERHEAD) + plain.length);
   const state = streamState();
@@ -187,10 +188,31 @@ export function sealStream(plain: Bytes, key: Bytes, chunkSize: number): Buffer 
       const tag = chunk === chunks - 1 ? TAG_FINAL : TAG_MESSAGE;
       sodium.crypto_secretstream_xchacha20poly1305_push(state, box, part, null, tag);
       to += box.length;
+      yield;
     }
     return sealed;
   } finally {
     wipe(state);
+  }
+}
+
+/** Header, then each chunk behind its length; the last chunk carries the final tag. */
+export function sealStream(plain: Bytes, key: Bytes, chunkSize: number): Buffer {
+  const steps = sealing(plain, key, chunkSize);
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+/** The same, with pauses for the window. */
+export async function sealStreamInBreaths(plain: Bytes, key: Bytes, chunkSize: number): Promise<Buffer> {
+  const steps = sealing(plain, key, chunkSize);
+  const breathe = createBreath();
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+    await breathe();
   }
 }
 

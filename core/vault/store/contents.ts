@@ -4,13 +4,13 @@ import { dirname } from "node:path";
 import { eachInBreaths } from "../../shared/breaths.ts";
 import { writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
-import { deriveKey, wipe } from "../../shared/sodium.ts";
-import { generateContentKey } from "../crypto.ts";
+import { deriveKey, sealStreamInBreaths, wipe } from "../../shared/sodium.ts";
+import { DEFAULT_CHUNK_SIZE, generateContentKey } from "../crypto.ts";
 import { isVaultError, VaultError } from "../errors.ts";
 import { resolveFacts, validateBundle } from "../format.ts";
 import type { TeskConversation } from "../tesk.ts";
 import type { FactDelta, VaultEntry, VaultHolder, VaultStore, VaultSummary } from "../types.ts";
-import { type Opened, openJson, seal, sealJson, unseal, wrapFor } from "./access.ts";
+import { type Opened, openJson, sealJson, unseal, wrapFor } from "./access.ts";
 import { VAULT_FORMAT_VERSION, VAULT_KINDS, VAULT_LAYOUT_VERSION } from "./envelope.ts";
 import type { StoreParts } from "./parts.ts";
 
@@ -188,7 +188,9 @@ export function createContentOperations({
       ),
 
     async setIndex(vaultId, bytes) {
-      await access.edit(vaultId, "contribute", ({ contentKey }) => ({ indexBlob: seal(bytes, contentKey) }));
+      await access.edit(vaultId, "contribute", async ({ contentKey }) => ({
+        indexBlob: await sealStreamInBreaths(bytes, contentKey, DEFAULT_CHUNK_SIZE),
+      }));
       return {};
     },
 

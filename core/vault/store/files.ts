@@ -6,6 +6,7 @@ import * as nodeSyncFs from "node:fs";
 import * as nodeFs from "node:fs/promises";
 import { join } from "node:path";
 import { isMissing, type OwnerFs, removeLeftovers, writeOwnerFile } from "../../shared/ownerFiles.ts";
+import { toBase64 } from "../../shared/sodium.ts";
 import { isVaultError, VaultError } from "../errors.ts";
 import type { VaultEntry, VaultEnvelope } from "../types.ts";
 import {
@@ -37,7 +38,8 @@ export interface VaultEdit {
   control?: VaultControl;
   bundles?: VaultEntry[];
   factDeltas?: VaultEntry[];
-  indexBlob?: string | null;
+  /** The sealed index itself, which may be too long for a text. */
+  indexBlob?: Buffer | string | null;
 }
 
 const PIECE = 1 << 20;
@@ -100,6 +102,17 @@ async function* textOf(envelope: VaultEnvelope): AsyncGenerator<Buffer, void> {
   yield bytes(`${JSON.stringify(indexBlob)}}`);
 }
 
+/** In groups of three bytes, which make four characters each. */
+const BASE64_PIECE = 3 * 65_536;
+
+function* indexText(indexBlob: Buffer | string | null): Generator<Buffer> {
+  if (!Buffer.isBuffer(indexBlob)) return yield bytes(JSON.stringify(indexBlob));
+  yield bytes('"');
+  for (let at = 0; at < indexBlob.length; at += BASE64_PIECE)
+    yield bytes(toBase64(indexBlob.subarray(at, at + BASE64_PIECE)));
+  yield bytes('"');
+}
+
 /** The old file's pieces with the edit worked in, each change as soon as the scan has found its place. */
 async function* edited(
   first: Buffer,
@@ -109,14 +122,15 @@ async function* edited(
 ): AsyncGenerator<Buffer, void> {
   const { places } = scan;
   const appended = (entries: VaultEntry[] = [], before = 0) =>
-    entries.length === 0 ? "" : (before === 0 ? "" : ",") + listed(entries);
+    entries.length === 0 ? [] : [bytes((before === 0 ? "" : ",") + listed(entries))];
   /** In the order of the file: the old text between two places gives way to the new one. */
-  const changes: { from: keyof Places; until: keyof Places; text: () => string }[] = [
+  const changes: { from: keyof Places; until: keyof Places; text: () => Iterable<Buffer> }[] = [
     { from: "bundlesEnd", until: "bundlesEnd", text: () => appended(edit.bundles, places.bundleCount) },
     { from: "factsEnd", until: "factsEnd", text: () => appended(edit.factDeltas, places.factCount) },
   ];
-  if (edit.indexBlob !== undefined) {
-    changes.push({ from: "indexStart", until: "indexEnd", text: () => JSON.stringify(edit.indexBlob) });
+  const { indexBlob } = edit;
+  if (indexBlob !== undefined) {
+    changes.push({ from: "indexStart", until: "indexEnd", text: () => indexText(indexBlob) });
   }
   /** Place in the old file of the piece at hand, and the place up to which the old text is dealt with. */
   let base = 0;
@@ -134,7 +148,7 @@ async function* edited(
       if (from === undefined) break;
       if (!replacing) {
         yield piece.subarray(done - base, from - base);
-        yield bytes(change.text());
+        yield* change.text();
       }
       replacing = until === undefined;
       done = until ?? end;
@@ -299,12 +313,13 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
       const whole = await read(vaultId);
       if (!decided) edit = await decide(whole);
       if (edit === undefined) return;
+      const { indexBlob = whole.indexBlob } = edit;
       await write({
         ...whole,
         ...edit.control,
         bundles: [...whole.bundles, ...(edit.bundles ?? [])],
         factDeltas: [...whole.factDeltas, ...(edit.factDeltas ?? [])],
-        indexBlob: edit.indexBlob === undefined ? whole.indexBlob : edit.indexBlob,
+        indexBlob: Buffer.isBuffer(indexBlob) ? toBase64(indexBlob) : indexBlob,
       });
     },
 

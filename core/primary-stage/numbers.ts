@@ -1,0 +1,89 @@
+/** Card and account numbers, which carry a check of their own. */
+
+/** Book numbers, times since 1970 and the ids made from them pass the check one time in ten. */
+const isOtherNumber = (written: string) =>
+  /^(?:97[89]\d{10}|1(?!\d{14}$)\d+)$/.test(written.replace(/\D/g, ""));
+
+interface DigitGroup {
+  readonly start: number;
+  readonly end: number;
+  /** How many digits of the run stand before its end. */
+  readonly digits: number;
+}
+
+/**
+ * The groups of a run of digits, and its Luhn sums up to each digit: with the digits in even places doubled, and
+ * with those in odd places. The difference of two sums is that of the digits between them.
+ */
+function readRun(text: string, start: number, end: number) {
+  const groups: DigitGroup[] = [];
+  const sums = [new Int32Array(end - start + 1), new Int32Array(end - start + 1)] as const;
+  let from = start;
+  let digits = 0;
+  let [doubledEven, doubledOdd] = [0, 0];
+  for (let at = start; at <= end; at++) {
+    const digit = text.charCodeAt(at) - 48;
+    if (at < end && digit >= 0) {
+      const doubled = digit > 4 ? digit * 2 - 9 : digit * 2;
+      doubledEven += digits % 2 === 0 ? doubled : digit;
+      doubledOdd += digits % 2 === 0 ? digit : doubled;
+      digits++;
+      sums[0][digits] = doubledEven;
+      sums[1][digits] = doubledOdd;
+    } else {
+      groups.push({ start: from, end: at, digits });
+      from = at + 1;
+    }
+  }
+  return { groups, sums };
+}
+
+/** What a letter touches belongs to another word. */
+const isWord = (character = "") => /\w/.test(character);
+
+/**
+ * The longest row of digit groups comes first. An expiry date or a security code behind the card makes that one
+ * fail, so shorter ones follow.
+ */
+function cardsIn(text: string, runStart: number, runEnd: number): [start: number, end: number][] {
+  const cards: [start: number, end: number][] = [];
+  const { groups, sums } = readRun(text, runStart, runEnd);
+  if (isWord(text[runEnd])) groups.pop();
+  const opening = isWord(text[runStart - 1]) ? 1 : 0;
+  for (let first = opening; first < groups.length; first++) {
+    const { start, end } = groups[first] as DigitGroup;
+    // Cards are written in groups of four and more; a row of small numbers is none.
+    if (first > opening && end - start < 4) continue;
+    const before = first === 0 ? 0 : (groups[first - 1] as DigitGroup).digits;
+    let last = first;
+    while (last < groups.length && (groups[last] as DigitGroup).digits - before <= 19) last++;
+    for (last--; last >= first; last--) {
+      const { digits, end: cardEnd } = groups[last] as DigitGroup;
+      if (digits - before < 13) break;
+      // Counted from the last digit, which is not doubled, every other one is.
+      const sum = sums[digits % 2 === 0 ? 0 : 1];
+      const isCard = ((sum[digits] ?? 0) - (sum[before] ?? 0)) % 10 === 0;
+      if (!isCard || isOtherNumber(text.slice(start, cardEnd))) continue;
+      cards.push([start, cardEnd]);
+      first = last;
+      break;
+    }
+  }
+  return cards;
+}
+
+export function* findCards(text: string) {
+  for (const { 0: run, index } of text.matchAll(/\d(?:[ -]?\d){12,}/g))
+    yield* cardsIn(text, index, index + run.length);
+}
+
+export function passesIbanCheck(text: string): boolean {
+  const iban = text.replace(/\s/g, "").toUpperCase();
+  if (iban.length < 15 || iban.length > 34) return false;
+  let remainder = 0;
+  for (const character of iban.slice(4) + iban.slice(0, 4)) {
+    const value = Number.parseInt(character, 36);
+    remainder = (remainder * (value > 9 ? 100 : 10) + value) % 97;
+  }
+  return remainder === 1;
+}
