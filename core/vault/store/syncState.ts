@@ -39,8 +39,12 @@ export function createSyncState({ dir, fs, clock }: { dir: string; fs: VaultFs; 
       vaults: Object.fromEntries(state.vaults),
       peers: Object.fromEntries(state.peers),
     };
-    mkdirSync(dir, { recursive: true, mode: 0o700 });
-    writeFileSync(path, JSON.stringify(text), { mode: 0o600 });
+    try {
+      mkdirSync(dir, { recursive: true, mode: 0o700 });
+      writeFileSync(path, JSON.stringify(text), { mode: 0o600 });
+    } catch {
+      // On a full disk the other devices must still get what is only here.
+    }
   }
 
   return {
