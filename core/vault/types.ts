@@ -155,7 +155,8 @@ export interface VaultChangeEvent {
     | "policy-changed"
     | "members-revoked"
     | "vault-imported"
-    | "vault-synced";
+    | "vault-synced"
+    | "vault-removed";
   vaultId: string;
 }
 

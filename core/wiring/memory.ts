@@ -20,13 +20,10 @@ import { once } from "../shared/once.ts";
 import type { VaultChangeEvent } from "../vault/types.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 
-const NEW_CONVERSATIONS: VaultChangeEvent["type"][] = ["bundle-added", "vault-imported", "vault-synced"];
-const NEW_KEY: VaultChangeEvent["type"][] = [
-  "holder-removed",
-  "members-revoked",
-  "vault-imported",
-  "vault-synced",
-];
+/** With an empty vault gone, another one may be the personal vault. */
+const NEW_VAULT: VaultChangeEvent["type"][] = ["vault-imported", "vault-synced", "vault-removed"];
+const NEW_CONVERSATIONS = [...NEW_VAULT, "bundle-added"];
+const NEW_KEY = [...NEW_VAULT, "holder-removed", "members-revoked"];
 
 export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const report = (what: string) => (failure: unknown) =>

@@ -347,6 +347,7 @@ describe("pairing", () => {
     const adding = b.store.addFactDelta(full, { key: "k", value: 1, updatedAt: 1, deviceId: "b" });
     expect(await b.store.discardEmptyPersonalVaults([kept])).toEqual([empty]);
     await adding;
+    expect(b.events.filter((type) => type === "vault-removed")).toHaveLength(1);
     expect((await b.store.listVaults()).map((vault) => vault.vaultId).sort()).toEqual(
       [vaultId, kept, team, full].sort(),
     );

@@ -170,6 +170,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
             if (!isPersonal || !isEmpty) return;
             await files.remove(vaultId);
             removed.push(vaultId);
+            access.emit("vault-removed", vaultId);
           })
           .catch(() => undefined);
       }
