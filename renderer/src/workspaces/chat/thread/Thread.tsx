@@ -8,6 +8,13 @@ import { strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { contextText, costText, latencyText, tokensText } from "./texts.ts";
 
+/** The browser sets aside whole parts of a long thread, and so has few things to watch. */
+const PART = 20;
+const inParts = (thread: readonly ThreadEntry[]) =>
+  Array.from({ length: Math.ceil(thread.length / PART) }, (_, part) =>
+    thread.slice(part * PART, (part + 1) * PART),
+  );
+
 interface ThreadInput {
   onSaveArtifact(entry: ThreadEntry): void;
 }
@@ -39,8 +46,12 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
     >
       <h2 className="unseen">Conversation</h2>
       {thread.length === 0 && !busy && <Starters />}
-      {thread.map((entry) => (
-        <Turn key={entry.id} entry={entry} onSaveArtifact={onSaveArtifact} />
+      {inParts(thread).map((part) => (
+        <div key={part[0]?.id} className="thread__part">
+          {part.map((entry) => (
+            <Turn key={entry.id} entry={entry} onSaveArtifact={onSaveArtifact} />
+          ))}
+        </div>
       ))}
       {busy && (
         <div className="turn">
