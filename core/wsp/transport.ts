@@ -40,6 +40,9 @@ interface KnownDevice extends DeviceHello {
   readonly session: PeerSession;
 }
 
+/** Anyone can repeat a beacon with any port, and each dial holds a socket. */
+const MAX_DIALS = 16;
+
 const keyOf = ({ host, port }: Endpoint) => `${host}:${port}`;
 
 export async function createWsp3Transport({
@@ -125,6 +128,7 @@ export async function createWsp3Transport({
   }
 
   async function greet(endpoint: Endpoint): Promise<string> {
+    if (dials.size >= MAX_DIALS) throw new Error("Too many devices are being dialled.");
     const session = await node.connect(endpoint);
     if (session.peerId === node.identityId) ownEndpoints.add(keyOf(endpoint));
     else {

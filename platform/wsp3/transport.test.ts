@@ -114,6 +114,16 @@ test("a device found again after its session ended; an announced endpoint is for
   expect(performance.now() - started).toBeLessThan(1_000);
 });
 
+test("a flood of announced endpoints does not use up the sockets", async () => {
+  const transport = await open(await createDevice());
+  let refused = 0;
+  for (let port = 1; port <= 100; port++)
+    transport.dial({ host: "127.0.0.1", port }).catch(({ message }) => {
+      if (message.startsWith("Too many")) refused++;
+    });
+  await expect.poll(() => refused).toBe(84);
+});
+
 test("its own endpoint is dialled once and then left alone", async () => {
   const only = await open(await createDevice());
   await expect(only.dial(at(only))).rejects.toThrow("did not prove");
