@@ -1,19 +1,25 @@
-/** What the window does with another participant's change on a full whiteboard, beside the bare library's part of it. */
+/**
+ * What the window does with others' changes on a full whiteboard, beside the bare library's part of it. Ten people
+ * type, and their changes arrive in bursts: however many come between two frames, each block is read once.
+ */
 import { execFileSync } from "node:child_process";
 import { chromium } from "@playwright/test";
 import { build } from "esbuild";
 import type { Row } from "./row.ts";
 
-/** Runs in the window's browser. Both sides take the same key presses, each of which brings a whole block. */
+/** Runs in the window's browser. Every key press brings a whole block, to both sides alike. */
 const PAGE = `
   import * as Y from "yjs";
   import { openBoard } from "./renderer/src/workspaces/people/whiteboard/boardSession.ts";
 
   const BLOCKS = 500;
-  const KEY_PRESSES = 500;
+  const PEOPLE = 10;
+  const KEY_PRESSES = 900;
+  const BURST = 30;
+  const LINE = "A full block has many lines, and every one of them is about as long as this one.\\n";
   const boardId = "full-board";
   const write = (map, index, letter) => {
-    const content = "A full block. ".repeat(1500).slice(0, 19_999) + letter;
+    const content = LINE.repeat(300).slice(0, 19_996) + letter;
     const block = { id: "block-" + index, type: "note", title: "Note", content, x: index, y: index };
     map.set(block.id, JSON.stringify(block));
   };
@@ -30,7 +36,6 @@ const PAGE = `
     const full = Y.encodeStateAsUpdate(author);
 
     let hear;
-    let shown = [];
     const silent = () => () => {};
     const bridge = {
       subscribeWhiteboard: async () => {},
@@ -40,7 +45,7 @@ const PAGE = `
       onWhiteboardPresenceUpdated: silent,
       onWhiteboardError: silent,
     };
-    const session = openBoard({ boardId, bridge, onChange: (view) => { shown = view.blocks ?? shown; } });
+    const session = openBoard({ boardId, bridge, onChange: () => {} });
     await new Promise((resolve) => setTimeout(resolve));
     hear({ boardId, updateBase64: toBase64(full) });
     const bare = new Y.Doc();
@@ -49,20 +54,39 @@ const PAGE = `
 
     const updates = [];
     author.on("update", (update) => updates.push(update));
-    for (let press = 0; press < KEY_PRESSES; press++) write(blocks, press % BLOCKS, "b");
+    for (let press = 0; press < KEY_PRESSES; press++) write(blocks, press % PEOPLE, String(press));
     const events = updates.map((update) => ({ boardId, updateBase64: toBase64(update) }));
 
     const time = (task) => {
       const started = performance.now();
       task();
-      return (performance.now() - started) / KEY_PRESSES;
+      return performance.now() - started;
     };
-    const ours = time(() => { for (const event of events) hear(event); });
-    const plain = time(() => { for (const update of updates) Y.applyUpdate(bare, update); });
-    if (shown.length !== BLOCKS || shown.some(({ content }) => !content.endsWith("b")))
+    session.blocks();
+    // What was made for the measurement is not to be cleared away during it.
+    gc();
+    const [ours, plain] = [[], []];
+    for (let press = 0; press < KEY_PRESSES; press += BURST) {
+      const sides = [
+        () => ours.push(time(() => {
+          for (const event of events.slice(press, press + BURST)) hear(event);
+          session.blocks();
+        })),
+        () => plain.push(time(() => {
+          for (const update of updates.slice(press, press + BURST)) Y.applyUpdate(bare, update);
+        })),
+      ];
+      // The one that goes first pays for the fresh memory.
+      if (press % (2 * BURST)) sides.reverse();
+      for (const side of sides) side();
+    }
+    const shown = session.blocks();
+    const last = shown.slice(0, PEOPLE).map(({ content }) => Number(content.slice(-3)));
+    if (shown.length !== BLOCKS || last.some((press, index) => press !== KEY_PRESSES - PEOPLE + index))
       throw new Error("The whiteboard doesn't show what was written.");
     session.close();
-    return { ours, plain };
+    const median = (times) => times.sort((a, b) => a - b)[times.length >> 1] / BURST;
+    return { ours: median(ours), plain: median(plain) };
   };
 `;
 
@@ -78,7 +102,7 @@ export async function run(): Promise<Row[]> {
   });
   const executablePath =
     process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
-  const browser = await chromium.launch({ executablePath });
+  const browser = await chromium.launch({ executablePath, args: ["--js-flags=--expose-gc"] });
   try {
     const page = await browser.newPage();
     await page.addScriptTag({ content: outputFiles[0]?.text ?? "" });

@@ -1,5 +1,5 @@
 /** The live whiteboard: notes and tasks that several people write at the same time. */
-import { type PointerEvent, useCallback, useRef, useState } from "react";
+import { type PointerEvent, useRef, useState } from "react";
 import { AlertLine, Button, PaneEmptyState, Select, StatusDot } from "../../../../../ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { offsetIn } from "../offsetIn.ts";
@@ -29,17 +29,16 @@ export function DesktopWhiteboard({ whiteboards }: { whiteboards: readonly White
   else if (!chosen.id && offered[0]) choose(offered[0].id);
 
   const board = useWhiteboard(chosen.id, chosen.opening);
-  const { session, blocks, connection, error } = board;
+  const { session, connection, error } = board;
+  const blocks = session?.blocks() ?? [];
   const title = board.title || listed?.title || UNTITLED;
 
-  const write = useCallback((block: DesktopWhiteboardBlock) => session.current?.write(block), [session]);
   const [added, setAdded] = useState("");
   const add = (type: DesktopWhiteboardBlock["type"]) => {
     const block = newWhiteboardBlock(type);
     setAdded(block.id);
-    write(block);
+    session?.write(block);
   };
-  const remove = useCallback((id: string) => session.current?.remove(id), [session]);
 
   const lastSent = useRef(Number.NEGATIVE_INFINITY);
   const movePointer = (event: PointerEvent<HTMLElement>) => {
@@ -99,15 +98,16 @@ export function DesktopWhiteboard({ whiteboards }: { whiteboards: readonly White
                   style={{ left: x, top: y }}
                 />
               ))}
-              {blocks.map((block) => (
-                <WhiteboardBlock
-                  key={block.id}
-                  block={block}
-                  fresh={block.id === added}
-                  onWrite={write}
-                  onRemove={remove}
-                />
-              ))}
+              {session &&
+                blocks.map((block) => (
+                  <WhiteboardBlock
+                    key={block.id}
+                    block={block}
+                    fresh={block.id === added}
+                    onWrite={session.write}
+                    onRemove={session.remove}
+                  />
+                ))}
             </section>
           </div>
         </>

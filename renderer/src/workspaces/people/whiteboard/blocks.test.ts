@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import * as Y from "yjs";
-import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
+import { createBlockReader, normalizeWhiteboardBlock } from "./blocks.ts";
 
 test("whatever stands in the document becomes a block that can be drawn, or nothing", () => {
   const block = { id: "a", type: "note", title: "", content: "", x: 24, y: 24 };
@@ -27,14 +27,7 @@ test("whatever stands in the document becomes a block that can be drawn, or noth
 test("reading only what has changed gives the same as reading everything", () => {
   const map = new Y.Doc().getMap<string>("blocks");
   const read = createBlockReader(map);
-  let shown: readonly DesktopWhiteboardBlock[] = [];
-  map.observe(({ keysChanged }) => {
-    shown = read(keysChanged as Set<string>);
-  });
-  const everything = () => {
-    const fresh = createBlockReader(map);
-    return fresh(map.keys());
-  };
+  const everything = () => createBlockReader(map)();
 
   let seed = 7;
   const random = (below: number) => {
@@ -53,8 +46,9 @@ test("reading only what has changed gives the same as reading everything", () =>
       );
       map.set(id, JSON.stringify({ ...(before ?? { id, ...place }), title: `${step}` }));
     } else map.set(id, JSON.stringify({ id, title: `${step}`, ...place }));
-    if (step % 100 === 0) expect(shown).toEqual(everything());
+    if (random(4) === 0) read();
+    if (step % 100 === 0) expect(read()).toEqual(everything());
   }
-  expect(shown).toHaveLength(500);
-  expect(shown).toEqual(everything());
+  expect(read()).toHaveLength(500);
+  expect(read()).toEqual(everything());
 });

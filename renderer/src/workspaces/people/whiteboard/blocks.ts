@@ -56,11 +56,15 @@ function parse(text: unknown): DesktopWhiteboardBlock | undefined {
 }
 
 /**
- * Reads the blocks as they are drawn. A key press anywhere changes one of them, so only what has changed since the
- * last reading is parsed, and a block that stays in its place leaves the order alone. It starts with an empty map.
+ * Reads the blocks when they are drawn. A key press anywhere changes one of them, so only what has changed since the
+ * last drawing is parsed, and a block that stays in its place leaves the order alone.
  */
 export function createBlockReader(map: Y.Map<string>) {
   const parsed = new Map<string, DesktopWhiteboardBlock | undefined>();
+  const changed = new Set(map.keys());
+  map.observe(({ keysChanged }) => {
+    for (const key of keysChanged) changed.add(key as string);
+  });
   let shown: DesktopWhiteboardBlock[] = [];
 
   function replaceInPlace(key: string): boolean {
@@ -73,8 +77,9 @@ export function createBlockReader(map: Y.Map<string>) {
     return true;
   }
 
-  return function read(changed: Iterable<string>): readonly DesktopWhiteboardBlock[] {
+  return function read(): readonly DesktopWhiteboardBlock[] {
     const moved = [...changed].filter((key) => !replaceInPlace(key));
+    changed.clear();
     if (moved.length === 0) return shown;
 
     for (const key of moved) parsed.delete(key);

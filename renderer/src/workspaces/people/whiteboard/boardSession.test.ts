@@ -55,7 +55,7 @@ function createService() {
         onWhiteboardError: () => () => {},
       };
       const open = () => {
-        const view: BoardView = { blocks: [], connection: "offline", presence: new Map(), error: "" };
+        const view: BoardView = { connection: "offline", presence: new Map(), error: "" };
         const onChange = (changes: Partial<BoardView>) => void Object.assign(view, changes);
         return { view, ...openBoard({ boardId: BOARD, bridge, leftOver: kept, onChange }) };
       };
@@ -85,7 +85,7 @@ test("two participants end equal after one was offline, and nothing that was wri
   mine.write(block("shared", "first"));
   theirs.write(block("doomed", "theirs", 5));
   await settle();
-  expect(mine.view.blocks).toEqual(theirs.view.blocks);
+  expect(mine.blocks()).toEqual(theirs.blocks());
 
   here.link.broken = true;
   // Every key press carries the whole block: far more than one call, unless what was written over is let go.
@@ -97,7 +97,7 @@ test("two participants end equal after one was offline, and nothing that was wri
   theirs.write(block("new-there", "theirs", 2));
   await settle();
   expect(mine.view.connection).toBe("reconnecting");
-  expect(theirs.view.blocks.some(({ id }) => id === "long")).toBe(false);
+  expect(theirs.blocks().some(({ id }) => id === "long")).toBe(false);
 
   here.link.broken = false;
   await vi.advanceTimersByTimeAsync(500);
@@ -105,12 +105,17 @@ test("two participants end equal after one was offline, and nothing that was wri
   expect(mine.view.error).toBe("");
   const late = service.join().open();
   await settle();
-  expect(mine.view.blocks).toEqual(theirs.view.blocks);
-  expect(mine.view.blocks).toEqual(late.view.blocks);
-  expect(mine.view.blocks.map(({ id }) => id).slice(0, 3)).toEqual(["shared", "long", "new-there"]);
-  expect(mine.view.blocks).toHaveLength(43);
-  expect(mine.view.blocks[0]?.content).toBe("changed there");
-  expect(mine.view.blocks[1]?.content).toBe(`${long}59`);
+  expect(mine.blocks()).toEqual(theirs.blocks());
+  expect(mine.blocks()).toEqual(late.blocks());
+  expect(
+    mine
+      .blocks()
+      .map(({ id }) => id)
+      .slice(0, 3),
+  ).toEqual(["shared", "long", "new-there"]);
+  expect(mine.blocks()).toHaveLength(43);
+  expect(mine.blocks()[0]?.content).toBe("changed there");
+  expect(mine.blocks()[1]?.content).toBe(`${long}59`);
 });
 
 test("what could not be sent is there again when the board is opened the next time", async () => {
@@ -124,12 +129,12 @@ test("what could not be sent is there again when the board is opened the next ti
   first.close();
 
   const second = open();
-  expect(second.view.blocks.map(({ id }) => id)).toEqual(["kept"]);
+  expect(second.blocks().map(({ id }) => id)).toEqual(["kept"]);
   link.broken = false;
   await vi.advanceTimersByTimeAsync(500);
   const other = service.join().open();
   await settle();
-  expect(other.view.blocks).toEqual(second.view.blocks);
+  expect(other.blocks()).toEqual(second.blocks());
 });
 
 test("a lost link is tried five times, later each time, and again when the user goes on writing", async () => {
@@ -160,5 +165,5 @@ test("a damaged change is reported, and the board goes on", async () => {
   const board = service.join().open();
   await settle();
   board.write(block("one", "text"));
-  expect(board.view.blocks).toHaveLength(1);
+  expect(board.blocks()).toHaveLength(1);
 });

@@ -13,7 +13,6 @@ export type WhiteboardConnectionState = "connecting" | "reconnecting" | "live" |
 export type Presence = ReadonlyMap<string, { x: number; y: number }>;
 
 export interface BoardView {
-  blocks: readonly DesktopWhiteboardBlock[];
   connection: WhiteboardConnectionState;
   presence: Presence;
   /** Empty when there is nothing to say. */
@@ -36,6 +35,7 @@ type Bridge = Pick<
 
 export interface BoardSessionOptions {
   boardId: string;
+  /** Also called without any change of the view, when there are new blocks to draw. */
   onChange(changes: Partial<BoardView>): void;
   bridge?: Bridge;
   /** What earlier sessions could not send, by board. */
@@ -54,7 +54,7 @@ export function openBoard({
 }: BoardSessionOptions) {
   const document = new Y.Doc();
   const map = document.getMap<string>("blocks");
-  const read = createBlockReader(map);
+  const readBlocks = createBlockReader(map);
   const fromBase64 = createBase64Reader();
   const earlier = leftOver.get(boardId)?.all() ?? [];
   leftOver.delete(boardId);
@@ -130,7 +130,7 @@ export function openBoard({
     });
   }
 
-  map.observe(({ keysChanged }) => onChange({ blocks: read(keysChanged as Set<string>) }));
+  map.observe(() => onChange({}));
   for (const update of earlier) Y.applyUpdate(document, update, "remote");
 
   const stopListening = [
@@ -159,6 +159,8 @@ export function openBoard({
   void connect();
 
   return {
+    /** The blocks as they are drawn; the same list as long as nothing has changed. */
+    blocks: readBlocks,
     write(block: DesktopWhiteboardBlock): void {
       const sound = normalizeWhiteboardBlock(block);
       if (sound) change(() => map.set(sound.id, JSON.stringify(sound)));

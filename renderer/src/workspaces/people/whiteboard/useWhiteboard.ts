@@ -1,22 +1,22 @@
 /** Keeps the chosen whiteboard open and its title at hand. Nothing of one board is ever shown under another. */
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { errorText } from "../../../lib/errorText.ts";
 import { type BoardSession, type BoardView, openBoard } from "./boardSession.ts";
 
 interface Shown extends BoardView {
+  session?: BoardSession;
   /** Empty until the service has told it or the user has typed one. */
   title: string;
 }
 
-const CLOSED: Shown = { blocks: [], connection: "offline", presence: new Map(), error: "", title: "" };
+const CLOSED: Shown = { connection: "offline", presence: new Map(), error: "", title: "" };
 const OPENING: Shown = { ...CLOSED, connection: "connecting" };
 
 /** `opening` tells one opening of a board from the next. */
 export function useWhiteboard(boardId: string, opening: number) {
   const id = `${boardId} ${opening}`;
   const [state, setState] = useState({ id: "", shown: CLOSED });
-  const session = useRef<BoardSession | undefined>(undefined);
 
   const change = (changes: Partial<Shown>) =>
     setState((before) => ({ id, shown: { ...(before.id === id ? before.shown : OPENING), ...changes } }));
@@ -25,16 +25,15 @@ export function useWhiteboard(boardId: string, opening: number) {
   useEffect(() => {
     if (!boardId) return;
     let active = true;
-    const open = openBoard({ boardId, onChange: (changes) => active && change(changes) });
-    session.current = open;
+    const session = openBoard({ boardId, onChange: (changes) => active && change(changes) });
+    change({ session });
     collaborationBridge.getWhiteboard(boardId).then(
       ({ whiteboard }) => active && change({ title: whiteboard.title }),
       () => {},
     );
     return () => {
       active = false;
-      session.current = undefined;
-      open.close();
+      session.close();
     };
   }, [id]);
 
@@ -47,7 +46,6 @@ export function useWhiteboard(boardId: string, opening: number) {
 
   return {
     ...(state.id === id ? state.shown : boardId ? OPENING : CLOSED),
-    session,
     rename,
     dismissError: () => change({ error: "" }),
   };
