@@ -188,6 +188,15 @@ export function createVaultBackedVectorStore({
     wipe(isSame ? next.key : earlier.key);
   }
   const changes = createKeyedQueue();
+  let nextFollow: Promise<void> | undefined;
+  /** Vaults change many times while devices sync; one look behind the present one sees it all. */
+  const followKey = () => {
+    nextFollow ??= changes.run("key", () => {
+      nextFollow = undefined;
+      return follow();
+    });
+    return nextFollow;
+  };
 
   return {
     addDocument: async (document, options) => (await theStore()).addDocument(document, options),
@@ -196,6 +205,6 @@ export function createVaultBackedVectorStore({
     query: (text, options) => read((store) => store.query(text, options), []),
     listSources: () => read((store) => store.listSources(), []),
     stats: () => read((store) => store.stats(), { chunkCount: 0, sourceCount: 0, engine: "locked" }),
-    followKey: () => changes.run("key", follow),
+    followKey,
   };
 }

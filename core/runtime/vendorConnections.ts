@@ -2,37 +2,19 @@
  * The user's own keys for model vendors, as the daemon keeps them. A key goes out over the local connection
  * only and never comes back.
  */
-import type { Payload, Result } from "../bridge/contract.ts";
+import type { Payload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
 import { capList, cutText, isRecord } from "../shared/normalise.ts";
+import { isVendorId, VENDOR_IDS } from "../shared/vendors/vendors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
-type Connection = Result<"connections.list">["connections"][number];
-type Vendor = Connection["vendor"];
-
-export const CONNECTION_VENDORS: readonly Vendor[] = [
-  "anthropic",
-  "openai",
-  "google",
-  "deepseek",
-  "openrouter",
-  "mistral",
-  "xai",
-  "groq",
-  "perplexity",
-  "together",
-  "fireworks",
-  "cerebras",
-  "cohere",
-  "azure",
-];
 export const MAX_CREDENTIAL_BYTES = 4_096;
 /** The daemon asks the vendor whether it takes the key before it answers. */
 const VALIDATION_TIMEOUT_MS = 15_000;
 
 function checkVendor(vendor: unknown): void {
-  if (!CONNECTION_VENDORS.includes(vendor as Vendor))
+  if (!isVendorId(vendor))
     throw new CodedError("CONNECTION_VENDOR_INVALID", "Unsupported provider connection.");
 }
 
@@ -60,7 +42,7 @@ export function createVendorConnectionsProvider(
       );
       const byVendor = new Map(known);
       return {
-        connections: CONNECTION_VENDORS.map((vendor) => {
+        connections: VENDOR_IDS.map((vendor) => {
           const entry = byVendor.get(vendor);
           const label = cutText(entry?.label, 200);
           const updatedAt = cutText(entry?.updatedAt, 64);

@@ -14,6 +14,10 @@ export async function buildProgram(entry: string): Promise<string> {
     outfile,
     bundle: true,
     external: ["sodium-native", "@napi-rs/keyring", "better-sqlite3", "sqlite-vec"],
+    // Some packages still ask for others in the old way.
+    banner: {
+      js: 'import { createRequire } from "node:module"; const require = createRequire(import.meta.url);',
+    },
     minify: true,
     platform: "node",
     format: "esm",
