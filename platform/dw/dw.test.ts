@@ -194,7 +194,7 @@ test("an archive, without credentials, once, and never again after a removal", a
   expect(await importHistory({ path, history })).toMatchObject({ written: 0 });
 
   expect(history.search({ query: "safe", limit: 9 }).total).toBe(0);
-  expect(history.indexNew()).toBe(1);
+  expect(await history.indexNew()).toBe(1);
   expect(history.search({ query: "saf", limit: 9 }).total).toBe(1);
   expect(history.remove({ tool: "chatgpt" })).toBe(1);
   expect(await importHistory({ path, history })).toMatchObject({ written: 0 });

@@ -11,33 +11,36 @@ const filterOf = (args: Args) => ({
   tool: args.tool === undefined ? undefined : requiredText(args, "tool", 64),
 });
 
-export const history: CreateFamily = ({ history }) => ({
-  commands: {
-    LIST_CONVERSATIONS(args) {
-      const { conversations, total } = history.list(filterOf(args));
-      return { conversations, stats: { total } };
+export const history: CreateFamily = ({ history }) => {
+  history.wipeRemoved();
+  return {
+    commands: {
+      LIST_CONVERSATIONS(args) {
+        const { conversations, total } = history.list(filterOf(args));
+        return { conversations, stats: { total } };
+      },
+      SEARCH_CONVERSATIONS(args) {
+        const query = requiredText(args, "query", 500);
+        const { conversations, total } = history.search({ ...filterOf(args), query });
+        return { conversations, stats: { total } };
+      },
+      GET_CONVERSATION(args) {
+        const found = history.get(requiredText(args, "id", 256));
+        if (!found) throw refuse("CONVERSATION_UNKNOWN", "That conversation is no longer in the history.");
+        const whole = found.messages.slice(0, MAX_MESSAGES);
+        const messages = fitting(
+          whole.map((message) => ({ ...message, content: message.content.slice(0, MAX_CONTENT) })),
+        );
+        const truncated =
+          messages.length < found.messages.length ||
+          messages.some(({ content }, at) => content.length < (whole[at]?.content.length ?? 0));
+        return { conversation: { ...found.summary, messages, truncated } };
+      },
+      RETRACT_CONVERSATION: (args) => ({
+        retracted: history.remove({ id: requiredText(args, "id", 256) }) > 0,
+      }),
+      RETRACT_ALL_CONVERSATIONS: (args) => ({ retracted: history.remove({ tool: filterOf(args).tool }) }),
+      RESCAN_CONVERSATIONS: async () => ({ indexed: await history.indexNew() }),
     },
-    SEARCH_CONVERSATIONS(args) {
-      const query = requiredText(args, "query", 500);
-      const { conversations, total } = history.search({ ...filterOf(args), query });
-      return { conversations, stats: { total } };
-    },
-    GET_CONVERSATION(args) {
-      const found = history.get(requiredText(args, "id", 256));
-      if (!found) throw refuse("CONVERSATION_UNKNOWN", "That conversation is no longer in the history.");
-      const whole = found.messages.slice(0, MAX_MESSAGES);
-      const messages = fitting(
-        whole.map((message) => ({ ...message, content: message.content.slice(0, MAX_CONTENT) })),
-      );
-      const truncated =
-        messages.length < found.messages.length ||
-        messages.some(({ content }, at) => content.length < (whole[at]?.content.length ?? 0));
-      return { conversation: { ...found.summary, messages, truncated } };
-    },
-    RETRACT_CONVERSATION: (args) => ({
-      retracted: history.remove({ id: requiredText(args, "id", 256) }) > 0,
-    }),
-    RETRACT_ALL_CONVERSATIONS: (args) => ({ retracted: history.remove({ tool: filterOf(args).tool }) }),
-    RESCAN_CONVERSATIONS: () => ({ indexed: history.indexNew() }),
-  },
-});
+  };
+};

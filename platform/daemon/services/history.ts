@@ -3,7 +3,9 @@
  * imported ones. The command-line tool writes imports into the same tables; they are found by search once
  * `indexNew` has run.
  */
+import { createBreath } from "../../../core/shared/breaths.ts";
 import type { Database } from "../database.ts";
+import { createForgetting } from "./forgetting.ts";
 
 export interface ConversationMessage {
   readonly role: string;
@@ -64,14 +66,12 @@ const TABLES = `
   CREATE INDEX IF NOT EXISTS conversations_by_time ON conversations (timestamp DESC);
   CREATE TABLE IF NOT EXISTS messages (
     key INTEGER PRIMARY KEY,
-    conversation TEXT NOT NULL REFERENCES conversations (id) ON DELETE CASCADE,
+    conversation TEXT NOT NULL,
     role TEXT NOT NULL,
     content TEXT NOT NULL,
     timestamp TEXT
   ) STRICT;
   CREATE INDEX IF NOT EXISTS messages_by_conversation ON messages (conversation, key);
-  -- What was removed does not come back with the next import of the same export.
-  CREATE TABLE IF NOT EXISTS removed_conversations (id TEXT PRIMARY KEY) STRICT;
   CREATE VIRTUAL TABLE IF NOT EXISTS message_index USING fts5 (content, content = '', contentless_delete = 1);
 `;
 
@@ -112,6 +112,9 @@ export type History = ReturnType<typeof createHistory>;
 
 export function createHistory(db: Database) {
   db.exec(TABLES);
+  const forgetting = createForgetting(db);
+  /** Goes on behind the answers. What fails is tried again after the next removal, or by the next daemon. */
+  const wipeRemoved = () => void forgetting.wipeAll().catch(() => {});
   const index = db.prepare("INSERT INTO message_index (rowid, content) VALUES (?, ?)");
   const insertMessage = db.prepare(
     "INSERT INTO messages (conversation, role, content, timestamp) VALUES (?, ?, ?, ?)",
@@ -127,6 +130,7 @@ export function createHistory(db: Database) {
   /** Adds to a conversation, and makes it when it is new. */
   const append: Store<void, { searchable?: boolean }> = db.transaction((head, messages, options = {}) => {
     const { searchable = true } = options;
+    forgetting.wipe(head.id);
     db.prepare(
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
        VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = excluded.timestamp`,
@@ -137,14 +141,16 @@ export function createHistory(db: Database) {
     }
   });
 
-  const remove = db.transaction((ids: readonly string[]) => {
+  /** A few at a time: each change of the index costs something of its own. */
+  const indexSome = db.transaction((): number => {
+    const ids = db.prepare("SELECT id FROM conversations WHERE indexed = 0 LIMIT 25").pluck().all();
     for (const id of ids) {
       db.prepare(
-        "DELETE FROM message_index WHERE rowid IN (SELECT key FROM messages WHERE conversation = ?)",
+        "INSERT INTO message_index (rowid, content) SELECT key, content FROM messages WHERE conversation = ?",
       ).run(id);
-      db.prepare("DELETE FROM conversations WHERE id = ?").run(id);
-      db.prepare("INSERT OR IGNORE INTO removed_conversations (id) VALUES (?)").run(id);
+      db.prepare("UPDATE conversations SET indexed = 1 WHERE id = ?").run(id);
     }
+    return ids.length;
   });
 
   function get(id: string): Conversation | undefined {
@@ -180,14 +186,16 @@ export function createHistory(db: Database) {
       return true;
     }) as Store<boolean>,
 
-    /** Makes imported conversations searchable; answers how many were new. */
-    indexNew: db.transaction(() => {
-      db.exec(
-        `INSERT INTO message_index (rowid, content) SELECT key, content FROM messages
-         WHERE conversation IN (SELECT id FROM conversations WHERE indexed = 0)`,
-      );
-      return db.prepare("UPDATE conversations SET indexed = 1 WHERE indexed = 0").run().changes;
-    }) as () => number,
+    /** Makes imported conversations searchable; answers how many were new. Others are served in between. */
+    async indexNew(): Promise<number> {
+      const breathe = createBreath();
+      let total = 0;
+      for (let some = indexSome(); some > 0; some = indexSome()) {
+        total += some;
+        await breathe();
+      }
+      return total;
+    },
 
     list({ limit, tool }: { limit: number; tool?: string | undefined }) {
       const named = { limit, tool: tool ?? null };
@@ -203,19 +211,19 @@ export function createHistory(db: Database) {
     },
 
     search({ query, limit, tool }: { query: string; limit: number; tool?: string | undefined }) {
-      const matching = `FROM conversations WHERE ${ofTool} AND (instr(lower(title), lower($query)) > 0
-        OR ($terms <> '' AND id IN (SELECT conversation FROM messages WHERE key IN
-          (SELECT rowid FROM message_index WHERE message_index MATCH $terms))))`;
-      const terms = searchTerms(query);
       // An empty match expression is an error even where it is not needed.
-      const named = { query, terms: terms || '""', tool: tool ?? null, limit };
+      const terms = searchTerms(query) || '""';
       const rows = db
-        .prepare<unknown[], Row>(`SELECT ${SUMMARY} ${matching} ORDER BY timestamp DESC, id LIMIT $limit`)
-        .all(named);
-      const total = db
-        .prepare<unknown[], { total: number }>(`SELECT count(*) AS total ${matching}`)
-        .get(named)?.total;
-      return { conversations: rows.map(summaryOf), total: total ?? 0 };
+        .prepare<unknown[], Row & { total: number }>(
+          `WITH found AS MATERIALIZED (
+             SELECT id FROM conversations WHERE ${ofTool} AND (instr(lower(title), lower($query)) > 0
+               OR id IN (SELECT conversation FROM messages WHERE key IN
+                 (SELECT rowid FROM message_index WHERE message_index MATCH $terms))))
+           SELECT ${SUMMARY}, (SELECT count(*) FROM found) AS total FROM conversations
+           WHERE id IN found ORDER BY timestamp DESC, id LIMIT $limit`,
+        )
+        .all({ query, terms, tool: tool ?? null, limit });
+      return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
     },
 
     /** Conversations that bear on a question, the closest first, each with the message that does. */
@@ -254,7 +262,9 @@ export function createHistory(db: Database) {
       }
     },
 
-    /** Wipes conversations for good: all of them, those of one tool, or one. Answers how many there were. */
+    wipeRemoved,
+
+    /** Removes conversations for good: all of them, those of one tool, or one. Answers how many there were. */
     remove({ id, tool }: { id?: string; tool?: string | undefined }): number {
       const ids = db
         .prepare<unknown[], string>(
@@ -262,12 +272,8 @@ export function createHistory(db: Database) {
         )
         .pluck()
         .all({ id: id ?? null, tool: tool ?? null });
-      remove(ids);
-      // Neither the index nor the log beside the database may keep the words.
-      if (ids.length > 0) {
-        db.exec("INSERT INTO message_index (message_index) VALUES ('optimize')");
-        db.pragma("wal_checkpoint(TRUNCATE)");
-      }
+      forgetting.remove(ids);
+      wipeRemoved();
       return ids.length;
     },
   };
