@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestDevice, removeTestDevice, type TestDevice } from "../vault/testDevice.ts";
 import { readLegacyIndexKey, retireLegacyIndexKey } from "./legacyKey.ts";
+import { createSqliteVecEngine } from "./sqliteVecEngine.ts";
 import { createVaultBackedVectorStore, type VaultBackedStoreOptions } from "./vaultBackedStore.ts";
 import { createVectorStore } from "./vectorStore.ts";
 
@@ -66,6 +67,20 @@ test("the index follows a new vault key; one that nobody followed is made anew",
   await index.followKey();
   await index.followKey();
   await index.addDocument({ sourceId: "/swans", text: "White swans" });
+
+  // The key may also change while the index is being opened.
+  const late = restart({
+    createEngine: () => {
+      rotated = vaults.rotateKey(vaultId).then(late.followKey);
+      return createSqliteVecEngine();
+    },
+    legacyKey: async () => {
+      await rotated;
+      return undefined;
+    },
+  });
+  let rotated: Promise<void> | undefined;
+  expect(await late.query("geese")).toHaveLength(1);
   expect(await restart().query("geese")).toHaveLength(1);
   await vi.waitFor(async () => expect(await isMirrored(vaultId)).toBe(true));
 

@@ -64,6 +64,8 @@ export function createVaultBackedVectorStore({
 }: VaultBackedStoreOptions): VaultBackedStore {
   let home: Home | undefined;
   let opened: PersistentVectorStore | undefined;
+  /** The key changed while the index was being opened with the one before. */
+  let isOutdated = false;
   let unsaved: Buffer | undefined;
   let isMirroring = false;
 
@@ -151,6 +153,7 @@ export function createVaultBackedVectorStore({
   }
 
   const open = sharePending(async () => {
+    isOutdated = false;
     home = await findHome();
     if (!home) throw locked();
     const store = createVectorStore({
@@ -161,6 +164,7 @@ export function createVaultBackedVectorStore({
     });
     await fill(store, home);
     opened = store;
+    if (isOutdated) await follow();
     const folder = dirname(storePath);
     await removeLeftovers(folder, await readdir(folder).catch(() => [])).catch(() => undefined);
     return store;
@@ -177,6 +181,7 @@ export function createVaultBackedVectorStore({
   }
 
   async function follow(): Promise<void> {
+    isOutdated = true;
     if (!opened || !home) return;
     const [earlier, next] = [home, await findHome()];
     if (!next) return;
