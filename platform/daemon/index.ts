@@ -87,6 +87,7 @@ export async function startDaemon(daemon: DaemonOptions) {
     const http = importPage && createLocalHttp({ ...importPage, history: services.history, log });
     http?.listen(importPage?.port, "127.0.0.1");
     return {
+      server: ipc.server,
       async stop() {
         http?.close();
         services.session.cancelFlow();

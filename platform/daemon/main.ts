@@ -2,6 +2,7 @@
 import { DEFAULT_ENDPOINT, DEFAULT_TOKEN_FILE } from "../../core/runtime/driftwellIpcClient.ts";
 import { settings } from "../../core/settings.ts";
 import { messageOf } from "../../core/shared/errors.ts";
+import { endWithHost } from "./hostWatch.ts";
 import { startDaemon } from "./index.ts";
 import { LOCAL_PORT } from "./localHttp.ts";
 
@@ -20,10 +21,11 @@ startDaemon({
     port: LOCAL_PORT,
   },
 }).then(
-  ({ stop }) => {
+  ({ server, stop }) => {
     const end = () => void stop().finally(() => process.exit(0));
     process.once("SIGTERM", end);
     process.once("SIGINT", end);
+    if (process.env.DRIFTWELL_HOST) endWithHost({ server, end });
   },
   (failure) => {
     console.error(`The runtime could not start: ${messageOf(failure)}`);

@@ -1,0 +1,24 @@
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { endWithHost } from "./hostWatch.ts";
+
+test("a daemon whose application was killed ends when nobody uses it any more", async () => {
+  const server = createServer().listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  const end = vi.fn();
+  let parent = 7;
+  endWithHost({ server, end, parent: () => parent, patienceMs: 20 });
+  await delay(70);
+  expect(end).not.toHaveBeenCalled();
+
+  const next = connect((server.address() as AddressInfo).port, "127.0.0.1");
+  await once(next, "connect");
+  parent = 1;
+  await delay(70);
+  expect(end).not.toHaveBeenCalled();
+  next.destroy();
+  await vi.waitFor(() => expect(end).toHaveBeenCalled());
+});

@@ -1,0 +1,30 @@
+/**
+ * The application that starts the daemon also ends it. One that was killed cannot: then the daemon ends by itself,
+ * once nobody else has taken to it.
+ */
+import type { Server } from "node:net";
+
+export function endWithHost(options: {
+  server: Server;
+  end: () => void;
+  /** The process that started this one; another one takes its place when it dies. */
+  parent?: () => number;
+  /** Applications ask for the daemon's state more often than this. */
+  patienceMs?: number;
+}): void {
+  const { server, end, parent = () => process.ppid, patienceMs = 15_000 } = options;
+  const host = parent();
+  let calls = 0;
+  server.on("connection", () => {
+    calls++;
+  });
+  const timer = setInterval(() => {
+    const unused = calls === 0;
+    calls = 0;
+    if (parent() === host || !unused) return;
+    server.getConnections((_failure, open) => {
+      if (open === 0) end();
+    });
+  }, patienceMs).unref();
+  server.on("close", () => clearInterval(timer));
+}
