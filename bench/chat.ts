@@ -30,20 +30,32 @@ async function fillThread(page: Page): Promise<void> {
   }
 }
 
-/** The frame's work is over when a message that was posted at its beginning arrives. */
+/**
+ * Adds up the page's own work: from the key press to the end of what it sets off, and then the frame that paints it.
+ * The wait for that frame in between is the screen's, and would hide the difference.
+ */
 const watchKeys = (page: Page) =>
   page.evaluate(() => {
     const keyTimes: number[] = [];
+    let pressed = 0;
     Object.assign(window, { keyTimes });
     window.addEventListener(
       "keydown",
-      ({ timeStamp }) =>
-        requestAnimationFrame(() => {
-          const { port1, port2 } = new MessageChannel();
-          port1.onmessage = () => keyTimes.push(performance.now() - timeStamp);
-          port2.postMessage(null);
-        }),
+      () => {
+        pressed = performance.now();
+      },
       true,
+    );
+    window.addEventListener("input", () =>
+      queueMicrotask(() => {
+        const handled = performance.now() - pressed;
+        requestAnimationFrame(() => {
+          const began = performance.now();
+          const { port1, port2 } = new MessageChannel();
+          port1.onmessage = () => keyTimes.push(handled + performance.now() - began);
+          port2.postMessage(null);
+        });
+      }),
     );
   });
 
@@ -64,8 +76,6 @@ export async function run(): Promise<Row[]> {
   const browser = await chromium.launch({
     executablePath:
       process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
-    // Without these, both wait for the same next frame, and the work in it can't be told apart.
-    args: ["--disable-frame-rate-limit", "--disable-gpu-vsync"],
   });
   try {
     const open = async () => {
