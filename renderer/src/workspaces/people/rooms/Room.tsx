@@ -18,7 +18,7 @@ const clamp = (value: number, min: number, max: number) => Math.min(max, Math.ma
 export function Room({ roomId, note, onType, onError }: RoomInput) {
   const { entries, show } = useRoom(roomId, onError);
   const [busy, setBusy] = useState("");
-  const canvas = useRef<HTMLElement>(null);
+  const canvas = useRef<HTMLDivElement>(null);
   const shownRoom = useRef(roomId);
   shownRoom.current = roomId;
 
@@ -75,8 +75,9 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
           Extract decisions
         </Button>
       </div>
-      <div className="room-frame">
-        <section ref={canvas} className="room-canvas" aria-label="Room notes canvas">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
+      <section className="room-frame" aria-label="Room notes canvas" tabIndex={0}>
+        <div ref={canvas} className="room-canvas">
           {entries.map((entry) => (
             <article
               key={entry.id}
@@ -89,8 +90,8 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
               <small>{entry.authorId.slice(0, 8) || "member"}</small>
             </article>
           ))}
-        </section>
-      </div>
+        </div>
+      </section>
       <form className="room-composer" onSubmit={post}>
         <textarea
           className="input"

@@ -88,8 +88,9 @@ export function DesktopWhiteboard({ whiteboards }: { whiteboards: readonly White
               </Button>
             ))}
           </div>
-          <div className="board-frame">
-            <section className="board-canvas" aria-label="Whiteboard canvas" onPointerMove={movePointer}>
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
+          <section className="board-frame" aria-label="Whiteboard canvas" tabIndex={0}>
+            <div className="board-canvas" onPointerMove={movePointer}>
               {[...board.presence].map(([userId, { x, y }]) => (
                 <span
                   key={userId}
@@ -108,8 +109,8 @@ export function DesktopWhiteboard({ whiteboards }: { whiteboards: readonly White
                     onRemove={session.remove}
                   />
                 ))}
-            </section>
-          </div>
+            </div>
+          </section>
         </>
       ) : (
         <PaneEmptyState text="Create or select a whiteboard above to start." />
