@@ -5,11 +5,14 @@ import type { VendorId } from "./vendors.ts";
 
 /** Models that cannot answer at the moment. */
 const silent = new Set<string>();
+/** Models that take the question and never answer. */
+const hanging = new Set<string>();
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 
 /** Every answer names the model and numbers its questions, so that a later question shows what it was given. */
 const answerOf = (model: string, count: number) => `${model} says ${count}`;
 function answer({ model }: ReceivedQuestion) {
+  if (hanging.has(model)) return new Promise<never>(() => {});
   if (silent.has(model)) return { status: 503 };
   return answerOf(model, vendors.questions.filter((question) => question.model === model).length);
 }
@@ -19,6 +22,7 @@ beforeAll(async () => {
 });
 beforeEach(() => {
   silent.clear();
+  hanging.clear();
   vendors.questions.length = 0;
 });
 afterAll(() => vendors.stop());
@@ -74,10 +78,11 @@ test.each(cases)("%s", async (mode, stages, content, given) => {
 });
 
 test("compare shows every answer under its model's name", async () => {
-  const { content } = await run("compare");
+  const { content, vendor } = await run("compare");
   expect(content).toBe(
     "## OpenAI · A\n\nA says 1\n\n## Anthropic · B\n\nB says 1\n\n## Google · C\n\nC says 1",
   );
+  expect(vendor).toBe("openai");
 });
 
 test("auto takes one model for a plain question and several for a decision", async () => {
@@ -105,4 +110,14 @@ test.each([
   const turn = await run(mode);
   expect(turn.content).toContain(content);
   expect(turn.stages.some(({ status }) => status === "failed")).toBe(true);
+});
+
+test.each([
+  ["council", "B", "A says 2"],
+  ["single", "A", "C says 1"],
+  ["drift", "B", "A says 1"],
+  ["debate", "A", "C says 1"],
+] as const)("%s still comes to its answer when %s hangs", async (mode, model, content) => {
+  hanging.add(model);
+  expect(await run(mode, { fallbacks: [a, c], timeoutMs: 1_500 })).toMatchObject({ content });
 });

@@ -2,6 +2,7 @@
  * One turn of a conversation, answered in the way its mode says: by one model, by several side by side, or by
  * several that advise, argue, criticise or check each other.
  */
+import { setTimeout as delay } from "node:timers/promises";
 import { isCodedError, messageOf } from "../../core/shared/errors.ts";
 import type { Message } from "../../core/shared/vendors/dialects.ts";
 import { callVendor, type VendorAnswer, type VendorCall, type VendorConnection } from "./call.ts";
@@ -63,9 +64,15 @@ export interface TurnAnswer {
 }
 
 const PANEL_SIZE = 4;
+/** Of the time that is left: a model that hangs leaves the rest to whoever comes after it. */
+const PATIENCE = 0.6;
 
 export const nameOf = ({ connection, modelId }: Member): string =>
   `${vendorOf(connection.vendor).label} · ${findModel(connection.vendor, modelId)?.displayName ?? modelId}`;
+
+/** Each model once, where it stands first. */
+export const distinct = (members: readonly Member[]): Member[] =>
+  members.filter((member, at) => members.findIndex((other) => nameOf(other) === nameOf(member)) === at);
 
 const DECISION =
   /\b(should (i|we)|pros and cons|trade-?offs?|which (one )?is (better|best)|decide between)\b/i;
@@ -77,6 +84,14 @@ function modeFor(prompt: string, members: readonly Member[]): Exclude<Mode, "aut
   return prompt.length > LONG_TASK ? "drift" : "single";
 }
 
+interface Asking {
+  /** The answer is the turn's own and may be shown while it is written. */
+  readonly final?: boolean;
+  /** Nobody comes after this one. */
+  readonly last?: boolean;
+  readonly signal?: AbortSignal | undefined;
+}
+
 /** A turn whose models may each be asked several times. */
 function createRun(turn: Turn) {
   const { members, messages, onStage } = turn;
@@ -84,13 +99,20 @@ function createRun(turn: Turn) {
   const stages: Stage[] = [];
   const calls: AnsweredCall[] = [];
   let written = false;
+  let author: AnsweredCall | undefined;
+  const timeLeft = () => Math.max(deadline - Date.now(), 1);
   const report = (stage: Stage) => onStage?.({ ...stage });
   const onText = (piece: string) => {
     written = true;
     turn.onText?.(piece);
   };
 
-  async function ask(label: string, member: Member, content: string, final = false): Promise<VendorAnswer> {
+  async function ask(
+    label: string,
+    member: Member,
+    content: string,
+    { final = false, last = final, signal = turn.signal }: Asking = {},
+  ): Promise<VendorAnswer> {
     const stage: Stage = { label, detail: nameOf(member), status: "running" };
     stages.push(stage);
     report(stage);
@@ -99,9 +121,9 @@ function createRun(turn: Turn) {
         connection: member.connection,
         modelId: member.modelId,
         messages: [...messages, { role: "user", content }],
-        timeoutMs: Math.max(deadline - Date.now(), 1),
+        timeoutMs: Math.ceil(timeLeft() * (last ? 1 : PATIENCE)),
         ...(turn.system && { system: turn.system }),
-        ...(turn.signal && { signal: turn.signal }),
+        ...(signal && { signal }),
         ...(turn.origins && { origins: turn.origins }),
         ...(turn.fetch && { fetch: turn.fetch }),
         ...(final && turn.onText && { onText }),
@@ -109,6 +131,7 @@ function createRun(turn: Turn) {
       stage.status = "completed";
       const { text: _, ...call } = answer;
       calls.push(call);
+      author = call;
       turn.onCall?.(call);
       return answer;
     } catch (failure) {
@@ -123,9 +146,10 @@ function createRun(turn: Turn) {
   /** The first member that answers. When none does, the first one's failure is the one to report. */
   async function askFirst(label: string, candidates: readonly Member[], content: string, final = false) {
     let first: unknown;
-    for (const member of candidates) {
+    const able = distinct(candidates);
+    for (const member of able) {
       try {
-        return await ask(label, member, content, final);
+        return await ask(label, member, content, { final, last: member === able.at(-1) });
       } catch (failure) {
         first ??= failure;
         // Another answer after half of one would be read as its end.
@@ -135,16 +159,25 @@ function createRun(turn: Turn) {
     throw first;
   }
 
-  /** Everyone at once; at least one has to answer. */
+  /** Everyone at once; at least one has to answer. Who hangs is not waited for to the end once another has. */
   async function askAll(label: string, content: string): Promise<{ member: Member; text: string }[]> {
     const panel = members.slice(0, PANEL_SIZE);
-    const outcomes = await Promise.allSettled(panel.map((member) => ask(label, member, content)));
+    const enough = new AbortController();
+    const signal = turn.signal ? AbortSignal.any([turn.signal, enough.signal]) : enough.signal;
+    const asked = panel.map((member) => ask(label, member, content, { last: true, signal }));
+    const settled = Promise.allSettled(asked);
+    const patience = delay(timeLeft() * PATIENCE, undefined, { signal: enough.signal });
+    await Promise.race([settled, patience.then(() => Promise.any(asked)).catch(() => settled)]);
+    enough.abort();
+    const outcomes = await settled;
     const answers = outcomes.flatMap((outcome, at) => {
       const member = panel[at];
-      return outcome.status === "fulfilled" && member ? [{ member, text: outcome.value.text }] : [];
+      return outcome.status === "fulfilled" && member ? [{ member, answer: outcome.value }] : [];
     });
-    if (answers.length === 0) throw (outcomes[0] as PromiseRejectedResult).reason;
-    return answers;
+    const [first] = answers;
+    if (!first) throw (outcomes[0] as PromiseRejectedResult).reason;
+    author = first.answer;
+    return answers.map(({ member, answer }) => ({ member, text: answer.text }));
   }
 
   /** What a later stage makes of a text. When it fails, the text that is already there stays the answer. */
@@ -157,7 +190,17 @@ function createRun(turn: Turn) {
     }
   }
 
-  return { fallbacks: turn.fallbacks ?? [], ask, askFirst, askAll, improve, stages, calls };
+  return {
+    fallbacks: turn.fallbacks ?? [],
+    ask,
+    askFirst,
+    askAll,
+    improve,
+    stages,
+    calls,
+    /** Who gave the last answer, or the first of several that stand side by side. */
+    author: () => author,
+  };
 }
 
 type Run = ReturnType<typeof createRun>;
@@ -241,7 +284,7 @@ const CONDUCTS: Record<Exclude<Mode, "auto">, Conduct> = {
         "Refine",
         writer,
         `${question}\n\n${part("draft", draft)}\n\n${part("critique", critique)}\n\nWrite the final answer to the question. Use the critique where it is right, and mention neither draft nor critique.`,
-        true,
+        { final: true },
       ),
     );
   },
@@ -263,7 +306,7 @@ const CONDUCTS: Record<Exclude<Mode, "auto">, Conduct> = {
         "Check",
         checker,
         `${question}\n\n${part("answer", result)}\n\nCheck this answer against the question and correct what is wrong or missing. Give only the corrected answer.`,
-        true,
+        { final: true },
       ),
     );
   },
@@ -278,7 +321,7 @@ export async function conductTurn(turn: Turn): Promise<TurnAnswer> {
   const started = performance.now();
   const content = await CONDUCTS[mode](run, turn.prompt, [preferred, ...others]);
   const { calls, stages } = run;
-  const { vendor, modelId } = calls.at(-1) ?? { vendor: preferred.connection.vendor, ...preferred };
+  const { vendor, modelId } = run.author() ?? { vendor: preferred.connection.vendor, ...preferred };
   return {
     content,
     vendor,

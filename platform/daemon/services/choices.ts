@@ -2,7 +2,7 @@
 
 import { defaultModelOf, type VendorConnection } from "../../models/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "../../models/catalogue.ts";
-import { type Member, nameOf } from "../../models/conduct.ts";
+import { distinct, type Member } from "../../models/conduct.ts";
 import { isVendorId, vendorOf } from "../../models/vendors.ts";
 import { refuse } from "../family.ts";
 import type { Connections } from "./connections.ts";
@@ -81,8 +81,6 @@ export function createChoices({
         usable
           .filter((connection) => connection.vendor === vendor)
           .map((connection) => ({ connection, modelId }));
-      const unique = (members: readonly Member[]) =>
-        members.filter((member, at) => members.findIndex((other) => nameOf(other) === nameOf(member)) === at);
 
       if (wanted && usable.length > 0 && reach(wanted).length === 0) {
         const label = isVendorId(wanted.vendor) ? vendorOf(wanted.vendor).label : "That vendor";
@@ -94,7 +92,7 @@ export function createChoices({
       const suits = usual && (preferred.length === 0 || preferredVendors.includes(usual.vendor));
       const chosen = wanted ?? (suits ? usual : undefined);
       const standIns = fallbacks().flatMap(reach);
-      const members = unique([
+      const members = distinct([
         ...(chosen ? reach(chosen) : []),
         ...preferred,
         ...standIns,
