@@ -107,6 +107,7 @@ test("with an account everything goes that refers to it", async () => {
       cloud.services.db.prepare(`SELECT * FROM ${name} WHERE account_id = ?`).all(leaving.id),
       name,
     ).toEqual([]);
+  expect(cloud.services.mailbox.list().filter(({ to }) => to === leaving.email)).toEqual([]);
 });
 
 describe("other sites", () => {

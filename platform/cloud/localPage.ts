@@ -58,7 +58,7 @@ export function createLocalPage(services: Services) {
           </header>
           <div class="prose">
             <h2 class="title">Mails</h2>
-            <p>This service sends no mail. What it would have sent since it started stands here.</p>
+            <p>This service sends no mail. What it would have sent stands here, the latest first.</p>
             ${mailbox.list().map(mail)}
           </div>
           <form method="post" class="page-head" style="max-inline-size: 28rem; margin-block-start: var(--s-7)">

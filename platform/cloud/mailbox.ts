@@ -2,6 +2,8 @@
  * The mails that the service would send. Nothing leaves this computer: they stand in its log and on its local page,
  * and nowhere else, because their links open accounts.
  */
+import type { Database } from "../daemon/database.ts";
+
 export interface Mail {
   readonly to: string;
   readonly subject: string;
@@ -16,19 +18,33 @@ export type Mailbox = ReturnType<typeof createMailbox>;
 const KEPT = 100;
 
 export function createMailbox(options: {
+  db: Database;
   webOrigin: string;
   now: () => number;
   log: (line: string) => void;
 }) {
-  const { webOrigin, now, log } = options;
-  let mails: SentMail[] = [];
+  const { db, webOrigin, now, log } = options;
+  db.exec(`CREATE TABLE IF NOT EXISTS mails (key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL) STRICT;
+  CREATE TRIGGER IF NOT EXISTS mails_of_account AFTER DELETE ON accounts BEGIN
+    DELETE FROM mails WHERE recipient = old.email;
+  END`);
+  const insert = db.prepare("INSERT INTO mails (recipient, mail) VALUES (?, ?)");
+  const trim = db.prepare("DELETE FROM mails WHERE key <= ?");
+  const latest = db.prepare<[], string>("SELECT mail FROM mails ORDER BY key DESC").pluck();
+  const linked = (mail: Omit<SentMail, "link">): SentMail => ({
+    ...mail,
+    ...(mail.path && { link: webOrigin + mail.path }),
+  });
+
   return {
     send(mail: Mail): void {
-      const sent = { ...mail, at: now(), ...(mail.path && { link: webOrigin + mail.path }) };
-      mails = [sent, ...mails].slice(0, KEPT);
-      log(`Mail to ${mail.to}: ${mail.subject}. ${mail.text}${sent.link ? ` ${sent.link}` : ""}`);
+      const sent = { ...mail, at: now() };
+      const { lastInsertRowid } = insert.run(mail.to, JSON.stringify(sent));
+      trim.run(Number(lastInsertRowid) - KEPT);
+      const { link } = linked(sent);
+      log(`Mail to ${mail.to}: ${mail.subject}. ${mail.text}${link ? ` ${link}` : ""}`);
     },
     /** The latest first. */
-    list: (): readonly SentMail[] => mails,
+    list: (): readonly SentMail[] => latest.all().map((mail) => linked(JSON.parse(mail))),
   };
 }

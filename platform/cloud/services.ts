@@ -49,7 +49,7 @@ export function createServices(given: ServiceOptions): Services {
   const accounts = createAccounts(db, now);
   const sessions = createSessions(db, now);
   const limits = createLimits(now);
-  const mailbox = createMailbox({ webOrigin, now, log });
+  const mailbox = createMailbox({ db, webOrigin, now, log });
   const records = createRecords(db, now);
   const spending = createSpending(db, records, now);
   return {
