@@ -4,7 +4,7 @@
  */
 import { constants, type Dirent } from "node:fs";
 import { open, readdir, realpath, stat } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { join } from "node:path";
 import { isCredentialFolder, isSensitivePath } from "../shared/sensitivePaths.ts";
 
 export const MAX_FILES = 500;
@@ -15,7 +15,7 @@ export const MAX_CONTEXT_BYTES = 120 * 1024;
 export const MAX_CONTEXT_FILE_CHARACTERS = 16_384;
 
 const SKIPPED_FOLDERS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
-const EXTENSIONS = [".js", ".mjs", ".cjs", ".jsx", ".ts", ".tsx", ".py", ".go", ".rs"];
+const SOURCE_FILE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
 
 /** Of a path that does not exist only the name counts. */
 export async function leadsToSecrets(path: string): Promise<boolean> {
@@ -41,7 +41,7 @@ export async function* sourceFiles(
       const { name } = entry;
       if (entry.isDirectory()) {
         if (!SKIPPED_FOLDERS.includes(name) && !isCredentialFolder(name)) yield* visit(join(folder, name));
-      } else if (EXTENSIONS.includes(extname(name).toLowerCase())) {
+      } else if (SOURCE_FILE.test(name)) {
         const path = join(folder, name);
         if (!(await isReadableSource(path))) continue;
         left--;
