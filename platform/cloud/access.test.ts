@@ -15,11 +15,12 @@ test("every endpoint of an account needs a session, and no other one asks for it
   const visitor = cloud.browser();
   const statuses: Record<string, number> = {};
   for (const { method, path, needsSession } of cloud.endpoints) {
-    const { status } = await visitor.send(
+    const { status, headers } = await visitor.send(
       method,
       path.replace(/:\w+/g, "x"),
       method === "GET" ? undefined : {},
     );
+    expect(headers.get("cache-control"), path).toBe("no-store");
     const isRight = needsSession ? status === 401 : status !== 401 || path === "/v1/oauth/2fa/verify";
     if (!isRight || status >= 500) statuses[`${method} ${path}`] = status;
   }

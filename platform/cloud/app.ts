@@ -64,6 +64,12 @@ export function createCloud(options: ServiceOptions) {
     return next();
   };
 
+  /** Answers are an account's own; browsers would keep copies on the disk. */
+  const keptNowhere: MiddlewareHandler = async (c, next) => {
+    c.header("Cache-Control", "no-store");
+    return next();
+  };
+
   const withSession = createMiddleware<SignedIn>(async (c, next) => {
     const session = signIn.sessionOf(c);
     if (!session) throw refuse(401, "unauthorized", "Sign in first.");
@@ -75,7 +81,7 @@ export function createCloud(options: ServiceOptions) {
   /** The web app puts /api in front of every path when it has no other address for the service. */
   function mount(family: Hono | Hono<SignedIn> | undefined, needsSession: boolean): void {
     for (const { method, path, handler } of family?.routes ?? []) {
-      const guards = needsSession ? [withSession as MiddlewareHandler] : [];
+      const guards = needsSession ? [keptNowhere, withSession as MiddlewareHandler] : [keptNowhere];
       app.on(method, [path, `/api${path}`], ...guards, handler);
       endpoints.push({ method, path, needsSession });
     }
