@@ -51,15 +51,6 @@ test("signing in can be cancelled, and the phrase restores the identity", async 
   expect(await findBarriers(page)).toEqual([]);
 });
 
-test("a question is answered, and the trace tells what it cost", async ({ page }) => {
-  await openWindow(page, "#/chat");
-  await page.getByRole("button", { name: "Show trace panel" }).click();
-  await page.getByLabel("Message Corvane").fill("Do we strengthen the floor?");
-  await page.getByRole("button", { name: "Send message" }).click();
-  await expect(page.getByText("$0.0684 (€0.0629)")).toBeVisible();
-  expect(await findBarriers(page)).toEqual([]);
-});
-
 test("Escape closes one thing at a time, and the focus finds its way back", async ({ page }) => {
   await openWindow(page, "#/connections");
   await page.getByRole("button", { name: /^Mistral/ }).click();

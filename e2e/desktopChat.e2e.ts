@@ -1,0 +1,66 @@
+/** The chat in the real browser: asking, long answers, and a composer that loses nothing. */
+import { expect, type Page, test } from "@playwright/test";
+import { findBarriers, openWindow } from "./windowPage.ts";
+
+const composer = (page: Page) => page.getByLabel("Message Corvane");
+
+test("a question is answered, and the trace tells what it cost", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  await page.getByRole("button", { name: "Mode: Private" }).click();
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Home");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Show trace panel" }).click();
+  await composer(page).fill("Do we strengthen the floor?");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("$0.0684 (€0.0629)")).toBeVisible();
+  await expect(composer(page)).toBeFocused();
+  expect(await findBarriers(page)).toEqual([]);
+});
+
+test("what was typed is still there after another tab, and after a reload", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  await composer(page).fill("Half a thought");
+  await page.getByRole("tab", { name: "Library" }).click();
+  await page.getByRole("button", { name: "Use in Chat" }).click();
+  await expect(composer(page)).toHaveValue(/^You write for an architect's office[\s\S]*\n\nHalf a thought$/);
+  await composer(page).fill("Half a thought");
+  await page.reload();
+  await expect(composer(page)).toHaveValue("Half a thought");
+});
+
+test("an answer as long as a book shows, and the wire view opens from the composer", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  const content = `${"A long line of the book. ".repeat(20)}\n\n`
+    .repeat(390)
+    .slice(0, 199_990)
+    .concat(" The end.");
+  const answer = { content, vendor: "v", model: "m", sourceCount: 0, redactions: 0, sources: [] };
+  await page.evaluate(`fakeBridge.answer({ "primaryStage.dispatch": () => (${JSON.stringify(answer)}) })`);
+  await composer(page).fill("The whole book, please");
+  await page.keyboard.press("Enter");
+  await expect(page.getByText("A long line of the book.").first()).toBeVisible();
+  await page.getByRole("log").focus();
+  await expect(async () => {
+    await page.keyboard.press("End");
+    await expect(page.getByText(/The end\.$/)).toBeInViewport({ timeout: 200 });
+  }).toPass();
+
+  await composer(page).fill("Write to mara@harbour.example");
+  await page.keyboard.press("Alt+x");
+  await expect(page.getByText("Write to [EMAIL_001]")).toBeVisible();
+});
+
+test("the command palette opens the control that it names", async ({ page }) => {
+  await openWindow(page, "#/memory");
+  await page.getByRole("button", { name: "Search Corvane or run command" }).click();
+  await page.getByLabel("Search commands").fill("spending limits");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("dialog", { name: "Spending limits" })).toBeVisible();
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Control+k");
+  await page.getByLabel("Search commands").fill("switch model");
+  await page.keyboard.press("Enter");
+  await expect(page.getByLabel("Search models and vendors")).toBeFocused();
+  expect(await findBarriers(page)).toEqual([]);
+});
