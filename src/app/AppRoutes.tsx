@@ -181,11 +181,13 @@ export function AppRoutes() {
     void checkSessionAtBoot(window.location.pathname);
   }, []);
 
+  const account = user?.id;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account may follow without a sign-out
   useEffect(() => {
     if (!isLoggedIn) return;
     void personaStore.getState().hydrate();
     trackProductEvent("session_start");
-  }, [isLoggedIn]);
+  }, [isLoggedIn, account]);
 
   return (
     <Suspense fallback={<PageSkeleton />}>

@@ -3,6 +3,7 @@
  * cookie is spent twice, and what one tab has renewed the waiting ones take over.
  */
 import { clearEncryptionKey } from "../crypto/contentKey.ts";
+import { openChannel } from "../openChannel.ts";
 import { authStore, sendSignOut, signedOutHere } from "../stores/auth.ts";
 import { resolveApiBase } from "./base.ts";
 
@@ -42,14 +43,6 @@ const RENEWED: SessionRefresh = { ok: true, hardLogout: false };
 const ENDED: SessionRefresh = { ok: false, hardLogout: true };
 const FAILED: SessionRefresh = { ok: false, hardLogout: false };
 
-function openNews(): BroadcastChannel | null {
-  try {
-    return new BroadcastChannel(LOCK);
-  } catch {
-    return null;
-  }
-}
-
 export function createSessionRefresh({
   base = resolveApiBase(),
   send = (...args) => fetch(...args),
@@ -59,7 +52,7 @@ export function createSessionRefresh({
   let inFlight: Promise<RefreshReason> | null = null;
   /** When this tab or another one last succeeded. */
   let renewedAt = Number.NEGATIVE_INFINITY;
-  const news = openNews();
+  const news = openChannel(LOCK);
   news?.addEventListener("message", () => {
     renewedAt = performance.now();
   });

@@ -1,6 +1,7 @@
 /** How much of the interface shows: the standard or the advanced set. Kept in step across tabs. */
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react";
 import { apiClient } from "../api/client.ts";
+import { openChannel } from "../openChannel.ts";
 import { localStore } from "../storage.ts";
 
 export type UserMode = "simple" | "standard" | "advanced";
@@ -74,14 +75,12 @@ export function UserModeProvider({ children }: { children: ReactNode }) {
       if (event.key === MODE_KEY && isUserMode(event.newValue)) setMode(event.newValue);
     };
     window.addEventListener("storage", onStorage);
-    if (typeof BroadcastChannel !== "undefined") {
-      channel.current = new BroadcastChannel(CHANNEL);
-      channel.current.onmessage = ({ data }) => {
-        if (data?.type !== "persona") return;
-        if (isUserMode(data.userMode)) setMode(data.userMode);
-        else if (typeof data.showAdvanced === "boolean") setMode(modeFor(data.showAdvanced));
-      };
-    }
+    channel.current = openChannel(CHANNEL);
+    channel.current?.addEventListener("message", ({ data }) => {
+      if (data?.type !== "persona") return;
+      if (isUserMode(data.userMode)) setMode(data.userMode);
+      else if (typeof data.showAdvanced === "boolean") setMode(modeFor(data.showAdvanced));
+    });
     return () => {
       window.removeEventListener("storage", onStorage);
       channel.current?.close();

@@ -2,8 +2,9 @@
 import { create } from "zustand";
 import { resolveApiBase } from "../api/base.ts";
 import type { SessionUser } from "../api/types.ts";
+import { openChannel } from "../openChannel.ts";
 import { requestCache } from "../requestCache.ts";
-import { clearDeviceSecrets } from "../vault/deviceAccount.ts";
+import { accountOf, clearDeviceSecrets } from "../vault/deviceAccount.ts";
 
 export interface AuthState {
   user: SessionUser | null;
@@ -31,26 +32,45 @@ export function sendSignOut(): void {
   }
 }
 
-export const authStore = create<AuthState>()((set) => ({
-  user: null,
-  isLoggedIn: false,
-  bootChecked: false,
-  login(user) {
-    signedOut = false;
-    set({ user, isLoggedIn: true, bootChecked: true });
-  },
-  async logout() {
-    signedOut = true;
-    void clearDeviceSecrets();
+const signIns = openChannel("corvane:signed-in");
+
+export const authStore = create<AuthState>()((set, get) => {
+  const forget = () => {
     requestCache.clear();
     set({ user: null, isLoggedIn: false });
-    sendSignOut();
-  },
-  setUser: (user) => set({ user }),
-  setBootChecked: () => set({ bootChecked: true }),
-}));
+  };
+  const isAnother = (account: string | undefined) => {
+    const own = accountOf(get().user);
+    return own !== undefined && account !== undefined && own !== account;
+  };
+  // All tabs share one session: what this one shows and encrypts would go to the other account.
+  signIns?.addEventListener("message", ({ data }) => {
+    if (isAnother(data)) window.location.reload();
+  });
 
-/** Runs after each sign-out, so that no store shows the next account what the last one had. */
+  return {
+    user: null,
+    isLoggedIn: false,
+    bootChecked: false,
+    login(user) {
+      signedOut = false;
+      const account = accountOf(user);
+      if (isAnother(account)) forget();
+      set({ user, isLoggedIn: true, bootChecked: true });
+      signIns?.postMessage(account);
+    },
+    async logout() {
+      signedOut = true;
+      void clearDeviceSecrets();
+      forget();
+      sendSignOut();
+    },
+    setUser: (user) => set({ user }),
+    setBootChecked: () => set({ bootChecked: true }),
+  };
+});
+
+/** Runs whenever an account leaves this tab, so that no store shows the next one what the last one had. */
 export function onSignOut(forget: () => void): void {
   authStore.subscribe((state, earlier) => {
     if (earlier.isLoggedIn && !state.isLoggedIn) forget();

@@ -3,6 +3,7 @@ import { create } from "zustand";
 import { apiClient } from "../api/client.ts";
 import { failureStatus, failureText } from "../api/errors.ts";
 import { pathSegment } from "../api/pathSegment.ts";
+import { openChannel } from "../openChannel.ts";
 import { onSignOut } from "./auth.ts";
 
 export interface Persona {
@@ -93,14 +94,7 @@ export async function activatePersona(id: string): Promise<ActivationResult> {
 
 const tabId = Math.random().toString(36).slice(2);
 
-function openChannel(): BroadcastChannel | null {
-  try {
-    return new BroadcastChannel(CHANNEL);
-  } catch {
-    return null;
-  }
-}
-const channel = openChannel();
+const channel = openChannel(CHANNEL);
 
 function tellOtherTabs(persona: Persona): void {
   try {

@@ -34,6 +34,22 @@ it("signing out empties what belonged to the account", async () => {
   expect(service.calls.slice(-2)).toEqual(["POST /v1/auth/logout", "POST /auth/logout"]);
 });
 
+it("an account that signs in over another one finds nothing of it, and the other tabs start anew", async () => {
+  fakeService({ "GET /v1/corvane/personas": two });
+  await personaStore.getState().hydrate();
+  await requestCache.load("teams:first", async () => ["team"]);
+  const otherTab = new BroadcastChannel("corvane:signed-in");
+  const told = new Promise((resolve) => {
+    otherTab.onmessage = ({ data }) => resolve(data);
+  });
+  authStore.getState().login({ id: "noor" });
+  expect(requestCache.entries.size).toBe(0);
+  expect(personaStore.getState()._personas).toEqual([]);
+  expect(authStore.getState()).toMatchObject({ user: { id: "noor" }, isLoggedIn: true });
+  expect(await told).toBe("noor");
+  otherTab.close();
+});
+
 describe("personas", () => {
   it("switch at once and roll back when the service refuses", async () => {
     fakeService({ "GET /v1/corvane/personas": two, "POST /v1/corvane/personas/b/activate": 500 });

@@ -9,6 +9,8 @@ import { readDeviceAccount, writeDeviceAccount } from "../crypto/deviceKeyStore.
 import { clearLocalVault } from "./localVault.ts";
 import { clearVendorKeys } from "./vendorKeys.ts";
 
+export const accountOf = (user: SessionUser | null): string | undefined => user?.id ?? user?.email;
+
 export function clearDeviceSecrets(): Promise<void> {
   const cleared = clearEncryptionKey();
   clearLocalVault();
@@ -18,7 +20,7 @@ export function clearDeviceSecrets(): Promise<void> {
 
 /** Run it when the user is known, before a key of the account is put into place. */
 export async function claimDeviceFor(user: SessionUser): Promise<void> {
-  const account = user.id ?? user.email;
+  const account = accountOf(user);
   if (!account) return;
   try {
     const earlier = await readDeviceAccount();
