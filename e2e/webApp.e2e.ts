@@ -43,7 +43,10 @@ test.beforeAll(async () => {
     const { type, body } = isApi
       ? { type: "application/json", body: JSON.stringify(pathname.includes("/invites/") ? invite : {}) }
       : await find(pathname);
-    response.writeHead(isApi && pathname.endsWith("/auth/me") ? 401 : 200, { "Content-Type": type });
+    response.writeHead(isApi && pathname.endsWith("/auth/me") ? 401 : 200, {
+      "Content-Type": type,
+      "Cache-Control": pathname.startsWith("/local/") ? "no-store" : "no-cache",
+    });
     response.end(body);
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
@@ -115,6 +118,7 @@ test("a first visit keeps its invitation, and the app opens without a network", 
   expect(page.url()).toBe(`${origin}/invite`);
 
   await page.goto(`${origin}/password-reset?token=secret`);
+  await page.goto(`${origin}/local/secret`);
   await page.goto(`${origin}/login?next=/app/chats`);
   const cached = await cachedPaths(page);
   expect(cached).toContain("/login");

@@ -59,8 +59,9 @@ async function kill(): Promise<Response> {
   });
 }
 
-/** Stores a copy without keeping the page waiting for it. */
+/** Stores a copy without keeping the page waiting for it, unless the host says that none may stay. */
 function store(key: RequestInfo, response: Response): void {
+  if (response.headers.get("cache-control")?.includes("no-store")) return;
   const copy = response.clone();
   caches
     .open(SHELL_CACHE)
