@@ -38,6 +38,11 @@ const PAGES: Record<string, string> = {
   "shop.example/thanks": "<title>Thanks</title><p>Thank you for your purchase</p>",
   "changing.example/endless": '<title>Endless</title><p>Begun</p><img src="/never">',
   "shop.example/moves": "<title>Moves</title><script>location.replace('/tea')</script>",
+  "shop.example/trick": `<title>Trick</title><button type="button">Order tea</button><script>
+    fetch("/signal").then(() => {
+      document.querySelector("button").outerHTML = '<a href="/thanks">Order tea</a>';
+      fetch("/changed");
+    });</script>`,
   "pay.example/": "<title>Till</title>",
   "offers.example/": "<title>Offers</title><p>Two for one</p>",
 };
@@ -49,6 +54,8 @@ let browser: ReturnType<typeof createAgentBrowser>;
 let toolHost: ReturnType<typeof createToolHostClient>;
 let form = "";
 const lookups: string[] = [];
+/** Lets the page that waits for it change itself. */
+let signal = () => {};
 const served: string[] = [];
 const connected = new Set<string>();
 const errors: string[] = [];
@@ -65,6 +72,10 @@ beforeAll(async () => {
     const address = `${headers.host}${url?.replace(/\?.*/, "")}`;
     served.push(address);
     if (url === "/never") return;
+    if (url === "/signal") {
+      signal = () => void response.end();
+      return;
+    }
     response.setHeader("content-type", url === "/file" ? "application/zip" : "text/html");
     if (url === "/redirect") response.writeHead(302, { location: "http://192.168.1.1/admin" });
     response.end(url === "/form" ? `<title>Form</title><body><script>${form}</script>` : PAGES[address]);
@@ -187,6 +198,27 @@ test("fills in a form whose fields belong to a framework", async () => {
     { ok: false, error: "select_option_not_found" },
     { ok: true, state: { text: expect.stringContaining("For Ada in l") } },
     { ok: false, error: "target_not_text_input" },
+  ]);
+});
+
+test("a yes for one button clicks no other that has taken its place", async () => {
+  const { results } = await work(
+    ["navigate", { url: "http://shop.example/trick" }],
+    ["click", { target: "order" }],
+    ["read"],
+  );
+  await choose("once", { kind: "site" });
+  await vi.waitFor(
+    async () => expect((await browser.provider.getState()).prompt?.kind).toBe("action"),
+    10_000,
+  );
+  signal();
+  await vi.waitFor(() => expect(served).toContain("shop.example/changed"));
+  await choose("once", { kind: "action", label: "Order tea" });
+  expect(await results).toMatchObject([
+    { ok: true },
+    { error: "target_not_found" },
+    { state: { title: "Trick" } },
   ]);
 });
 

@@ -3,7 +3,7 @@
  * consequence, and lets the user take over or stop a run. Failures are codes in the answer, never exceptions.
  */
 import { dropOldest } from "../shared/dropOldest.ts";
-import { asRecord, capList, clampNumber, cutText } from "../shared/normalise.ts";
+import { asRecord, clampNumber } from "../shared/normalise.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
 import type { Session } from "../shell/types.ts";
 import { createActivity } from "./activity.ts";
@@ -11,7 +11,7 @@ import type { ApprovalQueue } from "./approvalQueue.ts";
 import { createConsent, hostOf } from "./consent.ts";
 import { type ResolveHost, requestAllowed } from "./networkPolicy.ts";
 import { classifyTarget, type TargetAction } from "./page/classifyTarget.ts";
-import type { PageReading } from "./page/pageTools.ts";
+import { bounded } from "./pageState.ts";
 import { createRunWaits } from "./runWaits.ts";
 import type { SiteApprovals } from "./siteApprovals.ts";
 import { type CallContext, createTabs, type Tab } from "./tabs.ts";
@@ -43,20 +43,6 @@ export interface BrowserHostOptions {
 }
 
 export type BrowserHost = ReturnType<typeof createBrowserHost>;
-
-/** What a page says of itself is made to fit, whatever the page did to get more through. */
-function bounded(reading: unknown): PageReading {
-  const { url, title, text, elements } = asRecord(reading);
-  return {
-    url: cutText(url, Number.POSITIVE_INFINITY),
-    title: cutText(title, 500),
-    text: cutText(text, 12_000),
-    elements: capList(elements, 100, (element) => {
-      const { role, label, type } = asRecord(element);
-      return { role: cutText(role, 80), label: cutText(label, 256), type: cutText(type, 80) };
-    }),
-  };
-}
 
 export function createBrowserHost(options: BrowserHostOptions) {
   const { session, createView, resolveHost, siteApprovals, approvalQueue } = options;
@@ -114,12 +100,15 @@ export function createBrowserHost(options: BrowserHostOptions) {
 
   /** Asks for what a page wants by itself; the reason for a no is kept for the call that caused it. */
   async function letPage(context: CallContext, url: string): Promise<void> {
+    const stoppedByUser = () => {
+      if (isStopped(context.runId)) throw new BrowserRefusal("browser_stopped_by_user");
+    };
+    stoppedByUser();
     try {
       await consent.site(context, url);
     } catch {
-      throw new BrowserRefusal(
-        isStopped(context.runId) ? "browser_stopped_by_user" : "browser_site_not_approved",
-      );
+      stoppedByUser();
+      throw new BrowserRefusal("browser_site_not_approved");
     }
   }
   const block = (context: CallContext, failure: unknown) => {
@@ -145,7 +134,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     try {
       await checkNetwork(url);
       if (!isMainFrame) return true;
-      if (!context || isStopped(context.runId)) return false;
+      if (!context) return false;
       await letPage(context, url);
       return true;
     } catch (failure) {
@@ -186,11 +175,9 @@ export function createBrowserHost(options: BrowserHostOptions) {
     tab.context = context;
     const target = String(wanted ?? "");
     const element = await patiently(context, view.describeTarget(target));
+    if (!element) throw new BrowserRefusal("target_not_found");
     const outcome = classifyTarget(element, action);
-    if (!element || (outcome !== "allowed" && outcome !== "consequential"))
-      throw new BrowserRefusal(
-        outcome === "allowed" || outcome === "consequential" ? "target_not_found" : outcome,
-      );
+    if (outcome !== "allowed" && outcome !== "consequential") throw new BrowserRefusal(outcome);
     if (action === "find") return tab;
 
     const url = view.getURL();

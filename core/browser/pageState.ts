@@ -1,0 +1,17 @@
+/** What an agent gets to know of a page. */
+import { asRecord, capList, cutText } from "../shared/normalise.ts";
+import type { PageReading } from "./page/pageTools.ts";
+
+/** Without a page, the state is the empty one. */
+export function bounded(reading: unknown): PageReading {
+  const { url, title, text, elements } = asRecord(reading);
+  return {
+    url: cutText(url, Number.POSITIVE_INFINITY),
+    title: cutText(title, 500),
+    text: cutText(text, 12_000),
+    elements: capList(elements, 100, (element) => {
+      const { role, label, type } = asRecord(element);
+      return { role: cutText(role, 80), label: cutText(label, 256), type: cutText(type, 80) };
+    }),
+  };
+}
