@@ -135,7 +135,8 @@ function RecordButton({
         else void controller.start(event.detail === 0 ? "keyboard" : "click");
       }}
     >
-      <SvgIcon of={recording ? Square : Mic} small /> {recording ? "Recording" : "Dictate"}
+      <SvgIcon of={recording ? Square : Mic} small />
+      <span data-drawn={recording ? "Recording" : "Dictate"} />
     </Button>
   );
 }

@@ -73,7 +73,7 @@ export function DictationReview({ controller, voice, disabled, onSend, onApplyCo
             onChange={(event) => controller.edit(event.target.value)}
           />
           <div className="row">
-            <Button look="primary" small disabled={disabled || !text} onClick={send}>
+            <Button look="send" small disabled={disabled || !text} onClick={send}>
               Send
             </Button>
             <Button small disabled={!text} onClick={() => void checkForChange()}>
