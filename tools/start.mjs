@@ -49,11 +49,11 @@ const [command, ...args] =
   process.platform !== "linux" || process.env.DBUS_SESSION_BUS_ADDRESS || !onPath("dbus-run-session")
     ? launch
     : ["dbus-run-session", "--", ...launch];
-const application = spawn(command, args, { cwd: root, stdio: "inherit" });
+const application = spawn(command, args, { cwd: root, stdio: "inherit", detached: true });
 
-const end = (signal) => application.kill(signal);
-process.on("SIGINT", () => end("SIGINT"));
-process.on("SIGTERM", () => end("SIGTERM"));
+// The program that brings the bus keeps a signal to itself, so everybody in the group gets it.
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
+  process.on(signal, () => application.pid && process.kill(-application.pid, signal));
 application.on("error", (failure) => {
   cloud?.kill();
   fail(`Corvane Desktop could not be started: ${failure.message}`);
