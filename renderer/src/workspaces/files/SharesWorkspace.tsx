@@ -49,7 +49,7 @@ export function SharesWorkspace() {
           New share
         </Button>
       </header>
-      {error && <AlertLine>{error}</AlertLine>}
+      {error && <AlertLine onRetry={reload}>{error}</AlertLine>}
       {creating && (
         <NewShareForm
           onCreated={() => {

@@ -72,7 +72,7 @@ export function DesktopWhiteboard({ whiteboards }: { whiteboards: readonly White
           ]}
         />
         <span className={`desktop-whiteboard__state desktop-whiteboard__state--${connection}`} role="status">
-          <StatusDot tone={CONNECTION_TONES[connection]} /> {connection}
+          <StatusDot tone={chosen.id ? CONNECTION_TONES[connection] : "ok"} /> {connection}
         </span>
       </header>
       {error && <AlertLine onDismiss={board.dismissError}>{error}</AlertLine>}
