@@ -112,6 +112,7 @@ beforeAll(async () => {
     createView: views.create,
     resolveHost: session.resolveHost,
     approvalsPath: join(made.folder, "sites.json"),
+    stopAgent: (runId) => void daemon.client.request("WORK_RUN_STOP", { runId }),
     logError: (action, errorClass) => errors.push(`${action}: ${errorClass}`),
   });
   toolHost = createToolHostClient({ client: daemon.createClient(), host: browser.host, hostId: "test" });
@@ -139,17 +140,18 @@ async function work(...steps: Step[]) {
     const [action, input = {}] = steps[results.length - 1] ?? [];
     return JSON.stringify(action ? { tool: `browser__${action}`, input } : { answer: "Done." });
   });
-  let end = () => {};
-  const ended = new Promise<void>((resolve) => {
+  let end = (_status: unknown) => {};
+  const ended = new Promise((resolve) => {
     end = resolve;
   });
   const run = await daemon
     .createClient()
-    .subscribe("AGENT_DEVICE_RUN", { goal: "Buy tea", egressCeiling: "cloud-ok" }, ({ name }) => {
-      if (name === "run.finished") end();
+    .subscribe("AGENT_DEVICE_RUN", { goal: "Buy tea", egressCeiling: "cloud-ok" }, ({ name, status }) => {
+      if (name === "run.finished") end(status);
     });
   return {
     runId: String(run.runId),
+    ended,
     results: ended.then(() => {
       run.close();
       return results.slice(1).map((text) => JSON.parse(text.slice(text.indexOf("\n") + 1)));
@@ -253,12 +255,22 @@ test("a page leads nowhere without the user, and never into the user's own netwo
   expect(served).not.toContain("pay.example/");
 }, 60_000);
 
+test("an agent that is stopped in the daemon takes its question with it", async () => {
+  const { runId } = await work(["navigate", { url: "http://pay.example/" }]);
+  await vi.waitFor(async () => expect((await browser.provider.getState()).prompt?.runId).toBe(runId));
+  await daemon.client.request("WORK_RUN_STOP", { runId });
+  await vi.waitFor(async () => {
+    const { prompt, paneVisible } = await browser.provider.getState();
+    expect([prompt, paneVisible]).toEqual([undefined, false]);
+  });
+});
+
 test("the user takes over, hands back and stops a page that never finishes", async () => {
   browser.provider.setUserControl({ on: true });
-  const { runId, results } = await work(
+  const { runId, ended } = await work(
     ["navigate", { url: "http://shop.example/" }],
     ["navigate", { url: "http://changing.example/endless" }],
-    ["read"],
+    ...Array<Step>(20).fill(["read"]),
   );
   await expect(choose("once", { kind: "site" }, 1_000)).rejects.toThrow();
   browser.provider.setUserControl({ on: false });
@@ -266,17 +278,8 @@ test("the user takes over, hands back and stops a page that never finishes", asy
   await choose("once", { kind: "site", url: "http://changing.example/endless" });
   await vi.waitFor(() => expect(served).toContain("changing.example/never"));
   browser.provider.stopRun({ runId });
-  expect(await results).toMatchObject([
-    { ok: true },
-    { error: "browser_navigation_failed" },
-    { error: "browser_stopped_by_user" },
-  ]);
-  expect(await browser.provider.getState()).toMatchObject({
-    paneVisible: false,
-    activity: expect.arrayContaining([
-      expect.objectContaining({ runId, outcome: "browser_stopped_by_user" }),
-    ]),
-  });
+  expect(await ended).toBe("stopped");
+  expect(await browser.provider.getState()).toMatchObject({ paneVisible: false });
   await browser.provider.clearData();
   expect(await browser.provider.getState()).toMatchObject({ url: "", tabs: [] });
 });

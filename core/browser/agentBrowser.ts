@@ -13,6 +13,8 @@ export interface AgentBrowserOptions
   /** The file of the sites that are always allowed. */
   readonly approvalsPath: string;
   readonly emit?: (channel: "browser.changed", state: BrowserState) => void;
+  /** Ends the agent itself; the browser alone would only refuse it from now on. */
+  readonly stopAgent?: (runId: string) => void;
   /** How long the user may think about a question. */
   readonly ttlMs?: number;
 }
@@ -37,7 +39,7 @@ function shownPrompt({ id, kind, runId, agentId, url, label, text, flagged, expi
 }
 
 export function createAgentBrowser(options: AgentBrowserOptions) {
-  const { approvalsPath, emit = () => {}, ttlMs, ...hostOptions } = options;
+  const { approvalsPath, emit = () => {}, stopAgent = () => {}, ttlMs, ...hostOptions } = options;
   const siteApprovals = createSiteApprovals({ filePath: approvalsPath });
   /** Answers the prompt that the user sees. */
   let pending: { id: string; answer: (choice: ApprovalChoice) => void } | undefined;
@@ -86,6 +88,7 @@ export function createAgentBrowser(options: AgentBrowserOptions) {
     },
     stopRun({ runId }) {
       host.stopRun(runId);
+      stopAgent(runId);
       return { runId, stopped: true };
     },
     setUserControl({ on }) {

@@ -274,18 +274,25 @@ export function createBrowserHost(options: BrowserHostOptions) {
     return result;
   }
 
+  /** The run can do nothing more here, whatever it is doing now. */
+  function stopRun(runId: string): void {
+    remember(stopped, runId);
+    approvalQueue.cancelRun(runId);
+    pageWaits.release(runId);
+    controlWaits.release(runId);
+    // A question of another run must stay in sight.
+    tabs.show(approvalQueue.current() !== undefined);
+  }
+
   return {
     /** Calls of one run wait for each other, calls of different runs don't. */
     execute: (call: BrowserToolCall) => queue.run(call.runId, () => carryOut(call)),
 
-    /** The run can do nothing more here, whatever it is doing now. */
-    stopRun(runId: string): void {
-      remember(stopped, runId);
-      approvalQueue.cancelRun(runId);
-      pageWaits.release(runId);
-      controlWaits.release(runId);
-      // A question of another run must stay in sight.
-      tabs.show(approvalQueue.current() !== undefined);
+    stopRun,
+
+    /** It was stopped elsewhere. The pane is left alone when it shows another run. */
+    runStopped(runId: string): void {
+      if (seen.has(runId) && !isStopped(runId)) stopRun(runId);
     },
 
     setUserControl(on: boolean): void {

@@ -31,7 +31,10 @@ function setUp({ running = true } = {}) {
   };
   const client = createToolHostClient({
     client: { subscribe },
-    host: { execute: (call) => new Promise((answer) => calls.push({ ...call, answer })) },
+    host: {
+      execute: (call) => new Promise((answer) => calls.push({ ...call, answer })),
+      runStopped: () => {},
+    },
     hostId: "test",
   });
   return { client, connections, calls, state };

@@ -18,7 +18,7 @@ export const BROWSER_TOOL_NAMES = [
 
 export interface ToolHostClientOptions {
   readonly client: Pick<IpcClient, "subscribe">;
-  readonly host: Pick<BrowserHost, "execute">;
+  readonly host: Pick<BrowserHost, "execute" | "runStopped">;
   readonly hostId: string;
   readonly retryMs?: number;
 }
@@ -36,12 +36,14 @@ export function createToolHostClient({ client, host, hostId, retryMs = 5_000 }: 
   let retry: NodeJS.Timeout | undefined;
 
   async function handle(connection: Connection, line: DaemonReply): Promise<void> {
-    const { event, callId, runId, agentId, command, flagged, deadlineMs } = line;
+    const { event, callId, agentId, command, flagged, deadlineMs } = line;
+    const runId = cutText(line.runId, 128);
+    if (event === "agent.run.stopped") return host.runStopped(runId);
     if (event !== "agent.tool.call" || typeof callId !== "string" || inFlight.has(callId)) return;
     inFlight.add(callId);
     const result: BrowserToolResult = await host
       .execute({
-        runId: cutText(runId, 128),
+        runId,
         agentId: cutText(agentId, 256),
         command,
         flagged: flagged === true,

@@ -6,10 +6,12 @@ import { createToolHostClient } from "../browser/toolHostClient.ts";
 import { dataPath } from "../paths.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { defaultDesktopOsLogger } from "../runtime/osLog.ts";
+import { RUNNER_COMMANDS } from "../runtime/workRunner.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 
 export function createBrowserGroup({ shell, events, smokeTest }: Core): ProviderGroup {
+  const client = createDriftwellIpcClient();
   const views = createPageViewFactory({
     createView: () => shell.createView(AGENT_BROWSER_PARTITION),
     getWindow: () => shell.windows().at(-1),
@@ -22,6 +24,8 @@ export function createBrowserGroup({ shell, events, smokeTest }: Core): Provider
       resolveHost: session.resolveHost,
       approvalsPath: dataPath(shell, "agentBrowserSites"),
       emit: events.emit,
+      // Without a daemon there is no agent either.
+      stopAgent: (runId) => void client.request(RUNNER_COMMANDS.stopRun, { runId }).catch(() => {}),
       logError: (action, errorClass) =>
         defaultDesktopOsLogger.write("E_INTERNAL", {
           level: "error",
@@ -36,7 +40,7 @@ export function createBrowserGroup({ shell, events, smokeTest }: Core): Provider
       if (smokeTest) return;
       const { host, dispose } = getBrowser();
       const toolHost = createToolHostClient({
-        client: createDriftwellIpcClient(),
+        client,
         host,
         hostId: `corvane-desktop-${randomUUID()}`,
       });

@@ -85,6 +85,9 @@ export function createServices(options: ServiceOptions): Services {
   const toolHost = createToolHost();
   const tools = createAgentTools({ actions, repositories, toolHost });
   const agents = createAgents({ db, assistant, history, tools, now, log });
+  agents.listen(({ name, run }) => {
+    if (name === "run.finished" && run.status === "stopped") toolHost.runStopped(run.runId);
+  });
   return {
     db,
     documents,

@@ -46,6 +46,11 @@ export function createToolHost() {
       });
     },
 
+    /** The browser may still be asking the user something for the run. */
+    runStopped(runId: string): void {
+      host?.subscriber.send({ event: "agent.run.stopped", runId });
+    },
+
     call({ runId, agentId, tool, args }: ToolCall, signal: AbortSignal): Promise<Record<string, unknown>> {
       const current = host;
       if (!current) throw refuse("TOOL_HOST_MISSING", "The agent browser is not running.");
