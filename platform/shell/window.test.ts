@@ -7,7 +7,7 @@ import { startTestShell, type TestShell, until, WINDOW } from "./testShell.ts";
 import type { WindowControl } from "./window.ts";
 
 const POLICY =
-  "default-src 'self'; connect-src 'self' http://127.0.0.1:*; frame-src 'self' https://web.corvane.example";
+  "default-src 'self'; connect-src 'self' http://127.0.0.1:* ws://127.0.0.1:*; frame-src 'self' https://web.corvane.example";
 const pages = {
   "index.html": `<!doctype html><title>Window</title><script type="module" src="./main.js"></script>
     <a id="docs" href="https://docs.example/">Docs</a>
@@ -203,6 +203,9 @@ test("asks before a request leaves, and lets the page read the service's answers
   expect(await window.evaluate("fetch('https://other.example/').then(() => 1, (e) => e.name)")).toBe(
     "TypeError",
   );
+  const socket = `ws://127.0.0.1:${port}/live`;
+  await window.evaluate(`new WebSocket("${socket}"); 0`);
+  await until(() => seen.some((request) => request.url === socket));
   made.shell.session().onBeforeRequest(null);
 });
 
