@@ -47,6 +47,9 @@ try {
     flags: process.env.CORVANE_SMOKE_TEST === "1" ? UNTHROTTLED : [],
   });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => shell.quit());
+  // Whoever started the application through a channel has gone, or wants it to end.
+  process.once("disconnect", () => shell.quit());
+  if (process.connected === false) shell.quit();
   await startCore({
     shell,
     appVersion: version,

@@ -10,6 +10,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
@@ -54,25 +55,39 @@ const TARGETS = [
   },
 ];
 
-function addTo(hash, path) {
+/** Several targets share sources, which are looked at once. */
+const known = new Map();
+
+function stateOf(path) {
+  const state = known.get(path) ?? lookAt(path);
+  known.set(path, state);
+  return state;
+}
+
+function lookAt(path) {
   const info = statSync(path, { throwIfNoEntry: false });
-  if (!info) return;
-  if (!info.isDirectory()) hash.update(`${path}:${info.size}:${info.mtimeMs};`);
-  else for (const name of readdirSync(path).sort()) addTo(hash, join(path, name));
+  if (!info) return "";
+  if (!info.isDirectory()) return `${path}:${info.size}:${info.mtimeMs};`;
+  const names = readdirSync(path)
+    .filter((name) => !name.includes(".test."))
+    .sort();
+  return names.map((name) => stateOf(join(path, name))).join("");
 }
 
 function stampOf(sources) {
-  const hash = createHash("sha256");
-  for (const source of [...common, ...sources]) addTo(hash, join(root, source));
-  return hash.digest("hex");
+  const states = [...common, ...sources].map((source) => stateOf(join(root, source)));
+  // The pages carry the address of the cloud service.
+  return createHash("sha256")
+    .update(`${process.env.CORVANE_CLOUD_PORT};${states.join("")}`)
+    .digest("hex");
 }
 
 const run = (args) =>
   new Promise((resolve, reject) => {
     const child = spawn(process.execPath, args, { cwd: root, stdio: "inherit" });
     child.on("error", reject);
-    child.on("exit", (code) =>
-      code === 0 ? resolve() : reject(new Error(`${args.join(" ")} ended with ${code}`)),
+    child.on("exit", (code, signal) =>
+      code === 0 ? resolve() : reject(new Error(`${args.join(" ")} ended with ${code ?? signal}`)),
     );
   });
 
@@ -89,12 +104,17 @@ async function buildTarget({ name, sources, args, result }) {
 }
 
 export async function build() {
-  const changed = await Promise.all(TARGETS.map(buildTarget));
+  // When one fails, the others still end before the caller does.
+  const results = await Promise.allSettled(TARGETS.map(buildTarget));
+  for (const { reason } of results) if (reason) throw reason;
+  const [web, renderer] = results.map(({ value }) => value);
   // The window frames the web app's work pages from its own files.
   const framed = join(root, "dist/renderer/vendor-spa");
-  if (changed[0] || changed[1] || !existsSync(framed)) {
-    rmSync(framed, { recursive: true, force: true });
-    cpSync(join(root, "dist/web"), framed, { recursive: true });
+  if (web || renderer || !existsSync(framed)) {
+    const copy = `${framed}.new`;
+    for (const folder of [framed, copy]) rmSync(folder, { recursive: true, force: true });
+    cpSync(join(root, "dist/web"), copy, { recursive: true });
+    renameSync(copy, framed);
   }
 }
 

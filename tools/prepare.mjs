@@ -3,8 +3,8 @@
  * system. Uses nothing but Node itself, since nothing else is there yet.
  */
 import { spawnSync } from "node:child_process";
-import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { accessSync, constants, readFileSync } from "node:fs";
+import { createRequire } from "node:module";
 import { delimiter, join } from "node:path";
 
 export const root = join(import.meta.dirname, "..");
@@ -17,6 +17,8 @@ const TO_RUN = {
   zenity: "zenity",
   "xdg-open": "xdg-utils",
 };
+/** Where no ready-made part of a package is to be had, npm compiles it. */
+const TO_COMPILE = { "g++": "g++", make: "make", python3: "python3" };
 const TO_TEST = {
   ...TO_RUN,
   Xvfb: "xvfb",
@@ -59,10 +61,10 @@ export function fail(sentence) {
   process.exit(1);
 }
 
+const missing = (wanted) => Object.keys(wanted).filter((program) => !onPath(program));
+
 function installPrograms(wanted) {
-  const packages = Object.entries(wanted)
-    .filter(([program]) => !onPath(program))
-    .map(([, name]) => name);
+  const packages = missing(wanted).map((program) => wanted[program]);
   if (packages.length === 0) return;
   const list = [...new Set(packages)].join(" ");
   if (process.getuid?.() !== 0 || !onPath("apt-get"))
@@ -76,16 +78,31 @@ function installPrograms(wanted) {
     fail(`These programs could not be installed: ${list}. Install them and try again.`);
 }
 
+/** npm notes at its end what it has installed; packages for other systems are missing there. */
+function isInstalled() {
+  const packagesOf = (file) => JSON.parse(readFileSync(join(root, file), "utf8")).packages;
+  try {
+    const there = packagesOf("node_modules/.package-lock.json");
+    // Compiled for another version of Node.js it would not load.
+    createRequire(import.meta.url)("better-sqlite3/build/Release/better_sqlite3.node");
+    return Object.entries(packagesOf("package-lock.json")).every(
+      ([path, { version, optional }]) => path === "" || optional || there[path]?.version === version,
+    );
+  } catch {
+    return false;
+  }
+}
+
 function installPackages() {
-  const lock = createHash("sha256")
-    .update(readFileSync(join(root, "package-lock.json")))
-    .digest("hex");
-  const marker = join(root, "node_modules", ".installed");
-  if (existsSync(marker) && readFileSync(marker, "utf8") === lock) return;
-  console.log("Installing the npm packages …");
-  if (!run("npm", ["ci", "--no-audit", "--no-fund"]))
-    fail("The npm packages could not be installed; the lines above say why.");
-  writeFileSync(marker, lock);
+  if (isInstalled()) return;
+  console.log("Installing the npm packages; this takes a few minutes …");
+  const install = () => run("npm", ["ci", "--no-audit", "--no-fund"]);
+  if (install()) return;
+  if (missing(TO_COMPILE).length > 0) {
+    installPrograms(TO_COMPILE);
+    if (install()) return;
+  }
+  fail("The npm packages could not be installed; the lines above say why.");
 }
 
 export function prepare({ forTests = false } = {}) {

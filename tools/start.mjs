@@ -1,64 +1,85 @@
-/** `npm start`: prepares a fresh clone, builds what has changed, starts the cloud service and the application. */
+/** `npm start`: prepares a fresh clone, builds what has changed, starts the application and the cloud service. */
 import { spawn } from "node:child_process";
 import { createConnection } from "node:net";
 import { join } from "node:path";
 import { build } from "./build.mjs";
 import { fail, onPath, prepare, root } from "./prepare.mjs";
 
-const CLOUD_PORT = Number(process.env.CORVANE_CLOUD_PORT ?? 4000);
-
-if (process.platform === "linux" && !process.env.DISPLAY)
-  fail(
-    "Corvane Desktop opens a window, and this session has no display. Start it from a desktop session, or set DISPLAY. On a machine without a screen: xvfb-run npm start.",
-  );
-
-prepare();
-try {
-  await build();
-} catch (failure) {
-  fail(`Corvane Desktop could not be built: ${failure.message}. The lines above say why.`);
-}
+const cloudPort = Number(process.env.CORVANE_CLOUD_PORT || 4000);
+const isLinux = process.platform === "linux";
 
 const answers = (port) =>
   new Promise((resolve) => {
     const socket = createConnection({ host: "127.0.0.1", port });
-    socket.on("connect", () => {
-      socket.destroy();
-      resolve(true);
-    });
-    socket.on("error", () => resolve(false));
+    socket.on("connect", () => resolve(true)).on("error", () => resolve(false));
+    socket.on("connect", () => socket.destroy());
   });
 
-const cloud = (await answers(CLOUD_PORT))
-  ? undefined
-  : spawn(process.execPath, [join(root, "dist/cloud/serve.js")], {
-      cwd: root,
-      // The channel says nothing: its end tells the service that this program has gone, however it went.
-      stdio: ["ignore", "inherit", "inherit", "ipc"],
-      env: { ...process.env, CORVANE_CLOUD_PORT: String(CLOUD_PORT) },
+/** Another `npm start` has a cloud service running already; any other program must not get to see accounts. */
+async function findCloud() {
+  if (!(await answers(cloudPort))) return false;
+  const page = await fetch(`http://127.0.0.1:${cloudPort}/`, { signal: AbortSignal.timeout(5_000) })
+    .then((response) => response.text())
+    .catch(() => "");
+  if (!page.includes("<title>Corvane"))
+    fail(
+      `Another program uses port ${cloudPort}, which the cloud service needs. End it, or choose another port: CORVANE_CLOUD_PORT=${cloudPort + 1} npm start`,
+    );
+  return true;
+}
+
+/**
+ * Starts a program that knows by the end of its channel that this one has gone, however it went. In a group of
+ * its own it hears no Ctrl+C, so that it ends in order, and before this program does.
+ */
+function begin(command, args, streams = ["ignore", "inherit", "inherit", "ipc"]) {
+  const env = { ...process.env, CORVANE_CLOUD_PORT: String(cloudPort) };
+  const child = spawn(command, args, { cwd: root, env, stdio: streams, detached: true });
+  const ended = new Promise((resolve) => {
+    child.on("exit", (code) => resolve(code ?? 1));
+    child.on("error", (failure) => {
+      console.error(`${command} could not be started: ${failure.message}`);
+      resolve(1);
     });
+  });
+  return {
+    ended,
+    end: () => child.connected && child.disconnect(),
+    kill: () => process.kill(-child.pid, "SIGKILL"),
+  };
+}
 
-// Keys live in the system's credential store, which is reached over the session bus.
-const launch = [
-  process.execPath,
-  "--enable-source-maps",
-  join(root, "dist/core/launch.js"),
-  ...process.argv.slice(2),
-];
-const [command, ...args] =
-  process.platform !== "linux" || process.env.DBUS_SESSION_BUS_ADDRESS || !onPath("dbus-run-session")
-    ? launch
-    : ["dbus-run-session", "--", ...launch];
-const application = spawn(command, args, { cwd: root, stdio: "inherit", detached: true });
+function beginApplication() {
+  const program = [process.execPath, join(root, "dist/core/launch.js"), ...process.argv.slice(2)];
+  if (!isLinux || process.env.DBUS_SESSION_BUS_ADDRESS || !onPath("dbus-run-session"))
+    return begin(program[0], program.slice(1));
+  // Keys live in the system's credential store, which is reached over the session bus. A bus of our own writes
+  // a log that nobody wants to read; only the application itself gets the terminal.
+  const quietly = ["sh", "-c", 'exec "$@" >&4 2>&5 4>&- 5>&-', "sh"];
+  const streams = ["ignore", "ignore", "ignore", "ipc", 1, 2];
+  return begin("dbus-run-session", ["--", ...quietly, ...program], streams);
+}
 
-// The program that brings the bus keeps a signal to itself, so everybody in the group gets it.
+if (isLinux && !process.env.DISPLAY)
+  fail(
+    "Corvane Desktop opens a window, and this session has no display. Start it from a desktop session, or set DISPLAY. On a machine without a screen, install xvfb and type: xvfb-run npm start",
+  );
+const hasCloud = await findCloud();
+prepare();
+await build().catch((failure) =>
+  fail(`Corvane Desktop could not be built: ${failure.message}. The lines above say why.`),
+);
+
+const application = beginApplication();
+const cloud = hasCloud ? undefined : begin(process.execPath, [join(root, "dist/cloud/serve.js")]);
+let asked = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
-  process.on(signal, () => application.pid && process.kill(-application.pid, signal));
-application.on("error", (failure) => {
-  cloud?.kill();
-  fail(`Corvane Desktop could not be started: ${failure.message}`);
-});
-application.on("exit", (code) => {
-  cloud?.kill();
-  process.exitCode = code ?? 1;
-});
+  process.on(signal, () => {
+    // Who asks twice does not want to wait.
+    if (asked) application.kill();
+    asked = true;
+    application.end();
+  });
+process.exitCode = await application.ended;
+cloud?.end();
+await cloud?.ended;
