@@ -45,6 +45,7 @@ async function openAgentBrowser(userData: string, port: number) {
     rendererFolder: userData,
     site: "corvane.example",
     headless: true,
+    temporary: true,
     exit,
     network: { resolve: async () => ["93.184.216.34"], connect: () => connect(port, "127.0.0.1") },
   });

@@ -28,6 +28,7 @@ async function openShell() {
     rendererFolder,
     site: "corvane.example",
     headless: true,
+    temporary: true,
     exit,
   });
   return {

@@ -42,6 +42,7 @@ test("the user answers, takes over, hands back and stops in the pane", async () 
     rendererFolder: join(application, "dist/renderer"),
     site: settings.site,
     headless: true,
+    temporary: true,
     exit,
     network: { resolve: async () => ["93.184.216.34"], connect: () => connect(port, "127.0.0.1") },
   });

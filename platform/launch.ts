@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { startCore } from "../core/main.ts";
 import { rendererFile } from "../core/paths.ts";
+import { isSmokeTest } from "../core/selfCheck.ts";
 import { settings } from "../core/settings.ts";
 import { messageOf } from "../core/shared/errors.ts";
 import { createChromiumShell } from "./shell/index.ts";
@@ -27,6 +28,8 @@ const UNTHROTTLED = [
   "--disable-renderer-backgrounding",
 ];
 
+const isSelfCheck = isSmokeTest();
+
 const application = applicationFolder();
 // A packaged application lies in `resources/app`, with the runtime beside it.
 const packaged = basename(dirname(application)) === "resources";
@@ -44,7 +47,8 @@ try {
     rendererFolder: dirname(rendererFile({ paths: { application, resources: "", userData: "" } })),
     site: settings.site,
     apiOrigin: settings.apiOrigin,
-    flags: process.env.CORVANE_SMOKE_TEST === "1" ? UNTHROTTLED : [],
+    flags: isSelfCheck ? UNTHROTTLED : [],
+    temporary: isSelfCheck,
   });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => shell.quit());
   // Whoever started the application through a channel has gone, or wants it to end.

@@ -1,9 +1,18 @@
 import { spawn } from "node:child_process";
-import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { findChromium, profileFolder, startBrowser } from "./browser.ts";
+import { findChromium, profileFolder, removeProfiles, startBrowser } from "./browser.ts";
 import { watchGraphics } from "./graphics.ts";
 import { temporaryFolder, until } from "./testShell.ts";
 
@@ -11,7 +20,10 @@ let userData: string;
 beforeAll(() => {
   userData = temporaryFolder();
 });
-afterAll(() => rmSync(userData, { recursive: true, force: true }));
+afterAll(() => {
+  removeProfiles(userData);
+  rmSync(userData, { recursive: true, force: true });
+});
 
 const start = (profile: string, chromium?: string) =>
   startBrowser({ userData, profile, headless: true, flags: [], chromium, patience: 1_500 });
@@ -81,6 +93,8 @@ test("notices that the graphics process was lost", async () => {
   process.kill(first, "SIGKILL");
   await until(() => losses > 0);
   await browser.end();
+  removeProfiles(userData);
+  expect(existsSync(profileFolder(userData, "graphics"))).toBe(false);
 }, 15_000);
 
 test("leaves no process behind when the application is killed", async () => {

@@ -115,6 +115,12 @@ export function profileFolder(userData: string, profile: string): string {
   return join(ROOTS_PROFILES, owner, profile);
 }
 
+/** For a data folder that is not to be used again. */
+export function removeProfiles(userData: string): void {
+  // The browser's helpers may be writing their last words.
+  rmSync(join(profileFolder(userData, "any"), ".."), { recursive: true, force: true, maxRetries: 5 });
+}
+
 /** Profiles apart from their data folder do not go away with it; the next start removes them. */
 function removeStrayProfiles(): void {
   for (const owner of readdirSync(ROOTS_PROFILES)) {

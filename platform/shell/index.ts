@@ -2,7 +2,7 @@
 
 import { EventEmitter } from "node:events";
 import type { Sender, Shell, ShellWindow, WindowOptions } from "../../core/shell/types.ts";
-import { isRoot, type PasswordStore } from "./browser.ts";
+import { isRoot, type PasswordStore, removeProfiles } from "./browser.ts";
 import { createDesktop } from "./desktop/index.ts";
 import { createOrigins } from "./origin.ts";
 import { createPartition } from "./session.ts";
@@ -35,6 +35,8 @@ export interface ChromiumShellOptions {
   flags?: readonly string[];
   /** How the agent browser reaches the world; without it, through the system's own network. */
   network?: Network;
+  /** The data folder is for this run alone: the browser's profiles go when it ends. */
+  temporary?: boolean;
   /** Ends the process when everything is closed. */
   exit?: () => void;
 }
@@ -94,6 +96,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
     await Promise.all(open.map((one) => one.end()));
     await screen?.then((open) => open?.close()).catch(() => {});
     desktop.close();
+    if (options.temporary) removeProfiles(paths.userData);
     (options.exit ?? (() => process.exit()))();
   };
 

@@ -54,6 +54,7 @@ export async function startTestShell(
     rendererFolder: join(folder, "renderer"),
     site: SITE,
     headless: true,
+    temporary: true,
     exit: ended,
     ...options,
   });
