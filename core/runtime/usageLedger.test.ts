@@ -74,7 +74,10 @@ test("the file follows the memory a moment later, holds the newest events and su
   await vi.waitFor(() => expect(eventsIn(ledgerPath)).toHaveLength(1000));
   expect([eventsIn(ledgerPath)[0]?.action, eventsIn(ledgerPath).at(-1)?.action]).toEqual(["a1", "a1000"]);
 
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
   recordGuiUsageEvent({ action: "last" }, { ledgerPath, maxEvents: 2.5 });
+  vi.advanceTimersByTime(20_000);
+  expect(vi.getTimerCount()).toBe(1);
   flushUsageLedgers();
   expect(eventsIn(ledgerPath).map(({ action }) => action)).toEqual(["a1000", "last"]);
 });

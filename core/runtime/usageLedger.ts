@@ -10,6 +10,8 @@ import { writeOwnerFile, writeOwnerFileSync } from "../shared/ownerFiles.ts";
 
 export const MAX_LEDGER_EVENTS = 1000;
 const WRITE_DELAY_MS = 1000;
+/** An open window asks for the state of things all the time, and every write is of the whole file. */
+const WRITE_PAUSE_MS = 30_000;
 const DAY_MS = 86_400_000;
 const DEFAULT_PERIOD_DAYS = 30;
 const RECENT_EVENTS = 25;
@@ -100,6 +102,8 @@ interface Ledger {
   /** Counts changes; the file is behind while it differs from `written`. */
   revision: number;
   written: number;
+  /** On the clock of the process. */
+  writtenAt: number;
   timer?: NodeJS.Timeout | undefined;
 }
 
@@ -143,15 +147,20 @@ function writeNow(path: string, ledger: Ledger): void {
 }
 
 function writeSoon(path: string, ledger: Ledger): void {
-  ledger.timer ??= setTimeout(async () => {
-    const { revision } = ledger;
-    await writeOwnerFile(path, documentOf(ledger)).catch(() => {});
-    ledger.timer = undefined;
-    // An erasure during the write was overtaken by it; what it erased may not stay on disk any longer.
-    if (ledger.written > revision) writeNow(path, ledger);
-    else ledger.written = revision;
-    if (ledger.written !== ledger.revision) writeSoon(path, ledger);
-  }, WRITE_DELAY_MS).unref();
+  const pause = ledger.writtenAt + WRITE_PAUSE_MS - performance.now();
+  ledger.timer ??= setTimeout(
+    async () => {
+      const { revision } = ledger;
+      ledger.writtenAt = performance.now();
+      await writeOwnerFile(path, documentOf(ledger)).catch(() => {});
+      ledger.timer = undefined;
+      // An erasure during the write was overtaken by it; what it erased may not stay on disk any longer.
+      if (ledger.written > revision) writeNow(path, ledger);
+      else ledger.written = revision;
+      if (ledger.written !== ledger.revision) writeSoon(path, ledger);
+    },
+    Math.max(WRITE_DELAY_MS, pause),
+  ).unref();
 }
 
 function openLedger(path: string | undefined): Ledger {
@@ -163,6 +172,7 @@ function openLedger(path: string | undefined): Ledger {
     noted: [],
     revision: 0,
     written: 0,
+    writtenAt: Number.NEGATIVE_INFINITY,
   };
   ledgers.set(path, ledger);
   return ledger;
