@@ -1,7 +1,9 @@
 /** Which vendor answers in which context of the window. */
 import { readFileSync } from "node:fs";
+import type { Provider } from "../bridge/providers.ts";
 import { asRecord, isRecord, parseJson } from "../shared/normalise.ts";
 import { writeOwnerFileSync } from "../shared/ownerFiles.ts";
+import type { ProviderKeyring } from "./keyring.ts";
 
 export const DEFAULT_CONTEXT = "default";
 
@@ -41,6 +43,26 @@ export function createChoiceStore({ filePath }: { filePath?: string } = {}): Cho
       choices.set(contextId, choice);
       if (filePath !== undefined)
         writeOwnerFileSync(filePath, JSON.stringify({ contexts: Object.fromEntries(choices) }));
+    },
+  };
+}
+
+/**
+ * While nobody can answer in private mode, the vendor that gets a key does. Without this, a user who has just
+ * connected a vendor would still have to find out where to choose it.
+ */
+export function choosingFirstConnected(
+  connections: Provider<"connections">,
+  { choices, keyring }: { choices: ChoiceStore; keyring: Pick<ProviderKeyring, "get"> },
+): Provider<"connections"> {
+  return {
+    ...connections,
+    async set(input) {
+      const chosen = choices.get();
+      const canAnswer = chosen && (await keyring.get(chosen.vendor).catch(() => null)) !== null;
+      const result = await connections.set(input);
+      if (!canAnswer) choices.set(undefined, { vendor: input.vendor });
+      return result;
     },
   };
 }

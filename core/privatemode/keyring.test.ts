@@ -3,6 +3,7 @@ import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createTestClient } from "../runtime/testClient.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { CodedError } from "../shared/errors.ts";
+import { choosingFirstConnected, createChoiceStore } from "./choices.ts";
 import { createProviderKeyring, withKeyringSync } from "./keyring.ts";
 import { PROVIDER_VENDORS } from "./providers.ts";
 
@@ -68,4 +69,20 @@ test("entries that hold no key count as none, and a locked store hides no connec
   keystore.getSecret = () => Promise.reject(new CodedError("KEYCHAIN_UNAVAILABLE", "locked"));
   expect(await configured()).toEqual([{ vendor: "cohere", configured: true }]);
   await expect(keyring.get("google")).rejects.toMatchObject({ code: "KEYCHAIN_UNAVAILABLE" });
+});
+
+test("the first vendor with a key answers in private mode, until it has none", async () => {
+  const { connections, keyring } = start({
+    SET_VENDOR_CONNECTION: stopped,
+    REMOVE_VENDOR_CONNECTION: stopped,
+  });
+  const choices = createChoiceStore();
+  const { set, remove } = choosingFirstConnected(connections, { choices, keyring });
+  const chosenAfter = async (vendor: "mistral" | "openai" | "xai") => {
+    await set({ vendor, credential: "k" });
+    return choices.get()?.vendor;
+  };
+  expect([await chosenAfter("mistral"), await chosenAfter("openai")]).toEqual(["mistral", "mistral"]);
+  await remove({ vendor: "mistral" });
+  expect(await chosenAfter("xai")).toBe("xai");
 });

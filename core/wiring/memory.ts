@@ -4,7 +4,7 @@
  */
 import { createFilesProvider } from "../files/filesProvider.ts";
 import { dataPath } from "../paths.ts";
-import { createChoiceStore } from "../privatemode/choices.ts";
+import { choosingFirstConnected, createChoiceStore } from "../privatemode/choices.ts";
 import { createProviderKeyring, withKeyringSync } from "../privatemode/keyring.ts";
 import { createPrivateModeProvider } from "../privatemode/provider.ts";
 import { providerHosts } from "../privatemode/providers.ts";
@@ -78,16 +78,20 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     attachWindow: (window) => void window.onWindow("first-frame", startIndexing),
     providers() {
       const keyring = createProviderKeyring({ keystore: stores.getProductionKeystore() });
+      const choices = createChoiceStore({ filePath: dataPath(shell, "privateModeChoices") });
       return {
         filesProvider: getFiles(),
         retrievalProvider: createRetrievalProvider({ store: getStore() }),
         primaryStageProvider: createPrivateModeProvider({
           store: getStore(),
           keyring,
-          choices: createChoiceStore({ filePath: dataPath(shell, "privateModeChoices") }),
+          choices,
           isOnline: shell.online,
         }),
-        vendorConnectionsProvider: withKeyringSync(createVendorConnectionsProvider(), keyring),
+        vendorConnectionsProvider: choosingFirstConnected(
+          withKeyringSync(createVendorConnectionsProvider(), keyring),
+          { choices, keyring },
+        ),
         traceLedger: getLedger(),
       };
     },

@@ -12,8 +12,9 @@ import {
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { findChromium, profileFolder, removeProfiles, startBrowser } from "./browser.ts";
+import { findChromium, startBrowser } from "./browser.ts";
 import { watchGraphics } from "./graphics.ts";
+import { profileFolder, removeProfiles } from "./profile.ts";
 import { temporaryFolder, until } from "./testShell.ts";
 
 let userData: string;

@@ -3,24 +3,14 @@
  * errors of a start that fails.
  */
 import { type ChildProcess, spawn } from "node:child_process";
-import { createHash } from "node:crypto";
-import {
-  chownSync,
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { homedir, hostname } from "node:os";
+import { chownSync, copyFileSync, existsSync, rmSync } from "node:fs";
+import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { CodedError } from "../../core/shared/errors.ts";
 import { type Connection, connect } from "./client.ts";
+import { clearLock, isRoot, NOBODY, prepareProfile, profileFolder } from "./profile.ts";
 
 export interface Browser extends Connection {
   readonly pid: number;
@@ -45,10 +35,6 @@ export interface BrowserOptions {
   /** How long the first answer may take, in milliseconds. */
   patience?: number;
 }
-
-/** Chromium refuses to run as root with its sandbox, so root's browser belongs to the user of nobody. */
-const NOBODY = 65_534;
-export const isRoot = () => process.getuid?.() === 0;
 
 const USUAL_PLACES = [
   "/usr/lib/chromium/chromium",
@@ -101,82 +87,6 @@ const UNWANTED_FEATURES = [
   "OptimizationHints",
   "Translate",
 ];
-
-const ROOTS_PROFILES = "/var/lib/corvane-desktop";
-const OWNER_NOTE = "data-folder";
-
-/**
- * Where a profile lies. Root's browser runs as another user, who can't look into root's folders: its profiles
- * have a place of their own.
- */
-export function profileFolder(userData: string, profile: string): string {
-  if (!isRoot()) return join(userData, "browser", profile);
-  const owner = createHash("sha256").update(userData).digest("hex").slice(0, 16);
-  return join(ROOTS_PROFILES, owner, profile);
-}
-
-/** For a data folder that is not to be used again. */
-export function removeProfiles(userData: string): void {
-  // The browser's helpers may be writing their last words.
-  rmSync(join(profileFolder(userData, "any"), ".."), { recursive: true, force: true, maxRetries: 5 });
-}
-
-/** Profiles apart from their data folder do not go away with it; the next start removes them. */
-function removeStrayProfiles(): void {
-  for (const owner of readdirSync(ROOTS_PROFILES)) {
-    const folder = join(ROOTS_PROFILES, owner);
-    const note = join(folder, OWNER_NOTE);
-    if (existsSync(note) && !existsSync(readFileSync(note, "utf8")))
-      rmSync(folder, { recursive: true, force: true });
-  }
-}
-
-function prepareProfile(userData: string, folder: string): void {
-  mkdirSync(userData, { recursive: true, mode: 0o700 });
-  if (!isRoot()) return void mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const owner = join(folder, "..");
-  mkdirSync(owner, { recursive: true, mode: 0o711 });
-  writeFileSync(join(owner, OWNER_NOTE), userData, { mode: 0o600 });
-  removeStrayProfiles();
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  chownSync(folder, NOBODY, NOBODY);
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-/**
- * The profile's lock names a host and a process. A lock left by a renamed computer would make the browser
- * wait in a dialog for ever. The application holds a lock of its own, so only a browser that is still ending
- * can hold this one rightly.
- */
-async function clearLock(folder: string, patience: number): Promise<void> {
-  const holder = () => {
-    try {
-      const [, host, pid] = /^(.*)-(\d+)$/.exec(readlinkSync(join(folder, "SingletonLock"))) ?? [];
-      return host === hostname() && isAlive(Number(pid));
-    } catch {
-      return false;
-    }
-  };
-  const deadline = performance.now() + Math.min(patience, 5_000);
-  while (holder()) {
-    if (performance.now() > deadline)
-      throw new CodedError(
-        "BROWSER_PROFILE_IN_USE",
-        "Another browser process still uses Corvane's browser profile. End it, or restart the computer, and start again.",
-      );
-    await sleep(50);
-  }
-  for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"])
-    rmSync(join(folder, name), { force: true });
-}
 
 function environment(folder: string): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...process.env, CHROME_DESKTOP: "corvane-desktop.desktop" };

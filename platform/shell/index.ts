@@ -2,9 +2,10 @@
 
 import { EventEmitter } from "node:events";
 import type { Sender, Shell, ShellWindow, WindowOptions } from "../../core/shell/types.ts";
-import { isRoot, type PasswordStore, removeProfiles } from "./browser.ts";
+import type { PasswordStore } from "./browser.ts";
 import { createDesktop } from "./desktop/index.ts";
 import { createOrigins } from "./origin.ts";
+import { isRoot, removeProfiles } from "./profile.ts";
 import { createPartition } from "./session.ts";
 import { createViewBrowser, type Network, systemNetwork, type ViewBrowser } from "./viewBrowser.ts";
 import { createWindow, type WindowControl } from "./window.ts";

@@ -34,7 +34,11 @@ export function App() {
     };
   }, [retries]);
 
-  const enter = useCallback(() => setBootState("ready"), []);
+  /** Who has just come in begins with a question: there is no memory to search yet. */
+  const enter = useCallback(() => {
+    if (!window.location.hash) window.location.hash = "/chat";
+    setBootState("ready");
+  }, []);
 
   switch (bootState) {
     case "checking":

@@ -15,6 +15,7 @@ import type { SettingsSection } from "../settings/sections.ts";
 import type { AnswerTrace } from "../trace/answerTrace.ts";
 import { TracePanel } from "../trace/TracePanel.tsx";
 import { Canvas, PaneForRoute } from "./Canvas.tsx";
+import { OpenSettings } from "./openSettings.ts";
 import { useProjects } from "./projects.ts";
 import { type HashRoute, isSettingsRoute, useHashRoute } from "./routes.ts";
 import { shortcutAction } from "./shortcuts.ts";
@@ -72,7 +73,7 @@ export function Shell() {
   }, []);
 
   return (
-    <>
+    <OpenSettings value={setSettingsSection}>
       <div className="shell">
         <TopBar
           route={route}
@@ -121,6 +122,6 @@ export function Shell() {
         onNavigate={navigate}
         onOpenSettings={(section) => setSettingsSection(section ?? "usage")}
       />
-    </>
+    </OpenSettings>
   );
 }

@@ -90,7 +90,7 @@ function Answer({ trace }: { trace: AnswerTrace }) {
       </div>
       <Facts
         pairs={[
-          ["Mode", trace.mode],
+          ...(trace.mode ? ([["Mode", trace.mode]] as const) : []),
           [
             "Residency",
             IN_EUROPE.includes(trace.vendor.toLowerCase())

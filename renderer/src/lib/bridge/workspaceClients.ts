@@ -225,7 +225,7 @@ export const modelsBridge = {
     models("models.setFallbacks", { models: chosen.map(named) }),
 };
 
-const privateMode = bridgeClient({ failure: "Private mode is unavailable." });
+const privateMode = bridgeClient({ failure: "Private mode is unavailable.", keeps: ["code"] });
 export const primaryStageBridge = {
   listProviders: () => privateMode("primaryStage.listProviders"),
   getProviderChoice: (contextId?: string) => privateMode("primaryStage.getProviderChoice", { contextId }),

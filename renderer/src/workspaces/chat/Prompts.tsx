@@ -1,6 +1,9 @@
 /** What stands between a message and its way out: a limit, a refusal, a change that waits for a yes. */
+import { useContext } from "react";
 import { Button, LinkButton, Notice } from "../../../../ui/index.ts";
 import { requestControlFocus } from "../../app/controlFocus.ts";
+import { OpenSettings } from "../../app/openSettings.ts";
+import type { ChatState } from "./chatState.ts";
 import { settingsChangeText, sharedSettingsText } from "./sharedSettings.ts";
 import { exceededLabel } from "./spending/limits.ts";
 import { usdText } from "./spending/texts.ts";
@@ -109,27 +112,36 @@ function SharedSettingsLine() {
 }
 
 function Failure() {
-  const { sendChatTurn, signIn } = useWorkbench();
   const error = useChat((state) => state.error);
-  const signInRequired = useChat((state) => state.signInRequired);
-  const opening = useChat((state) => state.openingSignIn);
+  const missing = useChat((state) => state.missing);
   if (!error) return null;
   return (
     <Notice
       kind="error"
       role="alert"
-      title={signInRequired ? "Sign-in required" : "Turn not sent"}
-      action={
-        signInRequired ? (
-          <Button small busy={opening && "Opening…"} onClick={() => void signIn()}>
-            Sign in
-          </Button>
-        ) : (
-          <LinkButton onClick={() => void sendChatTurn()}>Retry</LinkButton>
-        )
-      }
+      title={missing === "account" ? "Sign-in required" : "Turn not sent"}
+      action={<WayOut missing={missing} />}
     >
       {error}
     </Notice>
   );
+}
+
+function WayOut({ missing }: { missing: ChatState["missing"] }) {
+  const { sendChatTurn, signIn } = useWorkbench();
+  const openSettings = useContext(OpenSettings);
+  const opening = useChat((state) => state.openingSignIn);
+  if (missing === "account")
+    return (
+      <Button small busy={opening && "Opening…"} onClick={() => void signIn()}>
+        Sign in
+      </Button>
+    );
+  if (missing === "provider")
+    return (
+      <Button small onClick={() => openSettings("connections")}>
+        Connect a provider
+      </Button>
+    );
+  return <LinkButton onClick={() => void sendChatTurn()}>Retry</LinkButton>;
 }

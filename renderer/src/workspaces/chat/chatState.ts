@@ -35,7 +35,8 @@ export interface ChatState {
   overLimit: { text: string; exceeded: string } | null;
   busy: boolean;
   error: string;
-  signInRequired: boolean;
+  /** What the turn that failed lacked; without it, trying again may help. */
+  missing: "account" | "provider" | null;
   openingSignIn: boolean;
   account: AccountStatus | null;
   shared: SharedSettings | null;
@@ -63,7 +64,7 @@ export function initialChatState(): ChatState {
     overLimit: null,
     busy: false,
     error: "",
-    signInRequired: false,
+    missing: null,
     openingSignIn: false,
     account: null,
     shared: null,

@@ -22,6 +22,7 @@ export interface TurnOptions {
 }
 
 const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
+const NO_PROVIDER = ["PROVIDER_NOT_CHOSEN", "PROVIDER_NOT_CONNECTED"];
 
 export function createSendRoad({ store, draft, onTrace, activeProject, focusComposer, append }: TurnOptions) {
   const { getState: get, setState: set } = store;
@@ -49,7 +50,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
   async function command(text: string, request: string): Promise<void> {
     if (!request) {
       draft.giveBack(text);
-      set({ error: "Add a request after /ai.", signInRequired: false });
+      set({ error: "Add a request after /ai.", missing: null });
       return;
     }
     await ask(
@@ -59,7 +60,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         set({ pendingChange: settingsChangeFromResolution(reply) });
         append("assistant", reply.message);
       },
-      (error) => set({ error: errorText(error), signInRequired: false }),
+      (error) => set({ error: errorText(error), missing: null }),
     );
   }
 
@@ -113,7 +114,12 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const message = errorText(error);
     set({
       error: gate ? "" : message,
-      signInRequired: code === "AUTH_REQUIRED" || ASKS_FOR_SIGN_IN.test(message),
+      missing:
+        code === "AUTH_REQUIRED" || ASKS_FOR_SIGN_IN.test(message)
+          ? "account"
+          : NO_PROVIDER.includes(code ?? "")
+            ? "provider"
+            : null,
     });
   }
 
@@ -137,7 +143,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       const { account, estimateState, limits } = get();
       if (account && isAnonymous({ account })) {
         draft.giveBack(text);
-        set({ signInRequired: true, error: "Sign in to Corvane to send this message." });
+        set({ missing: "account", error: "Sign in to Corvane to send this message." });
         return;
       }
       const gate = decideSendGate({ estimateState, limits: isAnonymous({ account }) ? null : limits });

@@ -106,7 +106,7 @@ test("a failed turn gives its text back in front of what was typed meanwhile", a
   expect(state()).toMatchObject({
     thread: [],
     busy: false,
-    signInRequired: true,
+    missing: "account",
     error: "Please sign in to Driftwell first",
   });
 });
@@ -124,7 +124,7 @@ test("a text that was never in the composer is kept there when the user has to s
     "account.getStatus": () => ({ state: "signed-in", persistence: "secure-store", message: "Signed in" }),
   });
   await signIn();
-  expect(state()).toMatchObject({ error: "", signInRequired: false });
+  expect(state()).toMatchObject({ error: "", missing: null });
   await sendChatTurn();
   expect(draft.get()).toBe("");
 });

@@ -112,7 +112,7 @@ export function createWorkbench({
 
   async function askAccount(): Promise<void> {
     const account = await accountBridge.getStatus();
-    if (open) set(account.state === "signed-in" ? { account, signInRequired: false } : { account });
+    if (open) set(account.state === "signed-in" ? { account, missing: null } : { account });
   }
 
   async function askSharedSettings(): Promise<void> {
@@ -203,7 +203,7 @@ export function createWorkbench({
       try {
         await accountBridge.startSignIn();
         const account = await accountBridge.getStatus();
-        set(account.state === "signed-in" ? { account, signInRequired: false, error: "" } : { account });
+        set(account.state === "signed-in" ? { account, missing: null, error: "" } : { account });
       } catch (error) {
         set({ error: errorText(error, "Could not start sign-in.") });
       }
@@ -217,7 +217,7 @@ export function createWorkbench({
       try {
         await applySharedSettings(pendingChange);
       } catch (error) {
-        set({ error: errorText(error), signInRequired: false });
+        set({ error: errorText(error), missing: null });
       }
       set({ busy: false });
     },
@@ -227,7 +227,7 @@ export function createWorkbench({
       try {
         set({ preview: await primaryStageBridge.shapePrompt({ question: draft.get().trim() }) });
       } catch (error) {
-        set({ error: errorText(error), signInRequired: false });
+        set({ error: errorText(error), missing: null });
       }
     },
   };

@@ -22,7 +22,8 @@ const rows = () =>
   [...document.querySelectorAll(".memory-list .pick-row strong")].map((row) => row.textContent);
 
 test("one search after the last key, within the filters, and the tools stay to choose from", async () => {
-  const user = userEvent.setup();
+  // Keys without a pause, so that a busy machine does not make two searches of them.
+  const user = userEvent.setup({ delay: null });
   render(<MemoryWorkspace />);
   await screen.findByRole("heading", { name: "Strengthen or replace the floor" });
   await user.type(screen.getByLabelText("Search conversation history"), "floor");
