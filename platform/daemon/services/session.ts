@@ -9,6 +9,7 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Keystore } from "../../../core/identity/types.ts";
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
+import { sharePending } from "../../../core/shared/queue.ts";
 import { refuse } from "../family.ts";
 import { readBody } from "./http.ts";
 
@@ -85,30 +86,38 @@ export function createSession(options: {
       redirect: "error",
     });
 
+  /** One renewal for everybody who needs it: each ends the tokens of the one before. */
+  const renew = sharePending(async (): Promise<void> => {
+    const held = tokens;
+    if (!held?.refreshToken) return;
+    const response = await call(held, "/v1/auth/refresh", {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ refreshToken: held.refreshToken }),
+    });
+    const { accessToken, refreshToken } = asRecord(
+      response.ok && (await response.json().catch(() => undefined)),
+    );
+    // The user may have signed out meanwhile.
+    if (tokens !== held) return;
+    if (typeof accessToken === "string")
+      await keep({
+        ...held,
+        accessToken,
+        refreshToken: typeof refreshToken === "string" ? refreshToken : held.refreshToken,
+      });
+    else if (response.status === 401) await forget();
+  });
+
   /** A call to the cloud service in the user's name. Access that has run out is renewed once. */
   async function cloud(path: string, init?: RequestInit): Promise<Response> {
     await restored;
     if (!tokens) throw refuse("SIGNED_OUT", "Sign in to Corvane first.");
+    const { accessToken } = tokens;
     const response = await call(tokens, path, init);
-    if (response.status !== 401 || !tokens.refreshToken) return response;
-    const renewed = await call(tokens, "/v1/auth/refresh", {
-      method: "POST",
-      headers: { "content-type": "application/json" },
-      body: JSON.stringify({ refreshToken: tokens.refreshToken }),
-    });
-    const { accessToken, refreshToken } = asRecord(
-      renewed.ok && (await renewed.json().catch(() => undefined)),
-    );
-    if (typeof accessToken !== "string") {
-      if (renewed.status === 401) await forget();
-      return response;
-    }
-    await keep({
-      ...tokens,
-      accessToken,
-      refreshToken: typeof refreshToken === "string" ? refreshToken : tokens.refreshToken,
-    });
-    return call(tokens, path, init);
+    if (response.status !== 401) return response;
+    if (tokens?.accessToken === accessToken) await renew();
+    return tokens && tokens.accessToken !== accessToken ? call(tokens, path, init) : response;
   }
 
   async function fetchUser(): Promise<SessionUser> {

@@ -1,0 +1,45 @@
+import { expect, test } from "vitest";
+import { createInMemoryKeystore } from "../../../core/identity/keystore.ts";
+import { createSession } from "./session.ts";
+
+/** A service whose access tokens have all run out but the newest one. */
+async function signedIn() {
+  const secrets = createInMemoryKeystore();
+  await secrets.setSecret(
+    "session",
+    JSON.stringify({ origin: "https://a.example", accessToken: "access 0", refreshToken: "refresh 0" }),
+  );
+  let renewals = 0;
+  const answer = (status: number, body: object = {}) => new Response(JSON.stringify(body), { status });
+  const session = createSession({
+    secrets,
+    log: () => {},
+    fetch: async (url, init) => {
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      if (String(url).endsWith("/refresh")) {
+        renewals++;
+        return answer(200, { accessToken: `access ${renewals}`, refreshToken: `refresh ${renewals}` });
+      }
+      const { authorization } = (init?.headers ?? {}) as Record<string, string>;
+      return answer(renewals > 0 && authorization === `Bearer access ${renewals}` ? 200 : 401);
+    },
+  });
+  return { session, secrets, renewals: () => renewals };
+}
+
+test("access that has run out is renewed once for all who need it", async () => {
+  const { session, renewals } = await signedIn();
+  const answers = await Promise.all(["/a", "/b", "/c"].map((path) => session.cloud(path)));
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 200]);
+  expect(renewals()).toBe(1);
+});
+
+test("who signs out during a renewal stays signed out", async () => {
+  const { session, secrets } = await signedIn();
+  const asked = session.cloud("/a");
+  await new Promise((resolve) => setTimeout(resolve, 8));
+  await session.signOut();
+  await asked;
+  expect(await session.status()).toMatchObject({ authenticated: false });
+  expect(await secrets.getSecret("session")).toBeNull();
+});
