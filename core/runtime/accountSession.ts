@@ -2,7 +2,7 @@
 import type { Provider } from "../bridge/providers.ts";
 import { settings } from "../settings.ts";
 import { CodedError, messageOf } from "../shared/errors.ts";
-import { asRecord } from "../shared/normalise.ts";
+import { asRecord, trimText } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
 const MESSAGES = {
@@ -22,13 +22,10 @@ export function resolveAccountAppUrl(value: string): string {
   return url.href;
 }
 
-const trimmed = (value: unknown, max: number) =>
-  typeof value === "string" ? value.trim().slice(0, max) : "";
-
 function userOf(value: unknown): { name?: string; email?: string } | undefined {
   const user = asRecord(value);
-  const name = trimmed(user.name, 160);
-  const email = trimmed(user.email, 320);
+  const name = trimText(user.name, 160);
+  const email = trimText(user.email, 320);
   return name || email ? { ...(name && { name }), ...(email && { email }) } : undefined;
 }
 

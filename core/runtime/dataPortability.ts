@@ -1,5 +1,6 @@
 /** Moves conversations in and out of the local history: the user picks the file, the bundled tool does the work. */
 import { basename } from "node:path";
+import { IMPORT_VENDORS } from "../bridge/contract/history.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
@@ -10,18 +11,6 @@ import { runTool } from "./toolRunner.ts";
 const TOOL_TIMEOUT_MS = 300_000;
 const FILE_NAME_MAX = 180;
 const SOURCES = ["file", "folder"];
-const VENDORS = [
-  "chatgpt",
-  "claude",
-  "gemini",
-  "deepseek",
-  "grok",
-  "perplexity",
-  "markdown",
-  "hermes",
-  "open-webui",
-  "librechat",
-];
 const FORMATS = ["json", "csv", "markdown"];
 
 type SourceType = Payload<"history.importHistory">["sourceType"];
@@ -67,7 +56,7 @@ export function createDataPortabilityProvider({
     async importHistory({ sourceType, vendor }) {
       if (!SOURCES.includes(sourceType))
         throw new CodedError("IMPORT_SOURCE_INVALID", "Choose an export file or folder.");
-      if (vendor && !VENDORS.includes(vendor))
+      if (vendor && !IMPORT_VENDORS.includes(vendor))
         throw new CodedError("IMPORT_VENDOR_INVALID", "Unsupported import vendor.");
       const path = await chooseImport(sourceType);
       if (!path) return { canceled: true, imported: 0, messageCount: 0, redactions: 0, indexed: 0 };

@@ -6,7 +6,7 @@ import { basename } from "node:path";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
-import { asRecord, capList, cutText, oneOf } from "../shared/normalise.ts";
+import { asRecord, capList, cutText, dateText, oneOf } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "./driftwellIpcClient.ts";
 import { clearGuiUsageLedger } from "./usageLedger.ts";
 
@@ -23,7 +23,7 @@ function countOf(value: unknown): number {
 function stateOf(reply: Record<string, unknown>): Result<"privacy.getState"> {
   const cloudAvailable = reply.cloudAvailable === true;
   const counts = asRecord(reply.counts);
-  const { lastModeChangeAt: changed } = reply;
+  const lastModeChangeAt = dateText(reply.lastModeChangeAt);
   return {
     localPrivateMode: reply.localPrivateMode === true,
     cloudAvailable,
@@ -39,9 +39,7 @@ function stateOf(reply: Record<string, unknown>): Result<"privacy.getState"> {
       private: countOf(counts.private),
       incognito: countOf(counts.incognito),
     },
-    ...(typeof changed === "string" &&
-      changed.length <= 64 &&
-      !Number.isNaN(Date.parse(changed)) && { lastModeChangeAt: changed }),
+    ...(lastModeChangeAt && { lastModeChangeAt }),
   };
 }
 

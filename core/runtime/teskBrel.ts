@@ -3,6 +3,7 @@
  * rule that an action which changes something needs the user's word first.
  */
 import { createHash } from "node:crypto";
+import { VALID_SIDE_EFFECTS } from "../bridge/contract/tesk.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
@@ -13,18 +14,6 @@ export type BrelActionDescriptor = Result<"tesk.listActions">["actions"][number]
 export type ToolChainStep = Result<"tesk.executeAction">["toolChain"][number];
 export type SideEffect = BrelActionDescriptor["sideEffects"][number];
 
-export const VALID_SIDE_EFFECTS: readonly SideEffect[] = [
-  "none",
-  "network",
-  "file_read",
-  "file_write",
-  "database_read",
-  "database_write",
-  "ui",
-  "process",
-  "secret_access",
-  "external_api",
-];
 export const SIDE_EFFECTS_REQUIRING_CONFIRMATION: readonly SideEffect[] = [
   "file_write",
   "process",

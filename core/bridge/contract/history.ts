@@ -5,6 +5,20 @@ import { fileOrFolder, historyDetail, historySummary } from "./shapes.ts";
 const exportFormat = literal("json", "csv", "markdown");
 const historyListAnswer = object({ conversations: array(historySummary), total: number() });
 
+/** The assistants whose exports can be read. */
+export const IMPORT_VENDORS = [
+  "chatgpt",
+  "claude",
+  "gemini",
+  "deepseek",
+  "grok",
+  "perplexity",
+  "markdown",
+  "hermes",
+  "open-webui",
+  "librechat",
+] as const;
+
 export const history = {
   summary: "The conversation history kept on this computer.",
   methods: {
@@ -32,20 +46,7 @@ export const history = {
       summary: "Imports another assistant's export, which the user picks.",
       params: object({
         sourceType: fileOrFolder,
-        vendor: optional(
-          literal(
-            "chatgpt",
-            "claude",
-            "gemini",
-            "deepseek",
-            "grok",
-            "perplexity",
-            "markdown",
-            "hermes",
-            "open-webui",
-            "librechat",
-          ),
-        ),
+        vendor: optional(literal(...IMPORT_VENDORS)),
       }),
       result: object({
         canceled: boolean(),

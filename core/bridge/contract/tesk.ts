@@ -2,7 +2,7 @@
 import { array, boolean, literal, object, optional, text } from "../schema.ts";
 import { toolChainStep } from "./shapes.ts";
 
-const sideEffect = literal(
+export const VALID_SIDE_EFFECTS = [
   "none",
   "network",
   "file_read",
@@ -13,7 +13,9 @@ const sideEffect = literal(
   "process",
   "secret_access",
   "external_api",
-);
+] as const;
+const sideEffect = literal(...VALID_SIDE_EFFECTS);
+
 const brelActionDescriptor = object({
   brelVersion: literal("0.1"),
   id: text(1, 256),
