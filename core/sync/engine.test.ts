@@ -137,7 +137,7 @@ test("a device that is away does not keep the others apart", async () => {
   expect(tries).toBe(1);
 });
 
-test("a revoked device gets nothing new and is heard no more", async () => {
+test("a revoked device learns of it, gets nothing new and is heard no more", async () => {
   const [desk, laptop, phone] = [await join("Desk"), await join("Laptop"), await join("Phone")];
   const vaultId = await pair(desk, laptop, phone);
   await expect(desk.engine.revokeDevice({ deviceId: desk.id })).rejects.toMatchObject({
@@ -147,6 +147,10 @@ test("a revoked device gets nothing new and is heard no more", async () => {
   expect(await desk.engine.revokeDevice({ deviceId: phone.id })).toEqual({ revoked: true });
   await settled(async () => (await laptop.engine.getStatus()).deviceCount).toBe(2);
 
+  const left = { state: "offline", deviceCount: 1, transport: "none", removed: true };
+  await settled(() => phone.statuses.at(-1)).toEqual(left);
+  expect((await phone.engine.listDevices()).devices.map(({ deviceId }) => deviceId)).toEqual([phone.id]);
+
   await laptop.vaultStore.addBundle(vaultId, conversation("secret"));
   await phone.vaultStore.addBundle(vaultId, conversation("from-phone"));
   await laptop.engine.syncNow();
@@ -154,6 +158,19 @@ test("a revoked device gets nothing new and is heard no more", async () => {
   await settled(() => ids(desk, vaultId)).toEqual(["secret"]);
   await new Promise((resolve) => setTimeout(resolve, 200));
   expect([await ids(laptop, vaultId), await ids(phone, vaultId)]).toEqual([["secret"], ["from-phone"]]);
+
+  network.setOnline(laptop.id, false);
+  await desk.engine.revokeDevice({ deviceId: laptop.id });
+  network.setOnline(laptop.id, true);
+  expect(await laptop.engine.getStatus()).toMatchObject({ deviceCount: 2 });
+  await laptop.engine.syncNow();
+  await settled(() => laptop.statuses.at(-1)).toEqual(left);
+  await pair(desk, laptop);
+  await settled(() => laptop.engine.getStatus()).toEqual({
+    state: "synced",
+    deviceCount: 2,
+    transport: "direct",
+  });
 });
 
 test("only a present holder's own, unaltered message counts", async () => {

@@ -39,30 +39,40 @@ export function createSyncEngine({
   intervalMs = INTERVAL_MS,
   timers = globalThis,
 }: SyncEngineOptions): SyncEngine {
-  const replicator = createReplicator({ vaultStore, transport, now });
+  const replicator = createReplicator({
+    vaultStore,
+    transport,
+    now,
+    onApplied: () => void publish().catch(() => undefined),
+    onRemoved: () => void publish().catch(() => undefined),
+  });
   const pairing = createPairing({ vaultStore, identity, transport, emit, now });
   let passes = 0;
   let published: string | undefined;
   let timer: NodeJS.Timeout | undefined;
   let unsubscribe: (() => void) | undefined;
 
+  /** The devices that share the personal vault; once removed from it, this device knows of itself alone. */
   async function personalHolders() {
     const vaults = await vaultStore.listVaults();
-    return vaults.find(({ kind }) => kind === "personal")?.keyHolders ?? [];
+    const { keyHolders = [], removed = false } = vaults.find(({ kind }) => kind === "personal") ?? {};
+    const { deviceId } = await vaultStore.getDevice();
+    return { removed, holders: removed ? keyHolders.filter((one) => one.deviceId === deviceId) : keyHolders };
   }
 
   async function status(): Promise<DeviceSyncStatus> {
-    const holders = await personalHolders();
+    const { holders, removed } = await personalHolders();
     const { deviceId } = await vaultStore.getDevice();
     const others = holders.filter((holder) => holder.deviceId !== deviceId);
     const reachable = transport.peers();
     const isReached = others.some((holder) => reachable.includes(holder.deviceId));
     const kind = isReached ? transport.kind() : "none";
-    const settled = others.length > 0 && kind === "none" ? "offline" : "synced";
+    const settled = removed || (others.length > 0 && kind === "none") ? "offline" : "synced";
     return {
       state: passes > 0 ? "syncing" : settled,
       deviceCount: Math.max(1, holders.length),
       transport: kind,
+      ...(removed && { removed }),
     };
   }
 
@@ -95,7 +105,10 @@ export function createSyncEngine({
   return {
     async start() {
       replicator.start();
-      unsubscribe ??= transport.onMessage((message) => pairing.handle(message).catch(() => undefined));
+      unsubscribe ??= transport.onMessage(async (message) => {
+        const hasJoined = await pairing.handle(message).catch(() => false);
+        if (hasJoined) await tryToSync();
+      });
       timer ??= timers.setInterval(tryToSync, intervalMs);
       timer.unref?.();
       await tryToSync();
@@ -112,7 +125,7 @@ export function createSyncEngine({
 
     async listDevices() {
       const { deviceId: own } = await vaultStore.getDevice();
-      const devices = (await personalHolders()).map(({ deviceId, label }) => {
+      const devices = (await personalHolders()).holders.map(({ deviceId, label }) => {
         if (deviceId === own)
           return { deviceId, label: `${label} (this device)`, lastSeenAt: new Date(now()).toISOString() };
         const lastSeenAt = vaultStore.peerLastSeen(deviceId);
@@ -147,6 +160,7 @@ export function createSyncEngine({
         try {
           await vaultStore.removeHolder(vaultId, deviceId);
           revoked = true;
+          await replicator.dismiss(deviceId, vaultId).catch(() => undefined);
         } catch (failure) {
           failures.push(failure);
         }

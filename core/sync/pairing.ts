@@ -36,8 +36,8 @@ export function pairingCode(nonce: string, devicePublicKey: string): string {
 export const formatPairingCode = (code: string): string => `${code.slice(0, 4)} ${code.slice(4)}`;
 
 export interface Pairing {
-  /** Takes every message of the transport and leaves alone what is not for pairing. */
-  handle(message: DeviceMessage): Promise<void>;
+  /** Takes every message of the transport, leaves alone what is not for pairing, and says whether it let this device in. */
+  handle(message: DeviceMessage): Promise<boolean>;
   requestPairing(): Promise<{ pairingCode: string; expiresAt: string }>;
   approve(code: string): Promise<{ deviceId: string }>;
   pendingCount(): number;
@@ -102,11 +102,11 @@ export function createPairing({
     });
   }
 
-  async function receiveGrant(message: DeviceMessage): Promise<void> {
+  async function receiveGrant(message: DeviceMessage): Promise<boolean> {
     const request = outgoing;
-    if (!request) return;
+    if (!request) return false;
     const grant = await openMessage(message);
-    if (!grant || grant.requestNonce !== request.nonce || now() > request.expiresAt) return;
+    if (!grant || grant.requestNonce !== request.nonce || now() > request.expiresAt) return false;
     const imported: string[] = [];
     let failure: unknown;
     for (const envelope of grant.envelopes as VaultEnvelope[]) {
@@ -122,6 +122,7 @@ export function createPairing({
       await vaultStore.discardEmptyPersonalVaults(imported);
     if (outgoing === request) outgoing = undefined;
     emit("sync.pairingCompleted", { vaultCount: imported.length });
+    return true;
   }
 
   /** Lets the device into every vault that this device may share now. */
@@ -147,7 +148,7 @@ export function createPairing({
   return {
     async handle(message) {
       if (message.type === "pair-request") await receiveRequest(message);
-      else if (message.type === "pair-grant") await receiveGrant(message);
+      return message.type === "pair-grant" && receiveGrant(message);
     },
 
     async requestPairing() {

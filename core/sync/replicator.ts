@@ -24,6 +24,8 @@ export type Applied = ApplyResult & { readonly vaultId: string; readonly from: s
 export interface Replicator {
   start(): void;
   stop(): void;
+  /** Tells a device that the vault goes on without it. */
+  dismiss(deviceId: string, vaultId: string): Promise<void>;
   syncAll(): Promise<{ digestsSent: number }>;
 }
 
@@ -32,6 +34,8 @@ export interface ReplicatorOptions {
   readonly transport: DeviceTransport;
   readonly now?: () => number;
   readonly onApplied?: (applied: Applied) => void;
+  /** This device has been removed from the vault. */
+  readonly onRemoved?: (vaultId: string) => void;
 }
 
 export function createReplicator({
@@ -39,6 +43,7 @@ export function createReplicator({
   transport,
   now = Date.now,
   onApplied = () => undefined,
+  onRemoved = () => undefined,
 }: ReplicatorOptions): Replicator {
   let unsubscribe: (() => void) | undefined;
   /** Deltas on their way: over a slow network one takes longer than the time between two passes. */
@@ -71,6 +76,20 @@ export function createReplicator({
     }
   }
 
+  /** The control part alone, in which the device finds no key for itself. */
+  async function dismiss(deviceId: string, vaultId: string): Promise<void> {
+    const digest = await vaultStore.digest(vaultId);
+    const delta = await vaultStore.makeDelta(vaultId, { ...digest, epoch: 0 }, { maxBytes: 0 });
+    if (delta) await send(deviceId, "sync-delta", { vaultId, delta });
+  }
+
+  /** A device that was away when it was removed still asks for news. */
+  async function answerFormerHolder({ type, from, body }: DeviceMessage): Promise<void> {
+    const { vaultId } = asRecord(body);
+    if (type !== "sync-digest" || typeof from !== "string" || typeof vaultId !== "string") return;
+    if ((await vaultStore.formerHolders(vaultId)).has(from)) await dismiss(from, vaultId);
+  }
+
   /** The vault that the message is about, when a present holder of it has signed the message for this device. */
   async function authenticate(
     message: DeviceMessage,
@@ -89,7 +108,7 @@ export function createReplicator({
   async function handle(message: DeviceMessage): Promise<void> {
     if (message.type !== "sync-digest" && message.type !== "sync-delta") return;
     const sender = await authenticate(message);
-    if (!sender) return;
+    if (!sender) return answerFormerHolder(message);
     const { from, vaultId } = sender;
     await vaultStore.recordPeerSeen(from, now());
 
@@ -102,13 +121,17 @@ export function createReplicator({
     const delta = asRecord((message.body as DeltaBody).delta) as unknown as VaultDelta;
     if (delta.vaultId !== vaultId) return;
     const result = await vaultStore.applyDelta(delta, { from });
-    if (!result.changed) return;
+    if (!result.changed) {
+      if (result.reason === "removed-from-vault") onRemoved(vaultId);
+      return;
+    }
     await vaultStore.markSynced(vaultId, now());
     onApplied({ vaultId, from, ...result });
     await sendDigest(from, vaultId, true);
   }
 
   return {
+    dismiss,
     start() {
       unsubscribe ??= transport.onMessage((message) => handle(message).catch(() => undefined));
     },
@@ -122,7 +145,8 @@ export function createReplicator({
       const away = new Set<string>();
       const failures: unknown[] = [];
       let digestsSent = 0;
-      for (const { vaultId, keyHolders } of await vaultStore.listVaults().catch(() => [])) {
+      for (const { vaultId, keyHolders, removed } of await vaultStore.listVaults().catch(() => [])) {
+        if (removed) continue;
         for (const holder of keyHolders) {
           if (holder.deviceId === deviceId || away.has(holder.deviceId)) continue;
           try {

@@ -57,6 +57,8 @@ export interface DeviceSyncStatus {
   readonly state: "synced" | "syncing" | "offline";
   readonly deviceCount: number;
   readonly transport: TransportKind;
+  /** Another device has removed this one. */
+  readonly removed?: boolean;
 }
 
 export type EmitEvent = (channel: string, payload: unknown) => void;

@@ -138,6 +138,8 @@ export interface VaultSummary {
   bundleCount: number;
   /** ISO 8601; only when a change from another device was ever taken in. */
   lastSyncAt?: string;
+  /** Another device has taken this one out: nothing new reaches this copy. */
+  removed?: true;
 }
 
 export interface VaultMember extends AclPolicy {
@@ -264,6 +266,8 @@ export interface VaultStore {
   verifyDeviceSignature(publicKey: string, text: string, signature: string): boolean;
   /** Device id to Ed25519 public key (hex) of the present holders. */
   holderKeys(vaultId: string): Promise<ReadonlyMap<string, string>>;
+  /** Ids of the devices that lost the key. */
+  formerHolders(vaultId: string): Promise<ReadonlySet<string>>;
   digest(vaultId: string): Promise<VaultDigest>;
   /**
    * null when the peer lacks nothing that fits under the limit. An index or entry too large for the limit on

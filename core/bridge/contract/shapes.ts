@@ -161,6 +161,7 @@ export const syncStatus = object({
   state: syncState,
   deviceCount: number(),
   transport: literal("direct", "relay", "none"),
+  removed: optional(boolean()),
 });
 
 export const captureMode = literal("active", "paused", "incognito");

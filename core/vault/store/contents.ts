@@ -52,6 +52,7 @@ export function createContentOperations({
     const outline = await files.outline(vaultId);
     const look = ({ meta: { name, kind, holders } }: Opened) => {
       const lastSyncAt = syncState.last("vaults", vaultId);
+      const removedAt = syncState.last("removals", vaultId);
       return {
         createdAt: outline.createdAt,
         summary: {
@@ -63,6 +64,7 @@ export function createContentOperations({
           sizeBytes: outline.sizeBytes,
           bundleCount: outline.bundleIds.length,
           ...(lastSyncAt !== undefined && { lastSyncAt }),
+          ...(removedAt !== undefined && removedAt >= (lastSyncAt ?? "") && { removed: true as const }),
         },
       };
     };

@@ -13,6 +13,7 @@ import type { StoreParts } from "./parts.ts";
 type ReplicationOperations = Pick<
   VaultStore,
   | "holderKeys"
+  | "formerHolders"
   | "digest"
   | "makeDelta"
   | "applyDelta"
@@ -76,6 +77,13 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         ({ meta }) => new Map(meta.holders.map(({ id, publicKey }) => [id, publicKey])),
       ),
 
+    formerHolders: async (vaultId) =>
+      access.using(
+        await files.head(vaultId),
+        "read",
+        ({ meta }) => new Set(meta.removedHolders?.map(({ id }) => id)),
+      ),
+
     digest: async (vaultId) => digestOf(await files.outline(vaultId)),
 
     async makeDelta(vaultId, remote, { maxBytes = Number.POSITIVE_INFINITY, enoughBytes = maxBytes } = {}) {
@@ -122,6 +130,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         try {
           const result = await merge(checked, from);
           if (result.changed) access.emit("vault-synced", vaultId);
+          else if (result.reason === "removed-from-vault") syncState.record("removals", vaultId);
           return result;
         } catch (failure) {
           if (!isVaultError(failure, "VAULT_NOT_FOUND")) throw failure;
@@ -151,6 +160,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
           else if (!isVaultError(failure, "VAULT_NOT_FOUND")) throw failure;
           await adopt(given);
         }
+        syncState.record("vaults", vaultId);
         access.emit("vault-imported", vaultId);
       });
       return { vaultId };

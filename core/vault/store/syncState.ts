@@ -1,10 +1,14 @@
-/** When each vault last took in a change from another device, and when each device was last heard from. */
+/**
+ * When each vault last took in a change from another device, when this device learned that it had been removed
+ * from one, and when each device was last heard from.
+ */
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { asRecord } from "../../shared/normalise.ts";
 import type { VaultFs } from "./files.ts";
 
-type Times = Record<string, string>;
+const PARTS = ["vaults", "removals", "peers"] as const;
+type Part = (typeof PARTS)[number];
 
 /** Ids come from outside, so they are kept as a map's entries, never as an object's properties. */
 const timesOf = (value: unknown) =>
@@ -17,31 +21,28 @@ const timesOf = (value: unknown) =>
 export function createSyncState({ dir, fs, clock }: { dir: string; fs: VaultFs; clock: () => number }) {
   const path = join(dir, "sync-state.json");
 
-  function load() {
+  function load(): Record<Part, Map<string, string>> {
     let stored: unknown;
     try {
       stored = JSON.parse(fs.readFileSync(path, "utf8"));
     } catch {
       // These times are only shown; without them the state starts anew.
     }
-    const { vaults, peers } = asRecord(stored);
-    return { vaults: timesOf(vaults), peers: timesOf(peers) };
+    const { vaults, removals, peers } = asRecord(stored);
+    return { vaults: timesOf(vaults), removals: timesOf(removals), peers: timesOf(peers) };
   }
 
   /**
    * Read and written without a wait in between, so that two records can't overlap. Every message of another
    * device leads here, so the disk is not waited for: after a crash these times may start anew.
    */
-  function record(part: "vaults" | "peers", id: string, at: number = clock()): void {
+  function record(part: Part, id: string, at: number = clock()): void {
     const state = load();
     state[part].set(id, new Date(at).toISOString());
-    const text: Record<string, Times> = {
-      vaults: Object.fromEntries(state.vaults),
-      peers: Object.fromEntries(state.peers),
-    };
+    const times = Object.fromEntries(PARTS.map((name) => [name, Object.fromEntries(state[name])]));
     try {
       mkdirSync(dir, { recursive: true, mode: 0o700 });
-      writeFileSync(path, JSON.stringify(text), { mode: 0o600 });
+      writeFileSync(path, JSON.stringify(times), { mode: 0o600 });
     } catch {
       // On a full disk the other devices must still get what is only here.
     }
@@ -49,6 +50,6 @@ export function createSyncState({ dir, fs, clock }: { dir: string; fs: VaultFs; 
 
   return {
     record,
-    last: (part: "vaults" | "peers", id: string): string | undefined => load()[part].get(id),
+    last: (part: Part, id: string): string | undefined => load()[part].get(id),
   };
 }

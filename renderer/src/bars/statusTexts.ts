@@ -16,10 +16,10 @@ export function privacyStatusLabel(
 const SYNC_STATES: Record<string, string> = { synced: "Synchronized", syncing: "Synchronizing" };
 const ROUTES: Record<string, string> = { direct: "Direct connection", relay: "Through the encrypted relay" };
 
-export function summarizeSync({ state, deviceCount, transport }: DeviceSyncStatus) {
+export function summarizeSync({ state, deviceCount, transport, removed }: DeviceSyncStatus) {
   const connects = deviceCount > 1 || transport !== "none";
   return {
-    state: SYNC_STATES[state] ?? "Offline",
+    state: removed ? "Removed from your devices" : (SYNC_STATES[state] ?? "Offline"),
     devices: `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
     route: connects ? (ROUTES[transport] ?? "No connection") : "Only this device",
   };

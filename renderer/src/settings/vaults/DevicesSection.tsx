@@ -1,6 +1,7 @@
 /** The devices that share this identity: who is in, letting a new one join, and joining from here. */
 import { type FormEvent, useEffect, useState } from "react";
 import { AlertLine, Button, StatusLine, TextField } from "../../../../ui/index.ts";
+import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type Result, syncBridge } from "../../lib/bridge/index.ts";
 import { moment } from "../../lib/format.ts";
 import { useAction } from "../../lib/useAction.ts";
@@ -18,7 +19,8 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   const ownFlag = useRecoveryBackedUp();
   const backedUp = recoveryPhraseBackedUp ?? ownFlag;
   const blocked = backedUp === false;
-  const devices = useLoad(syncBridge.listDevices);
+  const status = useSyncStatus();
+  const devices = useLoad(syncBridge.listDevices, undefined, status);
   const { busy, error, run } = useAction();
   const [notice, setNotice] = useState("");
   const [request, setRequest] = useState<{ label: string }>();
@@ -41,8 +43,10 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
 
   const remove = (device: Device) => {
     if (!window.confirm(`Remove ${device.label}? ${REMOVAL_NOTE}`)) return;
+    setNotice("");
     void run(async () => {
       await syncBridge.revokeDevice(device.deviceId);
+      setNotice(`${device.label} was removed. It can open nothing that is written from now on.`);
       await reload();
     });
   };
@@ -69,6 +73,12 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
     <section className="devices" aria-label="Devices">
       <h2 className="heading">Devices</h2>
       {(error || devices.error) && <AlertLine>{error || devices.error}</AlertLine>}
+      {status.removed && (
+        <AlertLine>
+          Another of your devices removed this one. What was here stays; what is written since then can't be
+          opened here. To come back, show a pairing code below and type it on that device.
+        </AlertLine>
+      )}
       {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <ul className="ruled-list">
         {devices.data?.map((device) => (

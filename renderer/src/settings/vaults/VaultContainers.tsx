@@ -1,6 +1,7 @@
 /** The encrypted containers on this device, who may open them, and their export. */
 import { useEffect, useState } from "react";
 import { AlertLine, Button, Facts, StatusLine } from "../../../../ui/index.ts";
+import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type VaultSummary, vaultBridge } from "../../lib/bridge/index.ts";
 import { moment, sizeInWords } from "../../lib/format.ts";
 import { useAction } from "../../lib/useAction.ts";
@@ -28,7 +29,7 @@ const EXPORTS = [
 ] as const;
 
 export function VaultContainers() {
-  const { data: vaults, error: loadError, reload } = useLoad(vaultBridge.list);
+  const { data: vaults, error: loadError, reload } = useLoad(vaultBridge.list, undefined, useSyncStatus());
   const [notice, setNotice] = useState("");
   const { busy, error, run } = useAction();
 
