@@ -64,9 +64,9 @@ export function createCloud(options: ServiceOptions) {
     return next();
   };
 
-  /** Answers are an account's own; browsers would keep copies on the disk. */
+  /** What a browser asks for is an account's own; it would keep copies on the disk. */
   const keptNowhere: MiddlewareHandler = async (c, next) => {
-    c.header("Cache-Control", "no-store");
+    if (c.req.method === "GET") c.header("Cache-Control", "no-store");
     return next();
   };
 

@@ -28,7 +28,9 @@ export function LoginPage() {
   useEffect(() => rememberNextPath(next), [next]);
   useEffect(() => {
     // Wakes the service while the user is still typing.
-    fetch(`${resolveApiBase()}/health`, { credentials: "include" }).catch(() => {});
+    fetch(`${resolveApiBase()}/health`, { credentials: "include" })
+      .then((reply) => reply.text())
+      .catch(() => {});
   }, []);
 
   const goOn = useCallback(() => {
