@@ -1,8 +1,6 @@
 /** Moderation. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function AdminModeration() {
-  return (
-    <div className="page">
-      <h1 className="title">Moderation</h1>
-    </div>
-  );
+  return <PageToCome title="Moderation" />;
 }

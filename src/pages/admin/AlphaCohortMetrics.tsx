@@ -1,8 +1,6 @@
 /** Alpha cohort. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function AlphaCohortMetrics() {
-  return (
-    <div className="page">
-      <h1 className="title">Alpha cohort</h1>
-    </div>
-  );
+  return <PageToCome title="Alpha cohort" />;
 }

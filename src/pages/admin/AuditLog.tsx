@@ -1,8 +1,6 @@
 /** Audit log. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function AuditLog() {
-  return (
-    <div className="page">
-      <h1 className="title">Audit log</h1>
-    </div>
-  );
+  return <PageToCome title="Audit log" />;
 }

@@ -1,8 +1,6 @@
 /** Team budgets. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function BudgetsAdmin() {
-  return (
-    <div className="page">
-      <h1 className="title">Team budgets</h1>
-    </div>
-  );
+  return <PageToCome title="Team budgets" />;
 }

@@ -1,8 +1,6 @@
 /** Compliance export. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function ComplianceExport() {
-  return (
-    <div className="page">
-      <h1 className="title">Compliance export</h1>
-    </div>
-  );
+  return <PageToCome title="Compliance export" />;
 }

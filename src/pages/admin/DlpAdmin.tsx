@@ -1,8 +1,6 @@
 /** Data loss prevention. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function DlpAdmin() {
-  return (
-    <div className="page">
-      <h1 className="title">Data loss prevention</h1>
-    </div>
-  );
+  return <PageToCome title="Data loss prevention" />;
 }

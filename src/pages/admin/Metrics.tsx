@@ -1,8 +1,6 @@
 /** Metrics. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Metrics() {
-  return (
-    <div className="page">
-      <h1 className="title">Metrics</h1>
-    </div>
-  );
+  return <PageToCome title="Metrics" />;
 }

@@ -1,8 +1,6 @@
 /** Operations. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function OperatorDashboard() {
-  return (
-    <div className="page">
-      <h1 className="title">Operations</h1>
-    </div>
-  );
+  return <PageToCome title="Operations" />;
 }

@@ -1,8 +1,6 @@
 /** Policy compliance. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PolicyCompliance() {
-  return (
-    <div className="page">
-      <h1 className="title">Policy compliance</h1>
-    </div>
-  );
+  return <PageToCome title="Policy compliance" />;
 }

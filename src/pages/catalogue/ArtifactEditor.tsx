@@ -1,8 +1,6 @@
 /** Saved piece. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function ArtifactEditor() {
-  return (
-    <div className="page">
-      <h1 className="title">Saved piece</h1>
-    </div>
-  );
+  return <PageToCome title="Saved piece" />;
 }

@@ -1,16 +1,12 @@
-/** Explore. */
+/** The public catalogue and one of its items. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Explore() {
   return (
-    <main className="page">
-      <h1 className="title">Explore</h1>
+    <main>
+      <PageToCome title="Explore" />
     </main>
   );
 }
 
-export function ExploreDetailPage() {
-  return (
-    <main className="page">
-      <h1 className="title">Explore</h1>
-    </main>
-  );
-}
+export const ExploreDetailPage = Explore;

@@ -1,8 +1,6 @@
 /** Marketplace. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Marketplace() {
-  return (
-    <div className="page">
-      <h1 className="title">Marketplace</h1>
-    </div>
-  );
+  return <PageToCome title="Marketplace" />;
 }

@@ -1,8 +1,6 @@
 /** Personas. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PersonasSettings() {
-  return (
-    <div className="page">
-      <h1 className="title">Personas</h1>
-    </div>
-  );
+  return <PageToCome title="Personas" />;
 }

@@ -1,8 +1,6 @@
 /** Edit playbook. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PlaybookEditor() {
-  return (
-    <div className="page">
-      <h1 className="title">Edit playbook</h1>
-    </div>
-  );
+  return <PageToCome title="Edit playbook" />;
 }

@@ -1,8 +1,6 @@
 /** Playbooks. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Playbooks() {
-  return (
-    <div className="page">
-      <h1 className="title">Playbooks</h1>
-    </div>
-  );
+  return <PageToCome title="Playbooks" />;
 }

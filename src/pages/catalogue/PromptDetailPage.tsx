@@ -1,8 +1,6 @@
 /** Prompt. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PromptDetailPage() {
-  return (
-    <div className="page">
-      <h1 className="title">Prompt</h1>
-    </div>
-  );
+  return <PageToCome title="Prompt" />;
 }

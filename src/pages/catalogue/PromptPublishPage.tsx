@@ -1,8 +1,6 @@
 /** Publish a prompt. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PromptPublishPage() {
-  return (
-    <div className="page">
-      <h1 className="title">Publish a prompt</h1>
-    </div>
-  );
+  return <PageToCome title="Publish a prompt" />;
 }

@@ -1,8 +1,6 @@
 /** Prompts. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PromptsPage() {
-  return (
-    <div className="page">
-      <h1 className="title">Prompts</h1>
-    </div>
-  );
+  return <PageToCome title="Prompts" />;
 }

@@ -1,8 +1,6 @@
 /** Publish a privacy pack. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PseudonymizerPackPublishPage() {
-  return (
-    <div className="page">
-      <h1 className="title">Publish a privacy pack</h1>
-    </div>
-  );
+  return <PageToCome title="Publish a privacy pack" />;
 }

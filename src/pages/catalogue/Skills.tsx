@@ -1,8 +1,6 @@
 /** Skills. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Skills() {
-  return (
-    <div className="page">
-      <h1 className="title">Skills</h1>
-    </div>
-  );
+  return <PageToCome title="Skills" />;
 }

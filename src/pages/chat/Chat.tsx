@@ -1,8 +1,6 @@
 /** Chat. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Chat() {
-  return (
-    <div className="page">
-      <h1 className="title">Chat</h1>
-    </div>
-  );
+  return <PageToCome title="Chat" />;
 }

@@ -1,8 +1,6 @@
 /** Compare. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Compare() {
-  return (
-    <div className="page">
-      <h1 className="title">Compare</h1>
-    </div>
-  );
+  return <PageToCome title="Compare" />;
 }

@@ -1,8 +1,6 @@
 /** Debate. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Debate() {
-  return (
-    <div className="page">
-      <h1 className="title">Debate</h1>
-    </div>
-  );
+  return <PageToCome title="Debate" />;
 }

@@ -1,8 +1,6 @@
 /** Chat modes. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Modes() {
-  return (
-    <div className="page">
-      <h1 className="title">Chat modes</h1>
-    </div>
-  );
+  return <PageToCome title="Chat modes" />;
 }

@@ -1,8 +1,6 @@
 /** Review. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Review() {
-  return (
-    <div className="page">
-      <h1 className="title">Review</h1>
-    </div>
-  );
+  return <PageToCome title="Review" />;
 }

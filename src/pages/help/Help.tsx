@@ -1,8 +1,6 @@
 /** Help. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Help() {
-  return (
-    <div className="page">
-      <h1 className="title">Help</h1>
-    </div>
-  );
+  return <PageToCome title="Help" />;
 }

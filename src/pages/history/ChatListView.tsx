@@ -1,8 +1,6 @@
 /** History. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function ChatListView() {
-  return (
-    <div className="page">
-      <h1 className="title">History</h1>
-    </div>
-  );
+  return <PageToCome title="History" />;
 }

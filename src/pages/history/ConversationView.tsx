@@ -1,8 +1,6 @@
 /** Conversation. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function ConversationView() {
-  return (
-    <div className="page">
-      <h1 className="title">Conversation</h1>
-    </div>
-  );
+  return <PageToCome title="Conversation" />;
 }

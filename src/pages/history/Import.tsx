@@ -1,8 +1,6 @@
 /** Import history. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Import() {
-  return (
-    <div className="page">
-      <h1 className="title">Import history</h1>
-    </div>
-  );
+  return <PageToCome title="Import history" />;
 }

@@ -1,8 +1,6 @@
 /** Projects. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Projects() {
-  return (
-    <div className="page">
-      <h1 className="title">Projects</h1>
-    </div>
-  );
+  return <PageToCome title="Projects" />;
 }

@@ -1,8 +1,6 @@
 /** Share. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function ShareTarget() {
-  return (
-    <div className="page">
-      <h1 className="title">Share</h1>
-    </div>
-  );
+  return <PageToCome title="Share" />;
 }

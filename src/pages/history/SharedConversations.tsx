@@ -1,8 +1,6 @@
 /** Shared. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function SharedConversations() {
-  return (
-    <div className="page">
-      <h1 className="title">Shared</h1>
-    </div>
-  );
+  return <PageToCome title="Shared" />;
 }

@@ -1,8 +1,6 @@
 /** Sources. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Sources() {
-  return (
-    <div className="page">
-      <h1 className="title">Sources</h1>
-    </div>
-  );
+  return <PageToCome title="Sources" />;
 }

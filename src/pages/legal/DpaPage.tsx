@@ -1,8 +1,10 @@
 /** Data processing agreement. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function DpaPage() {
   return (
-    <main className="page">
-      <h1 className="title">Data processing agreement</h1>
+    <main>
+      <PageToCome title="Data processing agreement" />
     </main>
   );
 }

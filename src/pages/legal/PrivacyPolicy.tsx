@@ -1,8 +1,10 @@
 /** Privacy policy. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PrivacyPolicy() {
   return (
-    <main className="page">
-      <h1 className="title">Privacy policy</h1>
+    <main>
+      <PageToCome title="Privacy policy" />
     </main>
   );
 }

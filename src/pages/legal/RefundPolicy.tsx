@@ -1,8 +1,10 @@
 /** Refund policy. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function RefundPolicy() {
   return (
-    <main className="page">
-      <h1 className="title">Refund policy</h1>
+    <main>
+      <PageToCome title="Refund policy" />
     </main>
   );
 }

@@ -1,8 +1,10 @@
 /** Terms of Service. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function TermsOfService() {
   return (
-    <main className="page">
-      <h1 className="title">Terms of Service</h1>
+    <main>
+      <PageToCome title="Terms of Service" />
     </main>
   );
 }

@@ -1,8 +1,6 @@
 /** Memory. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function MemoryDetail() {
-  return (
-    <div className="page">
-      <h1 className="title">Memory</h1>
-    </div>
-  );
+  return <PageToCome title="Memory" />;
 }

@@ -1,8 +1,6 @@
 /** Imports. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function MemoryEntries() {
-  return (
-    <div className="page">
-      <h1 className="title">Imports</h1>
-    </div>
-  );
+  return <PageToCome title="Imports" />;
 }

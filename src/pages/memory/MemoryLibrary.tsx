@@ -1,8 +1,6 @@
 /** Memory library. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function MemoryLibrary() {
-  return (
-    <div className="page">
-      <h1 className="title">Memory library</h1>
-    </div>
-  );
+  return <PageToCome title="Memory library" />;
 }

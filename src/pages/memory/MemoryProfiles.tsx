@@ -1,8 +1,6 @@
 /** Memory profiles. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function MemoryProfiles() {
-  return (
-    <div className="page">
-      <h1 className="title">Memory profiles</h1>
-    </div>
-  );
+  return <PageToCome title="Memory profiles" />;
 }

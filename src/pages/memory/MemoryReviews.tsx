@@ -1,8 +1,6 @@
 /** Reviews. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function MemoryReviews() {
-  return (
-    <div className="page">
-      <h1 className="title">Reviews</h1>
-    </div>
-  );
+  return <PageToCome title="Reviews" />;
 }

@@ -1,8 +1,6 @@
 /** Memory settings. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function MemorySettings() {
-  return (
-    <div className="page">
-      <h1 className="title">Memory settings</h1>
-    </div>
-  );
+  return <PageToCome title="Memory settings" />;
 }

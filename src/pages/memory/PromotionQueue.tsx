@@ -1,8 +1,6 @@
 /** Context scope. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PromotionQueue() {
-  return (
-    <div className="page">
-      <h1 className="title">Context scope</h1>
-    </div>
-  );
+  return <PageToCome title="Context scope" />;
 }

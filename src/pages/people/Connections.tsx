@@ -1,8 +1,6 @@
 /** People. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Connections() {
-  return (
-    <div className="page">
-      <h1 className="title">People</h1>
-    </div>
-  );
+  return <PageToCome title="People" />;
 }

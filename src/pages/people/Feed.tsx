@@ -1,8 +1,6 @@
 /** Feed. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Feed() {
-  return (
-    <div className="page">
-      <h1 className="title">Feed</h1>
-    </div>
-  );
+  return <PageToCome title="Feed" />;
 }

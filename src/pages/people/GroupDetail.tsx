@@ -1,8 +1,6 @@
 /** Group. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function GroupDetail() {
-  return (
-    <div className="page">
-      <h1 className="title">Group</h1>
-    </div>
-  );
+  return <PageToCome title="Group" />;
 }

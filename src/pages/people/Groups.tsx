@@ -1,8 +1,6 @@
 /** Groups. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Groups() {
-  return (
-    <div className="page">
-      <h1 className="title">Groups</h1>
-    </div>
-  );
+  return <PageToCome title="Groups" />;
 }

@@ -1,8 +1,6 @@
 /** Room. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function RoomDetail() {
-  return (
-    <div className="page">
-      <h1 className="title">Room</h1>
-    </div>
-  );
+  return <PageToCome title="Room" />;
 }

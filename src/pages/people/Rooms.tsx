@@ -1,8 +1,6 @@
 /** Rooms. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Rooms() {
-  return (
-    <div className="page">
-      <h1 className="title">Rooms</h1>
-    </div>
-  );
+  return <PageToCome title="Rooms" />;
 }

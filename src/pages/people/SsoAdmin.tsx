@@ -1,8 +1,6 @@
 /** Single sign-on. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function SsoAdmin() {
-  return (
-    <div className="page">
-      <h1 className="title">Single sign-on</h1>
-    </div>
-  );
+  return <PageToCome title="Single sign-on" />;
 }

@@ -1,8 +1,6 @@
 /** Team. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Team() {
-  return (
-    <div className="page">
-      <h1 className="title">Team</h1>
-    </div>
-  );
+  return <PageToCome title="Team" />;
 }

@@ -1,8 +1,6 @@
 /** Team analytics. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function TeamAnalytics() {
-  return (
-    <div className="page">
-      <h1 className="title">Team analytics</h1>
-    </div>
-  );
+  return <PageToCome title="Team analytics" />;
 }

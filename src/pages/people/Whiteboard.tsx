@@ -1,8 +1,6 @@
 /** Whiteboard. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Whiteboard() {
-  return (
-    <div className="page">
-      <h1 className="title">Whiteboard</h1>
-    </div>
-  );
+  return <PageToCome title="Whiteboard" />;
 }

@@ -1,8 +1,6 @@
 /** Whiteboards. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Whiteboards() {
-  return (
-    <div className="page">
-      <h1 className="title">Whiteboards</h1>
-    </div>
-  );
+  return <PageToCome title="Whiteboards" />;
 }

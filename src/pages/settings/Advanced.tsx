@@ -1,8 +1,6 @@
 /** Advanced. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Advanced() {
-  return (
-    <div className="page">
-      <h1 className="title">Advanced</h1>
-    </div>
-  );
+  return <PageToCome title="Advanced" />;
 }

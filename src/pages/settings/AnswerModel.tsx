@@ -1,8 +1,6 @@
 /** Answer model. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function AnswerModel() {
-  return (
-    <div className="page">
-      <h1 className="title">Answer model</h1>
-    </div>
-  );
+  return <PageToCome title="Answer model" />;
 }

@@ -1,8 +1,6 @@
 /** Connected applications. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function ConnectorsSettings() {
-  return (
-    <div className="page">
-      <h1 className="title">Connected applications</h1>
-    </div>
-  );
+  return <PageToCome title="Connected applications" />;
 }

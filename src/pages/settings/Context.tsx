@@ -1,8 +1,6 @@
 /** Context and synchronization. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Context() {
-  return (
-    <div className="page">
-      <h1 className="title">Context and synchronization</h1>
-    </div>
-  );
+  return <PageToCome title="Context and synchronization" />;
 }

@@ -1,8 +1,6 @@
 /** Cost versus quality. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function CostVsQuality() {
-  return (
-    <div className="page">
-      <h1 className="title">Cost versus quality</h1>
-    </div>
-  );
+  return <PageToCome title="Cost versus quality" />;
 }

@@ -1,8 +1,6 @@
 /** Your data. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Data() {
-  return (
-    <div className="page">
-      <h1 className="title">Your data</h1>
-    </div>
-  );
+  return <PageToCome title="Your data" />;
 }

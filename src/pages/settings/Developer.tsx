@@ -1,8 +1,6 @@
 /** Application keys. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Developer() {
-  return (
-    <div className="page">
-      <h1 className="title">Application keys</h1>
-    </div>
-  );
+  return <PageToCome title="Application keys" />;
 }

@@ -1,8 +1,6 @@
 /** Retrieval. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function MemoryContext() {
-  return (
-    <div className="page">
-      <h1 className="title">Retrieval</h1>
-    </div>
-  );
+  return <PageToCome title="Retrieval" />;
 }

@@ -1,8 +1,6 @@
 /** Library. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function NewLibrary() {
-  return (
-    <div className="page">
-      <h1 className="title">Library</h1>
-    </div>
-  );
+  return <PageToCome title="Library" />;
 }

@@ -1,8 +1,6 @@
 /** Settings. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function NewSettings() {
-  return (
-    <div className="page">
-      <h1 className="title">Settings</h1>
-    </div>
-  );
+  return <PageToCome title="Settings" />;
 }

@@ -1,8 +1,6 @@
 /** Preparation model. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PrepModel() {
-  return (
-    <div className="page">
-      <h1 className="title">Preparation model</h1>
-    </div>
-  );
+  return <PageToCome title="Preparation model" />;
 }

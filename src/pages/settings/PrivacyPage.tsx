@@ -1,8 +1,6 @@
 /** Privacy. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function PrivacyPage() {
-  return (
-    <div className="page">
-      <h1 className="title">Privacy</h1>
-    </div>
-  );
+  return <PageToCome title="Privacy" />;
 }

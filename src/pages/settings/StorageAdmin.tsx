@@ -1,8 +1,6 @@
 /** Storage. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function StorageAdmin() {
-  return (
-    <div className="page">
-      <h1 className="title">Storage</h1>
-    </div>
-  );
+  return <PageToCome title="Storage" />;
 }

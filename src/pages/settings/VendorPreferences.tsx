@@ -1,8 +1,6 @@
 /** Provider preferences. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function VendorPreferences() {
-  return (
-    <div className="page">
-      <h1 className="title">Provider preferences</h1>
-    </div>
-  );
+  return <PageToCome title="Provider preferences" />;
 }

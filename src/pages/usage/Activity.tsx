@@ -1,8 +1,6 @@
 /** Activity. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Activity() {
-  return (
-    <div className="page">
-      <h1 className="title">Activity</h1>
-    </div>
-  );
+  return <PageToCome title="Activity" />;
 }

@@ -1,8 +1,6 @@
 /** Usage statistics. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Analytics() {
-  return (
-    <div className="page">
-      <h1 className="title">Usage statistics</h1>
-    </div>
-  );
+  return <PageToCome title="Usage statistics" />;
 }

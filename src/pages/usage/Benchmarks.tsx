@@ -1,8 +1,6 @@
 /** Benchmarks. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Benchmarks() {
-  return (
-    <div className="page">
-      <h1 className="title">Benchmarks</h1>
-    </div>
-  );
+  return <PageToCome title="Benchmarks" />;
 }

@@ -1,8 +1,6 @@
 /** Budgets. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function BudgetSettings() {
-  return (
-    <div className="page">
-      <h1 className="title">Budgets</h1>
-    </div>
-  );
+  return <PageToCome title="Budgets" />;
 }

@@ -1,8 +1,6 @@
 /** Spend by context. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function ByContext() {
-  return (
-    <div className="page">
-      <h1 className="title">Spend by context</h1>
-    </div>
-  );
+  return <PageToCome title="Spend by context" />;
 }

@@ -1,8 +1,6 @@
 /** Contributor. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Contributor() {
-  return (
-    <div className="page">
-      <h1 className="title">Contributor</h1>
-    </div>
-  );
+  return <PageToCome title="Contributor" />;
 }

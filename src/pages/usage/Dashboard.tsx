@@ -1,8 +1,6 @@
 /** Dashboard. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Dashboard() {
-  return (
-    <div className="page">
-      <h1 className="title">Dashboard</h1>
-    </div>
-  );
+  return <PageToCome title="Dashboard" />;
 }

@@ -1,8 +1,6 @@
 /** Morning brief. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function DigestPage() {
-  return (
-    <div className="page">
-      <h1 className="title">Morning brief</h1>
-    </div>
-  );
+  return <PageToCome title="Morning brief" />;
 }

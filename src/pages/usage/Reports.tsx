@@ -1,8 +1,6 @@
 /** Reports. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Reports() {
-  return (
-    <div className="page">
-      <h1 className="title">Reports</h1>
-    </div>
-  );
+  return <PageToCome title="Reports" />;
 }

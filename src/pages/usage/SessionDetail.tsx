@@ -1,8 +1,6 @@
 /** Cost of this answer. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function SessionDetail() {
-  return (
-    <div className="page">
-      <h1 className="title">Cost of this answer</h1>
-    </div>
-  );
+  return <PageToCome title="Cost of this answer" />;
 }

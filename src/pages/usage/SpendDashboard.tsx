@@ -1,8 +1,6 @@
 /** Spend. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function SpendDashboard() {
-  return (
-    <div className="page">
-      <h1 className="title">Spend</h1>
-    </div>
-  );
+  return <PageToCome title="Spend" />;
 }

@@ -1,8 +1,6 @@
 /** Savings. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function TokenSavings() {
-  return (
-    <div className="page">
-      <h1 className="title">Savings</h1>
-    </div>
-  );
+  return <PageToCome title="Savings" />;
 }

@@ -1,8 +1,6 @@
 /** Tool audit. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function ToolAudit() {
-  return (
-    <div className="page">
-      <h1 className="title">Tool audit</h1>
-    </div>
-  );
+  return <PageToCome title="Tool audit" />;
 }

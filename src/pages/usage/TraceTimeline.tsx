@@ -1,8 +1,6 @@
 /** Trace timeline. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function TraceTimeline() {
-  return (
-    <div className="page">
-      <h1 className="title">Trace timeline</h1>
-    </div>
-  );
+  return <PageToCome title="Trace timeline" />;
 }

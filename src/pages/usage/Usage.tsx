@@ -1,8 +1,6 @@
 /** Usage. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Usage() {
-  return (
-    <div className="page">
-      <h1 className="title">Usage</h1>
-    </div>
-  );
+  return <PageToCome title="Usage" />;
 }

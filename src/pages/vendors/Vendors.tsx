@@ -1,8 +1,6 @@
 /** Model providers. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Vendors() {
-  return (
-    <div className="page">
-      <h1 className="title">Model providers</h1>
-    </div>
-  );
+  return <PageToCome title="Model providers" />;
 }

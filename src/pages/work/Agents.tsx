@@ -1,8 +1,6 @@
 /** Agents. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Agents() {
-  return (
-    <div className="page">
-      <h1 className="title">Agents</h1>
-    </div>
-  );
+  return <PageToCome title="Agents" />;
 }

@@ -1,8 +1,10 @@
 /** Request. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function IntakeRequest() {
   return (
-    <main className="page">
-      <h1 className="title">Request</h1>
+    <main>
+      <PageToCome title="Request" />
     </main>
   );
 }

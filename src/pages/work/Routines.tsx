@@ -1,8 +1,6 @@
 /** Routines. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function Routines() {
-  return (
-    <div className="page">
-      <h1 className="title">Routines</h1>
-    </div>
-  );
+  return <PageToCome title="Routines" />;
 }

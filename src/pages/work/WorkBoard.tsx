@@ -1,8 +1,6 @@
 /** Work. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function WorkBoard() {
-  return (
-    <div className="page">
-      <h1 className="title">Work</h1>
-    </div>
-  );
+  return <PageToCome title="Work" />;
 }

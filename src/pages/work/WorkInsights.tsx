@@ -1,8 +1,6 @@
 /** Plan. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function WorkInsights() {
-  return (
-    <div className="page">
-      <h1 className="title">Plan</h1>
-    </div>
-  );
+  return <PageToCome title="Plan" />;
 }

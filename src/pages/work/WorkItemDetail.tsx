@@ -1,8 +1,6 @@
 /** Task. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function WorkItemDetail() {
-  return (
-    <div className="page">
-      <h1 className="title">Task</h1>
-    </div>
-  );
+  return <PageToCome title="Task" />;
 }

@@ -1,8 +1,6 @@
 /** Work setup. */
+import { PageToCome } from "../PageToCome.tsx";
+
 export default function WorkSetup() {
-  return (
-    <div className="page">
-      <h1 className="title">Work setup</h1>
-    </div>
-  );
+  return <PageToCome title="Work setup" />;
 }
