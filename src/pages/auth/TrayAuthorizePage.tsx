@@ -2,16 +2,16 @@
  * Signs the desktop application in: under this browser's session it gets tokens of its own, which go to the port on
  * this machine where the desktop is waiting for them. They are kept nowhere here.
  */
-import { CircleCheck, LockKeyhole } from "lucide-react";
+import { LockKeyhole } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Link, useSearchParams } from "react-router";
-import { Button, Loading } from "../../../ui/index.ts";
+import { Button, Loading, Notice } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { refreshSession } from "../../lib/api/sessionRefresh.ts";
-import type { SessionUser } from "../../lib/api/types.ts";
+import type { ApiRequestOptions, SessionUser } from "../../lib/api/types.ts";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
-import { EntryError, EntryHead, EntryIcon, EntryPage } from "./EntryPage.tsx";
+import { EntryIcon, EntryPage } from "./EntryPage.tsx";
 import { rememberNextPath } from "./nextPath.ts";
 
 const MISSING = "Missing port or nonce. Open this link from Corvane Desktop.";
@@ -30,21 +30,24 @@ export function deviceLabel(userAgent = navigator.userAgent): string {
 /** Only a port: anything more would send the tokens to another address of this machine. */
 const isPort = (text: string) => /^\d{1,5}$/.test(text) && Number(text) >= 1 && Number(text) <= 65_535;
 
-async function findUser(): Promise<SessionUser | null> {
-  const ask = async () => {
-    const reply = await apiClient.get<SessionUser & { user?: SessionUser }>("/v1/auth/me", {
-      retry401: false,
-    });
-    const user = reply?.user ?? reply;
-    return user?.id || user?.email ? user : null;
-  };
+/** Renews the session itself: the client would leave for the sign-in page and forget the desktop. */
+async function underSession<T>(ask: (options: ApiRequestOptions) => Promise<T>): Promise<T> {
+  const options = { retry401: false };
   try {
-    return await ask();
+    return await ask(options);
   } catch (failure) {
-    // Renewed here and not by the client, which would leave for the sign-in page and forget the desktop.
-    if (failureStatus(failure) !== 401 || !(await refreshSession()).ok) return null;
-    return ask().catch(() => null);
+    if (failureStatus(failure) !== 401 || !(await refreshSession()).ok) throw failure;
+    return ask(options);
   }
+}
+
+async function findUser(): Promise<SessionUser | null> {
+  type Reply = SessionUser & { user?: SessionUser };
+  const reply = await underSession((options) => apiClient.get<Reply>("/v1/auth/me", options)).catch(
+    () => null,
+  );
+  const user = reply?.user ?? reply;
+  return user?.id || user?.email ? user : null;
 }
 
 async function handOver(port: string, nonce: string): Promise<void> {
@@ -52,7 +55,9 @@ async function handOver(port: string, nonce: string): Promise<void> {
     accessToken: string;
     refreshToken?: string;
   }
-  const tokens = await apiClient.post<TrayTokens>("/v1/auth/issue-tray-token", { nonce });
+  const tokens = await underSession((options) =>
+    apiClient.post<TrayTokens>("/v1/auth/issue-tray-token", { nonce }, options),
+  );
   if (!tokens?.accessToken)
     throw new Error("Corvane did not issue a sign-in for the desktop. Please try again.");
   const response = await fetch(`http://127.0.0.1:${port}/callback`, {
@@ -145,15 +150,15 @@ export function TrayAuthorizePage() {
         </>
       )}
       {state.name === "done" && (
-        <div role="status">
-          <EntryIcon of={CircleCheck} />
-          <EntryHead title="Authorized!">Corvane Tray is now signed in. You can close this tab.</EntryHead>
-        </div>
+        <Notice kind="success" role="status" title="Authorized!">
+          Corvane Tray is now signed in. You can close this tab.
+        </Notice>
       )}
       {state.name === "error" && (
         <>
-          <EntryHead title="Something went wrong" />
-          <EntryError>{state.text}</EntryError>
+          <Notice kind="error" role="alert" title="Something went wrong">
+            {state.text}
+          </Notice>
           <div className="entry__buttons">
             <Button onClick={() => window.location.reload()}>Try again</Button>
           </div>
