@@ -40,8 +40,9 @@ export function clearCachesAndReload(): void {
 /** Without storage there is no telling how often the page has reloaded: then only the user may ask for it. */
 function mayReloadByItself(now: number): boolean {
   try {
-    const last = Number(sessionStorage.getItem(LAST_RELOAD_KEY) ?? 0);
-    if (now - last < PAUSE_MS) return false;
+    const since = now - Number(sessionStorage.getItem(LAST_RELOAD_KEY) ?? 0);
+    // A clock that was set back must not hold the reload up until it has caught up.
+    if (since >= 0 && since < PAUSE_MS) return false;
     sessionStorage.setItem(LAST_RELOAD_KEY, String(now));
     return true;
   } catch {

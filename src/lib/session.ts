@@ -19,10 +19,10 @@ export async function pollUntil(
   timeLimitMs = 2000,
   stepMs = 100,
 ): Promise<boolean> {
-  const started = Date.now();
+  const started = performance.now();
   for (;;) {
     if (await test().catch(() => false)) return true;
-    if (Date.now() - started >= timeLimitMs) return false;
+    if (performance.now() - started >= timeLimitMs) return false;
     await new Promise((resolve) => setTimeout(resolve, stepMs));
   }
 }

@@ -6,6 +6,7 @@ import { deriveSignInKeys } from "../crypto/accountKeys.ts";
 import { setEncryptionKey } from "../crypto/contentKey.ts";
 import { type Bytes, fromBase64, randomBytes } from "../crypto/encoding.ts";
 import { fetchSessionUser } from "../session.ts";
+import { authStore } from "../stores/auth.ts";
 import { fetchAccountSalt } from "./accountSalt.ts";
 import { saveLocalVault, saveVaultEmail, type VaultContent } from "./localVault.ts";
 import { hasOwnPassphrase } from "./privateMode.ts";
@@ -91,7 +92,8 @@ function VaultInitForm({ email, onInitialized, onCancel }: Omit<VaultInitModalPr
     if (!email) return;
     let mounted = true;
     void fetchSessionUser().then((user) => {
-      if (mounted) setKnown({ user });
+      // Taken for another kind of account, this one would get the wrong key.
+      if (mounted) setKnown({ user: user ?? authStore.getState().user });
     });
     return () => {
       mounted = false;
