@@ -15,8 +15,9 @@ interface ShareReceipt {
 
 async function fetchReceipt(shareId: string): Promise<ShareReceipt> {
   const response = await fetch(`${resolveApiBase()}/v1/shares/receipt/${pathSegment(shareId)}`);
+  const receipt = await response.json();
   if (!response.ok) throw new Error("not found");
-  return response.json();
+  return receipt;
 }
 
 /** Keeps search engines away while the page is shown. */
@@ -56,9 +57,9 @@ export function ShareReceiptPage() {
         {receipt === "loading" ? (
           <Loading label="Loading shared answer..." />
         ) : (
-          <p className="lead" role="alert">
-            This shared answer was not found. It may have been removed by its owner.
-          </p>
+          <div role="alert">
+            <h1 className="lead">This shared answer was not found. It may have been removed by its owner.</h1>
+          </div>
         )}
       </main>
     );
