@@ -1,5 +1,5 @@
 /** The one file in which a program's data lasts, in a folder that only its owner may enter. */
-import { mkdirSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
@@ -20,6 +20,20 @@ export function openDatabase(folder: string, name = "runtime.sqlite"): Database.
   db.pragma("foreign_keys = ON");
   db.pragma("secure_delete = ON");
   return db;
+}
+
+/** One damaged file must not keep everything else from working: it is set aside, and a new one takes its place. */
+export function openOrReplaceDatabase(folder: string, log: (message: string) => void): Database.Database {
+  try {
+    return openDatabase(folder);
+  } catch (failure) {
+    if (!/^SQLITE_(NOTADB|CORRUPT)/.test(String((failure as { code?: unknown }).code))) throw failure;
+    const damaged = join(folder, `damaged-${Date.now()}.sqlite`);
+    renameSync(join(folder, "runtime.sqlite"), damaged);
+    for (const part of ["-wal", "-shm"]) rmSync(join(folder, `runtime.sqlite${part}`), { force: true });
+    log(`The stored data cannot be read and was set aside as ${damaged}.`);
+    return openDatabase(folder);
+  }
 }
 
 /**

@@ -35,7 +35,7 @@ import { rm } from "node:fs/promises";
 import { createConnection } from "node:net";
 import { writeOwnerFile } from "../../core/shared/ownerFiles.ts";
 import * as families from "./commands/index.ts";
-import { dataFolderOf, lockFolder, openDatabase } from "./database.ts";
+import { dataFolderOf, lockFolder, openOrReplaceDatabase } from "./database.ts";
 import { createIpcServer } from "./ipcServer.ts";
 import { createLocalHttp } from "./localHttp.ts";
 import { createServices, type ServiceOptions } from "./services.ts";
@@ -70,7 +70,7 @@ export async function startDaemon(daemon: DaemonOptions) {
     if (await answers(endpoint)) throw new Error("Another runtime already answers on this endpoint.");
     if (process.platform !== "win32") await rm(endpoint, { force: true });
 
-    const db = openDatabase(folder);
+    const db = openOrReplaceDatabase(folder, log);
     const services = createServices({ db, folder, log, ...options });
     const token = randomBytes(32).toString("hex");
     const served = Object.values(families).map((create) => create(services));

@@ -1,0 +1,20 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { openOrReplaceDatabase } from "./database.ts";
+
+test("data that cannot be read is kept, and does not keep the daemon from starting", () => {
+  const folder = mkdtempSync(join(tmpdir(), "database-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  writeFileSync(join(folder, "runtime.sqlite"), "no database at all".repeat(99));
+  const logged: string[] = [];
+  const db = openOrReplaceDatabase(folder, (message) => logged.push(message));
+  db.exec("CREATE TABLE notes (text TEXT)");
+  db.close();
+  const aside = readdirSync(folder).find((name) => name.startsWith("damaged-")) ?? "";
+  expect(readFileSync(join(folder, aside), "utf8")).toContain("no database at all");
+  expect(logged).toEqual([expect.stringContaining(aside)]);
+  openOrReplaceDatabase(folder, (message) => logged.push(message)).close();
+  expect(logged).toHaveLength(1);
+});
