@@ -1,25 +1,7 @@
-/** The application's entry: makes the desktop shell on Chromium and hands it to the core process. */
-import { existsSync, readFileSync } from "node:fs";
-import { homedir } from "node:os";
-import { basename, dirname, join } from "node:path";
-import { startCore } from "../core/main.ts";
-import { rendererFile } from "../core/paths.ts";
+/** The application's entry. */
 import { isSmokeTest } from "../core/selfCheck.ts";
-import { settings } from "../core/settings.ts";
 import { messageOf } from "../core/shared/errors.ts";
-import { createChromiumShell } from "./shell/index.ts";
-
-function applicationFolder(): string {
-  let folder = import.meta.dirname;
-  while (!existsSync(join(folder, "package.json")) && folder !== dirname(folder)) folder = dirname(folder);
-  return folder;
-}
-
-function userDataFolder({ env, platform } = process): string {
-  if (platform === "win32") return join(env.APPDATA || join(homedir(), "AppData/Roaming"), "Corvane Desktop");
-  if (platform === "darwin") return join(homedir(), "Library/Application Support/Corvane Desktop");
-  return join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), "corvane-desktop");
-}
+import { startApplication } from "./application.ts";
 
 /** A self-check runs at full speed, also while its window is covered. */
 const UNTHROTTLED = [
@@ -28,37 +10,8 @@ const UNTHROTTLED = [
   "--disable-renderer-backgrounding",
 ];
 
-const isSelfCheck = isSmokeTest();
-
-const application = applicationFolder();
-// A packaged application lies in `resources/app`, with the runtime beside it.
-const packaged = basename(dirname(application)) === "resources";
-const { version } = JSON.parse(readFileSync(join(application, "package.json"), "utf8")) as {
-  version: string;
-};
-
 try {
-  const shell = await createChromiumShell({
-    application,
-    resources: packaged ? dirname(application) : application,
-    userData: userDataFolder(),
-    packaged,
-    developmentLaunch: !packaged,
-    rendererFolder: dirname(rendererFile({ paths: { application, resources: "", userData: "" } })),
-    site: settings.site,
-    apiOrigin: settings.apiOrigin,
-    flags: isSelfCheck ? UNTHROTTLED : [],
-    temporary: isSelfCheck,
-  });
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => shell.quit());
-  // Whoever started the application through a channel has gone, or wants it to end.
-  process.once("disconnect", () => shell.quit());
-  if (process.connected === false) shell.quit();
-  await startCore({
-    shell,
-    appVersion: version,
-    loadPeerEngine: async () => (await import("./wsp3/engine.ts")).peerEngine,
-  });
+  await startApplication(isSmokeTest() ? { flags: UNTHROTTLED, temporary: true } : {});
 } catch (failure) {
   console.error(`[corvane-desktop] Corvane Desktop could not start: ${messageOf(failure)}`);
   process.exit(1);
