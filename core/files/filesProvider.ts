@@ -23,7 +23,7 @@ import {
 
 const MAX_CONTEXT_FILES = 60;
 /** A chat turn waits for its context, and disks answer several questions as fast as one. */
-const ENTRIES_AT_ONCE = 8;
+const ENTRIES_AT_ONCE = 16;
 
 type PathKind = "file" | "folder";
 
@@ -169,11 +169,12 @@ export function createFilesProvider({
 
     async getContextText() {
       const pieces = createContextPieces();
-      const entries = await registry.load();
-      for (let at = 0; at < entries.length; at += ENTRIES_AT_ONCE) {
-        const found = await Promise.all(entries.slice(at, at + ENTRIES_AT_ONCE).map(contextOf));
-        for (const { file, text } of found.flat())
+      const waiting = await registry.load();
+      const begun = waiting.splice(0, ENTRIES_AT_ONCE).map(contextOf);
+      for (let found = begun.shift(); found; found = begun.shift()) {
+        for (const { file, text } of await found)
           if (pieces.count >= MAX_CONTEXT_FILES || !pieces.add(file, text)) return pieces.text();
+        begun.push(...waiting.splice(0, 1).map(contextOf));
       }
       return pieces.text();
     },
