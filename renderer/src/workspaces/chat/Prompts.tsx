@@ -128,7 +128,7 @@ function Failure() {
 }
 
 function WayOut({ missing }: { missing: ChatState["missing"] }) {
-  const { sendChatTurn, signIn } = useWorkbench();
+  const { store, sendChatTurn, signIn } = useWorkbench();
   const openSettings = useContext(OpenSettings);
   const opening = useChat((state) => state.openingSignIn);
   if (missing === "account")
@@ -139,7 +139,13 @@ function WayOut({ missing }: { missing: ChatState["missing"] }) {
     );
   if (missing === "provider")
     return (
-      <Button small onClick={() => openSettings("connections")}>
+      <Button
+        small
+        onClick={() => {
+          store.setState({ error: "", missing: null });
+          openSettings("connections");
+        }}
+      >
         Connect a provider
       </Button>
     );

@@ -39,21 +39,23 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
 
   return (
     <>
-      <div className="model-library__head">
-        <div>
-          <h2 className="heading">Choose how Corvane thinks</h2>
-          <p className="note">Compare vendors without losing your project, memory, or prompt.</p>
+      <div className="model-library__top">
+        <div className="model-library__head">
+          <div>
+            <h2 className="heading">Choose how Corvane thinks</h2>
+            <p className="note">Compare vendors without losing your project, memory, or prompt.</p>
+          </div>
+          <IconButton label="Close model library" icon={X} onClick={onClose} />
         </div>
-        <IconButton label="Close model library" icon={X} onClick={onClose} />
+        <SearchField
+          ref={searchRef}
+          label="Search models and vendors"
+          placeholder="Search models and vendors"
+          value={query}
+          onType={setQuery}
+          end={<span className="note">{shown.length} shown</span>}
+        />
       </div>
-      <SearchField
-        ref={searchRef}
-        label="Search models and vendors"
-        placeholder="Search models and vendors"
-        value={query}
-        onType={setQuery}
-        end={<span className="note">{shown.length} shown</span>}
-      />
       {/* biome-ignore lint/a11y/useSemanticElements: the filters are no form */}
       <div className="model-library__filters" role="group" aria-label="Filter models">
         {filters.map(([id, label]) => (
