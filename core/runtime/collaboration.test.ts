@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createCollaborationProvider } from "./collaboration.ts";
 import { createTeamsProvider } from "./teams.ts";
 import { createTestClient } from "./testClient.ts";
@@ -101,6 +101,28 @@ test("however calls overlap, one subscription is left, or none after leaving", a
   expect(provider.unsubscribeRoomEntries({ roomId: ID })).toEqual({ roomId: ID, unsubscribed: true });
   await opening;
   expect(subscriptions.map(({ closed }) => closed)).toEqual([true, true, true]);
+});
+
+test("a room is followed again after the daemon went away, until the user leaves it", async () => {
+  vi.useFakeTimers();
+  try {
+    const { provider, events, subscriptions } = build({
+      SUBSCRIBE_ROOM_ENTRIES: [{}, new Error("The daemon is still starting."), {}],
+    });
+    await provider.subscribeRoomEntries({ roomId: ID });
+    subscriptions[0]?.end();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(subscriptions).toHaveLength(3);
+    subscriptions[2]?.send({ event: "ROOM_ENTRIES_UPDATE", roomId: ID, entries: [] });
+    expect(events).toEqual([["collaboration.roomEntriesUpdated", { roomId: ID, entries: [] }]]);
+
+    subscriptions[2]?.end();
+    provider.unsubscribeRoomEntries({ roomId: ID });
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(subscriptions).toHaveLength(3);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test("spaces of the peer network, read through a client that is brought along", async () => {

@@ -23,6 +23,8 @@ const CANVAS_MAX = 1_000_000;
 const POINTER_MAX = 10_000;
 const POSITIONS_MAX = 500;
 const OWN_POINTERS_KEPT = 5;
+/** A daemon that is restarted is back by then. */
+const ROOM_REOPEN_MS = 2_000;
 /** A model reads the whole room before the daemon answers. */
 const SYNTHESIS_TIMEOUT_MS = 120_000;
 
@@ -76,6 +78,7 @@ export function createCollaborationProvider({
     client,
     command: "SUBSCRIBE_ROOM_ENTRIES",
     argsOf: (roomId) => ({ roomId }),
+    reopenAfterMs: ROOM_REOPEN_MS,
     onEvent(line) {
       const { event, roomId, entries } = line;
       if (event === "ROOM_ENTRIES_UPDATE")

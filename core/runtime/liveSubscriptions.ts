@@ -16,8 +16,10 @@ export function createLiveSubscriptions(options: {
   onEvent: (event: DaemonReply) => void;
   /** The daemon has ended one that was in use. */
   onLost?: (id: string) => void;
+  /** Instead of telling of a lost one, opens it again, as often as it takes. */
+  reopenAfterMs?: number;
 }): LiveSubscriptions {
-  const { client, command, argsOf, onEvent, onLost = () => {} } = options;
+  const { client, command, argsOf, onEvent, onLost = () => {}, reopenAfterMs } = options;
   const current = new Map<string, { subscription?: DaemonSubscription }>();
 
   function close(id: string): void {
@@ -32,23 +34,31 @@ export function createLiveSubscriptions(options: {
       const own: { subscription?: DaemonSubscription } = {};
       const isCurrent = () => current.get(id) === own;
       current.set(id, own);
-      try {
+
+      async function connect(): Promise<void> {
         const subscription = await client.subscribe(
           command,
           argsOf(id),
           (event) => {
             if (isCurrent()) onEvent(event);
           },
-          {
-            onClose() {
-              if (!isCurrent()) return;
-              current.delete(id);
-              onLost(id);
-            },
-          },
+          { onClose: lost },
         );
         if (isCurrent()) own.subscription = subscription;
         else subscription.close();
+      }
+      function lost(): void {
+        if (!isCurrent()) return;
+        if (reopenAfterMs !== undefined) {
+          setTimeout(() => isCurrent() && connect().catch(lost), reopenAfterMs).unref();
+          return;
+        }
+        current.delete(id);
+        onLost(id);
+      }
+
+      try {
+        await connect();
       } catch (failure) {
         if (isCurrent()) current.delete(id);
         throw failure;
