@@ -1,5 +1,5 @@
 /** One project: its brief, and the memories that go along with it. */
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import { Button, TextAreaField, TextField } from "../../../../ui/index.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
@@ -17,24 +17,26 @@ interface ProjectPageInput {
   onChange(work: () => Promise<unknown>): Promise<boolean>;
 }
 
+/** A saved text stays typed until the projects are read again; before that, only the old one is at hand. */
+const notStored = (typed: Partial<Brief>, { title, systemPrompt }: Brief): Partial<Brief> => ({
+  ...(typed.title !== title && { title: typed.title }),
+  ...(typed.systemPrompt !== systemPrompt && { systemPrompt: typed.systemPrompt }),
+});
+
 export function ProjectPage({ project, revision, locked, stale, onChange }: ProjectPageInput) {
   // Only what was typed and not saved yet, so that a reload brings news and takes nothing away.
   const [typed, setTyped] = useState<Partial<Brief>>({});
   const title = typed.title ?? project.title;
   const systemPrompt = typed.systemPrompt ?? project.systemPrompt;
   const dirty = title !== project.title || systemPrompt !== project.systemPrompt;
+  useEffect(() => setTyped((now) => notStored(now, project)), [project]);
 
   const save = (event: FormEvent) => {
     event.preventDefault();
     if (!title.trim()) return;
-    void onChange(async () => {
-      await projectsBridge.update({ id: project.id, title: title.trim(), systemPrompt });
-      // What was typed while it was being saved is kept.
-      setTyped((now) => ({
-        ...(now.title !== typed.title && { title: now.title }),
-        ...(now.systemPrompt !== typed.systemPrompt && { systemPrompt: now.systemPrompt }),
-      }));
-    });
+    const brief = { title: title.trim(), systemPrompt };
+    setTyped(brief);
+    void onChange(() => projectsBridge.update({ id: project.id, ...brief }));
   };
 
   const remove = () => {

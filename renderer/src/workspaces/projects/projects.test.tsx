@@ -38,7 +38,10 @@ test("pinning a memory keeps the instructions that are not saved yet", async () 
   await screen.findByRole("button", { name: /^Survey tables to CSV/, pressed: true });
   expect(instructions).toHaveProperty("value", "  Half a day of work ");
 
+  // The projects are read again after the text was saved, which may take a while.
+  fake.answer({ "projects.list": () => new Promise(() => {}) });
   await user.click(screen.getByRole("button", { name: "Save brief" }));
+  expect(instructions).toHaveProperty("value", "  Half a day of work ");
   expect(fake.calls.findLast(({ channel }) => channel === "projects.update")?.payload).toEqual({
     id: "p1",
     title: "Harbour Library",
