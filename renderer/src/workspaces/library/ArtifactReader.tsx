@@ -19,7 +19,7 @@ export function ArtifactReader({
   onEdit,
 }: ArtifactReaderInput) {
   const { kind, source, name, slug, version, status, owned, description, tags } = artifact;
-  const { busy, remove, revoke } = library;
+  const { running, remove, revoke } = library;
   const takeAway = (verb: string, loss: string, work: () => Promise<void>) => () => {
     if (window.confirm(`${verb} ${name} ${version}? ${loss}`)) void work();
   };
@@ -55,7 +55,7 @@ export function ArtifactReader({
             <Button onClick={onEdit}>Edit</Button>
             <Button
               look="quiet"
-              disabled={busy === "revoke"}
+              disabled={running.includes("revoke")}
               onClick={takeAway(
                 "Revoke",
                 "It will stop being available to all clients and cannot be restored.",
@@ -66,7 +66,7 @@ export function ArtifactReader({
             </Button>
             <Button
               look="quiet"
-              disabled={busy === "delete"}
+              disabled={running.includes("delete")}
               onClick={takeAway("Delete", "This cannot be undone.", () => remove(artifact))}
             >
               Delete

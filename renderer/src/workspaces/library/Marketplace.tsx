@@ -7,7 +7,7 @@ import { artifactKey, type Library } from "./useLibrary.ts";
 
 const SHOWN_TAGS = 4;
 
-export function Marketplace({ library: { items, browsing, busy, install } }: { library: Library }) {
+export function Marketplace({ library: { items, browsing, running, install } }: { library: Library }) {
   if (items.length === 0 && !browsing)
     return <PaneEmptyState text="No published artifacts match this view." />;
   return (
@@ -17,7 +17,7 @@ export function Marketplace({ library: { items, browsing, busy, install } }: { l
           <MarketplaceCard
             key={artifactKey(item)}
             item={item}
-            installing={busy === artifactKey(item)}
+            installing={running.includes(artifactKey(item))}
             onInstall={() => void install(item)}
           />
         ))}

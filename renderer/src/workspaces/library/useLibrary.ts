@@ -2,6 +2,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { artifactsBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { useActions } from "../../lib/useActions.ts";
 import { useLatest } from "../../lib/useLatest.ts";
 import type { Artifact, ArtifactDetail, KindFilter, MarketplaceItem } from "./artifacts.ts";
 
@@ -29,8 +30,8 @@ export function useLibrary() {
   const [browsing, setBrowsing] = useState(false);
   const [selected, select] = useState<Artifact | null>(null);
   const [detail, setDetail] = useState<ArtifactDetail | null>(null);
-  const [busy, setBusy] = useState("");
   const [error, setError] = useState("");
+  const { running, run } = useActions(setError);
   const beginList = useLatest();
   const beginBrowse = useLatest();
   const beginDetail = useLatest();
@@ -85,32 +86,22 @@ export function useLibrary() {
     );
   }, [selected, beginDetail]);
 
-  const act = async (key: string, work: () => Promise<unknown>) => {
-    setBusy(key);
-    try {
-      await work();
-    } catch (failure) {
-      setError(errorText(failure));
-    }
-    setBusy("");
-  };
-
   const takeAway = (key: "delete" | "revoke", request: () => Promise<unknown>) =>
-    act(key, async () => {
+    run(key, async () => {
       await request();
       select(null);
       await load();
     });
 
   return {
-    ...{ tab, setTab, kind, setKind, query, setQuery, busy, error, load },
+    ...{ tab, setTab, kind, setKind, query, setQuery, running, error, load },
     ...{ artifacts: list.artifacts, total: list.total, loading, selected, select, detail },
     ...{ items, browsing },
 
     remove: (artifact: Artifact) => takeAway("delete", () => artifactsBridge.remove(artifact)),
     revoke: (artifact: Artifact) => takeAway("revoke", () => artifactsBridge.revoke(artifact)),
     install: (item: MarketplaceItem) =>
-      act(artifactKey(item), async () => {
+      run(artifactKey(item), async () => {
         setError("");
         await artifactsBridge.install(item);
         await load();

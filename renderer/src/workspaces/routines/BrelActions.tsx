@@ -5,11 +5,11 @@ import type { ActionResult, BrelAction } from "./useRoutines.ts";
 interface BrelActionsInput {
   actions: readonly BrelAction[];
   result: ActionResult | undefined;
-  busy: string;
+  running: readonly string[];
   onRun(action: BrelAction): void;
 }
 
-export function BrelActions({ actions, result, busy, onRun }: BrelActionsInput) {
+export function BrelActions({ actions, result, running, onRun }: BrelActionsInput) {
   if (actions.length === 0) return null;
   return (
     <section className="routine-brel-actions" aria-label="Cross-vendor action descriptors">
@@ -27,7 +27,7 @@ export function BrelActions({ actions, result, busy, onRun }: BrelActionsInput) 
               </small>
               <p>{action.description}</p>
             </div>
-            <Button small disabled={busy === `brel:${action.name}`} onClick={() => onRun(action)}>
+            <Button small disabled={running.includes(`brel:${action.name}`)} onClick={() => onRun(action)}>
               {action.requiresConfirmation ? "Confirm and run" : "Run action"}
             </Button>
           </li>

@@ -4,7 +4,7 @@ import { centsText, runTime, scheduleText } from "./texts.ts";
 import type { Preview, Routine, Routines, Run } from "./useRoutines.ts";
 
 export function RoutineReader({ routines, routine }: { routines: Routines; routine: Routine }) {
-  const { busy, preview, runs } = routines;
+  const { running, preview, runs } = routines;
   return (
     <>
       <header className="record-head">
@@ -20,20 +20,28 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
       </header>
       <p className="routine-page__description">{routine.description || "No description provided."}</p>
       <div className="row">
-        <Button look="send" busy={busy === "run" && "Running…"} onClick={() => routines.runNow(routine)}>
+        <Button
+          look="send"
+          busy={running.includes("run") && "Running…"}
+          onClick={() => routines.runNow(routine)}
+        >
           Run preview now
         </Button>
-        <Button busy={busy === "toggle" && "Saving…"} onClick={() => routines.toggle(routine)}>
+        <Button busy={running.includes("toggle") && "Saving…"} onClick={() => routines.toggle(routine)}>
           {routine.enabled ? "Pause schedule" : "Enable schedule"}
         </Button>
         <Button
           look="quiet"
-          busy={busy === "export" && "Exporting…"}
+          busy={running.includes("export") && "Exporting…"}
           onClick={() => routines.export(routine)}
         >
           Export YAML
         </Button>
-        <Button look="quiet" busy={busy === "delete" && "Deleting…"} onClick={() => routines.remove(routine)}>
+        <Button
+          look="quiet"
+          busy={running.includes("delete") && "Deleting…"}
+          onClick={() => routines.remove(routine)}
+        >
           Delete
         </Button>
       </div>

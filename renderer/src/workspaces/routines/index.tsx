@@ -18,7 +18,7 @@ export default function RoutinesWorkspace() {
           <h2>Routines that run on your terms.</h2>
           <p className="note">See when each routine runs, pause it, try it now, and check recent results.</p>
         </div>
-        <ImportRoutine busy={routines.busy === "import"} onImport={routines.importFile} />
+        <ImportRoutine busy={routines.running.includes("import")} onImport={routines.importFile} />
         <Button look="quiet" small onClick={() => void load()}>
           Refresh
         </Button>
@@ -47,7 +47,7 @@ export default function RoutinesWorkspace() {
           <BrelActions
             actions={routines.actions}
             result={routines.actionResult}
-            busy={routines.busy}
+            running={routines.running}
             onRun={routines.runAction}
           />
         </div>

@@ -43,6 +43,17 @@ test("an action that changes something runs only after the user agreed", async (
   ]);
 });
 
+test("a run can't be started again because another action has ended meanwhile", async () => {
+  vi.stubGlobal("confirm", () => true);
+  const { user, sent } = open({ "routines.runNow": () => new Promise(() => {}) });
+  await user.click(await screen.findByRole("button", { name: "Run preview now" }));
+  await user.click(screen.getByRole("button", { name: "Pause schedule" }));
+  await screen.findByRole("button", { name: "Enable schedule" });
+  expect(screen.getByRole("button", { name: "Running…" })).toBeTruthy();
+  await user.click(screen.getByRole("button", { name: "Running…" }));
+  expect(sent("routines.runNow")).toHaveLength(1);
+});
+
 test("the runs of one routine never stand under another, however late they come", async () => {
   const history = sampleAnswers()["routines.history"];
   let answer: () => void = () => {};

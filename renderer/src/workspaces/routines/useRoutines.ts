@@ -3,6 +3,7 @@ import { useCallback, useEffect, useState } from "react";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
 import { saveText } from "../../lib/saveText.ts";
+import { useActions } from "../../lib/useActions.ts";
 import { useLatest } from "../../lib/useLatest.ts";
 import { centsText, exportName } from "./texts.ts";
 
@@ -24,8 +25,8 @@ export function useRoutines() {
   const [preview, setPreview] = useState<Preview>();
   const [actions, setActions] = useState<BrelAction[]>([]);
   const [actionResult, setActionResult] = useState<ActionResult>();
-  const [busy, setBusy] = useState("");
   const [error, setError] = useState("");
+  const { running, run } = useActions(setError);
   const beginList = useLatest();
   const beginRoutine = useLatest();
 
@@ -61,17 +62,6 @@ export function useRoutines() {
     );
   }, [selectedId, finishedRuns, beginRoutine]);
 
-  const run = async (name: string, work: () => Promise<unknown>) => {
-    setBusy(name);
-    try {
-      await work();
-    } catch (failure) {
-      setError(errorText(failure));
-    } finally {
-      setBusy("");
-    }
-  };
-
   return {
     list,
     loading,
@@ -80,7 +70,7 @@ export function useRoutines() {
     preview,
     actions,
     actionResult,
-    busy,
+    running,
     error,
     load,
     select: setSelected,
