@@ -70,7 +70,7 @@ function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
     event.preventDefault();
     void onAct("invite", async () => {
       await teamsBridge.invite(id, email);
-      setEmail("");
+      setEmail((now) => (now === email ? "" : now));
     });
   };
 

@@ -61,7 +61,7 @@ test("a space is changed only when all three questions were answered", async () 
   ]);
 });
 
-test("a note that could not be posted stays in the composer", async () => {
+test("a note that could not be posted stays in the composer, and so does the next one", async () => {
   const { fake, user } = open({
     "collaboration.postRoomEntry": () => {
       throw new Error("The room is closed.");
@@ -74,9 +74,17 @@ test("a note that could not be posted stays in the composer", async () => {
   expect(composer).toHaveProperty("value", " Bring the drawings ");
 
   const post = sampleAnswers()["collaboration.postRoomEntry"];
-  fake.answer(post ? { "collaboration.postRoomEntry": post } : {});
+  let answer = () => {};
+  fake.answer({
+    "collaboration.postRoomEntry": async (entry) => {
+      await new Promise<void>((resolve) => (answer = resolve));
+      return post?.(entry) as never;
+    },
+  });
   await user.click(screen.getByRole("button", { name: "Post note" }));
-  await waitFor(() => expect(composer).toHaveProperty("value", ""));
+  await user.type(composer, "{Enter}And the keys");
+  answer();
+  await waitFor(() => expect(composer).toHaveProperty("value", "And the keys"));
 });
 
 test("a board is renamed only when its name was changed", async () => {

@@ -1,5 +1,5 @@
 /** One room: its notes on the canvas, a place to write the next one, and the two things AI does with them. */
-import { type FormEvent, type MouseEvent, useRef, useState } from "react";
+import { type Dispatch, type FormEvent, type MouseEvent, type SetStateAction, useRef, useState } from "react";
 import { Button } from "../../../../../ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { errorText } from "../../../lib/errorText.ts";
@@ -9,7 +9,7 @@ import { type DesktopRoomEntry, useRoom } from "./useRoom.ts";
 interface RoomInput {
   roomId: string;
   note: string;
-  onType(note: string): void;
+  onType: Dispatch<SetStateAction<string>>;
   onError(message: string): void;
 }
 
@@ -44,7 +44,8 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
     if (!note.trim()) return;
     void act("post", async () => {
       await collaborationBridge.postRoomEntry(roomId, note.trim());
-      onType("");
+      // What was typed meanwhile is the next note.
+      onType((now) => (now.startsWith(note) ? now.slice(note.length).trimStart() : now));
     });
   };
 
