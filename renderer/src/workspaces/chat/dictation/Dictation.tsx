@@ -128,7 +128,7 @@ function RecordButton({
       aria-pressed={recording}
       aria-label={recording ? "Stop recording" : "Start recording"}
       title="Hold Control+Shift+M (Command+Shift+M on Mac) to talk, or click to start and stop"
-      disabled={disabled || !(recording || canStart(status))}
+      disabled={!recording && (disabled || !canStart(status))}
       onClick={(event) => {
         // A click without pointer detail came from the keyboard.
         if (recording) controller.stop();

@@ -94,6 +94,23 @@ test("the chord records while it is held, and the words are read over before the
   expect(input.onSend).toHaveBeenCalledWith("Open the joist ends in the north wall.");
 });
 
+test("the chord's end is heard, and the microphone can be closed, also while a turn is running", async () => {
+  const { user, rerender } = await allowed();
+  const turnBegins = (disabled: boolean) => rerender(<Dictation {...input} disabled={disabled} />);
+  fireEvent.keyDown(window, { key: "M", ctrlKey: true, shiftKey: true });
+  await waitFor(() => expect(openTracks).toBe(1));
+  turnBegins(true);
+  fireEvent.keyUp(window, { key: "M" });
+  expect(openTracks).toBe(0);
+
+  await user.click(screen.getByRole("button", { name: "Cancel" }));
+  turnBegins(false);
+  await user.click(screen.getByRole("button", { name: "Start recording" }));
+  turnBegins(true);
+  await user.click(screen.getByRole("button", { name: "Stop recording" }));
+  expect(openTracks).toBe(0);
+});
+
 test("a microphone that opens after the recording has ended is closed at once", async () => {
   const { user } = await allowed();
   let opened = () => {};
@@ -126,7 +143,7 @@ test("words that a failure or the end of the screen cuts off are handed over", a
 });
 
 test("a spoken change asks first, and comes back to be read when it could not be made", async () => {
-  const { user } = await allowed();
+  const { user, unmount } = await allowed();
   const say = async (text: string) => {
     await user.click(await screen.findByRole("button", { name: "Start recording" }));
     hear([text, true]);
@@ -145,6 +162,17 @@ test("a spoken change asks first, and comes back to be read when it could not be
   await user.type(await review(), "Good morning");
   await user.click(screen.getByRole("button", { name: "Check for a settings change" }));
   expect(await screen.findByText(/No settings change was found/)).toBeTruthy();
+
+  await user.type(await review(), ", use a debate everywhere");
+  await user.click(screen.getByRole("button", { name: "Check for a settings change" }));
+  let fail = (_: Error) => {};
+  input.onApplyCommand.mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  await user.click(await screen.findByRole("button", { name: "Apply" }));
+  unmount();
+  fail(new Error("Shared settings are unavailable."));
+  await waitFor(() =>
+    expect(input.onWordsLeft).toHaveBeenCalledWith("Good morning, use a debate everywhere"),
+  );
 });
 
 test("says so when no speech service is there", () => {

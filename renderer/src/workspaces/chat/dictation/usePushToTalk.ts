@@ -1,11 +1,14 @@
 /** Records for as long as Control+Shift+M, or Command+Shift+M, is held down. */
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import type { VoiceController } from "./voiceController.ts";
 import { canStart } from "./voiceState.ts";
 
 const CHORD = ["m", "control", "meta", "shift"];
 
 export function usePushToTalk(controller: VoiceController | undefined, disabled: boolean): void {
+  // A turn that begins or ends while the keys are down must not make the window miss that they are let go.
+  const resting = useRef(disabled);
+  resting.current = disabled;
   useEffect(() => {
     if (!controller) return;
     let held = false;
@@ -15,7 +18,7 @@ export function usePushToTalk(controller: VoiceController | undefined, disabled:
         event.shiftKey &&
         !event.altKey &&
         event.key.toLowerCase() === "m";
-      if (!chord || event.repeat || disabled) return;
+      if (!chord || event.repeat || resting.current) return;
       event.preventDefault();
       if (!canStart(controller.state.status)) return;
       held = true;
@@ -38,5 +41,5 @@ export function usePushToTalk(controller: VoiceController | undefined, disabled:
       window.removeEventListener("keyup", release);
       window.removeEventListener("blur", end);
     };
-  }, [controller, disabled]);
+  }, [controller]);
 }

@@ -232,7 +232,11 @@ export function createVoiceController({
     confirmCommand: () => send({ type: "CONFIRM_COMMAND" }),
     declineCommand: () => send({ type: "DECLINE_COMMAND" }),
     sent: () => send({ type: "SENT" }),
-    notSent: () => send({ type: "NOT_SENT" }),
+    notSent(): VoiceState {
+      const state = send({ type: "NOT_SENT" });
+      if (disposed) leaveWords(state);
+      return state;
+    },
     cancel: () => send({ type: "CANCEL" }),
     reset: () => send({ type: "RESET" }),
     dispose(): void {
