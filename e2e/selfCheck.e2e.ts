@@ -1,6 +1,6 @@
 /** The application checks itself in its real window, with its real daemon, as any new user would find it. */
 import { execFile } from "node:child_process";
-import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rename, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -8,36 +8,48 @@ import { expect, test } from "@playwright/test";
 
 const run = promisify(execFile);
 
-test("every workspace mounts and every namespace answers", async () => {
-  test.setTimeout(120_000);
-  const folder = await mkdtemp(join(tmpdir(), "corvane-e2e-"));
-  const inFolder = (name: string) => join(folder, name);
-  const env = {
-    ...process.env,
-    HOME: folder,
-    DRIFTWELL_IPC_ENDPOINT: inFolder("daemon.sock"),
-    DRIFTWELL_IPC_TOKEN_FILE: inFolder("daemon-token"),
-    CORVANE_SMOKE_TEST: "1",
-    CORVANE_SMOKE_NONCE: "a nonce",
-    CORVANE_SMOKE_RESULT_PATH: inFolder("result.json"),
-    CORVANE_SMOKE_SCREENSHOT_PATH: inFolder("window.png"),
-  };
-  try {
-    const { stdout } = await run("xvfb-run", ["-a", process.execPath, "dist/core/launch.js"], { env });
-    expect(stdout).toContain("[corvane-desktop] runtime: ready (managed)");
-    expect(stdout).toContain("[corvane-desktop] window-ready");
-    const { nonce, ready, bridgeCheck, identityCheck, ...pages } = JSON.parse(
-      await readFile(inFolder("result.json"), "utf8"),
-    );
-    expect([nonce, ready, identityCheck.revealedWordCount]).toEqual(["a nonce", true, 24]);
-    const answers = Object.entries(bridgeCheck).filter(([name]) => name.endsWith("Result"));
-    expect(answers).toHaveLength(14);
-    for (const [name, answer] of answers) expect(answer, name).toMatchObject({ ok: true });
-    for (const [name, facts] of Object.entries(pages))
-      for (const [fact, holds] of Object.entries(facts as Record<string, boolean>))
-        expect(holds, `${name}: ${fact}`).toBe(true);
-    expect((await readFile(inFolder("window.png"))).length).toBeGreaterThan(10_000);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
-});
+const WAYS = {
+  "from the repository": async () => [process.execPath, "dist/core/launch.js"],
+  "packaged, and moved elsewhere": async (folder: string) => {
+    const [made, moved] = [join(folder, "made"), join(folder, "moved away")];
+    await run(process.execPath, ["tools/package.mjs", made]);
+    await rename(made, moved);
+    return [join(moved, "corvane-desktop")];
+  },
+};
+
+for (const [way, prepare] of Object.entries(WAYS))
+  test(`every workspace mounts and every namespace answers, ${way}`, async () => {
+    test.setTimeout(180_000);
+    const folder = await mkdtemp(join(tmpdir(), "corvane-e2e-"));
+    const inFolder = (name: string) => join(folder, name);
+    const env = {
+      ...process.env,
+      HOME: folder,
+      DRIFTWELL_IPC_ENDPOINT: inFolder("daemon.sock"),
+      DRIFTWELL_IPC_TOKEN_FILE: inFolder("daemon-token"),
+      CORVANE_SMOKE_TEST: "1",
+      CORVANE_SMOKE_NONCE: "a nonce",
+      CORVANE_SMOKE_RESULT_PATH: inFolder("result.json"),
+      CORVANE_SMOKE_SCREENSHOT_PATH: inFolder("window.png"),
+    };
+    try {
+      const program = await prepare(folder);
+      const { stdout } = await run("xvfb-run", ["-a", ...program], { env });
+      expect(stdout).toContain("[corvane-desktop] runtime: ready (managed)");
+      expect(stdout).toContain("[corvane-desktop] window-ready");
+      const { nonce, ready, bridgeCheck, identityCheck, ...pages } = JSON.parse(
+        await readFile(inFolder("result.json"), "utf8"),
+      );
+      expect([nonce, ready, identityCheck.revealedWordCount]).toEqual(["a nonce", true, 24]);
+      const answers = Object.entries(bridgeCheck).filter(([name]) => name.endsWith("Result"));
+      expect(answers).toHaveLength(14);
+      for (const [name, answer] of answers) expect(answer, name).toMatchObject({ ok: true });
+      for (const [name, facts] of Object.entries(pages))
+        for (const [fact, holds] of Object.entries(facts as Record<string, boolean>))
+          expect(holds, `${name}: ${fact}`).toBe(true);
+      expect((await readFile(inFolder("window.png"))).length).toBeGreaterThan(10_000);
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  });

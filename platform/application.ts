@@ -31,7 +31,8 @@ export async function startApplication(options: Pick<ChromiumShellOptions, "flag
     resources: packaged ? dirname(application) : application,
     userData: userDataFolder(),
     packaged,
-    developmentLaunch: !packaged,
+    // Node.js always gets the entry script first.
+    developmentLaunch: true,
     rendererFolder: dirname(rendererFile({ paths: { application, resources: "", userData: "" } })),
     site: settings.site,
     apiOrigin: settings.apiOrigin,

@@ -7,6 +7,5 @@ export default defineConfig({
     outDir: "../../dist/cloud",
     emptyOutDir: true,
     target: "node20",
-    sourcemap: true,
   },
 });

@@ -1,5 +1,5 @@
 /** Makes the executable files `dw-daemon` and `dw` in `build/runtime`, or in the folder that is named. */
-import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
 
@@ -9,6 +9,11 @@ const folder = process.argv[2] ?? join(root, "build/runtime");
 mkdirSync(folder, { recursive: true });
 // Files without an extension are read as what this says.
 writeFileSync(join(folder, "package.json"), '{ "type": "commonjs" }\n');
+
+/** A package brings its own Node.js beside the programs. To Node.js the second line is a text and a comment. */
+const LAUNCHER = `#!/bin/sh
+":" //; own="$(dirname "$(readlink -f "$0")")/node"; [ -x "$own" ] || own=node; exec "$own" "$0" "$@"`;
+const { nativeDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
 
 const programs = { "dw-daemon": "platform/daemon/main.ts", dw: "platform/dw/main.ts" };
 await Promise.all(
@@ -22,9 +27,9 @@ await Promise.all(
       target: "node20",
       format: "cjs",
       mainFields: ["module", "main"],
-      banner: { js: "#!/usr/bin/env node" },
+      banner: { js: LAUNCHER },
       // Their native parts cannot stand in a script; Node.js finds them upwards from here.
-      external: ["better-sqlite3", "@napi-rs/keyring"],
+      external: nativeDependencies,
       logLevel: "warning",
     });
     chmodSync(outfile, 0o755);

@@ -1,0 +1,85 @@
+/**
+ * `npm run package`: makes a folder that holds all of Corvane Desktop and runs from wherever it is put, also on a
+ * computer without Node.js. Only Chromium and the usual programs of a desktop must be there.
+ */
+import {
+  chmodSync,
+  copyFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
+import { build } from "./build.mjs";
+import { fail, prepare, root } from "./prepare.mjs";
+
+/** Packages need these only while npm installs them. */
+const FOR_INSTALLING = ["prebuild-install"];
+const SYSTEM = `${process.platform}-${process.arch}`;
+
+const packageFolder = (name) => join(root, "node_modules", name);
+
+/** The named packages and all that they need, as far as this system has it. */
+function withNeeds(names, found = new Set()) {
+  for (const name of names) {
+    if (found.has(name) || FOR_INSTALLING.includes(name) || !existsSync(packageFolder(name))) continue;
+    found.add(name);
+    const { dependencies, optionalDependencies } = JSON.parse(
+      readFileSync(join(packageFolder(name), "package.json"), "utf8"),
+    );
+    withNeeds(Object.keys({ ...dependencies, ...optionalDependencies }), found);
+  }
+  return found;
+}
+
+/** Leaves out sources, what the compiler left, and native parts for other systems. */
+function isForRunning(path) {
+  if (!statSync(path).isDirectory()) return /\.([cm]?js|json|node|so|dylib|dll)$|LICENSE/.test(path);
+  if (basename(dirname(path)) === "prebuilds") return basename(path) === SYSTEM;
+  return !["deps", "extensions", "obj", "obj.target", "src", "test"].includes(basename(path));
+}
+
+const LAUNCHER = `#!/bin/sh
+# Starts Corvane Desktop, from wherever this folder lies.
+here=$(dirname "$(readlink -f "$0")")
+set -- "$here/resources/runtime/node" "$here/resources/app/dist/core/launch.js" "$@"
+# Keys lie in the system's credential store, which is reached over the session bus.
+if [ -z "\${DBUS_SESSION_BUS_ADDRESS:-}" ] && command -v dbus-run-session >/dev/null; then
+  set -- dbus-run-session -- "$@"
+fi
+exec "$@"
+`;
+
+const folder = resolve(process.argv[2] ?? join(root, "dist/corvane-desktop"));
+if (existsSync(folder) && !existsSync(join(folder, "resources/runtime")))
+  fail(`${folder} is there already and holds something else. Name another folder.`);
+prepare();
+await build();
+
+rmSync(folder, { recursive: true, force: true });
+const resources = join(folder, "resources");
+const application = join(resources, "app");
+mkdirSync(application, { recursive: true });
+for (const part of ["dist/core", "dist/renderer"])
+  cpSync(join(root, part), join(application, part), { recursive: true });
+const { name, version, type, nativeDependencies } = JSON.parse(
+  readFileSync(join(root, "package.json"), "utf8"),
+);
+writeFileSync(join(application, "package.json"), `${JSON.stringify({ name, version, type }, null, 2)}\n`);
+cpSync(join(root, "build/runtime"), join(resources, "runtime"), { recursive: true });
+copyFileSync(process.execPath, join(resources, "runtime/node"));
+// Node.js looks for packages upwards, so the application and the runtime both find them here.
+for (const needed of withNeeds(nativeDependencies))
+  cpSync(packageFolder(needed), join(resources, "node_modules", needed), {
+    recursive: true,
+    dereference: true,
+    filter: isForRunning,
+  });
+const launcher = join(folder, "corvane-desktop");
+writeFileSync(launcher, LAUNCHER);
+chmodSync(launcher, 0o755);
+console.log(`Corvane Desktop ${version} is in ${folder}. Start it with ${launcher}`);
