@@ -1,5 +1,5 @@
 /** The history is searched once the user pauses, and what was asked earlier never overwrites what was asked last. */
-import { render, screen, waitFor } from "@testing-library/react";
+import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
@@ -15,6 +15,7 @@ beforeEach(() => {
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
   vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 const sent = (channel: string) =>
   fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
@@ -26,10 +27,21 @@ test("one search after the last key, within the filters, and the tools stay to c
   const user = userEvent.setup({ delay: null });
   render(<MemoryWorkspace />);
   await screen.findByRole("heading", { name: "Strengthen or replace the floor" });
-  await user.type(screen.getByLabelText("Search conversation history"), "floor");
-  await user.click(screen.getByRole("button", { name: "cli" }));
-  await waitFor(() => expect(rows()).toEqual(["Survey tables to CSV"]));
+
+  vi.useFakeTimers();
+  const search = screen.getByLabelText("Search conversation history");
+  for (const value of ["flo", "floo", "floor"]) {
+    vi.advanceTimersByTime(179);
+    fireEvent.change(search, { target: { value } });
+  }
+  vi.advanceTimersByTime(179);
+  fireEvent.click(screen.getByRole("button", { name: "cli" }));
+  vi.advanceTimersByTime(179);
+  expect(sent("history.search")).toEqual([]);
+  vi.advanceTimersByTime(1);
+  vi.useRealTimers();
   expect(sent("history.search")).toEqual([{ limit: 50, tool: "cli", query: "floor" }]);
+  await waitFor(() => expect(rows()).toEqual(["Survey tables to CSV"]));
   expect(screen.getByRole("button", { name: "editor" })).toBeTruthy();
 
   await user.selectOptions(screen.getByLabelText("Filter by date"), "Last 7 days");
