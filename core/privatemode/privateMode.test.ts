@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { startTestVendors, TEST_KEY } from "../shared/vendors/testVendors.ts";
@@ -169,4 +169,17 @@ test("choices last, fall back to the default context, and take any name", () => 
     { vendor: "google", model: "gemini" },
     { vendor: "openai" },
   ]);
+});
+
+test("an exchange is kept as it was typed, where it is asked for, and a failure to keep it loses no answer", async () => {
+  const record = vi.fn(() => Promise.reject(new Error("disk full")));
+  const { provider } = await start({ record });
+  await provider.setProviderChoice({ vendor: "mistral" });
+  const question = "Does mara@harbour.example keep geese?";
+  await provider.dispatch({ question });
+  expect(record).not.toHaveBeenCalled();
+  expect(await provider.dispatch({ question, sessionId: "s" })).toMatchObject({ content: "Twelve." });
+  expect(record).toHaveBeenCalledWith(
+    expect.objectContaining({ sessionId: "s", prompt: question, content: "Twelve.", vendor: "mistral" }),
+  );
 });

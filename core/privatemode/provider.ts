@@ -6,6 +6,7 @@ import type { Provider } from "../bridge/providers.ts";
 import { RULES } from "../primary-stage/redaction.ts";
 import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { VectorStore } from "../retrieval/types.ts";
+import type { AnsweredTurn } from "../runtime/turnRecord.ts";
 import { CodedError } from "../shared/errors.ts";
 import type { VendorId } from "../shared/vendors/vendors.ts";
 import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT } from "./choices.ts";
@@ -29,6 +30,8 @@ export interface PrivateModeOptions {
   readonly choices?: ChoiceStore;
   readonly isOnline?: () => boolean;
   readonly timeoutMs?: number;
+  /** Keeps an exchange on this computer, where the window asks for it. */
+  readonly record?: (turn: AnsweredTurn) => Promise<void>;
 }
 
 export function createPrivateModeProvider({
@@ -38,6 +41,7 @@ export function createPrivateModeProvider({
   choices = createChoiceStore(),
   isOnline = () => true,
   timeoutMs = REQUEST_TIMEOUT_MS,
+  record = async () => {},
 }: PrivateModeOptions): Provider<"primaryStage"> {
   async function send({ url, headers, body }: ProviderRequest): Promise<Response> {
     let response: Response;
@@ -94,7 +98,7 @@ export function createPrivateModeProvider({
 
     listRules: () => ({ rules: [...RULES] }),
 
-    async dispatch({ question, shareId, contextId }) {
+    async dispatch({ question, shareId, contextId, sessionId }) {
       const choice = choices.get(contextId);
       if (!choice)
         throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which provider answers in this context first.");
@@ -111,14 +115,14 @@ export function createPrivateModeProvider({
         throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key on this computer.");
       const { prompt, sourceCount, redactions, sources } = await shapeQuestion(store, { question, shareId });
       const response = await send(buildProviderRequest({ ...connection, vendor, model, prompt }));
-      return {
+      const answer = {
         content: parseProviderResponse(vendor as VendorId, await response.json()),
         vendor,
         model: model ?? provider.defaultModel ?? "deployment",
-        sourceCount,
-        redactions,
-        sources,
       };
+      // A turn that could not be recorded has still been answered.
+      if (sessionId) await record({ ...answer, sessionId, prompt: question }).catch(() => undefined);
+      return { ...answer, sourceCount, redactions, sources };
     },
   };
 }

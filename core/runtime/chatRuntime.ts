@@ -4,6 +4,7 @@ import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+import { createTurnRecord } from "./turnRecord.ts";
 
 const CHAT_TIMEOUT_MS = 120_000;
 const CHAT_REPLY_CAP = 8 * 1024 * 1024;
@@ -113,21 +114,7 @@ export function createChatRuntimeProvider(
   }),
   contextProvider?: { getContextText(): Promise<string> },
 ): Provider<"chat"> {
-  async function record(request: ReturnType<typeof requestOf>, turn: Turn): Promise<void> {
-    const capture = (kind: "prompt" | "response", payload: string) =>
-      client.request("CAPTURE", {
-        raw_vendor: turn.vendor,
-        vendor_session_id: request.sessionId,
-        client: "corvane-desktop",
-        client_version: "0.1.0",
-        mode: "smart",
-        model: turn.model,
-        payload_kind: kind,
-        payload,
-      });
-    await capture("prompt", request.prompt);
-    await capture("response", turn.content);
-  }
+  const record = createTurnRecord(client, "smart");
 
   return {
     async send(params) {
@@ -151,7 +138,7 @@ export function createChatRuntimeProvider(
       const turn = resultOf(asRecord(reply.result), request);
       if (turn.content === "") throw new Error("The model returned an empty response.");
       // A turn that could not be recorded has still been answered.
-      if (request.saveHistory) await record(request, turn).catch(() => undefined);
+      if (request.saveHistory) await record({ ...request, ...turn }).catch(() => undefined);
       return turn;
     },
   };

@@ -14,6 +14,8 @@ import { createIndexer } from "../retrieval/indexer.ts";
 import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey.ts";
 import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
+import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
+import { createTurnRecord } from "../runtime/turnRecord.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { messageOf } from "../shared/errors.ts";
 import { once } from "../shared/once.ts";
@@ -87,6 +89,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
           keyring,
           choices,
           isOnline: shell.online,
+          record: createTurnRecord(createDriftwellIpcClient(), "private"),
         }),
         vendorConnectionsProvider: choosingFirstConnected(
           withKeyringSync(createVendorConnectionsProvider(), keyring),

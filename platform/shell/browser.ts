@@ -113,9 +113,9 @@ function endGroup(child: ChildProcess): void {
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const program = findChromium(options.chromium);
   const folder = profileFolder(options.userData, options.profile);
-  prepareProfile(options.userData, folder);
   const patience = options.patience ?? 20_000;
   await clearLock(folder, patience);
+  prepareProfile(options.userData, folder);
 
   const features = options.flags.filter((flag) => flag.startsWith("--disable-features="));
   const disabled = [

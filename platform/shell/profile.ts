@@ -14,6 +14,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { CodedError } from "../../core/shared/errors.ts";
+import { asRecord, parseJson } from "../../core/shared/normalise.ts";
 
 /** Chromium refuses to run as root with its sandbox, so root's browser belongs to the user of nobody. */
 export const NOBODY = 65_534;
@@ -23,7 +24,7 @@ const ROOTS_PROFILES = "/var/lib/corvane-desktop";
 const OWNER_NOTE = "data-folder";
 
 /** The browser's own offers to remember what is typed would lay themselves over the application. */
-const FIRST_PREFERENCES = {
+const PREFERENCES = {
   credentials_enable_service: false,
   credentials_enable_autosignin: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
@@ -69,11 +70,16 @@ export function prepareProfile(userData: string, folder: string): void {
     removeStrayProfiles();
   }
   ownFolder(folder);
-  const preferences = join(folder, "Default", "Preferences");
-  if (existsSync(preferences)) return;
   ownFolder(join(folder, "Default"));
-  writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES), { mode: 0o600 });
-  if (isRoot()) chownSync(preferences, NOBODY, NOBODY);
+  setPreferences(join(folder, "Default", "Preferences"));
+}
+
+/** Not while the browser runs, which writes the file itself. */
+function setPreferences(file: string): void {
+  const stored = existsSync(file) ? asRecord(parseJson(readFileSync(file, "utf8"))) : {};
+  const autofill = { ...asRecord(stored.autofill), ...PREFERENCES.autofill };
+  writeFileSync(file, JSON.stringify({ ...stored, ...PREFERENCES, autofill }), { mode: 0o600 });
+  if (isRoot()) chownSync(file, NOBODY, NOBODY);
 }
 
 function isAlive(pid: number): boolean {

@@ -26,6 +26,8 @@ export const primaryStage = {
         question: text(1),
         shareId: optional(text()),
         contextId: optional(contextIdentifier),
+        /** The conversation of the local history that keeps the exchange. Without it nothing is kept. */
+        sessionId: optional(text(1, 64)),
       }),
       result: object({
         content: text(0, 200_000),

@@ -89,6 +89,7 @@ export const chat: CreateFamily = (services) => {
             title: titleOf(content),
             timestamp: at,
             source: "capture",
+            isPrivate: args.mode === "private",
             ...(projectId && { projectId }),
           },
           [

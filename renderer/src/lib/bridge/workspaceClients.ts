@@ -234,8 +234,8 @@ export const primaryStageBridge = {
   listRules: async () => (await privateMode("primaryStage.listRules")).rules,
   shapePrompt: ({ question, shareId }: { question: string; shareId?: string }) =>
     privateMode("primaryStage.shapePrompt", { question, shareId }),
-  async dispatch({ question, contextId }: { question: string; contextId?: string }) {
-    const reply = await privateMode("primaryStage.dispatch", { question, contextId });
+  async dispatch(turn: Payload<"primaryStage.dispatch">) {
+    const reply = await privateMode("primaryStage.dispatch", turn);
     return { ...reply, answer: reply.content };
   },
 };

@@ -66,7 +66,12 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
 
   async function askPrivately(question: string): Promise<void> {
     const contextId = activeProject()?.id;
-    const reply = await primaryStageBridge.dispatch(contextId ? { question, contextId } : { question });
+    const { saveHistory, sessionId } = get();
+    const reply = await primaryStageBridge.dispatch({
+      question,
+      ...(contextId ? { contextId } : {}),
+      ...(saveHistory ? { sessionId } : {}),
+    });
     const trace: AnswerTrace = {
       vendor: reply.vendor,
       model: reply.model,

@@ -135,7 +135,8 @@ test("a private turn needs no account and is shaped on this computer", async () 
     { mode: "private" },
   );
   await sendChatTurn("Which joists?");
-  expect(sent("primaryStage.dispatch")).toEqual([{ question: "Which joists?", contextId: "p1" }]);
+  const { sessionId } = state();
+  expect(sent("primaryStage.dispatch")).toEqual([{ question: "Which joists?", contextId: "p1", sessionId }]);
   expect(state().thread[1]?.meta).toMatchObject({
     usage: { inputTokens: 0, costUsd: 0 },
     context: { enabled: true, count: 2 },
