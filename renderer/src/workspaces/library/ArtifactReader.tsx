@@ -35,7 +35,7 @@ export function ArtifactReader({
           {slug}@{version} · {owned ? status : "system maintained"}
         </p>
         <div className="record-head__actions">
-          <Mark of={ARTIFACT_KIND_MARKS[kind]} letters={2} large />
+          <Mark of={ARTIFACT_KIND_MARKS[kind]} letters="sign" large />
         </div>
       </header>
       {description && <p className="lead">{description}</p>}

@@ -38,7 +38,7 @@ function MarketplaceCard({
   const { kind, source, name, verified, description, tags, rating, installs, installable } = item;
   return (
     <article>
-      <Mark of={ARTIFACT_KIND_MARKS[kind]} letters={2} />
+      <Mark of={ARTIFACT_KIND_MARKS[kind]} letters="sign" />
       <strong>{name}</strong>
       {verified ? (
         <span title="Verified artifact">

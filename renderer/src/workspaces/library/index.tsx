@@ -134,7 +134,7 @@ function Index({ library: { artifacts, total, loading, selected, select } }: { l
       {artifacts.map((artifact) => (
         <PickRow
           key={artifactKey(artifact)}
-          start={<Mark of={ARTIFACT_KIND_MARKS[artifact.kind]} letters={2} />}
+          start={<Mark of={ARTIFACT_KIND_MARKS[artifact.kind]} letters="sign" />}
           title={artifact.name}
           end={artifact.owned ? artifact.status : "system"}
           note={`${artifact.kind} · ${artifact.version}`}
