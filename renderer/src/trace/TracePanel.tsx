@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import { cx, Facts, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
 import { readStored, writeStored } from "../lib/storage.ts";
+import { vendorDisplayName } from "../lib/vendorName.ts";
 import type { AnswerTrace } from "./answerTrace.ts";
 
 const OPEN_KEY = "corvane.tracePanel.open";
@@ -85,7 +86,7 @@ function Answer({ trace }: { trace: AnswerTrace }) {
     <>
       <div className="trace-destination">
         <span className="note">Destination</span>
-        <strong>{trace.vendor}</strong>
+        <strong>{vendorDisplayName(trace.vendor)}</strong>
         <small>{trace.model}</small>
       </div>
       <Facts

@@ -1,6 +1,7 @@
 /** The chat's tables and figures. */
 import { expect, test, vi } from "vitest";
-import { filterModelCatalog, modelTexts, vendorDisplayName } from "./models/catalog.ts";
+import { vendorDisplayName } from "../../lib/vendorName.ts";
+import { filterModelCatalog, modelTexts } from "./models/catalog.ts";
 import { outgoingText } from "./outgoingText.ts";
 import { loadChatPrefs } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";

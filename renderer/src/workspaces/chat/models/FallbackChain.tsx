@@ -1,7 +1,8 @@
 /** The models that are tried in turn when the chosen one fails. Edits hold once the chain is saved. */
 import { ArrowDown, ArrowUp, X } from "lucide-react";
 import { Button, CardHead, IconButton } from "../../../../../ui/index.ts";
-import { modelKey, vendorDisplayName } from "./catalog.ts";
+import { vendorDisplayName } from "../../../lib/vendorName.ts";
+import { modelKey } from "./catalog.ts";
 import { LONGEST_CHAIN, type ModelCatalogState } from "./useModelCatalog.ts";
 
 export function FallbackChain({ models }: { models: ModelCatalogState }) {

@@ -10,7 +10,8 @@ import {
   SearchField,
   StatusDot,
 } from "../../../../../ui/index.ts";
-import { filterModelCatalog, modelKey, vendorDisplayName, vendorsOf } from "./catalog.ts";
+import { vendorDisplayName } from "../../../lib/vendorName.ts";
+import { filterModelCatalog, modelKey, vendorsOf } from "./catalog.ts";
 import { FallbackChain } from "./FallbackChain.tsx";
 import { ModelCard } from "./ModelCard.tsx";
 import type { ModelCatalogState } from "./useModelCatalog.ts";

@@ -1,7 +1,8 @@
 /** Shows the model that answers, and opens the library of all others. */
 import { useEffect, useRef, useState } from "react";
 import { Mark, Popover } from "../../../../../ui/index.ts";
-import { type CatalogModel, vendorDisplayName } from "./catalog.ts";
+import { vendorDisplayName } from "../../../lib/vendorName.ts";
+import type { CatalogModel } from "./catalog.ts";
 import { ModelLibrary } from "./ModelLibrary.tsx";
 import { useModelCatalog } from "./useModelCatalog.ts";
 import "./models.css";

@@ -1,5 +1,6 @@
 /** The account's model catalogue: which models are shown, in which order, and what is said about each. */
 import type { Result } from "../../../lib/bridge/index.ts";
+import { vendorDisplayName } from "../../../lib/vendorName.ts";
 
 export type DesktopModelCatalog = Result<"models.list">;
 export type CatalogModel = DesktopModelCatalog["models"][number];
@@ -37,20 +38,6 @@ export function filterModelCatalog(
 
 export const vendorsOf = (models: readonly CatalogModel[]): string[] =>
   [...new Set(models.filter(({ deprecated }) => !deprecated).map(({ vendor }) => vendor))].sort();
-
-const VENDOR_NAMES: Record<string, string> = {
-  openai: "OpenAI",
-  xai: "xAI",
-  deepseek: "DeepSeek",
-  openrouter: "OpenRouter",
-};
-
-export const vendorDisplayName = (vendor: string): string =>
-  VENDOR_NAMES[vendor] ??
-  vendor
-    .split(/[-_]/)
-    .map((part) => part.charAt(0).toUpperCase() + part.slice(1))
-    .join(" ");
 
 const trimmed = (value: number): string =>
   Number.isInteger(value) ? String(value) : value.toFixed(2).replace(/\.?0+$/, "");

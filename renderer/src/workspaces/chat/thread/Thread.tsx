@@ -3,6 +3,7 @@ import { ArrowRight } from "lucide-react";
 import { memo, useEffect, useRef } from "react";
 import { Button, cx, SvgIcon } from "../../../../../ui/index.ts";
 import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
+import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import type { ThreadEntry } from "../chatState.ts";
 import { strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
@@ -87,7 +88,7 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
         C
       </span>
       <p className="turn__by">
-        {meta?.vendor || "Corvane"} · {meta?.model || "Response"}
+        {vendorDisplayName(meta?.vendor || "Corvane")} · {meta?.model || "Response"}
       </p>
       <AnswerText text={content} />
       {meta && (
