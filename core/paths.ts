@@ -11,6 +11,7 @@ const DATA_FILES = {
   identityState: "identity-state.json",
   privateModeChoices: "private-mode-choices.json",
   retrievalIndex: "retrieval-index.enc.json",
+  sharedTurns: "shared-turns.txt",
   shares: "shares.json",
   traceLedger: "trace-ledger.jsonl",
   usageLedger: "usage-telemetry.json",

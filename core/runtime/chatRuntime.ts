@@ -4,6 +4,7 @@ import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+import type { SharedHistory } from "./sharedHistory.ts";
 import { createTurnRecord } from "./turnRecord.ts";
 
 const CHAT_TIMEOUT_MS = 120_000;
@@ -113,8 +114,9 @@ export function createChatRuntimeProvider(
     maxResponseBytes: CHAT_REPLY_CAP,
   }),
   contextProvider?: { getContextText(): Promise<string> },
+  sharedHistory?: Pick<SharedHistory, "keep">,
 ): Provider<"chat"> {
-  const record = createTurnRecord(client, "smart");
+  const record = createTurnRecord(client, "smart", sharedHistory);
 
   return {
     async send(params) {

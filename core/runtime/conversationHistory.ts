@@ -3,6 +3,7 @@ import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { asRecord, capList, clampNumber, cutText } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type DaemonReply, type IpcClient } from "./driftwellIpcClient.ts";
+import type { SharedHistory } from "./sharedHistory.ts";
 
 type Page = Result<"history.list">;
 
@@ -35,6 +36,7 @@ function pageOf({ conversations, stats }: DaemonReply): Page {
 
 export function createConversationHistoryProvider(
   client: IpcClient = createDriftwellIpcClient(),
+  sharedHistory?: Pick<SharedHistory, "remove">,
 ): Provider<"history", "list" | "search" | "get" | "retract"> {
   return {
     list: async (filter) => pageOf(await client.request("LIST_CONVERSATIONS", filter)),
@@ -61,6 +63,7 @@ export function createConversationHistoryProvider(
     },
     async retract(payload) {
       const { retracted } = await client.request("RETRACT_CONVERSATION", payload);
+      await sharedHistory?.remove(payload);
       return { retracted: retracted === true };
     },
   };

@@ -6,6 +6,7 @@ import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
 import { asRecord, cutText, isRecord, parseJson } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+import type { SharedHistory } from "./sharedHistory.ts";
 import { runTool } from "./toolRunner.ts";
 
 const TOOL_TIMEOUT_MS = 300_000;
@@ -40,12 +41,14 @@ export function createDataPortabilityProvider({
   chooseImport,
   chooseExport,
   client = createDriftwellIpcClient(),
+  sharedHistory,
   run = runDataTool,
 }: {
   cliPath?: string;
   chooseImport?: (sourceType: SourceType) => Promise<string | null | undefined>;
   chooseExport?: (format: Format) => Promise<string | null | undefined>;
   client?: IpcClient;
+  sharedHistory?: Pick<SharedHistory, "remove">;
   run?: (cliPath: string, args: readonly string[], timeoutMs: number) => Promise<string>;
 }): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {
   if (!cliPath) throw new CodedError("PORTABILITY_CLI_MISSING", "Bundled Driftwell CLI is unavailable.");
@@ -100,6 +103,7 @@ export function createDataPortabilityProvider({
     async retractAll({ tool }) {
       const only = cutText(tool, 64);
       const { retracted } = await client.request("RETRACT_ALL_CONVERSATIONS", only ? { tool: only } : {});
+      await sharedHistory?.remove(only ? { tool: only } : {});
       return { retracted: countOf(retracted) };
     },
   };

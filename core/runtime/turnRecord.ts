@@ -1,5 +1,8 @@
 /** Puts an answered turn into the local history, where both its halves belong to one conversation. */
 import type { IpcClient } from "./driftwellIpcClient.ts";
+import type { SharedHistory } from "./sharedHistory.ts";
+
+export const RECORDING_TOOL = "corvane-desktop";
 
 export interface AnsweredTurn {
   readonly sessionId: string;
@@ -7,25 +10,30 @@ export interface AnsweredTurn {
   readonly content: string;
   readonly vendor: string;
   readonly model: string;
+  /** When another device has recorded it; without this, it is of now and of here. */
+  readonly recordedAt?: string | undefined;
 }
 
 /** What was said in private mode is never given to a model with a later question. */
 export type TurnMode = "smart" | "private";
 
 export const createTurnRecord =
-  (client: IpcClient, mode: TurnMode) =>
-  async ({ sessionId, prompt, content, vendor, model }: AnsweredTurn): Promise<void> => {
+  (client: IpcClient, mode: TurnMode, sharedHistory?: Pick<SharedHistory, "keep">) =>
+  async (turn: AnsweredTurn): Promise<void> => {
+    const { sessionId, prompt, content, vendor, model, recordedAt } = turn;
     const capture = (kind: "prompt" | "response", payload: string) =>
       client.request("CAPTURE", {
         raw_vendor: vendor,
         vendor_session_id: sessionId,
-        client: "corvane-desktop",
+        client: RECORDING_TOOL,
         client_version: "0.1.0",
         mode,
         model,
         payload_kind: kind,
         payload,
+        captured_at: recordedAt,
       });
     await capture("prompt", prompt);
     await capture("response", content);
+    sharedHistory?.keep(turn, mode);
   };

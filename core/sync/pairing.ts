@@ -206,6 +206,7 @@ export function createPairing({
         envelopes: await shareVaults(asking),
       };
       if (!(await transport.send(deviceId, await sealMessage("pair-grant", grant)))) throw unreachable();
+      await vaultStore.recordPeerSeen(deviceId, now());
       incoming = incoming.filter((request) => request !== asking);
       return { deviceId };
     },

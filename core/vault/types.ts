@@ -151,6 +151,7 @@ export interface VaultChangeEvent {
   type:
     | "vault-created"
     | "bundle-added"
+    | "bundle-removed"
     | "holder-added"
     | "holder-removed"
     | "member-invited"
@@ -237,6 +238,11 @@ export interface VaultStore {
   /** Personal vaults first, the oldest of them in front; vaults that do not open are left out. */
   listVaults(): Promise<VaultSummary[]>;
   addBundle(vaultId: string, bundle: TeskConversation): Promise<{ bundleEntryId: string }>;
+  /** Wipes the conversations here. Each device does this for itself: replication carries additions only. */
+  removeBundles(
+    vaultId: string,
+    isGone: (bundle: TeskConversation) => boolean,
+  ): Promise<Record<string, never>>;
   addFactDelta(vaultId: string, delta: FactDelta): Promise<Record<string, never>>;
   readBundles(vaultId: string): Promise<TeskConversation[]>;
   readFacts(vaultId: string): Promise<ResolvedFacts>;

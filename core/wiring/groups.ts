@@ -19,7 +19,7 @@ export function createProviderGroups(core: Core) {
     memory,
     runtime,
     createSystemGroup(core),
-    createServiceGroup(core, memory.getFiles),
+    createServiceGroup(core, memory),
     createWorkspacesGroup(core),
     createWorkGroup(core),
     createVaultsGroup(core),

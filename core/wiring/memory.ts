@@ -15,6 +15,7 @@ import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey
 import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
+import { createSharedHistory } from "../runtime/sharedHistory.ts";
 import { createTurnRecord } from "../runtime/turnRecord.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { messageOf } from "../shared/errors.ts";
@@ -24,7 +25,7 @@ import type { Core, ProviderGroup } from "./core.ts";
 
 /** With an empty vault gone, another one may be the personal vault. */
 const NEW_VAULT: VaultChangeEvent["type"][] = ["vault-imported", "vault-synced", "vault-removed"];
-const NEW_CONVERSATIONS = [...NEW_VAULT, "bundle-added"];
+const NEW_CONVERSATIONS = [...NEW_VAULT, "bundle-added", "bundle-removed"];
 const NEW_KEY = [...NEW_VAULT, "holder-removed", "members-revoked"];
 
 export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
@@ -51,11 +52,23 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const getIndexer = once(() =>
     createIndexer({ vaultStore: stores.getProductionVaultStore(), vectorStore: getStore(), emit }),
   );
+  const getSharedHistory = once(() =>
+    createSharedHistory({
+      vaultStore: stores.getProductionVaultStore(),
+      client: createDriftwellIpcClient(),
+      knownFile: dataPath(shell, "sharedTurns"),
+      onFailure: report("keeping a conversation for the other devices"),
+    }),
+  );
   const getLedger = once(() => createTraceLedger({ filePath: dataPath(shell, "traceLedger"), emit }));
 
-  const indexConversations = () => void getIndexer().reindex().catch(report("conversation indexing"));
+  /** Who hears that the index is ready finds the conversations in the history too. */
+  const indexConversations = async () => {
+    await getSharedHistory().catchUp().catch(report("taking over conversations"));
+    await getIndexer().reindex().catch(report("conversation indexing"));
+  };
   function fillIndex(): void {
-    indexConversations();
+    void indexConversations();
     getFiles().restoreDocuments().catch(report("file indexing"));
   }
   /** The index may be large, and the window is not to wait for it. */
@@ -63,7 +76,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     fillIndex();
     stores.onVaultChange(({ type }) => {
       if (NEW_KEY.includes(type)) getStore().followKey().catch(report("index encryption"));
-      if (NEW_CONVERSATIONS.includes(type)) indexConversations();
+      if (NEW_CONVERSATIONS.includes(type)) void indexConversations();
     });
   });
 
@@ -89,7 +102,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
           keyring,
           choices,
           isOnline: shell.online,
-          record: createTurnRecord(createDriftwellIpcClient(), "private"),
+          record: createTurnRecord(createDriftwellIpcClient(), "private", getSharedHistory()),
         }),
         vendorConnectionsProvider: choosingFirstConnected(
           withKeyringSync(createVendorConnectionsProvider(), keyring),
@@ -99,5 +112,5 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       };
     },
   };
-  return { ...group, getFiles };
+  return { ...group, getFiles, getSharedHistory };
 }

@@ -10,28 +10,33 @@ import { createNaturalCommandProvider } from "../runtime/naturalCommand.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/privacyDataControls.ts";
 import { createProjectWorkspaceProvider } from "../runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../runtime/sharedCommands.ts";
+import type { SharedHistory } from "../runtime/sharedHistory.ts";
 import { createUsageDashboardProvider } from "../runtime/usageDashboard.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
 export function createServiceGroup(
   { shell, appUrl, dialogs }: Core,
-  getFiles: () => { getContextText(): Promise<string> },
+  {
+    getFiles,
+    getSharedHistory,
+  }: { getFiles(): { getContextText(): Promise<string> }; getSharedHistory(): SharedHistory },
 ): ProviderGroup {
   return {
     providers: () => ({
-      chatRuntimeProvider: createChatRuntimeProvider(undefined, getFiles()),
+      chatRuntimeProvider: createChatRuntimeProvider(undefined, getFiles(), getSharedHistory()),
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
       modelCatalogProvider: createModelCatalogProvider(),
       naturalCommandProvider: createNaturalCommandProvider(),
       sharedCommandsProvider: createSharedCommandsProvider(),
       usageDashboardProvider: createUsageDashboardProvider(),
       projectWorkspaceProvider: createProjectWorkspaceProvider(),
-      conversationHistoryProvider: createConversationHistoryProvider(),
+      conversationHistoryProvider: createConversationHistoryProvider(undefined, getSharedHistory()),
       dataPortabilityProvider: createDataPortabilityProvider({
         cliPath: runtimeFile(shell, "dw"),
         chooseImport: dialogs.chooseHistoryImport,
         chooseExport: dialogs.chooseHistoryExport,
+        sharedHistory: getSharedHistory(),
       }),
       privacyDataControlsProvider: createPrivacyDataControlsProvider({
         chooseExport: dialogs.chooseAccountExport,

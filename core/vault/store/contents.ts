@@ -23,6 +23,7 @@ type ContentOperations = Pick<
   | "ensurePersonalVault"
   | "listVaults"
   | "addBundle"
+  | "removeBundles"
   | "addFactDelta"
   | "readBundles"
   | "readFacts"
@@ -44,6 +45,10 @@ export function createContentOperations({
 
   const opened = <T>(entries: readonly VaultEntry[], key: Uint8Array) =>
     eachInBreaths(entries, ({ ciphertext }) => openJson(ciphertext, key) as T);
+
+  /** A removed conversation leaves an empty place: without it, another copy of the vault would bring it back. */
+  const conversations = async (entries: readonly VaultEntry[], key: Uint8Array) =>
+    (await opened<TeskConversation | null>(entries, key)).filter((bundle) => bundle !== null);
 
   async function summarise(
     vaultId: string,
@@ -172,6 +177,18 @@ export function createContentOperations({
       return { bundleEntryId: id };
     },
 
+    async removeBundles(vaultId, isGone) {
+      await access.rewrite(vaultId, "contribute", async ({ contentKey }, envelope) => ({
+        ...envelope,
+        bundles: await eachInBreaths(envelope.bundles, (entry) => {
+          const bundle = openJson(entry.ciphertext, contentKey) as TeskConversation | null;
+          return bundle && isGone(bundle) ? { ...entry, ciphertext: sealJson(null, contentKey) } : entry;
+        }),
+      }));
+      access.emit("bundle-removed", vaultId);
+      return {};
+    },
+
     async addFactDelta(vaultId, delta) {
       await access.edit(vaultId, "contribute", ({ contentKey }) => ({
         factDeltas: [{ id: randomUUID(), ciphertext: sealJson(delta, contentKey) }],
@@ -181,7 +198,7 @@ export function createContentOperations({
 
     readBundles: async (vaultId) =>
       access.using(await files.read(vaultId), "read", ({ contentKey }, { bundles }) =>
-        opened<TeskConversation>(bundles, contentKey),
+        conversations(bundles, contentKey),
       ),
 
     readFacts: async (vaultId) =>
@@ -220,7 +237,7 @@ export function createContentOperations({
           name: meta.name,
           kind: meta.kind,
           exportedAt: new Date(clock()).toISOString(),
-          bundles: await opened(envelope.bundles, contentKey),
+          bundles: await conversations(envelope.bundles, contentKey),
           facts: resolveFacts(await opened<FactDelta>(envelope.factDeltas, contentKey)),
         };
         await writeOwnerFile(destination, JSON.stringify(readable, null, 2), fs);

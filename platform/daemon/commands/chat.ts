@@ -80,15 +80,17 @@ export const chat: CreateFamily = (services) => {
         const kind = oneOf(args.payload_kind, ["prompt", "response"], undefined);
         if (!kind) throw refuse("INVALID_ARGUMENT", "Only prompts and responses are recorded.");
         const tool = cutText(args.client, 64) || "unknown";
-        const at = now();
-        const projectId = services.projects.active()?.id;
+        // A turn from another of the user's devices comes with its own time, and belongs to no project here.
+        const earlier = Date.parse(cutText(args.captured_at, 64));
+        const at = earlier || now();
+        const projectId = earlier ? undefined : services.projects.active()?.id;
         history.append(
           {
             id: `${tool}:${session}`,
             tool,
             title: titleOf(content),
             timestamp: at,
-            source: "capture",
+            source: earlier ? "cloud" : "capture",
             isPrivate: args.mode === "private",
             ...(projectId && { projectId }),
           },

@@ -137,7 +137,7 @@ export function createHistory(db: Database) {
     db.prepare(
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed, private)
        VALUES (?, ?, ?, ?, ?, ?, 1, ?) ON CONFLICT (id) DO UPDATE
-       SET timestamp = excluded.timestamp, private = max(private, excluded.private)`,
+       SET timestamp = max(timestamp, excluded.timestamp), private = max(private, excluded.private)`,
     ).run(
       head.id,
       head.tool,

@@ -45,6 +45,8 @@ export const retrievalBridge = {
       question,
       shareId: path,
     }),
+  onIndexProgress: (listener: Listener<"retrieval.indexProgress">) =>
+    subscribe("retrieval.indexProgress", listener),
 };
 
 const teams = (failure: string) => bridgeClient({ failure });

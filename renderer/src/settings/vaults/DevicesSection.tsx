@@ -79,7 +79,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
           opened here. To come back, show a pairing code below and type it on that device.
         </AlertLine>
       )}
-      {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      {notice && !status.removed && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <ul className="ruled-list">
         {devices.data?.map((device) => (
           <li key={device.deviceId}>

@@ -1,6 +1,6 @@
 /** The conversations that match the filters, and the one of them that is open. */
 import { useCallback, useEffect, useRef, useState } from "react";
-import { historyBridge, type Result } from "../../lib/bridge/index.ts";
+import { historyBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
 import { useLatest } from "../../lib/useLatest.ts";
 
@@ -88,6 +88,16 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
     );
   }, [selectedId, beginDetail]);
 
+  const reload = useCallback(() => setReloads((count) => count + 1), []);
+  // Conversations also come from the user's other devices.
+  useEffect(
+    () =>
+      retrievalBridge.onIndexProgress(({ phase }) => {
+        if (phase === "idle") reload();
+      }),
+    [reload],
+  );
+
   return {
     ...found,
     tools,
@@ -96,6 +106,6 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
     select,
     detail,
     detailState,
-    reload: useCallback(() => setReloads((count) => count + 1), []),
+    reload,
   };
 }

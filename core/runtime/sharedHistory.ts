@@ -1,0 +1,150 @@
+/**
+ * One history on all of the user's devices. A recorded turn goes into the personal vault, which the devices keep
+ * equal; turns of other devices go from there into the daemon's history of this one, and what is removed on one
+ * device leaves them all. A turn is a bundle of its own, so that two devices can go on with one conversation.
+ */
+import { randomUUID } from "node:crypto";
+import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { isMissing } from "../shared/ownerFiles.ts";
+import { createKeyedQueue } from "../shared/queue.ts";
+import type { TeskConversation } from "../vault/tesk.ts";
+import type { VaultStore } from "../vault/types.ts";
+import type { IpcClient } from "./driftwellIpcClient.ts";
+import { type AnsweredTurn, createTurnRecord, RECORDING_TOOL, type TurnMode } from "./turnRecord.ts";
+
+const SESSION = "example.corvane.session";
+const REMOVAL = "removed-turns:";
+const TITLE_MAX = 80;
+
+export interface SharedHistory {
+  /** Nobody waits for it: the turn is in this device's history already. */
+  keep(turn: AnsweredTurn, mode: TurnMode): void;
+  /** Takes a conversation of the daemon's history, or all of one tool, off the other devices too. */
+  remove(which: { id?: string; tool?: string }): Promise<void>;
+  /** Brings the daemon's history up to what the vault says. */
+  catchUp(): Promise<void>;
+}
+
+const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
+export const isPrivateTurn = ({ tags }: TeskConversation): boolean => tags?.includes("private") === true;
+const conversationOf = (bundle: TeskConversation) => `${RECORDING_TOOL}:${sessionOf(bundle)}`;
+
+export function createSharedHistory({
+  vaultStore,
+  client,
+  knownFile,
+  onFailure,
+}: {
+  vaultStore: VaultStore;
+  client: IpcClient;
+  /** Ids of the turns that the daemon has, one a line. */
+  knownFile: string;
+  onFailure: (failure: unknown) => void;
+}): SharedHistory {
+  const queue = createKeyedQueue();
+  const inTurn = <T>(task: () => Promise<T>) => queue.run("history", task);
+
+  const personalVault = async () =>
+    (await vaultStore.listVaults()).find(({ kind }) => kind === "personal")?.vaultId;
+  const readTurns = async (vaultId: string) => (await vaultStore.readBundles(vaultId)).filter(sessionOf);
+
+  async function readKnown(): Promise<Set<string>> {
+    try {
+      return new Set((await readFile(knownFile, "utf8")).split("\n"));
+    } catch (failure) {
+      if (isMissing(failure)) return new Set();
+      throw failure;
+    }
+  }
+  async function markKnown(id: string): Promise<void> {
+    await mkdir(dirname(knownFile), { recursive: true, mode: 0o700 });
+    await appendFile(knownFile, `${id}\n`, { mode: 0o600 });
+  }
+
+  async function record(turn: TeskConversation): Promise<void> {
+    const [prompt, answer] = turn.messages;
+    const { id = "", provider = "" } = Object(answer?.model) as { id?: string; provider?: string };
+    await createTurnRecord(
+      client,
+      isPrivateTurn(turn) ? "private" : "smart",
+    )({
+      sessionId: sessionOf(turn),
+      prompt: String(prompt?.content),
+      content: String(answer?.content),
+      vendor: provider,
+      model: id,
+      recordedAt: turn.created_at,
+    });
+    await markKnown(turn.id);
+  }
+
+  async function bringUpToDate(): Promise<void> {
+    const vaultId = await personalVault();
+    if (!vaultId) return;
+    const turns = await readTurns(vaultId);
+    if (turns.length === 0) return;
+    const facts = Object.entries(await vaultStore.readFacts(vaultId));
+    const removed = new Set(facts.flatMap(([key, { value }]) => (key.startsWith(REMOVAL) ? value : [])));
+    const gone = turns.filter(({ id }) => removed.has(id));
+    const shortened = new Set(gone.map(conversationOf));
+    for (const id of shortened) await client.request("RETRACT_CONVERSATION", { id });
+    if (gone.length > 0) await vaultStore.removeBundles(vaultId, ({ id }) => removed.has(id));
+
+    const known = await readKnown();
+    const fresh = turns.filter(
+      (turn) => !removed.has(turn.id) && (!known.has(turn.id) || shortened.has(conversationOf(turn))),
+    );
+    fresh.sort((a, b) => (a.created_at ?? "").localeCompare(b.created_at ?? ""));
+    for (const turn of fresh) await record(turn);
+  }
+
+  return {
+    keep({ sessionId, vendor, model, prompt, content }, mode) {
+      inTurn(async () => {
+        const vaultId = await personalVault();
+        if (!vaultId) return;
+        const id = randomUUID();
+        const timestamp = new Date().toISOString();
+        // First: the vault's news of the turn leads back here.
+        await markKnown(id);
+        await vaultStore.addBundle(vaultId, {
+          tesk: "0.6.0",
+          id,
+          tool: RECORDING_TOOL,
+          title: prompt.trim().replace(/\s+/g, " ").slice(0, TITLE_MAX),
+          tags: [mode],
+          created_at: timestamp,
+          messages: [
+            { role: "user", content: prompt, timestamp },
+            {
+              role: "assistant",
+              content,
+              timestamp,
+              model: { id: model.slice(0, 128), provider: vendor.slice(0, 64) },
+            },
+          ],
+          metadata: { [SESSION]: sessionId },
+        });
+      }).catch(onFailure);
+    },
+
+    remove: ({ id, tool = RECORDING_TOOL }) =>
+      inTurn(async () => {
+        const vaultId = tool === RECORDING_TOOL ? await personalVault() : undefined;
+        if (!vaultId) return;
+        const turns = (await readTurns(vaultId)).filter((turn) => !id || conversationOf(turn) === id);
+        if (turns.length === 0) return;
+        const { deviceId } = await vaultStore.getDevice();
+        await vaultStore.addFactDelta(vaultId, {
+          key: `${REMOVAL}${randomUUID()}`,
+          value: turns.map((turn) => turn.id),
+          updatedAt: Date.now(),
+          deviceId,
+        });
+        await bringUpToDate();
+      }),
+
+    catchUp: () => inTurn(bringUpToDate),
+  };
+}

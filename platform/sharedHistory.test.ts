@@ -1,0 +1,80 @@
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createConversationHistoryProvider } from "../core/runtime/conversationHistory.ts";
+import { createSharedHistory } from "../core/runtime/sharedHistory.ts";
+import { createTurnRecord } from "../core/runtime/turnRecord.ts";
+import { createTestDevice, removeTestDevice } from "../core/vault/testDevice.ts";
+import { startTestDaemon } from "./daemon/testDaemon.ts";
+
+async function startComputer() {
+  const daemon = await startTestDaemon();
+  const device = createTestDevice();
+  onTestFinished(async () => {
+    await daemon.stop();
+    removeTestDevice(device);
+  });
+  const { client } = daemon;
+  const failures: unknown[] = [];
+  const shared = createSharedHistory({
+    vaultStore: device.store,
+    client,
+    knownFile: join(daemon.folder, "known.txt"),
+    onFailure: (failure) => failures.push(failure),
+  });
+  const history = createConversationHistoryProvider(client, shared);
+  const record = createTurnRecord(client, "private", shared);
+  const say = (sessionId: string, prompt: string) =>
+    record({ sessionId, vendor: "openai", model: "m", prompt, content: `${prompt}!` });
+  const titles = async () => {
+    await shared.catchUp();
+    expect(failures).toEqual([]);
+    return (await history.list({ limit: 9 })).conversations.map(({ title }) => title).sort();
+  };
+  const read = async (sessionId: string) =>
+    (await history.get({ id: `corvane-desktop:${sessionId}` })).conversation.messages.map(
+      ({ content }) => content,
+    );
+  return { ...device, history, say, titles, read };
+}
+
+test("a conversation made on one device is on the other, goes on there, and leaves both when it is removed", async () => {
+  const [desk, laptop] = [await startComputer(), await startComputer()];
+  const { vaultId } = await desk.store.ensurePersonalVault();
+  await desk.store.addHolder(vaultId, await laptop.asHolder());
+  await laptop.store.importEnvelope(desk.store.serialize(vaultId));
+  const meet = async () => {
+    for (const [from, to] of [
+      [desk, laptop],
+      [laptop, desk],
+    ] as const) {
+      const delta = await from.store.makeDelta(vaultId, await to.store.digest(vaultId));
+      if (delta) await to.store.applyDelta(delta);
+    }
+  };
+
+  await desk.say("s1", "Geese");
+  await desk.say("s2", "Oaks");
+  expect(await desk.titles()).toEqual(["Geese", "Oaks"]);
+  await meet();
+  for (let time = 0; time < 2; time++) expect(await laptop.titles()).toEqual(["Geese", "Oaks"]);
+
+  await laptop.say("s1", "And ducks");
+  await laptop.titles();
+  await meet();
+  await desk.titles();
+  for (const device of [desk, laptop])
+    expect(await device.read("s1")).toEqual(["Geese", "Geese!", "And ducks", "And ducks!"]);
+
+  // What the other device wrote meanwhile was never removed, so it stays.
+  await laptop.say("s1", "Later");
+  await laptop.titles();
+  for (const id of ["corvane-desktop:s1", "corvane-desktop:s2"]) await desk.history.retract({ id });
+  expect(await desk.titles()).toEqual([]);
+  expect(await desk.store.readBundles(vaultId)).toEqual([]);
+  await meet();
+  for (const device of [desk, laptop]) {
+    expect(await device.titles()).toEqual(["Later"]);
+    expect(await device.read("s1")).toEqual(["Later", "Later!"]);
+    expect(await device.titles()).toEqual(["Later"]);
+  }
+}, 60_000);
