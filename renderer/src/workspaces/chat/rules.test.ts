@@ -8,7 +8,7 @@ import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSetti
 import { SpendingError, spendingApi } from "./spending/api.ts";
 import { createEstimateRequester, localCostEstimate } from "./spending/estimate.ts";
 import { decideSendGate, parseSpendAmount, saveSpendLimits } from "./spending/limits.ts";
-import { chatCostTotals, estimateShortText, estimateText, turnCostText, usdText } from "./spending/texts.ts";
+import { chatCostTotals, estimateShortParts, estimateText, turnCostText, usdText } from "./spending/texts.ts";
 import { contextText, costText, latencyText, tokensText } from "./thread/texts.ts";
 
 test.each([
@@ -90,7 +90,7 @@ test("tells expected and actual costs", () => {
     ({ status: "ready", estimate: localCostEstimate({ prompt: "ab", model }) }) as const;
   expect(estimateText(ready(priced)).text).toBe("1 in + up to 1,024 out - $0.0000 to $0.0061");
   expect(estimateText(ready(null)).text).toBe("1 in + up to 1,024 out - cost unknown");
-  expect(estimateShortText(ready(null))).toBe("Expected 1 tokens");
+  expect(estimateShortParts(ready(null))).toEqual({ words: "Expected 1 tokens" });
   expect([0.005, 0.01, null, "", "x"].map(usdText)).toEqual([
     "$0.0050",
     "$0.01",

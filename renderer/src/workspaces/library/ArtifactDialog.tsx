@@ -159,7 +159,7 @@ export default function ArtifactDialog({
           label="Reusable content"
           placeholder="Write the prompt, behavior, or playbook instructions…"
           required
-          rows={8}
+          rows={6}
           maxLength={100_000}
           value={fields.content}
           onChange={(event) => change({ content: event.target.value })}

@@ -39,11 +39,6 @@ export function estimateShortParts({ status, estimate }: EstimateState): { words
     : { words: `Expected ${countText(estimate.input_tokens)} tokens` };
 }
 
-export function estimateShortText(state: EstimateState): string {
-  const { words, cost } = estimateShortParts(state);
-  return cost ? `${words} ${cost}` : words;
-}
-
 /** Turns tell their usage in either of two naming styles. */
 export interface TurnUsage {
   input_tokens?: number;
