@@ -72,14 +72,16 @@ export async function run(): Promise<Row[]> {
     const many = (task: () => Promise<unknown>) => async () => {
       for (let times = 0; times < 20; times++) await task();
     };
-    rows.push(
-      await compare(
-        isReal ? "Open a vault, 20 times" : "Open a vault, 20 times (keys in memory)",
-        1.5,
-        many(() => store.getVault(vaultId)),
-        many(async () => unwrapKey(wrapped, deviceKeysFromSeed((await keystore.getSecret(account)) ?? ""))),
-      ),
-    );
+    // Beside keys that lie in memory, reading the file alone would be most of the time.
+    if (isReal)
+      rows.push(
+        await compare(
+          "Open a vault, 20 times",
+          1.5,
+          many(() => store.getVault(vaultId)),
+          many(async () => unwrapKey(wrapped, deviceKeysFromSeed((await keystore.getSecret(account)) ?? ""))),
+        ),
+      );
 
     const large = await store.createVault({ name: "Large" });
     const text = "x".repeat(1_000_000);

@@ -66,14 +66,18 @@ async function* ahead<T>(source: AsyncGenerator<T, void>): AsyncGenerator<T, voi
 
 /** Each piece's memory is used again for the third one after it: one is written, one scanned, one read. */
 async function* readPieces(file: nodeFs.FileHandle): AsyncGenerator<Buffer, void> {
-  const memory = [0, 1, 2].map(() => Buffer.allocUnsafeSlow(PIECE));
+  const memory: Buffer[] = [];
   try {
+    // Most vaults are small, and large memory for each of them keeps the garbage collector busy. The byte more
+    // than the file has leaves the last read short.
+    const length = Math.min(PIECE, (await file.stat()).size + 1);
     for (let turn = 0, at = 0; ; turn++) {
-      const into = memory[turn % memory.length] as Buffer;
-      const { bytesRead } = await file.read(into, 0, PIECE, at);
+      const into = memory[turn % 3] ?? Buffer.allocUnsafeSlow(length);
+      memory[turn % 3] = into;
+      const { bytesRead } = await file.read(into, 0, length, at);
       at += bytesRead;
       if (bytesRead > 0) yield into.subarray(0, bytesRead);
-      if (bytesRead < PIECE) return;
+      if (bytesRead < length) return;
     }
   } finally {
     await file.close();
