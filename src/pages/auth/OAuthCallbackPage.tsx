@@ -25,6 +25,8 @@ interface OAuthAnswer {
 interface Failure {
   text: string;
   code?: string | undefined;
+  /** Where the sign-in was to lead, for another try. */
+  target?: string;
 }
 
 export function OAuthCallbackPage() {
@@ -59,7 +61,7 @@ export function OAuthCallbackPage() {
       if (answer?.requires_2fa) setPending({ token: answer.pending_token ?? "", target });
       else await finish(answer, target);
     } catch (error) {
-      setFailure({ text: failureText(error, "OAuth login failed"), code: failureCode(error) });
+      setFailure({ text: failureText(error, "OAuth login failed"), code: failureCode(error), target });
     }
   };
 
@@ -98,7 +100,8 @@ const WAY_BACK: Readonly<Record<string, string>> = {
   account_exists_other_provider: "Sign in with password",
 };
 
-function OAuthFailure({ text, code = "" }: Failure) {
+function OAuthFailure({ text, code = "", target }: Failure) {
+  const login = target ? `/login?next=${encodeURIComponent(target)}` : "/login";
   return (
     <EntryPage branded>
       {code === "invite_required" ? (
@@ -108,7 +111,7 @@ function OAuthFailure({ text, code = "" }: Failure) {
             request access below.
           </EntryHead>
           <div className="entry__ways">
-            <a className="button button--primary" href="/login">
+            <a className="button button--primary" href={login}>
               Sign in with invited email
             </a>
             <a className="button" href={`mailto:${config.contactAddress}`}>
@@ -120,7 +123,7 @@ function OAuthFailure({ text, code = "" }: Failure) {
         <>
           <EntryError>{text}</EntryError>
           <div className="entry__buttons">
-            <a className="button" href="/login">
+            <a className="button" href={login}>
               {WAY_BACK[code] ?? "Back to login"}
             </a>
           </div>

@@ -8,6 +8,7 @@ import { sha256 } from "../../lib/crypto/recovery.ts";
 import { sessionStore } from "../../lib/storage.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
+import { takeNextPath } from "../auth/nextPath.ts";
 import { AgreementCheckbox, TesterPageFrame, WizardField, WizardQuestion } from "./fields.tsx";
 import {
   CONNECTION_FAILURE,
@@ -100,7 +101,8 @@ export function TesterAccept() {
         discordHandle: discord.trim() || null,
       });
       sessionStore.remove(TESTER_PENDING_KEY);
-      void navigate("/app/chat");
+      // The sign-in page may have been opened for something, such as the desktop application.
+      void navigate(takeNextPath(undefined));
     } catch (failure) {
       setError(acceptanceFailure(failure));
     } finally {
