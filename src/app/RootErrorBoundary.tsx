@@ -17,7 +17,9 @@ export class RootErrorBoundary extends Component<{ children: ReactNode }, State>
   }
 
   override componentDidCatch(error: unknown): void {
-    if (isChunkLoadError(error)) reloadForNewChunks();
+    if (!isChunkLoadError(error) || reloadForNewChunks()) return;
+    // Offline nothing can be fetched; the page goes on by itself once it can.
+    window.addEventListener("online", () => window.location.reload(), { once: true });
   }
 
   override render(): ReactNode {
