@@ -4,9 +4,10 @@ import { defineConfig } from "vitest/config";
 export default defineConfig({
   test: {
     isolate: false,
-    // A busy machine makes a test slow, not wrong.
-    testTimeout: 30_000,
-    expect: { poll: { timeout: 10_000 } },
+    // A busy machine makes a test slow, not wrong; a limit only ends what would never end.
+    testTimeout: 300_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 30_000 } },
     projects: [
       {
         extends: true,

@@ -21,7 +21,6 @@ const PAGE = `<title>Shop</title><body style="margin:0"><input aria-label="Wish"
   style="position:absolute;left:20px;top:20px;width:300px;height:40px">`;
 
 test("the user answers, takes over, hands back and stops in the pane", async () => {
-  test.setTimeout(60_000);
   const userData = mkdtempSync(join(tmpdir(), "corvane-e2e-"));
   const site = createServer((_request, response) => {
     response.setHeader("content-type", "text/html");

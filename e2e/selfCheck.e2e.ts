@@ -20,7 +20,6 @@ const WAYS = {
 
 for (const [way, prepare] of Object.entries(WAYS))
   test(`every workspace mounts and every namespace answers, ${way}`, async () => {
-    test.setTimeout(180_000);
     const folder = await mkdtemp(join(tmpdir(), "corvane-e2e-"));
     const inFolder = (name: string) => join(folder, name);
     const env = {

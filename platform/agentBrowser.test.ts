@@ -117,7 +117,7 @@ beforeAll(async () => {
   });
   toolHost = createToolHostClient({ client: daemon.createClient(), host: browser.host, hostId: "test" });
   await toolHost.start();
-}, 60_000);
+});
 
 afterAll(async () => {
   toolHost.stop();
@@ -253,7 +253,7 @@ test("a page leads nowhere without the user, and never into the user's own netwo
     { state: { title: "Tea" } },
   ]);
   expect(served).not.toContain("pay.example/");
-}, 60_000);
+});
 
 test("an agent that is stopped in the daemon takes its question with it", async () => {
   const { runId } = await work(["navigate", { url: "http://pay.example/" }]);

@@ -77,4 +77,4 @@ test("a conversation made on one device is on the other, goes on there, and leav
     expect(await device.read("s1")).toEqual(["Later", "Later!"]);
     expect(await device.titles()).toEqual(["Later"]);
   }
-}, 60_000);
+});

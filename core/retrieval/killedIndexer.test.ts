@@ -9,7 +9,7 @@ import { createVaultBackedVectorStore } from "./vaultBackedStore.ts";
 const LANES = 5;
 const KILLS_PER_LANE = 21;
 
-test("after a kill at any moment the next start finds everything again", { timeout: 240_000 }, async () => {
+test("after a kill at any moment the next start finds everything again", async () => {
   const program = await buildProgram(join(import.meta.dirname, "killedIndexer.child.ts"));
   let indexed = 0;
   const lane = async () => {

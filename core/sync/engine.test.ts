@@ -45,7 +45,7 @@ async function join(label: string) {
 }
 type Device = Awaited<ReturnType<typeof join>>;
 
-const settled = (check: () => unknown) => expect.poll(check, { timeout: 20_000 });
+const settled = (check: () => unknown) => expect.poll(check);
 const ids = async ({ vaultStore }: Device, vaultId: string) =>
   (await vaultStore.readBundles(vaultId).catch(() => [])).map(({ id }) => id).sort();
 

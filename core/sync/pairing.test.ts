@@ -30,7 +30,7 @@ async function join(label: string, own = identity) {
 }
 
 /** Messages pass in later turns of the event loop, and vault files are written in between. */
-const settled = (check: () => unknown) => expect.poll(check, { timeout: 5_000 });
+const settled = (check: () => unknown) => expect.poll(check);
 const pending = (pairing: Pairing, count: number) => settled(() => pairing.pendingCount()).toBe(count);
 const refusal = (code: string) => expect.objectContaining({ code });
 

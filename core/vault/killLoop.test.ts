@@ -7,9 +7,7 @@ import { conversation, createTestDevice, removeTestDevice } from "./testDevice.t
 const LANES = 5;
 const KILLS_PER_LANE = 42;
 
-test("a process killed at any moment loses nothing that it was told is stored", {
-  timeout: 120_000,
-}, async () => {
+test("a process killed at any moment loses nothing that it was told is stored", async () => {
   const program = await buildProgram(join(import.meta.dirname, "killLoop.child.ts"));
   let stored = 0;
   const lane = async () => {

@@ -60,7 +60,7 @@ beforeAll(async () => {
   view = made.shell.createView(PARTITION);
   addresses = [PUBLIC];
   await view.load({ url: "http://shop.example/" });
-}, 30_000);
+});
 
 afterAll(async () => {
   await made.end();

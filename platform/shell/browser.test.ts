@@ -79,7 +79,7 @@ test("starts on a profile that a renamed computer has left locked, but not on on
   rmSync(join(folder, "SingletonLock"), { force: true });
   symlinkSync(`${hostname()}-${process.pid}`, join(folder, "SingletonLock"));
   await expect(start("locked")).rejects.toMatchObject({ code: "BROWSER_PROFILE_IN_USE" });
-}, 15_000);
+});
 
 test("notices that the graphics process was lost", async () => {
   const browser = await startBrowser({ userData, profile: "graphics", headless: true, flags: [] });
@@ -96,7 +96,7 @@ test("notices that the graphics process was lost", async () => {
   await browser.end();
   removeProfiles(userData);
   expect(existsSync(profileFolder(userData, "graphics"))).toBe(false);
-}, 15_000);
+});
 
 test("leaves no process behind when the application is killed", async () => {
   const core = spawn(
@@ -108,4 +108,4 @@ test("leaves no process behind when the application is killed", async () => {
   expect(processesOf("orphan").length).toBeGreaterThan(3);
   core.kill("SIGKILL");
   await until(() => processesOf("orphan").length === 0, 8_000);
-}, 20_000);
+});

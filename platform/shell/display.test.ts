@@ -26,7 +26,7 @@ async function answerDialog<T>(title: string, answer: Promise<T>, press: () => P
     if (!answered) await press();
     await new Promise((resolve) => setTimeout(resolve, 100));
     return answered;
-  }, 8_000);
+  });
   return answer;
 }
 
@@ -41,7 +41,7 @@ beforeAll(async () => {
     { headless: false },
   );
   window = made.shell.createWindow(WINDOW);
-}, 30_000);
+});
 
 afterAll(async () => {
   await made.end();
@@ -162,7 +162,7 @@ test("shows the system's dialogs, where only the second button means yes", async
   expect(await answerDialog("Choose a file", chosen, () => xdotool("key", "Escape"))).toBeNull();
   const saved = shell.showSave({ title: "Save it", defaultName: "out.json" });
   expect(await answerDialog("Save it", saved, () => xdotool("key", "Escape"))).toBeNull();
-}, 30_000);
+});
 
 test("closes when it may, and says that no window is left", async () => {
   window.onClose(() => true);

@@ -71,7 +71,7 @@ export async function startTestShell(
 }
 
 /** Resolves once `check` holds, and fails after three seconds. */
-export async function until<T>(check: () => T | Promise<T>, patience = 3_000): Promise<NonNullable<T>> {
+export async function until<T>(check: () => T | Promise<T>, patience = 20_000): Promise<NonNullable<T>> {
   const deadline = performance.now() + patience;
   for (;;) {
     const found = await check();

@@ -56,7 +56,7 @@ beforeAll(async () => {
     return e.url.startsWith("file:") && !e.isMainFrame;
   });
   await window.load({ file: made.page });
-}, 30_000);
+});
 
 afterAll(async () => {
   await made.end();

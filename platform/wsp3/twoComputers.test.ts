@@ -55,7 +55,7 @@ function startComputer(beaconPort: number, otherBeaconPort: number) {
 }
 type Computer = ReturnType<typeof startComputer>;
 
-const settled = (check: () => unknown) => expect.poll(check, { timeout: 20_000, interval: 100 });
+const settled = (check: () => unknown) => expect.poll(check, { interval: 100 });
 
 test("two computers of one user meet, pair by a code and hold the same until one is revoked", async () => {
   const [one, two] = [await freePort(), await freePort()];
@@ -113,4 +113,4 @@ test("two computers of one user meet, pair by a code and hold the same until one
   await expect(laptop("vaults", "importEnvelope", envelope)).rejects.toMatchObject({
     code: "NOT_A_KEY_HOLDER",
   });
-}, 90_000);
+});

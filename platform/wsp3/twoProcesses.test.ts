@@ -35,7 +35,7 @@ async function exchange(
 test("two processes exchange the largest message", async () => {
   const here = { prefix: [], address: "127.0.0.1" };
   await exchange(here, here);
-}, 60_000);
+});
 
 test("two computers exchange the largest message while one packet in twenty is lost", async ({ skip }) => {
   const names = [`crv${process.pid}a`, `crv${process.pid}b`] as const;
@@ -62,4 +62,4 @@ test("two computers exchange the largest message while one packet in twenty is l
     return { prefix: ["ip", "netns", "exec", name], address };
   }) as [Parameters<typeof exchange>[0], Parameters<typeof exchange>[0]];
   await exchange(...computers);
-}, 120_000);
+});
