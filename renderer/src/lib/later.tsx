@@ -7,13 +7,13 @@ import { type ComponentType, useEffect, useState } from "react";
 type Fetch<Input> = () => Promise<{ default: ComponentType<Input> }>;
 
 export function later<Input extends object>(fetch: Fetch<Input>) {
-  let Loaded: ComponentType<Input> | undefined;
+  let loaded: ComponentType<Input> | undefined;
   let fetching: Promise<void> | undefined;
 
   function load(): Promise<void> {
     fetching ??= fetch().then(
       (module) => {
-        Loaded = module.default;
+        loaded = module.default;
       },
       (error) => {
         fetching = undefined;
@@ -25,19 +25,20 @@ export function later<Input extends object>(fetch: Fetch<Input>) {
 
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each screen, when its module is read
   function Later(input: Input) {
-    const [, redraw] = useState(0);
+    const [Screen, setScreen] = useState(() => loaded);
     useEffect(() => {
-      if (Loaded) return;
+      // What was missing when it was drawn may have come since.
+      if (Screen) return;
       load().then(
-        () => redraw(1),
+        () => setScreen(() => loaded),
         // Thrown while drawing, so that the window's failure screen shows it.
         (error) =>
-          redraw(() => {
+          setScreen(() => {
             throw error;
           }),
       );
-    }, []);
-    return Loaded ? <Loaded {...input} /> : null;
+    }, [Screen]);
+    return Screen ? <Screen {...input} /> : null;
   }
 
   return Object.assign(Later, { load });
