@@ -3,6 +3,7 @@ import { useEffect, useState } from "react";
 import { Button } from "../../../ui/index.ts";
 import { type AccountStatus, accountBridge } from "../lib/bridge/index.ts";
 import { useAction } from "../lib/useAction.ts";
+import { usePoll } from "../lib/usePoll.ts";
 import { workFrameSrc } from "./routes.ts";
 
 const ACCOUNT_POLL_MS = 3000;
@@ -18,20 +19,14 @@ export function WorkPane() {
     return () => window.removeEventListener("hashchange", follow);
   }, []);
 
-  useEffect(() => {
-    let gone = false;
-    const read = () =>
+  usePoll(
+    () =>
       accountBridge.getStatus().then(
-        ({ state }) => !gone && setAccount(state),
-        () => !gone && setAccount("unavailable"),
-      );
-    void read();
-    const timer = window.setInterval(read, ACCOUNT_POLL_MS);
-    return () => {
-      gone = true;
-      window.clearInterval(timer);
-    };
-  }, []);
+        ({ state }) => setAccount(state),
+        () => setAccount("unavailable"),
+      ),
+    ACCOUNT_POLL_MS,
+  );
 
   const address = workFrameSrc(hash);
   if (!address)

@@ -1,27 +1,16 @@
 /** The account session: sign in through the browser, cancel that, or sign out on this device. */
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { LinkButton, Popover, StatusDot } from "../../../ui/index.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
 import { useAction } from "../lib/useAction.ts";
+import { usePoll } from "../lib/usePoll.ts";
 
 const REFRESH_MS = 5000;
 
 function useAccount() {
   const [account, setAccount] = useState(ACCOUNT_UNREACHABLE);
-  const gone = useRef(false);
-  const refresh = useCallback(async () => {
-    const status = await accountBridge.getStatus().catch(() => ACCOUNT_UNREACHABLE);
-    if (!gone.current) setAccount(status);
-  }, []);
-  useEffect(() => {
-    gone.current = false;
-    void refresh();
-    const timer = window.setInterval(refresh, REFRESH_MS);
-    return () => {
-      gone.current = true;
-      window.clearInterval(timer);
-    };
-  }, [refresh]);
+  const refresh = async () => setAccount(await accountBridge.getStatus().catch(() => ACCOUNT_UNREACHABLE));
+  usePoll(refresh, REFRESH_MS);
   return { account, refresh };
 }
 
@@ -42,7 +31,7 @@ export function DesktopAccountMenu() {
       await (state === "signing-in" ? accountBridge.cancelSignIn() : accountBridge.startSignIn());
       await refresh();
     }, "Could not update the account session.");
-    setOpen(!done);
+    if (!done) setOpen(true);
   };
 
   const signOut = () =>

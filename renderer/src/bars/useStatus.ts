@@ -7,6 +7,7 @@ import {
   desktopBridge,
   syncBridge,
 } from "../lib/bridge/index.ts";
+import { usePoll } from "../lib/usePoll.ts";
 import type { RuntimeStatus } from "./statusTexts.ts";
 
 const RUNTIME_READ_MS = 10_000;
@@ -21,21 +22,12 @@ const OFFLINE_RUNTIME: RuntimeStatus = {
 
 export function useRuntimeStatus(): RuntimeStatus {
   const [status, setStatus] = useState(OFFLINE_RUNTIME);
-  useEffect(() => {
-    let gone = false;
-    const read = async () => {
-      const reply = await desktopBridge()
-        ?.system?.getRuntimeStatus?.()
-        .catch(() => undefined);
-      if (!gone) setStatus(reply?.ok ? reply.data : OFFLINE_RUNTIME);
-    };
-    void read();
-    const timer = window.setInterval(read, RUNTIME_READ_MS);
-    return () => {
-      gone = true;
-      window.clearInterval(timer);
-    };
-  }, []);
+  usePoll(async () => {
+    const reply = await desktopBridge()
+      ?.system?.getRuntimeStatus?.()
+      .catch(() => undefined);
+    setStatus(reply?.ok ? reply.data : OFFLINE_RUNTIME);
+  }, RUNTIME_READ_MS);
   return status;
 }
 
