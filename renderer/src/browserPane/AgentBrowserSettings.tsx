@@ -1,12 +1,14 @@
 /** The sites that agents may always open, and the agent browser's own data. */
 import { useState } from "react";
-import { AlertLine, Button, StatusLine } from "../../../ui/index.ts";
+import { Button, StatusLine } from "../../../ui/index.ts";
 import { browserBridge } from "../lib/bridge/index.ts";
+import { FailureLine } from "../lib/failureLine.tsx";
 import { useAction } from "../lib/useAction.ts";
 import { useLoad } from "../lib/useLoad.ts";
 
 export function AgentBrowserSettings() {
-  const { data: sites = [], error: loadError, reload } = useLoad(browserBridge.listAllowedSites);
+  const list = useLoad(browserBridge.listAllowedSites);
+  const { data: sites = [], reload } = list;
   const { busy, error, run } = useAction();
   const [notice, setNotice] = useState("");
   const agents = [...new Set(sites.map(({ agentId }) => agentId))];
@@ -27,7 +29,7 @@ export function AgentBrowserSettings() {
         Agents that run on this computer browse in a separate browser with its own cookies. It never uses your
         own browser profile.
       </p>
-      {(error || loadError) && <AlertLine>{error || loadError}</AlertLine>}
+      <FailureLine action={error} load={list} />
       {notice && <StatusLine>{notice}</StatusLine>}
       {sites.length === 0 && <p className="note">No sites are always allowed.</p>}
       {agents.map((agentId) => (

@@ -1,8 +1,9 @@
 /** The local task runner, and the repositories that its tasks may touch. */
 import { useCallback, useEffect, useState } from "react";
-import { AlertLine, Button } from "../../../../ui/index.ts";
+import { Button } from "../../../../ui/index.ts";
 import { type Result, workBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { FailureLine } from "../../lib/failureLine.tsx";
 import { useAction } from "../../lib/useAction.ts";
 
 const RUNNER_STATE_TEXTS: Record<string, string> = {
@@ -20,14 +21,14 @@ export const runnerStateText = (state: string | undefined): string =>
 export function LocalRunnerSettings() {
   const [status, setStatus] = useState<Partial<Result<"work.getRunnerStatus">>>({});
   const [grants, setGrants] = useState<Result<"work.listGrants">["grants"]>([]);
-  const [loadError, setLoadError] = useState("");
+  const [loadError, setLoadError] = useState<string>();
   const { busy, error, run } = useAction();
 
   const load = useCallback(async () => {
     try {
       setStatus(await workBridge.getRunnerStatus());
       setGrants(await workBridge.listGrants());
-      setLoadError("");
+      setLoadError(undefined);
     } catch (failure) {
       setLoadError(errorText(failure));
     }
@@ -49,7 +50,7 @@ export function LocalRunnerSettings() {
       <h3 className="heading">Local task runner</h3>
       <p role="status">{runnerStateText(status.state)}</p>
       {status.message && <p className="note">{status.message}</p>}
-      {(error || loadError) && <AlertLine>{error || loadError}</AlertLine>}
+      <FailureLine action={error} load={{ error: loadError, reload: load }} />
       <ul className="ruled-list">
         {grants.length === 0 && <li className="note">No repositories have been added.</li>}
         {grants.map((grant) => (

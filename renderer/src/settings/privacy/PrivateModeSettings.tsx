@@ -1,8 +1,9 @@
 /** Which vendor answers in private mode, and the rules that every private prompt passes. */
 import { useState } from "react";
-import { AlertLine, StatusLine } from "../../../../ui/index.ts";
+import { StatusLine } from "../../../../ui/index.ts";
 import { primaryStageBridge, type Result } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { FailureLine } from "../../lib/failureLine.tsx";
 import { useLoad } from "../../lib/useLoad.ts";
 
 type Provider = Result<"primaryStage.listProviders">["providers"][number];
@@ -23,9 +24,9 @@ async function loadPrivateMode() {
 }
 
 export function PrivateModeSettings() {
-  const { data, error: loadError, setData } = useLoad(loadPrivateMode);
+  const loaded = useLoad(loadPrivateMode);
+  const { data, setData } = loaded;
   const [choiceError, setChoiceError] = useState("");
-  const error = choiceError || loadError;
 
   const choose = async (vendor: string) => {
     setChoiceError("");
@@ -45,7 +46,7 @@ export function PrivateModeSettings() {
           Private mode searches this computer, hides sensitive details, then sends only the shaped prompt
           straight to the provider chosen here, using a key kept in the operating system credential store.
         </p>
-        {error && <AlertLine>{error}</AlertLine>}
+        <FailureLine action={choiceError} load={loaded} />
         {data?.online === false && (
           <StatusLine>
             This computer is offline. Cloud providers are unavailable; searching and shaping stay available.

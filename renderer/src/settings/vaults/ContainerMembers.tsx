@@ -1,7 +1,8 @@
 /** The people who may open a container. */
 import { useState } from "react";
-import { AlertLine, Button } from "../../../../ui/index.ts";
+import { Button } from "../../../../ui/index.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
+import { FailureLine } from "../../lib/failureLine.tsx";
 import { useAction } from "../../lib/useAction.ts";
 import { useLoad } from "../../lib/useLoad.ts";
 import { describeMemberPolicy } from "./memberPolicy.ts";
@@ -12,7 +13,8 @@ export function ContainerMembers({ vaultId }: { vaultId: string }) {
 }
 
 function Members({ vaultId }: { vaultId: string }) {
-  const { data: members, error: loadError, reload } = useLoad(() => vaultBridge.listMembers(vaultId));
+  const list = useLoad(() => vaultBridge.listMembers(vaultId));
+  const { reload } = list;
   const [editing, setEditing] = useState<string>();
   const { busy, error, run } = useAction();
 
@@ -25,9 +27,9 @@ function Members({ vaultId }: { vaultId: string }) {
   return (
     <section className="container-members" aria-label="People with access">
       <h4 className="heading">People with access</h4>
-      {(error || loadError) && <AlertLine>{error || loadError}</AlertLine>}
+      <FailureLine action={error} load={list} />
       <ul className="ruled-list">
-        {(loadError ? [] : members)?.map((member) => (
+        {(list.error ? [] : list.data)?.map((member) => (
           <li key={member.memberId}>
             <div>
               <strong>{member.isYou ? "You" : member.memberId}</strong>

@@ -3,6 +3,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import { AlertLine, Button, StatusLine, TextField } from "../../../../ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type Result, syncBridge } from "../../lib/bridge/index.ts";
+import { FailureLine } from "../../lib/failureLine.tsx";
 import { moment } from "../../lib/format.ts";
 import { useAction } from "../../lib/useAction.ts";
 import { useLoad } from "../../lib/useLoad.ts";
@@ -72,7 +73,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   return (
     <section className="devices" aria-label="Devices">
       <h2 className="heading">Devices</h2>
-      {(error || devices.error) && <AlertLine>{error || devices.error}</AlertLine>}
+      <FailureLine action={error} load={devices} />
       {status.removed && (
         <AlertLine>
           Another of your devices removed this one. What was here stays; what is written since then can't be
@@ -81,7 +82,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
       )}
       {notice && !status.removed && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <ul className="ruled-list">
-        {devices.data?.map((device) => (
+        {(devices.error ? [] : devices.data)?.map((device) => (
           <li key={device.deviceId}>
             <div>
               <strong>{device.label}</strong>

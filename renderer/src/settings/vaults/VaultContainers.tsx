@@ -1,8 +1,9 @@
 /** The encrypted containers on this device, who may open them, and their export. */
 import { useEffect, useState } from "react";
-import { AlertLine, Button, Facts, StatusLine } from "../../../../ui/index.ts";
+import { Button, Facts, StatusLine } from "../../../../ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type VaultSummary, vaultBridge } from "../../lib/bridge/index.ts";
+import { FailureLine } from "../../lib/failureLine.tsx";
 import { moment, sizeInWords } from "../../lib/format.ts";
 import { useAction } from "../../lib/useAction.ts";
 import { useLoad } from "../../lib/useLoad.ts";
@@ -29,7 +30,9 @@ const EXPORTS = [
 ] as const;
 
 export function VaultContainers() {
-  const { data: vaults, error: loadError, reload } = useLoad(vaultBridge.list, undefined, useSyncStatus());
+  const list = useLoad(vaultBridge.list, undefined, useSyncStatus());
+  const vaults = list.error ? [] : list.data;
+  const { reload } = list;
   const [notice, setNotice] = useState("");
   const { busy, error, run } = useAction();
 
@@ -50,9 +53,9 @@ export function VaultContainers() {
   return (
     <section className="containers" aria-label="Containers">
       <h2 className="heading">Containers</h2>
-      {(error || loadError) && <AlertLine>{error || loadError}</AlertLine>}
+      <FailureLine action={error} load={list} />
       {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
-      {vaults?.length === 0 && !loadError && (
+      {vaults?.length === 0 && !list.error && (
         <p className="lead">
           Containers appear here once an identity exists. Each one holds conversations and facts, encrypted on
           this device.

@@ -2,6 +2,7 @@
 import { type FormEvent, useState } from "react";
 import { AlertLine, Button, Facts, PaneEmptyState, TextField } from "../../../../ui/index.ts";
 import { accountBridge, type IdentityStatus, identityBridge } from "../../lib/bridge/index.ts";
+import { FailureLine } from "../../lib/failureLine.tsx";
 import { useAction } from "../../lib/useAction.ts";
 import { useLoad } from "../../lib/useLoad.ts";
 import { DevicesSection } from "./DevicesSection.tsx";
@@ -22,10 +23,14 @@ const ATTESTATION_LABELS: Record<IdentityStatus["attestationStatus"], string> = 
 };
 
 export function VaultKeys() {
-  const { data: status, error, reload } = useLoad(identityBridge.getIdentityStatus);
-  if (!status || error !== undefined)
+  const identity = useLoad(identityBridge.getIdentityStatus);
+  const { data: status, reload } = identity;
+  if (!status || identity.error)
     return (
-      <PaneEmptyState text="Create your identity first. Then you can pair a second device so your private memory follows you everywhere, still readable only by you." />
+      <>
+        <FailureLine action="" load={identity} />
+        <PaneEmptyState text="Create your identity first. Then you can pair a second device so your private memory follows you everywhere, still readable only by you." />
+      </>
     );
   return (
     <>
