@@ -1,9 +1,10 @@
 /** The settings report as done only what was done. */
-import { render, screen, within } from "@testing-library/react";
+import { render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../dev/fakeBridge.ts";
+import { privacyBridge } from "../lib/bridge/index.ts";
 import { ConnectionsWorkspace } from "./connections/ConnectionsWorkspace.tsx";
 import { DiagnosticsSection } from "./diagnostics/DiagnosticsSection.tsx";
 import { PrivacyWorkspace } from "./privacy/PrivacyWorkspace.tsx";
@@ -49,6 +50,56 @@ test("a key that is still there was not removed", async () => {
   await user.click(await screen.findByRole("button", { name: /^Mistral/ }));
   await user.click(await screen.findByRole("button", { name: "Disconnect" }));
   expect((await screen.findByRole("alert")).textContent).toContain("Mistral is still connected");
+});
+
+test("a key that is saved late marks its own vendor, and trying again takes an old failure away", async () => {
+  const user = userEvent.setup();
+  let save = (_outcome: Promise<never> | { stored: true; validated: true; vendor: "groq" }) => {};
+  bridge({
+    "connections.set": () =>
+      new Promise((resolve) => {
+        save = resolve;
+      }),
+  });
+  render(<ConnectionsWorkspace />);
+  const connect = async (vendor: RegExp) => {
+    await user.click(await screen.findByRole("button", { name: vendor }));
+    await user.type(await screen.findByLabelText(/^Credential/), "secret");
+    await user.click(screen.getByRole("button", { name: "Validate and connect" }));
+    await user.click(screen.getByRole("button", { name: "Close" }));
+  };
+  await connect(/^Groq/);
+  await user.click(screen.getByRole("button", { name: /^Cohere/ }));
+  save({ stored: true, validated: true, vendor: "groq" });
+  await screen.findByText("Groq was validated and connected.");
+  expect(await screen.findByRole("button", { name: "Validate and connect" })).toBeTruthy();
+  await user.click(screen.getByRole("button", { name: "Close" }));
+
+  await connect(/^Cohere/);
+  save(Promise.reject(new Error("Enter a valid provider credential.")));
+  const alert = within(await screen.findByRole("alert"));
+  await user.click(alert.getByRole("button", { name: "Try again" }));
+  await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
+});
+
+test("the window hears of a privacy change also after its section was left", async () => {
+  const user = userEvent.setup();
+  let answer = () => {};
+  const fake = bridge();
+  const state = await privacyBridge.getState();
+  const changed = { ...state, localPrivateMode: true };
+  fake.answer({
+    "privacy.update": () =>
+      new Promise((resolve) => {
+        answer = () => resolve(changed);
+      }),
+  });
+  const onChanged = vi.fn();
+  const { unmount } = render(<PrivacyWorkspace state={state} onChanged={onChanged} />);
+  await user.click(await screen.findByRole("switch", { name: "Connected" }));
+  unmount();
+  answer();
+  await waitFor(() => expect(onChanged).toHaveBeenCalledWith(changed));
 });
 
 test("an account that was not deleted or exported is not reported as such", async () => {

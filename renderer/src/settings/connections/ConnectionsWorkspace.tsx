@@ -9,24 +9,28 @@ import { matchesProvider, providerLabel } from "./providers.ts";
 
 export function ConnectionsWorkspace() {
   const list = useLoad(connectionsBridge.list);
-  const save = useAction();
-  const removal = useAction();
+  const action = useAction();
+  const [doing, setDoing] = useState<"save" | "remove">("save");
   const [search, setSearch] = useState("");
   const [selected, setSelected] = useState<Connection>();
   const [notice, setNotice] = useState("");
   const rows = list.error === undefined ? list.data : [];
-  const error = save.error || removal.error || list.error;
+  const error = action.error || list.error;
 
+  const tryAgain = () => {
+    action.clearError();
+    void list.reload();
+  };
   const open = (row: Connection) => {
-    save.clearError();
-    removal.clearError();
+    action.clearError();
     setNotice("");
     setSelected(row);
   };
 
   const connect = (fields: Payload<"connections.set">) => {
     setNotice("");
-    return save.run(async () => {
+    setDoing("save");
+    return action.run(async () => {
       const { validated } = await connectionsBridge.set(fields);
       const { name } = providerLabel(fields.vendor);
       setNotice(
@@ -35,21 +39,23 @@ export function ConnectionsWorkspace() {
           : `${name}'s key was saved, but could not be checked with the provider.`,
       );
       await list.reload();
-      setSelected((row) => row && { ...row, configured: true });
+      // Another one may be open by now.
+      setSelected((row) => (row?.vendor === fields.vendor ? { ...row, configured: true } : row));
     });
   };
 
   const disconnect = ({ vendor }: Connection) => {
     const { name } = providerLabel(vendor);
     if (!window.confirm(`Remove the encrypted ${name} credential from your Corvane account?`)) return;
-    void removal.run(async () => {
+    setDoing("remove");
+    void action.run(async () => {
       await connectionsBridge.remove(vendor);
       const now = await connectionsBridge.list();
       list.setData(now);
       if (now.some((row) => row.vendor === vendor && row.configured))
         throw new Error(`${name} is still connected: the local service did not remove its key. Try again.`);
       setNotice(`${name} was disconnected.`);
-      setSelected(undefined);
+      setSelected((row) => (row?.vendor === vendor ? undefined : row));
     });
   };
 
@@ -67,7 +73,7 @@ export function ConnectionsWorkspace() {
         />
         <Badge>Credentials are encrypted before storage</Badge>
       </div>
-      {error && !selected && <AlertLine onRetry={() => void list.reload()}>{error}</AlertLine>}
+      {error && !selected && <AlertLine onRetry={tryAgain}>{error}</AlertLine>}
       {notice && !selected && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       {rows ? (
         <div className="connections-grid card-grid">
@@ -94,8 +100,8 @@ export function ConnectionsWorkspace() {
         <ConnectionDialog
           key={selected.vendor}
           connection={selected}
-          saving={save.busy}
-          removing={removal.busy}
+          saving={action.busy && doing === "save"}
+          removing={action.busy && doing === "remove"}
           error={error}
           notice={notice}
           onSave={connect}

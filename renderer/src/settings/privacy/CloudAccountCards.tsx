@@ -3,7 +3,7 @@ import { useState } from "react";
 import { AlertLine, Badge, Button, StatusLine, TextField } from "../../../../ui/index.ts";
 import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
-import { useAction } from "../../lib/useAction.ts";
+import type { Action } from "../../lib/useAction.ts";
 
 const CONFIRMATION = "DELETE";
 
@@ -19,18 +19,17 @@ function deletionNotice(result: Result<"privacy.deleteAccount">): string {
 }
 
 interface CloudAccountInput {
-  available: boolean;
-  busy: boolean;
+  /** The account can't be reached, or something else is under way. */
+  blocked: boolean;
+  exporting: Action;
+  deletion: Action;
   onDeleted(): Promise<void>;
 }
 
-export function CloudAccountCards({ available, busy, onDeleted }: CloudAccountInput) {
-  const exporting = useAction();
-  const deletion = useAction();
+export function CloudAccountCards({ blocked, exporting, deletion, onDeleted }: CloudAccountInput) {
   const [typed, setTyped] = useState("");
   const [saved, setSaved] = useState("");
   const [deleted, setDeleted] = useState("");
-  const blocked = !available || busy || exporting.busy || deletion.busy;
 
   const saveCopy = () => {
     setSaved("");

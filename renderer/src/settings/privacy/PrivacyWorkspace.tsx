@@ -1,7 +1,7 @@
 /** Where the user's words go, and the switches that change it. */
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { AlertLine, Bones, cx, StatusLine } from "../../../../ui/index.ts";
-import { type Payload, type PrivacyState, privacyBridge } from "../../lib/bridge/index.ts";
+import { type Payload, type PrivacyState, privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
 import { PRODUCT_SITE, WEB_APP } from "../../lib/publicSites.ts";
 import { useAction } from "../../lib/useAction.ts";
@@ -26,11 +26,14 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
   const [state, setState] = useState(given);
   const [loadError, setLoadError] = useState("");
   const [notice, setNotice] = useState("");
+  const [preview, setPreview] = useState<Result<"privacy.preview">>();
   const change = useAction();
-  const gone = useRef(false);
+  const exporting = useAction();
+  const deletion = useAction();
+  const busy = change.busy || exporting.busy || deletion.busy;
 
+  /** The window hears of it also when the section has been left meanwhile. */
   const take = (next: PrivacyState) => {
-    if (gone.current) return;
     setState(next);
     onChanged?.(next);
   };
@@ -39,18 +42,14 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
     try {
       take(await privacyBridge.getState());
     } catch (error) {
-      if (!gone.current) setLoadError(errorText(error));
+      setLoadError(errorText(error));
     }
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the given state alone decides
   useEffect(() => {
-    gone.current = false;
     if (given) setState(given);
     else void load();
-    return () => {
-      gone.current = true;
-    };
   }, [given]);
 
   const update = (changes: Payload<"privacy.update">, label: string) => {
@@ -62,7 +61,11 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
   };
 
   const error = change.error || loadError;
-  const alert = error && <AlertLine onRetry={() => void load()}>{error}</AlertLine>;
+  const tryAgain = () => {
+    change.clearError();
+    void load();
+  };
+  const alert = error && <AlertLine onRetry={tryAgain}>{error}</AlertLine>;
   if (!state)
     return (
       <div className="privacy-loading">{alert || <Bones lines={8} label="Loading privacy settings…" />}</div>
@@ -80,10 +83,18 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
       </header>
       {alert}
       {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
-      <PrivacyPlanes state={state} busy={change.busy} onUpdate={update} />
+      <PrivacyPlanes state={state} busy={busy} onUpdate={update} />
       <div className="privacy-lower">
-        <RedactionPreview available={state.cloudAvailable} />
-        <CloudAccountCards available={state.cloudAvailable} busy={change.busy} onDeleted={load} />
+        <RedactionPreview available={state.cloudAvailable} result={preview} onResult={setPreview} />
+        <CloudAccountCards
+          blocked={!state.cloudAvailable || busy}
+          exporting={exporting}
+          deletion={deletion}
+          onDeleted={() => {
+            setPreview(undefined);
+            return load();
+          }}
+        />
       </div>
       <PrivateModeSettings />
       <footer className="privacy-links note">

@@ -8,15 +8,20 @@ import { useAction } from "../../lib/useAction.ts";
 const LONGEST_SAMPLE = 10_000;
 const SHOWN_FINDINGS = 8;
 
-export function RedactionPreview({ available }: { available: boolean }) {
+interface PreviewInput {
+  available: boolean;
+  result: Result<"privacy.preview"> | undefined;
+  onResult(result: Result<"privacy.preview"> | undefined): void;
+}
+
+export function RedactionPreview({ available, result, onResult }: PreviewInput) {
   const [sample, setSample] = useState("");
-  const [result, setResult] = useState<Result<"privacy.preview">>();
   const { busy, error, run } = useAction();
 
   const show = (event: FormEvent) => {
     event.preventDefault();
-    setResult(undefined);
-    void run(async () => setResult(await privacyBridge.preview(sample)));
+    onResult(undefined);
+    void run(async () => onResult(await privacyBridge.preview(sample)));
   };
 
   return (
