@@ -1,6 +1,6 @@
 /** The command palette: jumps to a place, a settings section or one of the chat's controls. */
 import { Search } from "lucide-react";
-import { Fragment, type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
+import { Fragment, type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import { cx, KeyCap, SvgIcon } from "../../../ui/index.ts";
 import { requestControlFocus } from "../app/controlFocus.ts";
 import type { HashRoute } from "../app/routes.ts";
@@ -22,6 +22,7 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
   const [selected, setSelected] = useState(0);
   const field = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLDivElement>(null);
+  const options = useId();
   const commands = useMemo(() => filterPaletteCommands(query), [query]);
 
   useEffect(() => {
@@ -72,7 +73,14 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same by keyboard */}
-      <div className="scrim scrim--palette" onMouseDown={onClose} />
+      <div
+        className="scrim scrim--palette"
+        onMouseDown={(event) => {
+          // The press would take the focus that the palette gives back.
+          event.preventDefault();
+          onClose();
+        }}
+      />
       <div
         className="dialog dialog--top dialog--xl dialog--bare palette"
         role="dialog"
@@ -86,6 +94,8 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
             ref={field}
             type="search"
             aria-label="Search commands"
+            aria-controls={options}
+            aria-activedescendant={commands.length > 0 ? `${options}-${selected}` : undefined}
             placeholder="Jump to workspace, mode, provider keys, privacy controls, or settings…"
             value={query}
             onChange={(event) => {
@@ -95,7 +105,7 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
           />
           <KeyCap>Esc</KeyCap>
         </div>
-        <div className="menu" role="listbox" aria-label="Available commands" ref={list}>
+        <div className="menu" role="listbox" aria-label="Available commands" id={options} ref={list}>
           {commands.map((command, index) => (
             <Fragment key={command.id}>
               {command.group !== commands[index - 1]?.group && (
@@ -107,8 +117,10 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
                 type="button"
                 className="menu__item"
                 role="option"
+                id={`${options}-${index}`}
                 aria-selected={index === selected}
                 onMouseMove={() => setSelected(index)}
+                onFocus={() => setSelected(index)}
                 onClick={() => run(command)}
               >
                 <span
