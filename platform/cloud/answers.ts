@@ -31,6 +31,9 @@ const KEYS_KEPT_MS = 30 * 60_000;
 const PROMPT_MAX = 400_000;
 const VERIFY_LEVELS = ["off", "basic", "full"] as const;
 
+const isWithin = (value: unknown, least: number, most: number): value is number =>
+  typeof value === "number" && value >= least && value <= most;
+
 const messageIn = (value: unknown): Message | undefined => {
   const { role, content } = asRecord(value);
   if (typeof content !== "string" || content === "") return undefined;
@@ -74,13 +77,19 @@ export function createAnswers(options: {
   function read(accountId: string, body: Body) {
     const prompt = textIn(body, "prompt", PROMPT_MAX);
     const messages = capList(body.context, 200, messageIn);
-    const system = cutText(asRecord(body.prompt_options).system_prompt, 20_000);
+    const options = asRecord(body.prompt_options);
+    const system = cutText(options.system_prompt, 20_000);
+    const { temperature, max_tokens: maxTokens } = options;
+    const settings = {
+      ...(isWithin(temperature, 0, 1) && { temperature }),
+      ...(isWithin(maxTokens, 1, 100_000) && { maxTokens: Math.round(maxTokens) }),
+    };
     const connections = connectionsOf(accountId, body.endpoints);
     const preferences = records.find(accountId, "preferences") ?? {};
     const mode = oneOf(body.mode, MODES, "auto");
     const chosen = membersFor(body, connections, preferences);
     const characters = [prompt, system, ...messages.map(({ content }) => content)].join("").length;
-    return { prompt, messages, system, mode, characters, ...chosen };
+    return { prompt, messages, system, settings, mode, characters, ...chosen };
   }
   type Question = ReturnType<typeof read>;
 
@@ -91,7 +100,7 @@ export function createAnswers(options: {
 
     /** The finished answer as the clients read it. */
     async answer(accountId: string, question: Question, verifyLevel: unknown, listener: Listener = {}) {
-      const { prompt, messages, system, mode, members, fallbacks, missing } = question;
+      const { prompt, messages, system, settings, mode, members, fallbacks, missing } = question;
       if (members.length === 0) return replyWithoutModel(question);
       const calls: AnsweredCall[] = [];
       const { onText, ...watching } = listener;
@@ -105,6 +114,7 @@ export function createAnswers(options: {
       };
       const answer = await conductTurn({
         ...shared,
+        ...settings,
         prompt,
         messages,
         mode,

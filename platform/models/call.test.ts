@@ -77,6 +77,23 @@ test.each([
   expect(failure.message).not.toContain(TEST_KEY);
 });
 
+test("a model that refuses the settings of an answer is asked without them", async () => {
+  const asked: object[] = [];
+  const picky: typeof fetch = async (_url, init) => {
+    const body = JSON.parse(String(init?.body));
+    asked.push(body);
+    if (body.temperature !== undefined) return Response.json({ error: { message: "no" } }, { status: 400 });
+    return Response.json({ choices: [{ message: { content: "Twelve." } }] });
+  };
+  const answer = await ask("openai", "How many?", { temperature: 0, maxTokens: 300, fetch: picky });
+  expect(answer.text).toBe("Twelve.");
+  expect(asked[0]).toMatchObject({ temperature: 0, max_completion_tokens: 300 });
+  expect(asked).toHaveLength(2);
+  await expect(ask("openai", "status 429", { temperature: 0 })).rejects.toMatchObject({
+    code: "PROVIDER_RATE_LIMITED",
+  });
+});
+
 test("a silent vendor, an unreachable one and an unsafe address each say so", async () => {
   await expect(ask("openai", "slow", { timeoutMs: 50 })).rejects.toMatchObject({ code: "PROVIDER_TIMEOUT" });
   await expect(ask("openai", "hello", { origins: { openai: "http://127.0.0.1:9" } })).rejects.toMatchObject({

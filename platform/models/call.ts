@@ -15,6 +15,9 @@ export interface VendorCall {
   readonly modelId?: string;
   readonly system?: string;
   readonly messages: readonly Message[];
+  /** How freely the model chooses its words, from 0; its own way when left out. */
+  readonly temperature?: number;
+  /** The longest answer; the model's own limit when left out, where the vendor allows that. */
   readonly maxTokens?: number;
   readonly signal?: AbortSignal;
   readonly timeoutMs?: number;
@@ -32,6 +35,7 @@ export interface VendorAnswer extends TokenUsage, ModelRef {
 
 const REPLY_CAP = 16 * 1024 * 1024;
 const ANSWER_CAP = 200_000;
+const TIMEOUT_MS = 110_000;
 /** These count without being asked, and refuse a question that asks them to. */
 const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
 
@@ -114,14 +118,44 @@ function refusal({ vendor, credential }: VendorConnection, status: number, reply
   return new CodedError("PROVIDER_REFUSED", `${label} refused the question: ${reason ?? `status ${status}`}`);
 }
 
+/** The settings of an answer under the vendor's names. What is undefined stays out of the request. */
+function settingsFor(vendor: VendorId, { temperature, maxTokens }: VendorCall): object {
+  const { family } = vendorOf(vendor);
+  // Anthropic's questions always carry their limit.
+  if (family === "anthropic") return { temperature };
+  if (family === "google") return { generationConfig: { temperature, maxOutputTokens: maxTokens } };
+  const limit = family === "azure" || vendor === "openai" ? "max_completion_tokens" : "max_tokens";
+  return { temperature, [limit]: maxTokens };
+}
+
 /**
  * Fails with a coded error whose text is for the user: PROVIDER_AUTH, PROVIDER_RATE_LIMITED,
  * PROVIDER_UNAVAILABLE, PROVIDER_TIMEOUT, PROVIDER_REFUSED, PROVIDER_EMPTY_RESPONSE, PROVIDER_NOT_CONNECTED,
  * PROVIDER_INSECURE_URL.
  */
 export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
+  const { temperature, maxTokens, ...asItIs } = call;
+  if (temperature === undefined && maxTokens === undefined) return ask(call);
+  const deadline = performance.now() + (call.timeoutMs ?? TIMEOUT_MS);
+  let written = false;
+  const onText = (piece: string) => {
+    written = true;
+    call.onText?.(piece);
+  };
+  try {
+    return await ask({ ...call, ...(call.onText && { onText }) });
+  } catch (failure) {
+    // Some models refuse such settings, and some use the whole limit up with thinking.
+    const isUnsuited =
+      isCodedError(failure) && ["PROVIDER_REFUSED", "PROVIDER_EMPTY_RESPONSE"].includes(failure.code);
+    if (written || !isUnsuited) throw failure;
+    return ask({ ...asItIs, timeoutMs: Math.max(Math.floor(deadline - performance.now()), 1) });
+  }
+}
+
+async function ask(call: VendorCall): Promise<VendorAnswer> {
   const { connection, system, messages, onText, signal, origins } = call;
-  const { timeoutMs = 110_000, maxTokens = 4_096, fetch: send = fetch } = call;
+  const { timeoutMs = TIMEOUT_MS, maxTokens = 4_096, fetch: send = fetch } = call;
   const { vendor, credential } = connection;
   const { label, family } = vendorOf(vendor);
   const modelId = call.modelId || defaultModelOf(connection);
@@ -137,8 +171,8 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
     const response = await send(url, {
       method: "POST",
       headers: { "content-type": "application/json", ...dialect.headers(credential) },
-      body: JSON.stringify(
-        dialect.body({
+      body: JSON.stringify({
+        ...dialect.body({
           model: modelId,
           ...(system && { system }),
           messages: alternating(messages),
@@ -146,7 +180,8 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
           stream,
           countStream: !COUNT_UNASKED.includes(vendor),
         }),
-      ),
+        ...settingsFor(vendor, call),
+      }),
       // A redirect would carry the key to another host.
       redirect: "error",
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
@@ -190,7 +225,6 @@ export async function acceptsKey(
       ...options,
       connection,
       messages: [{ role: "user", content: "Reply with OK." }],
-      maxTokens: 16,
       timeoutMs: 12_000,
     });
     return true;

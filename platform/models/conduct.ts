@@ -35,7 +35,8 @@ export interface Stage {
 
 export type AnsweredCall = Omit<VendorAnswer, "text">;
 
-export interface Turn extends Pick<VendorCall, "signal" | "origins" | "fetch" | "onText"> {
+export interface Turn
+  extends Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "temperature" | "maxTokens"> {
   readonly prompt: string;
   readonly messages: readonly Message[];
   /** Standing instructions and context, in front of every question to every model. */
@@ -126,6 +127,8 @@ function createRun(turn: Turn) {
         ...(signal && { signal }),
         ...(turn.origins && { origins: turn.origins }),
         ...(turn.fetch && { fetch: turn.fetch }),
+        ...(turn.temperature !== undefined && { temperature: turn.temperature }),
+        ...(turn.maxTokens && { maxTokens: turn.maxTokens }),
         ...(final && turn.onText && { onText }),
       });
       stage.status = "completed";
