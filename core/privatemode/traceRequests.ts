@@ -47,7 +47,10 @@ export function createTracedFetch({
   fetchImpl,
   ledger,
   ...options
-}: TraceOptions & { fetchImpl: typeof fetch; ledger: TraceLedger }): typeof fetch {
+}: TraceOptions & {
+  fetchImpl: typeof fetch;
+  ledger: Pick<TraceLedger, "record" | "complete">;
+}): typeof fetch {
   return async (input, init) => {
     const request = typeof input === "object" && "url" in input ? input : undefined;
     const url = destinationOf(request?.url ?? String(input));

@@ -5,6 +5,7 @@
 import { createFilesProvider } from "../files/filesProvider.ts";
 import { dataPath } from "../paths.ts";
 import { choosingFirstConnected, createChoiceStore } from "../privatemode/choices.ts";
+import { followDaemonRequests } from "../privatemode/daemonRequests.ts";
 import { createProviderKeyring, withKeyringSync } from "../privatemode/keyring.ts";
 import { createPrivateModeProvider } from "../privatemode/provider.ts";
 import { providerHosts } from "../privatemode/providers.ts";
@@ -80,14 +81,19 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     });
   });
 
-  let restoreFetch = () => {};
+  const ends: (() => void)[] = [];
 
   const group: ProviderGroup = {
-    stop: () => restoreFetch(),
+    stop() {
+      for (const end of ends) end();
+    },
     beforeWindow() {
       const hosts = providerHosts();
       const classify = ({ host }: URL) => (hosts.has(host) ? "private" : "cloud");
-      restoreFetch = installLedgerOnGlobalFetch(getLedger(), { classify });
+      ends.push(
+        installLedgerOnGlobalFetch(getLedger(), { classify }),
+        followDaemonRequests(createDriftwellIpcClient(), getLedger()),
+      );
       attachRendererRequestLedger(shell.session(), getLedger(), { classify });
     },
     attachWindow: (window) => void window.onWindow("first-frame", startIndexing),

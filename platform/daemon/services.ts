@@ -11,6 +11,7 @@ import { type Choices, createChoices } from "./services/choices.ts";
 import { type Connections, createConnections } from "./services/connections.ts";
 import { createDocuments, type Documents } from "./services/documents.ts";
 import { createHistory, type History } from "./services/history.ts";
+import { createOutgoing, type Outgoing } from "./services/outgoing.ts";
 import { createPeople, type People } from "./services/people.ts";
 import { createPrivacy, type Privacy } from "./services/privacy.ts";
 import { createProjects, type Projects } from "./services/projects.ts";
@@ -35,6 +36,7 @@ export interface Services {
   /** The user's account at the cloud service. */
   readonly session: Session;
   readonly people: People;
+  readonly outgoing: Outgoing;
   /** `ask` puts a question to the connected models, in any chat mode. */
   readonly assistant: Assistant;
   /** What the daemon can do by itself, for the window and for agents. */
@@ -63,7 +65,8 @@ export function createServices(options: ServiceOptions): Services {
   const { db, folder, log, now = Date.now, secrets = createSystemKeystore() } = options;
   const { origins = originsFromEnvironment(process.env) } = options;
   const documents = createDocuments(db);
-  const connections = createConnections({ documents, secrets, now, origins });
+  const outgoing = createOutgoing(now);
+  const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.fetch });
   const choices = createChoices({ documents, connections });
   const privacy = createPrivacy({ documents, now });
   const history = createHistory(db);
@@ -79,6 +82,7 @@ export function createServices(options: ServiceOptions): Services {
     documents,
     session,
     origins,
+    fetch: outgoing.fetch,
   });
   const actions = createActions({ assistant, history, notesFolder: join(folder, "notes"), now });
   const repositories = createRepositories();
@@ -99,6 +103,7 @@ export function createServices(options: ServiceOptions): Services {
     projects,
     session,
     people,
+    outgoing,
     assistant,
     actions,
     repositories,

@@ -1,6 +1,8 @@
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { followDaemonRequests } from "../../core/privatemode/daemonRequests.ts";
+import { createTraceLedger } from "../../core/privatemode/traceLedger.ts";
 import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
 import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
 
@@ -90,4 +92,38 @@ test("the account's spending limits hold, and only the one for a message gives w
   for (const server of servers) server.close().closeAllConnections();
   await daemon.restart();
   await expect(turn()).rejects.toThrow("monthly limit");
+});
+
+test("what goes to a vendor stands in the application's list, also after the daemon was started anew", async () => {
+  const ledger = createTraceLedger();
+  const stop = followDaemonRequests(daemon.client, ledger, 20);
+  // The vendors' own hosts, played by a local server.
+  const vendors = await serve((request, response) => {
+    request.resume();
+    response.setHeader("content-type", "application/json");
+    response.end(JSON.stringify({ choices: [{ message: { content: "Twelve." } }] }));
+  });
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", (input: string, init: RequestInit) =>
+    fetch(input.replace("https://api.openai.com", vendors), init),
+  );
+  try {
+    await daemon.restart({ origins: {} });
+    await vi.waitFor(async () => {
+      await daemon.connect();
+      expect(ledger.list().length).toBeGreaterThan(0);
+    });
+    await turn();
+    await vi.waitFor(() => {
+      const asked = { destination: "api.openai.com", plane: "private", preview: "How many geese?" };
+      expect(ledger.list()[0]).toMatchObject(asked);
+    });
+    expect(ledger.list()[1]).toMatchObject({
+      summary: "POST /v1/chat/completions",
+      preview: "Reply with OK.",
+    });
+  } finally {
+    vi.unstubAllGlobals();
+    stop();
+  }
 });

@@ -8,6 +8,7 @@ export { code } from "./code.ts";
 export { connections } from "./connections.ts";
 export { history } from "./history.ts";
 export { models } from "./models.ts";
+export { outgoing } from "./outgoing.ts";
 export { privacy } from "./privacy.ts";
 export { projects } from "./projects.ts";
 export { rooms } from "./rooms.ts";

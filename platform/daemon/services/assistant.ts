@@ -81,6 +81,7 @@ export function createAssistant(options: {
   documents: Documents;
   session: Pick<Session, "cloud">;
   origins: Partial<Record<VendorId, string>>;
+  fetch?: typeof fetch;
 }) {
   const { db, now, connections, choices, privacy, documents, session, origins } = options;
   db.exec(`CREATE TABLE IF NOT EXISTS model_calls (
@@ -156,6 +157,7 @@ export function createAssistant(options: {
       conductTurn({
         ...turn,
         origins,
+        ...(options.fetch && { fetch: options.fetch }),
         timeoutMs: deadline - now(),
         onCall: ({ vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }) =>
           book.run(now(), vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs),

@@ -18,8 +18,9 @@ export function createConnections(options: {
   secrets: Keystore;
   now: () => number;
   origins: Partial<Record<VendorId, string>>;
+  fetch?: typeof fetch;
 }) {
-  const { documents, secrets, now, origins } = options;
+  const { documents, secrets, now, origins, fetch: send } = options;
   const list = () => documents.get<Details[]>("vendor-connections", []);
   const save = (details: readonly Details[]) => documents.set("vendor-connections", details);
 
@@ -53,6 +54,6 @@ export function createConnections(options: {
     },
 
     accepts: (connection: VendorConnection, signal?: AbortSignal) =>
-      acceptsKey(connection, { origins, ...(signal && { signal }) }),
+      acceptsKey(connection, { origins, ...(send && { fetch: send }), ...(signal && { signal }) }),
   };
 }
