@@ -1,6 +1,7 @@
 /** The one field of the vault dialogs, with its error and its buttons. */
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
 import { Button, Notice, TextField } from "../../../ui/index.ts";
+import { onSubmit } from "../onSubmit.ts";
 
 const FOCUS_DELAY_MS = 50;
 
@@ -51,13 +52,7 @@ export function SecretForm({
   };
 
   return (
-    <form
-      className="stack"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void run();
-      }}
-    >
+    <form className="stack" onSubmit={onSubmit(run)}>
       {children}
       <TextField
         ref={field}

@@ -1,5 +1,5 @@
 /** The frame of the pages that lead into an account: one bookplate in the middle of an empty desk. */
-import type { FormEvent, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { type LucideIcon, Notice, SvgIcon } from "../../../ui/index.ts";
 import { BrandLogo } from "./BrandLogo.tsx";
 
@@ -69,9 +69,3 @@ export const DerivingKeys = ({ active }: { active: boolean }) =>
       <progress aria-label="Securing your keys" />
     </div>
   ) : null;
-
-/** Submits without leaving the page. */
-export const onSubmit = (submit: () => Promise<void>) => (event: FormEvent) => {
-  event.preventDefault();
-  void submit();
-};

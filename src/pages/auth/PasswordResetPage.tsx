@@ -6,9 +6,9 @@ import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
-import { EntryError, EntryHead, EntryPage, onSubmit } from "./EntryPage.tsx";
-
-const SHORTEST_PASSWORD = 12;
+import { onSubmit } from "../../lib/onSubmit.ts";
+import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
+import { newPasswordError } from "./newPassword.ts";
 
 export function PasswordResetPage() {
   const [query] = useSearchParams();
@@ -86,9 +86,9 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
   const [busy, setBusy] = useState(false);
 
   const submit = async () => {
-    if (password !== repeated) return setError("Passwords do not match");
-    if (password.length < SHORTEST_PASSWORD) return setError("Password must be at least 12 characters");
-    setError("");
+    const problem = password === repeated ? newPasswordError(password) : "Passwords do not match";
+    setError(problem);
+    if (problem) return;
     setBusy(true);
     try {
       const { authKeyHex, salt } = await deriveSignInKeys(password);

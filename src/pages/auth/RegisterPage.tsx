@@ -10,6 +10,7 @@ import { config } from "../../lib/config.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
+import { onSubmit } from "../../lib/onSubmit.ts";
 import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { reportSignUp } from "../../lib/signUpEvent.ts";
 import { sessionStore } from "../../lib/storage.ts";
@@ -17,12 +18,11 @@ import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
-import { DerivingKeys, EntryError, EntryHead, onSubmit } from "./EntryPage.tsx";
+import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
+import { newPasswordError } from "./newPassword.ts";
 import { ParentalConsent } from "./ParentalConsent.tsx";
 import { ProviderLinks } from "./ProviderLinks.tsx";
 import { deviceFields, userOf } from "./passwordSignIn.ts";
-
-const SHORTEST_PASSWORD = 12;
 
 /** The code that a parent needs, from either place where the service may put it. */
 function consentTokenOf(failure: unknown): string {
@@ -91,11 +91,9 @@ export function RegisterPage() {
 
   const submit = async () => {
     if (busy) return;
-    if (password.length < SHORTEST_PASSWORD) {
-      setError("Password must be at least 12 characters");
-      return;
-    }
-    setError("");
+    const problem = newPasswordError(password);
+    setError(problem);
+    if (problem) return;
     setConsentToken(null);
     setBusy(true);
     try {

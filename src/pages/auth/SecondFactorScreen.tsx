@@ -2,7 +2,8 @@
 import { useState } from "react";
 import { Button, LinkButton, TextField } from "../../../ui/index.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
-import { EntryError, EntryHead, EntryPage, onSubmit } from "./EntryPage.tsx";
+import { onSubmit } from "../../lib/onSubmit.ts";
+import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
 
 const SHORTEST_CODE = 6;
 

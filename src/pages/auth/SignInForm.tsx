@@ -4,8 +4,9 @@ import { Link } from "react-router";
 import { Button, Reveal, TextField, Tick } from "../../../ui/index.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { onSubmit } from "../../lib/onSubmit.ts";
 import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
-import { DerivingKeys, EntryError, EntryHead, onSubmit } from "./EntryPage.tsx";
+import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
 import { ProviderLinks } from "./ProviderLinks.tsx";
 import {
   completePasswordSignIn,

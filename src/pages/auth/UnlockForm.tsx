@@ -5,10 +5,11 @@ import { failureCode, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { onSubmit } from "../../lib/onSubmit.ts";
 import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { getVaultEmail, unlockLocalVault } from "../../lib/vault/localVault.ts";
-import { DerivingKeys, EntryError, EntryHead, onSubmit } from "./EntryPage.tsx";
+import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
 import { deviceFields, type SignInAttempt, sendLogin, userOf } from "./passwordSignIn.ts";
 
 /** The vault does not open: a wrong password, or one that has changed since. */

@@ -5,6 +5,7 @@ import { Button, Dialog, LinkButton, Loading, Notice, TextField } from "../../..
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { downloadText } from "../../lib/download.ts";
+import { onSubmit } from "../../lib/onSubmit.ts";
 
 const SHORTEST_CODE = 6;
 const LONGEST_CODE = 8;
@@ -178,13 +179,7 @@ function VerifyStep({
     }
   };
   return (
-    <form
-      className="stack"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void submit();
-      }}
-    >
+    <form className="stack" onSubmit={onSubmit(submit)}>
       <p>Enter the 6-digit code from your authenticator app to confirm setup.</p>
       <TextField
         label={<span className="unseen">Authenticator code</span>}

@@ -1,10 +1,11 @@
 /** The agreement step of a new tester: the form opens once the document has been read to its end. */
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { Button, Loading, Notice } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { sha256 } from "../../lib/crypto/recovery.ts";
+import { onSubmit } from "../../lib/onSubmit.ts";
 import { sessionStore } from "../../lib/storage.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
@@ -80,8 +81,7 @@ export function TesterAccept() {
     hasOwnApiKey !== null &&
     (!hasOwnApiKey || apiKeyAck);
 
-  const accept = async (event: FormEvent) => {
-    event.preventDefault();
+  const accept = async () => {
     if (!complete || recording || typeof supplement === "string") return;
     setRecording(true);
     setError("");
@@ -133,7 +133,7 @@ export function TesterAccept() {
         {scrolledToEnd ? "You've reached the end." : "Scroll to the end to continue."}
       </p>
 
-      <form onSubmit={accept}>
+      <form onSubmit={onSubmit(accept)}>
         <fieldset className="tester__form" disabled={!scrolledToEnd}>
           <legend className="unseen">Your acceptance</legend>
           <WizardField

@@ -1,11 +1,12 @@
 /** The application form of the tester programme. */
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { Button, LinkButton, Notice } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";
 import { trackFunnelEvent } from "../../lib/consent/googleTag.ts";
+import { onSubmit } from "../../lib/onSubmit.ts";
 import {
   type ApplicationErrors,
   EMPTY_APPLICATION,
@@ -83,8 +84,7 @@ export function TesterSignupWizard() {
     trackFunnelEvent("tester_signup_optional_skipped");
     void send(false);
   };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     if (step < STEPS.length) goOn();
     else void send(true);
   };
@@ -113,7 +113,7 @@ export function TesterSignupWizard() {
         </p>
         <WizardProgress step={step} />
       </header>
-      <form className="tester__form" ref={form} noValidate onSubmit={submit}>
+      <form className="tester__form" ref={form} noValidate onSubmit={onSubmit(submit)}>
         <WizardErrorSummary errors={errors} />
         <Step
           answers={answers}
