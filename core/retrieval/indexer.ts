@@ -1,6 +1,6 @@
 /** Keeps the index in step with the conversations of the personal vault. */
 import type { EmitEvent } from "../bridge/eventBus.ts";
-import { isPrivateTurn } from "../runtime/sharedHistory.ts";
+import { isForModels } from "../runtime/sharedHistory.ts";
 import { createBreath } from "../shared/breaths.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";
@@ -59,8 +59,7 @@ export function createIndexer({
     // A conversation that went on is stored again under its id; the last one holds all of it.
     const bundles = new Map(
       (await vaultStore.readBundles(vault.vaultId))
-        // The index helps to ask models, and what was said in private mode is never given to one again.
-        .filter((bundle) => !isPrivateTurn(bundle))
+        .filter(isForModels)
         .map((bundle) => [`${CONVERSATION_SOURCE_PREFIX}${bundle.id}`, bundle]),
     );
     let counts: IndexCounts = { ...NOTHING, total: bundles.size };

@@ -11,7 +11,13 @@ import { createKeyedQueue } from "../shared/queue.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";
 import type { IpcClient } from "./driftwellIpcClient.ts";
-import { type AnsweredTurn, createTurnRecord, RECORDING_TOOL, type TurnMode } from "./turnRecord.ts";
+import {
+  type AnsweredTurn,
+  createTurnRecord,
+  NO_VENDOR,
+  RECORDING_TOOL,
+  type TurnMode,
+} from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
 const REMOVAL = "removed-turns:";
@@ -27,7 +33,12 @@ export interface SharedHistory {
 }
 
 const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
-export const isPrivateTurn = ({ tags }: TeskConversation): boolean => tags?.includes("private") === true;
+const isPrivate = ({ tags }: TeskConversation) => tags?.includes("private") === true;
+const modelOf = ({ messages }: TeskConversation) =>
+  Object(messages.at(-1)?.model) as { id?: string; provider?: string };
+/** What was said in private mode is never given to a model again, nor that no model was there. */
+export const isForModels = (bundle: TeskConversation): boolean =>
+  !isPrivate(bundle) && modelOf(bundle).provider !== NO_VENDOR;
 const conversationOf = (bundle: TeskConversation) => `${RECORDING_TOOL}:${sessionOf(bundle)}`;
 
 export function createSharedHistory({
@@ -64,10 +75,10 @@ export function createSharedHistory({
 
   async function record(turn: TeskConversation): Promise<void> {
     const [prompt, answer] = turn.messages;
-    const { id = "", provider = "" } = Object(answer?.model) as { id?: string; provider?: string };
+    const { id = "", provider = "" } = modelOf(turn);
     await createTurnRecord(
       client,
-      isPrivateTurn(turn) ? "private" : "smart",
+      isPrivate(turn) ? "private" : "smart",
     )({
       sessionId: sessionOf(turn),
       prompt: String(prompt?.content),

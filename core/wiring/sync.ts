@@ -15,7 +15,7 @@ import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
 import { createOwnDeviceCheck } from "../sync/ownDevices.ts";
 import type { DeviceTransport, EmitEvent } from "../sync/types.ts";
 import { createUnavailableTransport } from "../sync/unavailableTransport.ts";
-import type { VaultStore } from "../vault/types.ts";
+import type { VaultChangeEvent, VaultStore } from "../vault/types.ts";
 import {
   beaconKeyFromIdentity,
   type LanDiscovery,
@@ -26,11 +26,16 @@ import type { PeerEngineSource } from "../wsp/engineTypes.ts";
 import { createWsp3Loader } from "../wsp/loader.ts";
 import { createWsp3Transport, type Wsp3Transport, type Wsp3TransportOptions } from "../wsp/transport.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import type { Stores } from "./stores.ts";
+
+/** What the other devices hear of at once, and not with the next pass. */
+const OWN_CHANGES: VaultChangeEvent["type"][] = ["bundle-added", "bundle-removed"];
 
 export interface SyncOptions {
   readonly getVaultStore: () => VaultStore;
   readonly getIdentity: () => IdentityFacade;
   readonly emit: EmitEvent;
+  readonly onVaultChange?: Stores["onVaultChange"];
   readonly loadPeerEngine?: PeerEngineSource | undefined;
   /** Where the user's shares are kept. */
   readonly getSharesFile: () => string;
@@ -57,6 +62,7 @@ export function createSync({
   getVaultStore,
   getIdentity,
   emit,
+  onVaultChange,
   loadPeerEngine,
   getSharesFile,
   getFiles,
@@ -66,6 +72,7 @@ export function createSync({
   let transport: Wsp3Transport | undefined;
   let discovery: LanDiscovery | undefined;
   let building: Promise<SyncEngine> | undefined;
+  let stopListening: (() => void) | undefined;
   let shares: SharesStore | undefined;
   let sharesProvider: ReturnType<typeof createSharesProvider> | undefined;
 
@@ -123,6 +130,9 @@ export function createSync({
       ...(intervalMs === undefined ? {} : { intervalMs }),
     });
     await engine.start();
+    stopListening = onVaultChange?.(({ type }) => {
+      if (OWN_CHANGES.includes(type)) engine.syncNow().catch(() => undefined);
+    });
     return engine;
   }
 
@@ -167,6 +177,7 @@ export function createSync({
     },
     async stop() {
       const engine = await building?.catch(() => undefined);
+      stopListening?.();
       discovery?.stop();
       engine?.stop();
       await transport?.close();
@@ -186,6 +197,7 @@ export function createSyncGroup(core: Core, getFiles: SyncOptions["getFiles"]): 
     getVaultStore: stores.getProductionVaultStore,
     getIdentity: stores.getProductionIdentityStore,
     emit: events.emit as EmitEvent,
+    onVaultChange: stores.onVaultChange,
     loadPeerEngine,
     getSharesFile: () => dataPath(shell, "shares"),
     getFiles,

@@ -6,6 +6,7 @@ import type { ChatWorkbenchInput } from "../../app/workspaces.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { later } from "../../lib/later.tsx";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
 import type { ArtifactDialogInput } from "../library/ArtifactDialog.tsx";
 import { Composer } from "./Composer.tsx";
 import { ContextRibbon } from "./ContextRibbon.tsx";
@@ -13,7 +14,7 @@ import type { ThreadEntry } from "./chatState.ts";
 import { Dictation } from "./dictation/Dictation.tsx";
 import { OutgoingPreview, WireXray } from "./Previews.tsx";
 import { Prompts } from "./Prompts.tsx";
-import { strategyLabel } from "./preferences.ts";
+import { isPrivatePlane, strategyLabel } from "./preferences.ts";
 import { ChatControlStrip } from "./strip/ControlStrip.tsx";
 import { Thread } from "./thread/Thread.tsx";
 import { useChat, useWorkbench, WorkbenchContext } from "./useChat.ts";
@@ -84,6 +85,7 @@ function Room({ children }: { children: React.ReactNode }) {
 function Head({ project }: { project: Project | undefined }) {
   const { changePlane, newConversation } = useWorkbench();
   const contextPlane = useChat((state) => state.contextPlane);
+  const privatePlane = usePrivatePlane();
   const contextEnabled = useChat((state) => state.contextEnabled);
   const strategy = useChat((state) => state.strategy);
   const active = useChat((state) => state.thread.length > 0);
@@ -95,7 +97,10 @@ function Head({ project }: { project: Project | undefined }) {
       : "Personal context enabled";
   return (
     <header className="workspace-head">
-      <DesktopPlaneBadge plane={contextPlane} onChangePlane={changePlane} />
+      <DesktopPlaneBadge
+        plane={isPrivatePlane(contextPlane) ? privatePlane : contextPlane}
+        onChangePlane={changePlane}
+      />
       {active && (
         <p className="workspace-head__line">
           {strategyLabel(strategy)} · {context}

@@ -14,6 +14,10 @@ export const DESKTOP_CHAT_MODES: readonly Choice<ChatMode>[] = [
   { id: "private", label: "Private", note: "Saves this chat on your device only" },
   { id: "incognito", label: "Incognito", note: "Nothing is saved and memory is not used" },
 ];
+/** With paired devices, what is private is on each of them. */
+export const PAIRED_CHAT_MODES = DESKTOP_CHAT_MODES.map((mode) =>
+  mode.id === "private" ? { ...mode, note: "Saves this chat on your own devices only" } : mode,
+);
 
 export type ChatStrategy = "single" | "compare" | "debate" | "council";
 const timesASingle = (multiplier: number) => `about ${multiplier} times the cost of a single answer`;

@@ -16,6 +16,7 @@ import {
 import { historyBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
 import { ConversationPage } from "./ConversationPage.tsx";
 import { Portability } from "./Portability.tsx";
 import { formatHistoryRowTime, sourceLabel } from "./texts.ts";
@@ -68,7 +69,7 @@ export default function MemoryWorkspace() {
         <p>
           <strong>{total}</strong> <span className="note">conversations indexed</span>
         </p>
-        <DesktopPlaneBadge plane="private-device" />
+        <DesktopPlaneBadge plane={usePrivatePlane()} />
       </header>
 
       <div className="memory-tools">

@@ -7,9 +7,10 @@ import {
   onControlFocusRequest,
   takePendingControlFocus,
 } from "../../../app/controlFocus.ts";
+import { usePrivatePlane } from "../../../planes/usePrivatePlane.ts";
 import { isAnonymous } from "../chatState.ts";
 import { ModelSwitcher } from "../models/ModelSwitcher.tsx";
-import { CHAT_STRATEGIES, DESKTOP_CHAT_MODES, planeToChatMode } from "../preferences.ts";
+import { CHAT_STRATEGIES, DESKTOP_CHAT_MODES, PAIRED_CHAT_MODES, planeToChatMode } from "../preferences.ts";
 import { SpendingLimits } from "../spending/SpendingLimits.tsx";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { ControlStripPill } from "./ControlStripPill.tsx";
@@ -26,6 +27,7 @@ export function ChatControlStrip() {
   const mode = useChat((state) => planeToChatMode(state.contextPlane));
   const strategy = useChat((state) => state.strategy);
   const anonymous = useChat(isAnonymous);
+  const isPaired = usePrivatePlane() === "private-synced";
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
   const [openModels, setOpenModels] = useState(0);
   const buttons = {
@@ -64,7 +66,7 @@ export function ChatControlStrip() {
       <ControlStripPill
         name="mode"
         label="Mode"
-        options={DESKTOP_CHAT_MODES}
+        options={isPaired ? PAIRED_CHAT_MODES : DESKTOP_CHAT_MODES}
         value={mode}
         onChange={workbench.changeMode}
         buttonRef={buttons.mode}
