@@ -48,7 +48,10 @@ export function createFakeBridge(initial: Answers = {}): FakeBridge {
         const data = await reply(payload);
         const sound = validate(result, data);
         if (!sound.ok) console.error(`The stand-in's answer to ${channel} is not valid`, sound.errors);
-        return sound.ok ? { ok: true, data } : failure("INVALID_RESULT", `Invalid answer to ${channel}`);
+        // On its way to a real window, an answer becomes a copy.
+        return sound.ok
+          ? { ok: true, data: structuredClone(data) }
+          : failure("INVALID_RESULT", `Invalid answer to ${channel}`);
       } catch (error) {
         const { code = "INTERNAL_ERROR", message } = error as { code?: string; message: string };
         return failure(code, message);

@@ -51,7 +51,7 @@ export default function PeopleWorkspace() {
           onAct={people.act}
         />
         <RoomWorkbench spaces={people.spaces} />
-        <DesktopWhiteboard whiteboards={people.whiteboards} />
+        <DesktopWhiteboard whiteboards={people.whiteboards} onRenamed={() => void people.load()} />
       </div>
     </section>
   );

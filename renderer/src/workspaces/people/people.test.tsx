@@ -99,4 +99,11 @@ test("a board is renamed only when its name was changed", async () => {
   const picker = screen.getByLabelText("Whiteboard");
   expect(within(picker).getByRole("option", { name: "The floor" })).toBeTruthy();
   expect(within(picker).queryByRole("option", { name: "Early sketches" })).toBeNull();
+
+  // Both places that name it, and both that rename it, stay in step.
+  const inList = within(screen.getByRole("region", { name: "Visual workspaces" }));
+  await inList.findByText("The floor");
+  vi.stubGlobal("prompt", () => "The ceiling");
+  await user.click(inList.getAllByRole("button", { name: "Edit" })[0] as HTMLElement);
+  await waitFor(() => expect(title).toHaveProperty("value", "The ceiling"));
 });

@@ -19,7 +19,12 @@ const CONNECTION_TONES = {
   offline: "danger",
 } as const;
 
-export function DesktopWhiteboard({ whiteboards }: { whiteboards: readonly Whiteboard[] }) {
+interface DesktopWhiteboardInput {
+  whiteboards: readonly Whiteboard[];
+  onRenamed(): void;
+}
+
+export function DesktopWhiteboard({ whiteboards, onRenamed }: DesktopWhiteboardInput) {
   const [chosen, setChosen] = useState({ id: "", opening: 0 });
   const offered = whiteboards.filter(({ status }) => status !== "archived");
   const listed = whiteboards.find(({ id }) => id === chosen.id);
@@ -28,7 +33,12 @@ export function DesktopWhiteboard({ whiteboards }: { whiteboards: readonly White
   if (listed?.status === "archived") choose(offered[0]?.id ?? "");
   else if (!chosen.id && offered[0]) choose(offered[0].id);
 
-  const board = useWhiteboard(chosen.id, chosen.opening);
+  const board = useWhiteboard({
+    boardId: chosen.id,
+    opening: chosen.opening,
+    listedTitle: listed?.title,
+    onRenamed,
+  });
   const { session, connection, error } = board;
   const blocks = session?.blocks() ?? [];
   const title = board.title || listed?.title || UNTITLED;

@@ -13,8 +13,16 @@ interface Shown extends BoardView {
 const CLOSED: Shown = { connection: "offline", presence: new Map(), error: "", title: "" };
 const OPENING: Shown = { ...CLOSED, connection: "connecting" };
 
-/** `opening` tells one opening of a board from the next. */
-export function useWhiteboard(boardId: string, opening: number) {
+interface WhiteboardInput {
+  boardId: string;
+  /** Tells one opening of a board from the next. */
+  opening: number;
+  /** The name that the list of boards has for it. */
+  listedTitle: string | undefined;
+  onRenamed(): void;
+}
+
+export function useWhiteboard({ boardId, opening, listedTitle, onRenamed }: WhiteboardInput) {
   const id = `${boardId} ${opening}`;
   const [state, setState] = useState({ id: "", shown: CLOSED });
 
@@ -37,11 +45,17 @@ export function useWhiteboard(boardId: string, opening: number) {
     };
   }, [id]);
 
+  // The board may also be renamed in the list.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new name is news
+  useEffect(() => {
+    if (listedTitle) change({ title: listedTitle });
+  }, [listedTitle]);
+
   const rename = (title: string) => {
     change({ title });
     collaborationBridge
       .updateWhiteboard(boardId, { title })
-      .catch((failure) => change({ error: errorText(failure) }));
+      .then(onRenamed, (failure) => change({ error: errorText(failure) }));
   };
 
   return {
