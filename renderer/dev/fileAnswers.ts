@@ -68,7 +68,7 @@ export function fileAnswers(): Answers {
   const share = (id: string) => {
     const found = shares.find(({ shareId }) => shareId === id);
     if (!found) throw new Error("That share no longer exists.");
-    return found;
+    return { ...found, askable: entries.some(({ path }) => path === found.path) };
   };
   const pick = (sourceType: "file" | "folder") => ({
     canceled: false,
@@ -99,7 +99,7 @@ export function fileAnswers(): Answers {
         { id: "survey.md#12", title: "survey.md" },
       ],
     }),
-    "files.listShares": () => ({ shares: shares.map(summary) }),
+    "files.listShares": () => ({ shares: shares.map(({ shareId }) => summary(share(shareId))) }),
     "files.getShare": ({ shareId }) => share(shareId),
     "files.getShareStatus": ({ shareId }) => ({ shareId, syncState: share(shareId).syncState }),
     "files.createShare": ({ path, withHandle, readOnly }) => {

@@ -13,22 +13,28 @@ const POLL_MS = 10_000;
 
 interface ShareDetailInput {
   shareId: string;
+  index: unknown;
+  onIndexChanged(): void;
   onChanged(): void;
   onClosed(): void;
 }
 
-export function ShareDetail({ shareId, onChanged, onClosed }: ShareDetailInput) {
+export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClosed }: ShareDetailInput) {
   const [syncState, setSyncState] = useState<ShareDetails["syncState"]>();
   const [error, setError] = useState("");
   const {
     data: share,
     error: loadError,
     reload,
-  } = useLoad(async () => {
-    const details = await sharesBridge.getShare(shareId);
-    setSyncState(details.syncState);
-    return details;
-  });
+  } = useLoad(
+    async () => {
+      const details = await sharesBridge.getShare(shareId);
+      setSyncState(details.syncState);
+      return details;
+    },
+    undefined,
+    index,
+  );
 
   useEffect(() => {
     const ask = () =>
@@ -91,7 +97,7 @@ export function ShareDetail({ shareId, onChanged, onClosed }: ShareDetailInput) 
           onSwitch={(on) =>
             void change(() =>
               on ? sharesBridge.addToIndex(share.path) : sharesBridge.removeFromIndex(share.path),
-            )
+            ).then(onIndexChanged)
           }
         />
       </section>

@@ -18,8 +18,14 @@ const SHARES_EMPTY_STATE = {
   actionLabel: "Create a share",
 };
 
-export function SharesWorkspace() {
-  const { data: shares, error, reload: reloadShares } = useLoad(sharesBridge.listShares);
+interface SharesWorkspaceInput {
+  /** What the local index holds. With each new reading, the shares may have become ready for questions. */
+  index: unknown;
+  onIndexChanged(): void;
+}
+
+export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput) {
+  const { data: shares, error, reload: reloadShares } = useLoad(sharesBridge.listShares, undefined, index);
   const transfers = useLoad(() => sharesBridge.listTransfers().catch(() => []), []);
   const [selected, setSelected] = useState<string>();
   const [creating, setCreating] = useState(false);
@@ -77,7 +83,16 @@ export function SharesWorkspace() {
             />
           ))}
         </ul>
-        {selected && <ShareDetail key={selected} shareId={selected} onChanged={reload} onClosed={close} />}
+        {selected && (
+          <ShareDetail
+            key={selected}
+            shareId={selected}
+            index={index}
+            onIndexChanged={onIndexChanged}
+            onChanged={reload}
+            onClosed={close}
+          />
+        )}
       </div>
       <TransfersDrawer transfers={running} />
     </section>

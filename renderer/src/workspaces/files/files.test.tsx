@@ -1,5 +1,5 @@
 /** Files: what is asked before something is added, removed or shared, and what is sent then. */
-import { render, screen, within } from "@testing-library/react";
+import { render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
@@ -70,6 +70,17 @@ test("an answer whose question was closed is dropped, and its trace too", async 
   expect(onTrace.mock.calls[0]?.[0].trace[0].detail).toBe(
     "2 local sources matched — nothing left this device",
   );
+});
+
+test("the added paths and the shares tell the same of the index, whichever of them changed it", async () => {
+  vi.stubGlobal("confirm", () => true);
+  const { user } = open();
+  await user.click(await screen.findByRole("button", { name: /^summer-school/ }));
+  const remember = await screen.findByRole("switch", { name: "Add to Memory" });
+  await user.click(remember);
+  await screen.findByText("3 files or folders added");
+  await user.click(screen.getAllByRole("button", { name: "Remove" }).at(-1) as HTMLElement);
+  await waitFor(() => expect(remember.getAttribute("aria-checked")).toBe("false"));
 });
 
 test("a share for one's own devices needs no handle and has no end", async () => {

@@ -93,7 +93,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
           planeMode: "private",
         }}
       />
-      <SharesWorkspace />
+      <SharesWorkspace index={data} onIndexChanged={() => void reload()} />
       {(error || loadError) && <AlertLine onRetry={retry}>{error || loadError}</AlertLine>}
       {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <IndexedPaths
