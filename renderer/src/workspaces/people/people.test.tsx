@@ -17,6 +17,7 @@ const open = (answers: Answers = {}) => {
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
   vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 
 test("a slow answer never shows one team under another's name", async () => {
@@ -85,6 +86,20 @@ test("a note that could not be posted stays in the composer, and so does the nex
   await user.type(composer, "{Enter}And the keys");
   answer();
   await waitFor(() => expect(composer).toHaveProperty("value", "And the keys"));
+});
+
+test("that a room can't be read is said only as long as it is true", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const read = sampleAnswers()["collaboration.listRoomEntries"];
+  const { fake } = open({
+    "collaboration.listRoomEntries": () => {
+      throw new Error("The local service is not running.");
+    },
+  });
+  expect((await screen.findByRole("alert")).textContent).toContain("is not running");
+  fake.answer(read ? { "collaboration.listRoomEntries": read } : {});
+  vi.advanceTimersByTime(15_000);
+  await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
 });
 
 test("a board is renamed only when its name was changed", async () => {

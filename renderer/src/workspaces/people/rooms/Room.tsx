@@ -10,7 +10,7 @@ interface RoomInput {
   roomId: string;
   note: string;
   onType: Dispatch<SetStateAction<string>>;
-  onError(message: string): void;
+  onError: Dispatch<SetStateAction<string>>;
 }
 
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));

@@ -1,5 +1,5 @@
 /** The entries of the chosen room: followed live, and read again every 15 seconds in case nothing is heard. */
-import { useCallback, useEffect, useState } from "react";
+import { type Dispatch, type SetStateAction, useCallback, useEffect, useState } from "react";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { errorText } from "../../../lib/errorText.ts";
 
@@ -8,7 +8,7 @@ export type DesktopRoomEntry = Result<"collaboration.listRoomEntries">["entries"
 const POLL_MS = 15_000;
 const NONE: readonly DesktopRoomEntry[] = [];
 
-export function useRoom(roomId: string | undefined, onError: (message: string) => void) {
+export function useRoom(roomId: string, onError: Dispatch<SetStateAction<string>>) {
   const [held, setHeld] = useState({ roomId, entries: NONE });
 
   const show = useCallback(
@@ -17,13 +17,20 @@ export function useRoom(roomId: string | undefined, onError: (message: string) =
   );
 
   useEffect(() => {
-    if (!roomId) return;
     let active = true;
-    const fail = (failure: unknown) => active && onError(errorText(failure));
+    let told = "";
+    const fail = (failure: unknown) => {
+      if (!active) return;
+      told = errorText(failure);
+      onError(told);
+    };
     const refresh = () =>
-      collaborationBridge
-        .listRoomEntries(roomId)
-        .then(({ entries }) => active && show(roomId, entries), fail);
+      collaborationBridge.listRoomEntries(roomId).then(({ entries }) => {
+        if (!active) return;
+        show(roomId, entries);
+        // What was said about reading the room is no longer true; what an action said is.
+        onError((now) => (now === told ? "" : now));
+      }, fail);
 
     void refresh();
     const poll = window.setInterval(refresh, POLL_MS);
