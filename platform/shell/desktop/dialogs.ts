@@ -62,6 +62,7 @@ export function createDialogs({ parent, program = "zenity" }: DialogOptions): Di
       const path = await ask([
         "--file-selection",
         `--title=${title}`,
+        `--filename=${homedir()}/`,
         ...folder,
         ...filterArguments(filters),
       ]);

@@ -58,8 +58,13 @@ export function IndexedPaths(input: IndexedPathsInput) {
               <strong title={path}>{shortenPath(path)}</strong>
               <small>
                 {sourceType} · {fileCount} {fileCount === 1 ? "file" : "files"} · {count(symbolCount)}{" "}
-                passages <ReadyBadge />
+                passages {fileCount > 0 && <ReadyBadge />}
               </small>
+              {fileCount === 0 && (
+                <small>
+                  Nothing to read here: from a folder only source code is taken. Add texts one by one.
+                </small>
+              )}
               <small>Added {moment(indexedAt)}</small>
             </div>
             <div className="ruled-list__actions">

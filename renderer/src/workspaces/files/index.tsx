@@ -1,5 +1,5 @@
 /** Local files that Corvane may read, questions about them, and what is shared from this computer. */
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { AlertLine, Button, StatusLine } from "../../../../ui/index.ts";
 import type { Tracing } from "../../app/workspaces.ts";
 import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";
@@ -28,6 +28,12 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
   const [error, setError] = useState("");
   const [notice, setNotice] = useState("");
   const entries = data?.entries ?? [];
+
+  // What was chosen at the top of a long page shows further down.
+  const news = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (notice || error) news.current?.scrollIntoView?.({ block: "center" });
+  }, [notice, error]);
 
   const run = async (name: string, work: () => Promise<string | undefined>) => {
     setOperation(name);
@@ -94,8 +100,12 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
         }}
       />
       <SharesWorkspace index={data} onIndexChanged={() => void reload()} />
-      {(error || loadError) && <AlertLine onRetry={retry}>{error || loadError}</AlertLine>}
-      {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      {(error || loadError || notice) && (
+        <div ref={news}>
+          {(error || loadError) && <AlertLine onRetry={retry}>{error || loadError}</AlertLine>}
+          {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+        </div>
+      )}
       <IndexedPaths
         entries={entries}
         indexStatus={data?.indexStatus}
