@@ -70,6 +70,19 @@ test("Escape closes one thing at a time, and the focus finds its way back", asyn
   await expect(page.getByRole("heading", { name: "Usage", level: 1 })).toBeVisible();
 });
 
+test("a control keeps the focus when it was disabled for a moment or now stands elsewhere", async ({
+  page,
+}) => {
+  await openWindow(page, "#/privacy");
+  await page.getByRole("radio", { name: /^Balanced/ }).focus();
+  await page.keyboard.press("ArrowDown");
+  await expect(page.getByText("Vendor redaction updated.")).toBeVisible();
+  await expect(page.getByRole("radio", { name: /^Off/ })).toBeFocused();
+  await page.getByRole("button", { name: "Show trace panel" }).focus();
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("button", { name: "Hide trace panel" })).toBeFocused();
+});
+
 const SCREENS =
   "chat memory library routines files people projects usage connections integrations privacy vaults".split(
     " ",

@@ -1,6 +1,7 @@
 /** An action that the user started: a marker while it runs, and the text of its failure. */
 import { useCallback, useEffect, useRef, useState } from "react";
 import { errorText } from "./errorText.ts";
+import { useKeptFocus } from "./useKeptFocus.ts";
 
 export interface Action {
   busy: boolean;
@@ -13,6 +14,7 @@ export interface Action {
 export function useAction(): Action {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
+  useKeptFocus(busy);
   const running = useRef(false);
   const gone = useRef(false);
   useEffect(() => {

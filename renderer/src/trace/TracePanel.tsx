@@ -1,6 +1,6 @@
 /** The trace panel: how the last answer came about, and everything this computer has sent. */
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { cx, Facts, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
 import { readStored, writeStored } from "../lib/storage.ts";
@@ -41,6 +41,7 @@ function useLedger() {
 
 export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   const [open, setOpen] = useState(() => readStored(OPEN_KEY) === "1");
+  const isToggled = useRef(false);
   const { entries, state } = useLedger();
 
   const toggle = (
@@ -49,7 +50,10 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
       icon={open ? ChevronRight : ChevronLeft}
       label={open ? "Hide trace panel" : "Show trace panel"}
       aria-expanded={open}
+      // It stands in another place now, and the focus goes with it.
+      autoFocus={isToggled.current}
       onClick={() => {
+        isToggled.current = true;
         writeStored(OPEN_KEY, open ? "0" : "1");
         setOpen(!open);
       }}

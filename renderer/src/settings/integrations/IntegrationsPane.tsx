@@ -11,6 +11,7 @@ import {
   systemBridge,
 } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { useKeptFocus } from "../../lib/useKeptFocus.ts";
 import { CaptureControl, type CaptureSources } from "./CaptureControl.tsx";
 import {
   INTEGRATION_NAMES,
@@ -30,6 +31,7 @@ export function IntegrationsPane() {
   const [sources, setSources] = useState<CaptureSources>([]);
   const [launch, setLaunch] = useState<Result<"system.getLaunchAtLogin">>();
   const [pending, setPending] = useState("");
+  useKeptFocus(pending !== "");
 
   const load = useCallback(async () => {
     setData((before) => ({ ...before, error: "" }));
@@ -79,7 +81,7 @@ export function IntegrationsPane() {
           Refresh health
         </Button>
       </header>
-      {data.error && <AlertLine>{data.error}</AlertLine>}
+      {data.error && <AlertLine onRetry={() => void load()}>{data.error}</AlertLine>}
       <LocalRunnerSettings />
       <AgentBrowserSettings />
       {capture && (
