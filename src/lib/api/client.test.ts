@@ -98,6 +98,12 @@ describe("a lapsed session", () => {
     },
   );
 
+  it("is renewed all the same where the browser refuses locks", async () => {
+    const { send } = lapsedService([200]);
+    const locks = { request: () => Promise.reject(new DOMException("denied", "SecurityError")) };
+    expect(await createSessionRefresh({ base: "", send, pause, locks })()).toMatchObject({ ok: true });
+  });
+
   it("stays ended when the user signs out while it is renewed", async () => {
     const signOuts = vi.spyOn(globalThis, "fetch").mockImplementation(async () => json(200));
     const { send } = lapsedService([200]);

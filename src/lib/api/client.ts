@@ -92,7 +92,7 @@ export function createApiClient({
     if (reply.response.status !== 401 || options.retry401 === false || exempt) return { reply, ended: false };
 
     reply.release();
-    void reply.response.body?.cancel();
+    reply.response.body?.cancel().catch(() => {});
     const outcome = await refresh(sentAt);
     if (outcome.ok) return exchange(method, path, body, { ...options, retry401: false });
     if (!outcome.hardLogout) {

@@ -92,10 +92,12 @@ export function createSessionRefresh({
   async function inTurn(since: number): Promise<RefreshReason> {
     if (renewedAt > since) return adoptRenewed();
     if (!locks) return attempt();
-    return locks.request(LOCK, async () => {
+    const inLock = async () => {
       await pause(NEWS_DELAY_MS);
       return renewedAt > since ? adoptRenewed() : attempt();
-    });
+    };
+    // Where storage is forbidden, browsers refuse locks as well.
+    return locks.request(LOCK, inLock).catch(attempt);
   }
 
   function exclusive(since: number): Promise<RefreshReason> {
