@@ -1,5 +1,5 @@
 /** The projects as the whole window sees them. */
-import { useCallback, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { type Project, projectsBridge } from "../lib/bridge/index.ts";
 import { errorText } from "../lib/errorText.ts";
 
@@ -19,6 +19,8 @@ export interface ProjectState {
 
 const INITIAL: ProjectState = { projects: [], source: "cloud", stale: false, loading: true, revision: 0 };
 
+const RETRY_MS = 10_000;
+
 export function useProjects(): { projectState: ProjectState; reloadProjects(): Promise<void> } {
   const [projectState, setProjectState] = useState(INITIAL);
   const reloadProjects = useCallback(async () => {
@@ -34,5 +36,12 @@ export function useProjects(): { projectState: ProjectState; reloadProjects(): P
       }));
     }
   }, []);
+
+  // Without a current list nothing can be changed, and so nothing else would ask again.
+  useEffect(() => {
+    if (!projectState.error && !projectState.stale) return;
+    const retry = window.setTimeout(reloadProjects, RETRY_MS);
+    return () => window.clearTimeout(retry);
+  }, [projectState, reloadProjects]);
   return { projectState, reloadProjects };
 }

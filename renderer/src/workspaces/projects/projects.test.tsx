@@ -1,7 +1,7 @@
 /** What somebody has typed into a project stays until it is saved. */
-import { render, screen } from "@testing-library/react";
+import { act, fireEvent, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge } from "../../../dev/fakeBridge.ts";
 import { useProjects } from "../../app/projects.ts";
@@ -27,7 +27,10 @@ const open = async () => {
   await user.click(screen.getByRole("button", { name: "Load" }));
   return { fake, user };
 };
-afterEach(() => void Reflect.deleteProperty(globalThis, "corvaneDesktop"));
+afterEach(() => {
+  Reflect.deleteProperty(globalThis, "corvaneDesktop");
+  vi.useRealTimers();
+});
 
 test("pinning a memory keeps the instructions that are not saved yet", async () => {
   const { fake, user } = await open();
@@ -47,6 +50,24 @@ test("pinning a memory keeps the instructions that are not saved yet", async () 
     title: "Harbour Library",
     systemPrompt: "  Half a day of work ",
   });
+});
+
+test("projects that could not be read appear once they can be", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const fake = createFakeBridge({
+    "projects.list": () => {
+      throw new Error("The local service is not running.");
+    },
+  });
+  Object.assign(globalThis, { corvaneDesktop: fake.bridge });
+  render(<Screen />);
+  fireEvent.click(screen.getByRole("button", { name: "Load" }));
+  await act(() => vi.advanceTimersByTimeAsync(1));
+  expect(screen.getByRole("alert").textContent).toContain("is not running");
+  fake.answer(sampleAnswers());
+  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  expect(screen.queryByRole("alert")).toBeNull();
+  expect(screen.getByRole("heading", { name: "Harbour Library" })).toBeTruthy();
 });
 
 test("a project that could not be created leaves the form as it was", async () => {
