@@ -19,6 +19,13 @@ function userDataFolder({ env, platform } = process): string {
   return join(env.XDG_CONFIG_HOME || join(homedir(), ".config"), "corvane-desktop");
 }
 
+/** Flags for a window that runs at full speed also while it is covered: nobody looks at that of a check. */
+export const UNTHROTTLED = [
+  "--disable-background-timer-throttling",
+  "--disable-backgrounding-occluded-windows",
+  "--disable-renderer-backgrounding",
+];
+
 export async function startApplication(options: Pick<ChromiumShellOptions, "flags" | "temporary"> = {}) {
   const application = applicationFolder();
   // A packaged application lies in `resources/app`, with the runtime beside it.

@@ -1,0 +1,32 @@
+/**
+ * For tests: the whole application as its own process, with a door for the test. What comes in on the socket
+ * named by the first argument goes to the debugger of the window's browser, also out of another network. A model
+ * vendor answers beside it, under the certificate of the other arguments.
+ */
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { readCertificate } from "../core/shared/vendors/testCertificate.ts";
+import { startTestVendors } from "../core/shared/vendors/testVendors.ts";
+import { startApplication, UNTHROTTLED } from "../platform/application.ts";
+import { until } from "../platform/shell/testShell.ts";
+
+const [door = "", certFile = "", keyFile = ""] = process.argv.slice(2);
+
+const probe = createServer().listen(0, "127.0.0.1");
+await once(probe, "listening");
+const { port } = probe.address() as AddressInfo;
+probe.close();
+
+const vendors = await startTestVendors(() => "To the marshes.", readCertificate({ certFile, keyFile }));
+await startApplication({ flags: [...UNTHROTTLED, `--remote-debugging-port=${port}`], temporary: true });
+const answers = () => fetch(`http://127.0.0.1:${port}/json/version`).then(({ ok }) => ok);
+await until(() => answers().catch(() => false), 60_000);
+createServer((test) => {
+  const browser = connect(port, "127.0.0.1");
+  test.pipe(browser).pipe(test);
+  for (const [end, other] of [
+    [test, browser],
+    [browser, test],
+  ] as const)
+    end.on("error", () => other.destroy());
+}).listen(door, () => process.send?.(vendors.origins.azure));

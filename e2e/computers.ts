@@ -1,0 +1,148 @@
+/** Whole computers for the walks: each has the application in its own window, home, credential store and network. */
+import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync } from "node:fs";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, chromium, type Page } from "@playwright/test";
+import { createTestCertificate } from "../core/shared/vendors/testCertificate.ts";
+import { TEST_KEY } from "../core/shared/vendors/testVendors.ts";
+import { startDisplay } from "../platform/shell/testShell.ts";
+
+const application = join(import.meta.dirname, "..");
+
+/** The prefix of a command that is to run in each of two networks with one cable between them. */
+export function connectTwoNetworks(): { networks: [string[], string[]]; remove(): void } {
+  const names = [`crv${process.pid}a`, `crv${process.pid}b`] as const;
+  const ip = (...command: string[]) => execFileSync("ip", command, { stdio: "pipe" });
+  const remove = () => {
+    for (const name of names) if (existsSync(`/run/netns/${name}`)) ip("netns", "del", name);
+  };
+  try {
+    for (const name of names) ip("netns", "add", name);
+    const [a, b] = names;
+    ip("link", "add", "eth0", "netns", a, "type", "veth", "peer", "name", "eth0", "netns", b);
+    names.forEach((name, at) => {
+      ip("-n", name, "link", "set", "lo", "up");
+      ip("-n", name, "addr", "add", `10.78.0.${at + 1}/24`, "brd", "+", "dev", "eth0");
+      ip("-n", name, "link", "set", "eth0", "up");
+      ip("-n", name, "route", "add", "default", "dev", "eth0");
+    });
+  } catch (failure) {
+    remove();
+    throw failure;
+  }
+  const inside = (name: string) => ["ip", "netns", "exec", name];
+  return { networks: [inside(names[0]), inside(names[1])], remove };
+}
+
+/** The window's browser, for as long as the test looks at it. */
+async function enter(door: string): Promise<{ browser: Browser; close(): void }> {
+  const relay = createServer((test) => {
+    const inside = connect(door);
+    test.pipe(inside).pipe(test);
+    test.on("error", () => inside.destroy());
+    inside.on("error", () => test.destroy());
+  }).listen(0, "127.0.0.1");
+  await once(relay, "listening");
+  const { port } = relay.address() as AddressInfo;
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  return { browser, close: () => relay.close() };
+}
+
+export interface Computer {
+  readonly page: Page;
+  readonly home: string;
+  /** Gives it a model vendor that answers every question with "To the marshes.". */
+  connectVendor(): Promise<void>;
+  /** Ends the application as its user would. */
+  end(): Promise<void>;
+}
+
+export interface ComputerOptions {
+  name: string;
+  network?: readonly string[];
+  /** The folder of the daemon; several windows may share one. */
+  daemon?: string;
+  env?: NodeJS.ProcessEnv;
+}
+
+export async function createRoom() {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-e2e-"));
+  const certificate = createTestCertificate(folder);
+  const display = await startDisplay();
+  const running: Computer[] = [];
+
+  async function start({ name, network = [], daemon = name, env = {} }: ComputerOptions): Promise<Computer> {
+    const home = join(folder, name);
+    for (const needed of [home, join(folder, daemon)]) mkdirSync(needed, { recursive: true });
+    const door = join(home, "door");
+    const [command = "", ...args] = [
+      ...network,
+      ...["unshare", "--uts", "sh", "-c", 'hostname "$0"; exec "$@"', name],
+      ...["dbus-run-session", "--", "tools/withKeyring.sh"],
+      ...[
+        process.execPath,
+        "--import",
+        "tsx",
+        "e2e/application.ts",
+        door,
+        certificate.certFile,
+        certificate.keyFile,
+      ],
+    ];
+    const { XDG_CONFIG_HOME: _, ...outer } = process.env;
+    const log = openSync(join(home, "log"), "a");
+    const child = spawn(command, args, {
+      cwd: application,
+      stdio: ["ignore", log, log, "ipc"],
+      env: {
+        ...outer,
+        HOME: home,
+        NODE_EXTRA_CA_CERTS: certificate.certFile,
+        DRIFTWELL_IPC_ENDPOINT: join(folder, daemon, "daemon.sock"),
+        DRIFTWELL_IPC_TOKEN_FILE: join(folder, daemon, "daemon-token"),
+        ...env,
+      },
+    });
+    closeSync(log);
+    const ended = once(child, "exit");
+    const [vendor] = await Promise.race([once(child, "message"), ended]);
+    if (typeof vendor !== "string")
+      throw new Error(`${name} did not start: ${readFileSync(join(home, "log"), "utf8")}`);
+    const { browser, close } = await enter(door);
+    const page = browser.contexts()[0]?.pages()[0];
+    if (!page) throw new Error(`${name} has no window.`);
+    page.setDefaultTimeout(20_000);
+    const computer = {
+      page,
+      home,
+      async connectVendor() {
+        const fields = { credential: TEST_KEY, endpoint: vendor, deployment: "gpt", apiVersion: "1" };
+        await page.evaluate(
+          `corvaneDesktop.connections.set(${JSON.stringify({ vendor: "azure", ...fields })})`,
+        );
+      },
+      async end() {
+        running.splice(running.indexOf(computer), 1);
+        await browser.close();
+        close();
+        child.disconnect();
+        await ended;
+      },
+    };
+    running.push(computer);
+    return computer;
+  }
+
+  return {
+    folder,
+    start,
+    async end() {
+      for (const computer of [...running]) await computer.end();
+      await display.end();
+      rmSync(folder, { recursive: true, force: true });
+    },
+  };
+}

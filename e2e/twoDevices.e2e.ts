@@ -1,0 +1,109 @@
+/** Two computers of one user, in two networks with a cable between them, each with its own window. */
+import { expect, type Page, test } from "@playwright/test";
+import { type Computer, connectTwoNetworks, createRoom } from "./computers.ts";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const devices = (page: Page) => page.getByRole("region", { name: "Devices", exact: true });
+const memory = (page: Page) => page.getByRole("region", { name: "Conversation memory" });
+const statusBar = (page: Page) => page.locator(".status-bar");
+
+async function openVaults(page: Page) {
+  await button(page, "Settings").click();
+  await button(page, "Vaults").click();
+}
+
+/** A new identity with its phrase written down. */
+async function beginAnew({ page }: Computer): Promise<string> {
+  await button(page, "Use Corvane without an account").click();
+  await openVaults(page);
+  await button(page, "Back up the recovery phrase").first().click();
+  const words = await page.locator(".phrase li").allTextContents();
+  await button(page, "Hold to confirm I wrote it down").focus();
+  await page.keyboard.down("Space");
+  const fields = page.getByLabel(/^Word \d+$/);
+  await expect(fields).toHaveCount(3);
+  await page.keyboard.up("Space");
+  for (const field of await fields.all()) {
+    const label = await field.evaluate((input: HTMLInputElement) => input.labels?.[0]?.textContent ?? "");
+    await field.fill(words[Number(label.split(" ")[1]) - 1] ?? "");
+  }
+  await button(page, "Confirm").click();
+  return words.join(" ");
+}
+
+async function restore({ page }: Computer, phrase: string) {
+  await button(page, "Restore from a recovery phrase").click();
+  await page.getByLabel("Recovery phrase").fill(phrase);
+  await button(page, "Restore identity").click();
+  await openVaults(page);
+}
+
+async function ask({ page }: Computer, question: string) {
+  await button(page, "Chat").first().click();
+  await page.getByLabel("Message Corvane").fill(question);
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log")).toContainText("To the marshes.");
+}
+
+test("a second device is paired by the code, gets what is said on the first, and can remove it", async () => {
+  test.setTimeout(240_000);
+  let cable: ReturnType<typeof connectTwoNetworks> | undefined;
+  try {
+    cable = connectTwoNetworks();
+  } catch (failure) {
+    test.skip(true, `Network namespaces are not permitted here: ${failure}`);
+    return;
+  }
+  const room = await createRoom();
+  try {
+    const [first, second] = cable.networks;
+    const [desk, laptop] = await Promise.all([
+      room.start({ name: "desk", network: first }),
+      room.start({ name: "laptop", network: second }),
+    ]);
+    const phrase = await beginAnew(desk);
+    await restore(laptop, phrase);
+
+    // The devices look for each other every few seconds.
+    await expect(async () => {
+      await button(laptop.page, "Show my pairing code").click();
+      await expect(laptop.page.locator(".pairing__code")).toBeVisible({ timeout: 1_000 });
+    }).toPass();
+    await expect(devices(desk.page)).toContainText("A device named laptop is asking to join.");
+    const code = await laptop.page.locator(".pairing__code").innerText();
+    await desk.page.getByLabel("Code shown on the new device").fill(code);
+    await button(desk.page, "Approve this device").click();
+    await expect(devices(laptop.page)).toContainText("This device was approved and your vaults arrived.");
+    for (const { page } of [desk, laptop]) await expect(statusBar(page)).toContainText("2 devices");
+
+    await desk.connectVendor();
+    await ask(desk, "Where do the grey geese go?");
+    await button(laptop.page, "Memory").click();
+    await expect(memory(laptop.page)).toContainText("To the marshes.");
+
+    await openVaults(laptop.page);
+    laptop.page.once("dialog", (question) => void question.accept());
+    await button(laptop.page, "Remove this device").click();
+    await expect(devices(laptop.page)).toContainText("desk was removed.");
+    await expect(statusBar(desk.page)).toContainText("Removed from your devices");
+    await openVaults(desk.page);
+    await expect(devices(desk.page)).toContainText("Another of your devices removed this one.");
+
+    // Each still works for itself, and neither hears of the other.
+    await laptop.connectVendor();
+    await ask(laptop, "And the swans?");
+    await ask(desk, "And the ducks?");
+    await laptop.page.waitForTimeout(3_000);
+    for (const [{ page }, own, others] of [
+      [desk, "ducks", "swans"],
+      [laptop, "swans", "ducks"],
+    ] as const) {
+      await button(page, "Memory").click();
+      await expect(memory(page)).toContainText(own);
+      await expect(memory(page)).not.toContainText(others);
+    }
+  } finally {
+    await room.end();
+    cable.remove();
+  }
+});
