@@ -102,6 +102,20 @@ test("that a room can't be read is said only as long as it is true", async () =>
   await waitFor(() => expect(screen.queryByRole("alert")).toBeNull());
 });
 
+test("rooms that could not be listed are there after the next try", async () => {
+  const { fake, user } = open({
+    "collaboration.listRooms": () => {
+      throw new Error("The local service is not running.");
+    },
+  });
+  await screen.findByText("No rooms are available in this Space.");
+  const rooms = sampleAnswers()["collaboration.listRooms"];
+  fake.answer(rooms ? { "collaboration.listRooms": rooms } : {});
+  vi.stubGlobal("prompt", () => "Garden");
+  await user.click(screen.getByRole("button", { name: "New space" }));
+  expect(await screen.findByLabelText("New note")).toBeTruthy();
+});
+
 test("a board is renamed only when its name was changed", async () => {
   const { user, sent } = open();
   const title = await screen.findByLabelText("Whiteboard title");

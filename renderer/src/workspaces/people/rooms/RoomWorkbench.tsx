@@ -21,6 +21,8 @@ export function RoomWorkbench({ spaces }: { spaces: readonly Space[] }) {
 
   if (!spaceId && spaces[0]) setSpaceId(spaces[0].id);
 
+  // With the spaces, the rooms are read again too: the last attempt may have failed.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
     if (!spaceId) return;
     const isShown = begin();
@@ -28,11 +30,11 @@ export function RoomWorkbench({ spaces }: { spaces: readonly Space[] }) {
       ({ rooms }) => isShown() && setFound({ spaceId, rooms }),
       (failure) => {
         if (!isShown()) return;
-        setFound({ spaceId, rooms: [] });
+        setFound((before) => (before?.spaceId === spaceId ? before : { spaceId, rooms: [] }));
         setError(errorText(failure));
       },
     );
-  }, [spaceId, begin]);
+  }, [spaceId, spaces, begin]);
 
   const rooms = found?.spaceId === spaceId ? found.rooms : undefined;
   const room = pickedRoom === "" ? undefined : (rooms?.find(({ id }) => id === pickedRoom) ?? rooms?.[0]);
