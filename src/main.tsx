@@ -28,7 +28,8 @@ const root = document.getElementById("root");
 if (!root) throw new Error("The page has no place for the app.");
 createRoot(root).render(
   <RootErrorBoundary>
-    <BrowserRouter>
+    {/* A page that is still on its way shows as such; a transition would leave the earlier one standing. */}
+    <BrowserRouter useTransitions={false}>
       <PageViewTracker />
       <ThemeProvider>
         <UserModeProvider>
