@@ -2,7 +2,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { Button, CenteredSpinner } from "../../../ui/index.ts";
 import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
-import { errorText } from "../lib/errorText.ts";
+import { useAction } from "../lib/useAction.ts";
 import { RecoveryPhraseReveal } from "./RecoveryPhraseReveal.tsx";
 import { createThenSignIn } from "./signIn.ts";
 import { BrowserSignInWait, RestoreFromPhrase, SignInStartFailed, WelcomeStep } from "./steps.tsx";
@@ -23,22 +23,9 @@ export function Onboarding({
 }: OnboardingInput) {
   const [step, setStep] = useState<Step>(resumeRecovery ? "resuming-reveal" : "choose");
   const [phraseWords, setPhraseWords] = useState<string[]>([]);
-  const [error, setError] = useState("");
-  const [busy, setBusy] = useState(false);
   const [signInUnavailable, setSignInUnavailable] = useState(initialUnavailable);
-
-  /** Shows a failure under the step, which stays as it was. */
-  const attempt = useCallback(async (work: () => Promise<void>) => {
-    setError("");
-    setBusy(true);
-    try {
-      await work();
-    } catch (failure) {
-      setError(errorText(failure));
-    } finally {
-      setBusy(false);
-    }
-  }, []);
+  /** A failure shows under the step, which stays as it was. */
+  const { busy, error, clearError, run: attempt } = useAction();
 
   const signIn = () =>
     attempt(async () => {
@@ -104,7 +91,7 @@ export function Onboarding({
             onSignIn={() => void signIn()}
             onWithoutAccount={() => void withoutAccount()}
             onRestore={() => {
-              setError("");
+              clearError();
               setStep("restore");
             }}
           />
