@@ -9,10 +9,10 @@ import PeopleWorkspace from "./index.tsx";
 const open = (answers: Answers = {}) => {
   const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
-  render(<PeopleWorkspace />);
+  const { unmount } = render(<PeopleWorkspace />);
   const sent = (channel: string) =>
     fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
-  return { fake, user: userEvent.setup(), sent };
+  return { fake, user: userEvent.setup(), sent, unmount };
 };
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
@@ -63,7 +63,7 @@ test("a space is changed only when all three questions were answered", async () 
 });
 
 test("a note that could not be posted stays in the composer, and so does the next one", async () => {
-  const { fake, user } = open({
+  const { fake, user, unmount } = open({
     "collaboration.postRoomEntry": () => {
       throw new Error("The room is closed.");
     },
@@ -86,6 +86,14 @@ test("a note that could not be posted stays in the composer, and so does the nex
   await user.type(composer, "{Enter}And the keys");
   answer();
   await waitFor(() => expect(composer).toHaveProperty("value", "And the keys"));
+
+  await user.click(screen.getByRole("button", { name: "Post note" }));
+  unmount();
+  open();
+  const again = await screen.findByLabelText("New note");
+  expect(again).toHaveProperty("value", "And the keys");
+  answer();
+  await waitFor(() => expect(again).toHaveProperty("value", ""));
 });
 
 test("that a room can't be read is said only as long as it is true", async () => {

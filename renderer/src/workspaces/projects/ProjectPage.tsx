@@ -1,8 +1,9 @@
 /** One project: its brief, and the memories that go along with it. */
-import { type FormEvent, useEffect, useState } from "react";
+import { type FormEvent, useEffect } from "react";
 import { Button, TextAreaField, TextField } from "../../../../ui/index.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
+import { useKept } from "../../lib/useKept.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { ContextPreview } from "./ContextPreview.tsx";
 import type { Brief } from "./NewProject.tsx";
@@ -25,11 +26,11 @@ const notStored = (typed: Partial<Brief>, { title, systemPrompt }: Brief): Parti
 
 export function ProjectPage({ project, revision, locked, stale, onChange }: ProjectPageInput) {
   // Only what was typed and not saved yet, so that a reload brings news and takes nothing away.
-  const [typed, setTyped] = useState<Partial<Brief>>({});
+  const [typed, setTyped] = useKept<Partial<Brief>>(`project ${project.id}`, {});
   const title = typed.title ?? project.title;
   const systemPrompt = typed.systemPrompt ?? project.systemPrompt;
   const dirty = title !== project.title || systemPrompt !== project.systemPrompt;
-  useEffect(() => setTyped((now) => notStored(now, project)), [project]);
+  useEffect(() => setTyped((now) => notStored(now, project)), [project, setTyped]);
 
   const save = (event: FormEvent) => {
     event.preventDefault();

@@ -5,6 +5,7 @@ import { AlertLine, Button, Notice, PaneEmptyState, SvgIcon } from "../../../../
 import type { ProjectsWorkspaceInput } from "../../app/workspaces.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { useAction } from "../../lib/useAction.ts";
+import { useKept } from "../../lib/useKept.ts";
 import { EMPTY_BRIEF, NewProject } from "./NewProject.tsx";
 import { ProjectList } from "./ProjectList.tsx";
 import { ProjectPage } from "./ProjectPage.tsx";
@@ -14,7 +15,7 @@ export default function ProjectsWorkspace({ projectState, onChanged }: ProjectsW
   const { projects, stale } = projectState;
   const [picked, setPicked] = useState<string>();
   const [creating, setCreating] = useState(false);
-  const [brief, setBrief] = useState(EMPTY_BRIEF);
+  const [brief, setBrief] = useKept("new project", EMPTY_BRIEF);
   const { busy, error, clearError, run } = useAction();
 
   const selected =

@@ -23,13 +23,26 @@ const open = async () => {
   const fake = createFakeBridge(sampleAnswers());
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
   const user = userEvent.setup();
-  render(<Screen />);
+  const { unmount } = render(<Screen />);
   await user.click(screen.getByRole("button", { name: "Load" }));
-  return { fake, user };
+  return { fake, user, unmount };
 };
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
   vi.useRealTimers();
+});
+
+test("what was typed is there again after a look at another project or screen", async () => {
+  const { user, unmount } = await open();
+  await user.type(await screen.findByLabelText("Project name"), " annex");
+  await user.click(screen.getByRole("button", { name: /^Summer school/ }));
+  expect(screen.getByLabelText("Project name")).toHaveProperty("value", "Summer school");
+  unmount();
+  await open();
+  const name = await screen.findByLabelText("Project name");
+  expect(name).toHaveProperty("value", "Harbour Library annex");
+  await user.clear(name);
+  await user.type(name, "Harbour Library");
 });
 
 test("pinning a memory keeps the instructions that are not saved yet", async () => {

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useState } from "react";
 import { AlertLine, Loading, PaneEmptyState, Select } from "../../../../../ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { errorText } from "../../../lib/errorText.ts";
+import { useKept } from "../../../lib/useKept.ts";
 import { useLatest } from "../../../lib/useLatest.ts";
 import type { Space } from "../usePeople.ts";
 import { Room } from "./Room.tsx";
@@ -16,7 +17,7 @@ export function RoomWorkbench({ spaces }: { spaces: readonly Space[] }) {
   /** Empty when the user has chosen none. */
   const [pickedRoom, setPickedRoom] = useState<string>();
   const [error, setError] = useState("");
-  const [note, setNote] = useState("");
+  const [note, setNote] = useKept<string>("room note", "");
   const begin = useLatest();
 
   if (!spaceId && spaces[0]) setSpaceId(spaces[0].id);
