@@ -3,7 +3,7 @@
  * system. Uses nothing but Node itself, since nothing else is there yet.
  */
 import { spawnSync } from "node:child_process";
-import { accessSync, constants, readFileSync } from "node:fs";
+import { accessSync, constants, existsSync, readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { delimiter, join } from "node:path";
 
@@ -96,7 +96,12 @@ function isInstalled() {
 function installPackages() {
   if (isInstalled()) return;
   console.log("Installing the npm packages; this takes a few minutes …");
-  const install = () => run("npm", ["ci", "--no-audit", "--no-fund"]);
+  // Headers that came with Node.js need no download.
+  const own = join(process.execPath, "../..");
+  const env = existsSync(join(own, "include/node/node.h"))
+    ? { npm_package_config_node_gyp_nodedir: own }
+    : {};
+  const install = () => run("npm", ["ci", "--no-audit", "--no-fund"], env);
   if (install()) return;
   if (missing(TO_COMPILE).length > 0) {
     installPrograms(TO_COMPILE);

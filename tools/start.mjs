@@ -72,12 +72,12 @@ await build().catch((failure) =>
 
 const application = beginApplication();
 const cloud = hasCloud ? undefined : begin(process.execPath, [join(root, "dist/cloud/serve.js")]);
-let asked = false;
+let askedAt;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
   process.on(signal, () => {
-    // Who asks twice does not want to wait.
-    if (asked) application.kill();
-    asked = true;
+    askedAt ??= performance.now();
+    // Who asks again does not want to wait; npm passes on a Ctrl+C that has arrived here already.
+    if (performance.now() - askedAt > 1_000) application.kill();
     application.end();
   });
 process.exitCode = await application.ended;
