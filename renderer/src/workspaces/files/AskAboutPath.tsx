@@ -1,5 +1,5 @@
 /** Asks about one indexed path. The answer is found on this computer; its trace goes to the window's panel. */
-import { type FormEvent, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { AlertLine, Button } from "../../../../ui/index.ts";
 import type { Tracing } from "../../app/workspaces.ts";
 import { type Result, retrievalBridge } from "../../lib/bridge/index.ts";
@@ -35,6 +35,8 @@ export function AskAboutPath({ path, onTrace }: Tracing & { path: string }) {
   const [answer, setAnswer] = useState<LocalAnswer>();
   const { busy, error, run } = useAction();
   const begin = useLatest();
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.focus(), []);
 
   const ask = (event: FormEvent) => {
     event.preventDefault();
@@ -52,6 +54,7 @@ export function AskAboutPath({ path, onTrace }: Tracing & { path: string }) {
     <section className="ask-path" aria-label={`Ask about ${name}`}>
       <form className="ask-path__line" onSubmit={ask}>
         <input
+          ref={field}
           className="input"
           aria-label={`Question about ${name}`}
           placeholder="Ask a question about this…"
