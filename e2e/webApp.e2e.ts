@@ -6,6 +6,7 @@ import { extname, join } from "node:path";
 import { type BrowserContext, expect, type Page, test } from "@playwright/test";
 import { PRODUCTION_CSP } from "../core/mainWindow.ts";
 import { settings } from "../core/settings.ts";
+import { createOrigins } from "../platform/shell/origin.ts";
 import { findBarriers } from "./windowPage.ts";
 
 const SITE = join(import.meta.dirname, "../dist/web");
@@ -152,12 +153,15 @@ test("a new version is offered, and put on in every tab together", async ({ cont
 
 test("the desktop's frame opens the work pages under the window's policy", async ({ page }) => {
   const frame = "https://web.corvane.example";
+  const origins = createOrigins({ ...settings, rendererFolder: join(SITE, "../renderer") });
   await page.route(`${frame}/**`, async (route) => {
-    const { type, body } = await find(new URL(route.request().url()).pathname);
-    await route.fulfill({
-      body,
-      headers: { "Content-Type": type, "Content-Security-Policy": PRODUCTION_CSP },
-    });
+    const request = route.request();
+    const { status, headers, body } = await origins.answer(
+      request.url(),
+      request.resourceType() === "document",
+    );
+    const policy = { "Content-Security-Policy": PRODUCTION_CSP };
+    await route.fulfill({ status, body, headers: { ...Object.fromEntries(headers), ...policy } });
   });
   await page.route(`${settings.apiOrigin}/**`, (route) => {
     const headers = { "Access-Control-Allow-Origin": frame, "Access-Control-Allow-Credentials": "true" };

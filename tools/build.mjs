@@ -25,7 +25,7 @@ const common = ["package-lock.json", "tools/build.mjs"];
 const TARGETS = [
   {
     name: "web",
-    sources: ["src", "ui", "public", "index.html", "vite.config.ts", "core/settings.ts"],
+    sources: ["src", "ui", "public", "index.html", "vite.config.ts"],
     args: [vite, "build", "--logLevel", "warn"],
     result: "dist/web/index.html",
   },

@@ -45,7 +45,16 @@ const TYPES: Record<string, string> = {
   ".woff2": "font/woff2",
 };
 
-export function createOrigins({ site, rendererFolder }: { site: string; rendererFolder: string }): Origins {
+export function createOrigins({
+  site,
+  rendererFolder,
+  apiOrigin,
+}: {
+  site: string;
+  rendererFolder: string;
+  /** The cloud service that the framed web app belongs to. */
+  apiOrigin?: string;
+}): Origins {
   const windowFolder = resolve(rendererFolder);
   const webFolder = join(windowFolder, WEB_APP);
   const window = `https://desktop.${site}`;
@@ -80,6 +89,17 @@ export function createOrigins({ site, rendererFolder }: { site: string; renderer
     body,
   });
 
+  /** The packaged web app learns only here which service it talks to. */
+  const webPage = (file: string, body: Buffer) =>
+    page(
+      file,
+      apiOrigin && extname(file) === ".html"
+        ? Buffer.from(
+            body.toString().replace("<head>", `<head><meta name="corvane-api" content="${apiOrigin}">`),
+          )
+        : body,
+    );
+
   return {
     window,
     web,
@@ -91,11 +111,11 @@ export function createOrigins({ site, rendererFolder }: { site: string; renderer
         return plain(307, [["location", `${web}/${url.pathname.slice(framed.length)}${url.search}`]]);
       const file = fileOf(url);
       const body = file && (await readFile(file).catch(() => undefined));
-      if (body) return page(file, body);
+      if (body) return url.origin === web ? webPage(file, body) : page(file, body);
       // The web app changes its address as it goes; a reload then asks for a page that is no file.
       const start = join(webFolder, "index.html");
       const app = url.origin === web && isDocument && (await readFile(start).catch(() => undefined));
-      if (app) return page(start, app);
+      if (app) return webPage(start, app);
       // The browser asks for this one by itself; a page without an icon has no fault to report.
       return plain(url.pathname === "/favicon.ico" ? 204 : 404);
     },

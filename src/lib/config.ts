@@ -16,8 +16,6 @@ export const config = {
     "www.corvane.example": apiOriginOfProduction,
     "app.driftwell.example": apiOriginOfProduction,
     "app.test.corvane.example": apiOriginOfTest,
-    // The desktop window's own copy of the web app belongs to the service that the desktop was built for.
-    "web.corvane.example": env.VITE_DESKTOP_API_ORIGIN ?? apiOriginOfProduction,
   } as Readonly<Record<string, string>>,
 
   /** Where people open the web app, for links that leave a public page. */

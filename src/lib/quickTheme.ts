@@ -6,8 +6,15 @@ export type ThemeMode = "light" | "dark";
 export const THEME_MODE_KEY = "dw_theme";
 const THEME_KEY = "corvane.themeId";
 
-export const readQuickThemeMode = (): ThemeMode =>
-  localStore.get(THEME_MODE_KEY) === "light" ? "light" : "dark";
+/** Framed by the desktop window, the app looks like what is around it: its frame hands the colour scheme down. */
+export const modeWithoutChoice = (): ThemeMode =>
+  window !== window.top && matchMedia("(prefers-color-scheme: light)").matches ? "light" : "dark";
+
+export function readQuickThemeMode(): ThemeMode {
+  const chosen = localStore.get(THEME_MODE_KEY);
+  if (!chosen) return modeWithoutChoice();
+  return chosen === "light" ? "light" : "dark";
+}
 
 export function setQuickTheme(mode: ThemeMode): void {
   const theme = `corvane-${mode}`;

@@ -2,8 +2,10 @@
  * Puts the saved theme on the page before anything is drawn, and once in each tab clears the caches of earlier
  * releases. Whatever fails here, the page must still start.
  */
+import { modeWithoutChoice } from "../lib/quickTheme.ts";
+
 try {
-  const mode = localStorage.getItem("dw_theme") || "dark";
+  const mode = localStorage.getItem("dw_theme") || modeWithoutChoice();
   const theme =
     localStorage.getItem("corvane.themeId") || (mode === "light" ? "corvane-light" : "corvane-dark");
   document.documentElement.setAttribute("data-theme", theme);

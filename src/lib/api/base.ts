@@ -3,8 +3,12 @@ import { config } from "../config.ts";
 
 const LOCAL_HOSTS = new Set(["localhost", "127.0.0.1", ""]);
 
+/** The desktop window says in the page which service it belongs to. */
+const namedByPage = () =>
+  globalThis.document?.querySelector<HTMLMetaElement>('meta[name="corvane-api"]')?.content ?? "";
+
 export function resolveApiBase(
-  configured: string = config.apiOrigin,
+  configured: string = config.apiOrigin || namedByPage(),
   hostname: string = globalThis.location?.hostname ?? "",
 ): string {
   const origin = configured.trim().replace(/\/+$/, "");
