@@ -71,7 +71,7 @@ export function createLocalPage(services: Services) {
               <label for="code">Code</label>
               <input class="input" id="code" name="code" required autocomplete="off" />
             </div>
-            <button class="button">Allow the account</button>
+            <button class="button" style="margin-block-start: var(--s-3)">Allow the account</button>
           </form>
         </main>
       </body>
