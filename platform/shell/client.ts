@@ -34,10 +34,17 @@ interface Message {
   error?: { message: string };
 }
 
+interface Call {
+  readonly method: string;
+  readonly sessionId: string | undefined;
+  resolve(result: unknown): void;
+  reject(failure: Error): void;
+}
+
 export const browserGone = () => new CodedError("BROWSER_GONE", "The window's browser has ended.");
 
 export function connect(input: Writable, output: Readable): Connection {
-  const pending = new Map<number, { method: string; resolve(v: unknown): void; reject(f: Error): void }>();
+  const pending = new Map<number, Call>();
   const sessions = new Map<string | undefined, { session: Session; events: EventEmitter }>();
   const ending = new EventEmitter();
   let closed = false;
@@ -53,7 +60,7 @@ export function connect(input: Writable, output: Readable): Connection {
         new Promise((resolve, reject) => {
           if (closed) return reject(browserGone());
           count += 1;
-          pending.set(count, { method, resolve: resolve as (v: unknown) => void, reject });
+          pending.set(count, { method, sessionId: id, resolve: resolve as Call["resolve"], reject });
           input.write(`${JSON.stringify({ id: count, method, params, sessionId: id })}\0`);
         }),
       on(event, listener) {
@@ -64,6 +71,15 @@ export function connect(input: Writable, output: Readable): Connection {
     const made = { session, events };
     sessions.set(id, made);
     return made;
+  };
+
+  /** What a page was asked before its process was lost, nobody answers any more. */
+  const abandon = (sessionId: string | undefined) => {
+    for (const [id, call] of pending) {
+      if (call.sessionId !== sessionId) continue;
+      pending.delete(id);
+      call.reject(new CodedError("PAGE_GONE", "The page's process has ended."));
+    }
   };
 
   const take = (message: Message) => {
@@ -78,8 +94,12 @@ export function connect(input: Writable, output: Readable): Connection {
     if (message.method === "Target.attachedToTarget")
       open((message.params as Events["Target.attachedToTarget"][0]).sessionId);
     sessions.get(message.sessionId)?.events.emit(message.method, message.params);
-    if (message.method === "Target.detachedFromTarget")
-      sessions.delete((message.params as Events["Target.detachedFromTarget"][0]).sessionId);
+    if (message.method === "Inspector.targetCrashed") abandon(message.sessionId);
+    if (message.method === "Target.detachedFromTarget") {
+      const { sessionId } = message.params as Events["Target.detachedFromTarget"][0];
+      sessions.delete(sessionId);
+      abandon(sessionId);
+    }
   };
 
   const read = (chunk: Buffer) => {

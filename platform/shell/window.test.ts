@@ -214,7 +214,9 @@ test("takes a picture, reloads, and brings a lost page back", async () => {
   expect([...picture.subarray(0, 4)]).toEqual([0x89, 0x50, 0x4e, 0x47]);
   const lost = new Promise((resolve) => made.shell.on("page-gone", resolve));
   const { session } = await window.target;
+  const asked = window.evaluate("new Promise(() => {})");
   session.send("Page.crash").catch(() => {});
+  await expect(asked).rejects.toMatchObject({ code: "PAGE_GONE" });
   expect(await lost).toEqual({ type: "renderer", reason: "crashed" });
   await window.reload();
   expect(await window.evaluate("corvaneDesktop.call('back')")).toBe("back");
