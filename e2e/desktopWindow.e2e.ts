@@ -97,6 +97,9 @@ for (const colorScheme of ["dark", "light"] as const)
       }, screen);
       await page.waitForTimeout(250);
       expect(await findBarriers(page), screen).toEqual([]);
+      // Only parts of the window scroll, never the window.
+      const beyond = () => document.documentElement.scrollHeight - window.innerHeight;
+      expect(await page.evaluate(beyond), screen).toBe(0);
     }
   });
 
