@@ -17,7 +17,13 @@ await once(probe, "listening");
 const { port } = probe.address() as AddressInfo;
 probe.close();
 
-const vendors = await startTestVendors(() => "To the marshes.", readCertificate({ certFile, keyFile }));
+const vendors = await startTestVendors(
+  ({ turns }) =>
+    turns.at(-1)?.content.startsWith("Group the notes")
+      ? '{"groups": [{"title": "Corn", "notes": [1, 3]}, {"title": "Gate", "notes": [2]}]}'
+      : "To the marshes.",
+  readCertificate({ certFile, keyFile }),
+);
 await startApplication({ flags: [...UNTHROTTLED, `--remote-debugging-port=${port}`], temporary: true });
 const answers = () => fetch(`http://127.0.0.1:${port}/json/version`).then(({ ok }) => ok);
 await until(() => answers().catch(() => false), 60_000);

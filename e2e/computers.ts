@@ -2,7 +2,7 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync } from "node:fs";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, chromium, type Page } from "@playwright/test";
@@ -35,6 +35,32 @@ export function connectTwoNetworks(): { networks: [string[], string[]]; remove()
   }
   const inside = (name: string) => ["ip", "netns", "exec", name];
   return { networks: [inside(names[0]), inside(names[1])], remove };
+}
+
+/** A socket that leads to another one until the line is cut. */
+export function createLine(from: string, to: string) {
+  const ends = new Set<Socket>();
+  const server = createServer((near) => {
+    const far = connect(to);
+    for (const [end, other] of [
+      [near, far],
+      [far, near],
+    ] as const) {
+      ends.add(end);
+      end.pipe(other);
+      end.on("error", () => other.destroy());
+      end.on("close", () => ends.delete(end));
+    }
+  });
+  const mend = () => void server.listen(from);
+  mend();
+  return {
+    mend,
+    cut() {
+      server.close();
+      for (const end of ends) end.destroy();
+    },
+  };
 }
 
 /** The window's browser, for as long as the test looks at it. */

@@ -90,7 +90,7 @@ test("what a model makes of a room stands among its notes", async () => {
   inShape("collaboration.synthesizeRoom", await window.synthesizeRoom({ roomId, operation: "cluster" }));
   const { entries } = await window.listRoomEntries({ roomId });
   expect(entries.at(-1)?.content).toBe("Grouped notes\nCorn (2)\nOther notes (1)");
-  expect(entries.slice(0, 3).map(({ canvas }) => canvas?.x)).toEqual([16, 16, 216]);
+  expect(entries.slice(0, 3).map(({ canvas }) => canvas?.x)).toEqual([16, 16, 252]);
 
   daemon.answerWith(() => '{"decisions": ["Corn is bought on Monday."]}');
   inShape("collaboration.synthesizeRoom", await window.synthesizeRoom({ roomId, operation: "decisions" }));

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { asRecord, capList, clampNumber, cutText, oneOf } from "../../../core/shared/normalise.ts";
 import { type Args, type CreateFamily, fitting, isoDate, refuse, requiredText } from "../family.ts";
+import { freePlace, groupPlaces, type Place } from "../services/noteLayout.ts";
 import { createRecords } from "../services/records.ts";
 import { createRoomSynthesis } from "../services/roomSynthesis.ts";
 import { createTopics } from "../services/topics.ts";
@@ -48,8 +49,6 @@ const KINDS = [
 const LISTED = 100;
 const isCoordinate = (value: unknown): value is number =>
   typeof value === "number" && Math.abs(value) <= 1_000_000;
-/** Where grouped notes are laid on the canvas, one column for each group. */
-const COLUMN = { left: 16, top: 72, width: 200, height: 110 };
 
 const visibilityOf = (value: unknown) => oneOf(value, ["private", "invite", "listed"], "private");
 
@@ -87,28 +86,40 @@ export const rooms: CreateFamily = ({ db, people, assistant, now }) => {
   const announce = (roomId: string) =>
     followers.tell(roomId, { event: "ROOM_ENTRIES_UPDATE", roomId, entries: entriesOf(roomId) });
 
-  function write(roomId: string, kind: string, content: string, at: { x: number; y: number } | null = null) {
+  const placesIn = (roomId: string) =>
+    latest
+      .all(roomId, LISTED)
+      .map(({ content, x, y }) => ({ content, x: x ?? undefined, y: y ?? undefined }));
+
+  function write(roomId: string, kind: string, content: string, at: Place = freePlace(placesIn(roomId))) {
     const row: EntryRow = {
       id: randomUUID(),
       author_id: people.ownId(),
       kind,
       content,
       created_at: isoDate(now()),
-      x: at?.x ?? null,
-      y: at?.y ?? null,
+      ...at,
     };
     insert.run({ ...row, room_id: roomId });
     return entryOf(row);
   }
 
   const layOut = db.transaction(
-    (roomId: string, groups: readonly { title: string; entries: readonly { id: string }[] }[]) => {
+    (
+      roomId: string,
+      groups: readonly { title: string; entries: readonly { id: string; content: string }[] }[],
+    ) => {
+      const names = groups.map(({ title, entries }) => `${title} (${entries.length})`);
+      const summary = ["Grouped notes", ...names].join("\n");
+      const contents = groups.map(({ entries }) => entries.map(({ content }) => content));
+      const places = groupPlaces(summary, contents);
       groups.forEach(({ entries }, column) => {
-        const x = COLUMN.left + column * COLUMN.width;
-        entries.forEach(({ id }, row) => void place.run(x, COLUMN.top + row * COLUMN.height, id, roomId));
+        entries.forEach(({ id }, row) => {
+          const { x, y } = places.groups[column]?.[row] ?? places.title;
+          place.run(x, y, id, roomId);
+        });
       });
-      const summary = groups.map(({ title, entries }) => `${title} (${entries.length})`).join("\n");
-      return write(roomId, "message", `Grouped notes\n${summary}`, { x: COLUMN.left, y: 8 });
+      return write(roomId, "message", summary, places.title);
     },
   );
 

@@ -8,6 +8,8 @@ export type Team = Result<"teams.list">["teams"][number];
 export type Space = Result<"collaboration.listSpaces">["spaces"][number];
 export type Whiteboard = Result<"collaboration.listWhiteboards">["whiteboards"][number];
 
+const POLL_MS = 15_000;
+
 /** Runs a change under a name that tells which one is under way; answers whether it worked. */
 export type Act = (key: string, work: () => Promise<unknown>) => Promise<boolean>;
 
@@ -38,9 +40,8 @@ export function usePeople() {
     [beginTeam],
   );
 
-  const load = useCallback(async () => {
+  const read = useCallback(async () => {
     const isNewest = beginLists();
-    setError("");
     const [teamList, spaceList, boardList] = await Promise.allSettled([
       teamsBridge.list(),
       collaborationBridge.listSpaces(),
@@ -60,7 +61,17 @@ export function usePeople() {
     if (shown) await select(shown.id);
     else setTeam(undefined);
   }, [beginLists, select]);
-  useEffect(() => void load(), [load]);
+
+  const load = useCallback(() => {
+    setError("");
+    return read();
+  }, [read]);
+  useEffect(() => {
+    void load();
+    // Others make spaces and whiteboards too.
+    const poll = window.setInterval(read, POLL_MS);
+    return () => window.clearInterval(poll);
+  }, [load, read]);
 
   const act: Act = async (key, work) => {
     setBusy(key);

@@ -79,6 +79,11 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
       <section className="room-frame" aria-label="Room notes canvas" tabIndex={0}>
         <div ref={canvas} className="room-canvas">
+          {entries.length === 0 && (
+            <p className="canvas-hint">
+              Notes lie here, for everybody in this space. Write the first one below.
+            </p>
+          )}
           {entries.map((entry) => (
             <article
               key={entry.id}

@@ -45,7 +45,7 @@ export function DesktopWhiteboard({ whiteboards, onRenamed }: DesktopWhiteboardI
 
   const [added, setAdded] = useState("");
   const add = (type: DesktopWhiteboardBlock["type"]) => {
-    const block = newWhiteboardBlock(type);
+    const block = newWhiteboardBlock(type, blocks);
     setAdded(block.id);
     session?.write(block);
   };
@@ -101,6 +101,9 @@ export function DesktopWhiteboard({ whiteboards, onRenamed }: DesktopWhiteboardI
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
           <section className="board-frame" aria-label="Whiteboard canvas" tabIndex={0}>
             <div className="board-canvas" onPointerMove={movePointer}>
+              {connection === "live" && blocks.length === 0 && (
+                <p className="canvas-hint">Notes and tasks lie here. Add the first one above.</p>
+              )}
               {[...board.presence].map(([userId, { x, y }]) => (
                 <span
                   key={userId}

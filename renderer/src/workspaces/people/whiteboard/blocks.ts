@@ -38,13 +38,32 @@ export function normalizeWhiteboardBlock(value: unknown): DesktopWhiteboardBlock
   };
 }
 
-export const newWhiteboardBlock = (type: DesktopWhiteboardBlock["type"]): DesktopWhiteboardBlock => ({
+/** A block's room with the space around it. */
+const CELL = { width: 272, height: 216 };
+const COLUMNS = 4;
+
+/** The first place, row by row, that no other block lies on. */
+function freePlace(others: readonly Pick<DesktopWhiteboardBlock, "x" | "y">[]) {
+  for (let cell = 0; ; cell++) {
+    const x = CORNER + (cell % COLUMNS) * CELL.width;
+    const y = CORNER + Math.floor(cell / COLUMNS) * CELL.height;
+    if (y > Y_MAX) return { x: CORNER, y: CORNER };
+    const isTaken = others.some(
+      (other) => Math.abs(other.x - x) < CELL.width && Math.abs(other.y - y) < CELL.height,
+    );
+    if (!isTaken) return { x, y };
+  }
+}
+
+export const newWhiteboardBlock = (
+  type: DesktopWhiteboardBlock["type"],
+  others: readonly DesktopWhiteboardBlock[] = [],
+): DesktopWhiteboardBlock => ({
   id: crypto.randomUUID(),
   type,
   title: type === "task" ? "New task" : "New note",
   content: "",
-  x: CORNER,
-  y: CORNER,
+  ...freePlace(others),
 });
 
 function parse(text: unknown): DesktopWhiteboardBlock | undefined {

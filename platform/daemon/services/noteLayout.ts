@@ -1,0 +1,49 @@
+/** Where notes lie on a room's canvas: side by side in columns, none on another. Sizes are those of the window's notes. */
+export interface Place {
+  readonly x: number;
+  readonly y: number;
+}
+export interface LaidNote extends Partial<Place> {
+  readonly content: string;
+}
+
+const EDGE = 16;
+const GAP = 12;
+const NOTE_WIDTH = 224;
+const COLUMN_WIDTH = NOTE_WIDTH + GAP;
+const COLUMNS = 4;
+const CHARACTERS_IN_LINE = 24;
+
+const heightOf = (content: string): number => {
+  const lines = content
+    .split("\n")
+    .reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / CHARACTERS_IN_LINE)), 0);
+  return Math.min(192, 72 + 22 * lines);
+};
+const below = ({ content, y = EDGE }: LaidNote) => y + heightOf(content) + GAP;
+
+/** The highest free place; notes that never got one lie in the corner. */
+export function freePlace(notes: readonly LaidNote[]): Place {
+  const places = Array.from({ length: COLUMNS }, (_, column) => {
+    const x = EDGE + column * COLUMN_WIDTH;
+    const inTheWay = notes.filter((note) => Math.abs((note.x ?? EDGE) - x) < NOTE_WIDTH);
+    return { x, y: Math.max(EDGE, ...inTheWay.map(below)) };
+  });
+  return places.reduce((best, place) => (place.y < best.y ? place : best));
+}
+
+/** One column for each group, under the note that names them. */
+export function groupPlaces(title: string, groups: readonly (readonly string[])[]) {
+  const top = { x: EDGE, y: EDGE };
+  return {
+    title: top,
+    groups: groups.map((contents, column) => {
+      let y = below({ content: title, ...top });
+      return contents.map((content): Place => {
+        const place = { x: EDGE + column * COLUMN_WIDTH, y };
+        y = below({ content, y });
+        return place;
+      });
+    }),
+  };
+}
