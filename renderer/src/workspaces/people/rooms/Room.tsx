@@ -65,7 +65,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
 
   return (
     <>
-      <div className="room-tools">
+      <div className="desk-tools">
         <p className="note">
           {entries.length} notes loaded · live runtime subscription with polling fallback
         </p>
@@ -77,7 +77,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
         </Button>
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
-      <section className="room-frame" aria-label="Room notes canvas" tabIndex={0}>
+      <section className="desk room-frame" aria-label="Room notes canvas" tabIndex={0}>
         <div ref={canvas} className="room-canvas">
           {entries.length === 0 && (
             <p className="canvas-hint">

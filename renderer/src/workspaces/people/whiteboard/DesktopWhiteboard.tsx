@@ -88,7 +88,7 @@ export function DesktopWhiteboard({ whiteboards, onRenamed }: DesktopWhiteboardI
       {error && <AlertLine onDismiss={board.dismissError}>{error}</AlertLine>}
       {chosen.id ? (
         <>
-          <div className="desktop-whiteboard__tools">
+          <div className="desk-tools">
             <p className="note">
               {blocks.length} {blocks.length === 1 ? "block" : "blocks"} · changes sync automatically
             </p>
@@ -99,7 +99,7 @@ export function DesktopWhiteboard({ whiteboards, onRenamed }: DesktopWhiteboardI
             ))}
           </div>
           {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
-          <section className="board-frame" aria-label="Whiteboard canvas" tabIndex={0}>
+          <section className="desk board-frame" aria-label="Whiteboard canvas" tabIndex={0}>
             <div className="board-canvas" onPointerMove={movePointer}>
               {connection === "live" && blocks.length === 0 && (
                 <p className="canvas-hint">Notes and tasks lie here. Add the first one above.</p>
