@@ -1,4 +1,4 @@
-/** Signing in to the account through the system browser. The daemon holds the session; nothing secret passes here. */
+/** Signing in to the account through the system browser. The daemon holds the session; the window never sees it. */
 import type { Provider } from "../bridge/providers.ts";
 import { settings } from "../settings.ts";
 import { CodedError, messageOf } from "../shared/errors.ts";
@@ -33,6 +33,12 @@ const isPort = (value: unknown): value is number =>
   Number.isInteger(value) && (value as number) >= 1 && (value as number) <= 65_535;
 const isNonce = (value: unknown): value is string =>
   typeof value === "string" && /^[0-9a-f]{64}$/.test(value);
+
+/** The token that calls in the user's name carry; none while nobody is signed in. */
+export async function readAccountAccess(client: IpcClient): Promise<string | undefined> {
+  const { accessToken } = await client.request("ACCOUNT_ACCESS");
+  return trimText(accessToken, 4_096) || undefined;
+}
 
 export function createAccountSessionProvider({
   client = createDriftwellIpcClient(),

@@ -198,6 +198,7 @@ function createFakeSession(): FakeSession {
     onBeforeRequest: (f) => {
       beforeRequest = f;
     },
+    setServiceAccess: () => {},
     onResponseHeaders: (f) => {
       responseHeaders = f;
     },

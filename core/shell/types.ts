@@ -125,6 +125,8 @@ export interface OutgoingRequest {
 export interface Session {
   onBeforeRequest(f: ((r: OutgoingRequest) => boolean | Promise<boolean>) | null): void; // false cancels; may take minutes
   onResponseHeaders(f: ((url: string, headers: [string, string][]) => [string, string][]) | null): void;
+  /** Whose name the framed web app's calls to the cloud service carry: an access token, which no page sees. */
+  setServiceAccess(f: () => Promise<string | undefined>): void;
   setPermissions(f: (permission: string, media: ("audio" | "video")[]) => boolean): Promise<void>; // asked once for each kind, not per request
   denyDownloads(): Promise<void>;
   resolveHost(host: string): Promise<string[]>; // the addresses that connections then use

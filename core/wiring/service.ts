@@ -1,10 +1,11 @@
 /** What the runtime daemon answers for the window: account, chat commands, projects, history and privacy. */
 
 import { dataPath } from "../paths.ts";
-import { createAccountSessionProvider } from "../runtime/accountSession.ts";
+import { createAccountSessionProvider, readAccountAccess } from "../runtime/accountSession.ts";
 import { createChatRuntimeProvider } from "../runtime/chatRuntime.ts";
 import { createConversationHistoryProvider } from "../runtime/conversationHistory.ts";
 import { createDataPortabilityProvider } from "../runtime/dataPortability.ts";
+import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createModelCatalogProvider } from "../runtime/modelCatalog.ts";
 import { createNaturalCommandProvider } from "../runtime/naturalCommand.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/privacyDataControls.ts";
@@ -23,6 +24,10 @@ export function createServiceGroup(
   }: { getFiles(): { getContextText(): Promise<string> }; getSharedHistory(): SharedHistory },
 ): ProviderGroup {
   return {
+    beforeWindow() {
+      const client = createDriftwellIpcClient();
+      shell.session().setServiceAccess(() => readAccountAccess(client));
+    },
     providers: () => ({
       chatRuntimeProvider: createChatRuntimeProvider(undefined, getFiles(), getSharedHistory()),
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),

@@ -2,7 +2,7 @@ import { mkdirSync, statSync, writeFileSync } from "node:fs";
 import { createConnection, createServer } from "node:net";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createAccountSessionProvider } from "../../core/runtime/accountSession.ts";
+import { createAccountSessionProvider, readAccountAccess } from "../../core/runtime/accountSession.ts";
 import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
 import { createConversationHistoryProvider } from "../../core/runtime/conversationHistory.ts";
 import { createRuntimeStatusProvider, type IpcClient } from "../../core/runtime/driftwellIpcClient.ts";
@@ -221,7 +221,9 @@ test("signing in: the page's tokens come back to a one-time address of this comp
 
   await daemon.restart();
   expect((await account.getStatus()).state).toBe("signed-in");
+  expect(await readAccountAccess(client)).toBe("access");
   await account.signOut();
+  expect(await readAccountAccess(client)).toBeUndefined();
   expect((await account.getStatus()).state).toBe("signed-out");
 });
 

@@ -85,20 +85,22 @@ export function createPartition(options: PartitionOptions): Partition {
   const browsers = new Set<Browser>();
   let beforeRequest: Parameters<ShellSession["onBeforeRequest"]>[0] = null;
   let responseHeaders: Parameters<ShellSession["onResponseHeaders"]>[0] = null;
+  let serviceAccess: Parameters<ShellSession["setServiceAccess"]>[0] = async () => undefined;
   let permissions: Parameters<ShellSession["setPermissions"]>[0] | undefined;
   let downloadsDenied = false;
 
   const toPublic = (url: string) => origins?.toPublic(url) ?? url;
   const isApi = (url: string) => apiOrigin !== undefined && url.startsWith(`${apiOrigin}/`);
 
+  const headerOf = ({ request }: Paused, wanted: string) =>
+    Object.entries(request.headers).find(([name]) => name.toLowerCase() === wanted)?.[1];
+
   /** The application's own pages may read the service's answers, whatever the service says about them. */
-  const withSharing = ({ request }: Paused, headers: Headers): Headers => {
-    const origin = Object.entries(request.headers).find(([name]) => name.toLowerCase() === "origin")?.[1];
-    if (!origins || !isApi(request.url) || (origin !== origins.window && origin !== origins.web))
+  const withSharing = (paused: Paused, headers: Headers): Headers => {
+    const origin = headerOf(paused, "origin");
+    if (!origins || !isApi(paused.request.url) || (origin !== origins.window && origin !== origins.web))
       return headers;
-    const asked = Object.entries(request.headers).find(
-      ([name]) => name.toLowerCase() === "access-control-request-headers",
-    )?.[1];
+    const asked = headerOf(paused, "access-control-request-headers");
     return [
       ...headers.filter(([name]) => !name.toLowerCase().startsWith("access-control-allow-")),
       ["access-control-allow-origin", origin],
@@ -131,6 +133,14 @@ export function createPartition(options: PartitionOptions): Partition {
     });
   };
 
+  /** The framed web app is signed in where the application is. */
+  const withAccess = async (paused: Paused): Promise<Headers | undefined> => {
+    const { url, method, headers } = paused.request;
+    if (!isApi(url) || method === "OPTIONS" || headerOf(paused, "origin") !== origins?.web) return undefined;
+    const token = await serviceAccess().catch(() => undefined);
+    return token ? [...Object.entries(headers), ["Authorization", `Bearer ${token}`]] : undefined;
+  };
+
   /** `windows` are the ids of all pages that the browser has open, asked for or not. */
   const decide = async (
     browser: Session,
@@ -160,9 +170,11 @@ export function createPartition(options: PartitionOptions): Partition {
     const asked = { url: request.url, method: request.method, pageId: page?.pageId ?? null, isMainFrame };
     if (!(await judge(request.url, async () => (await beforeRequest?.(asked)) ?? true)))
       return refuse(isMainFrame ? "Aborted" : "BlockedByClient");
+    const headers = await withAccess(paused);
     return browser.send("Fetch.continueRequest", {
       requestId,
       interceptResponse: responseHeaders !== null || isApi(request.url),
+      ...(headers && { headers: toEntries(headers) }),
     });
   };
 
@@ -211,6 +223,9 @@ export function createPartition(options: PartitionOptions): Partition {
       },
       onResponseHeaders(f) {
         responseHeaders = f;
+      },
+      setServiceAccess(f) {
+        serviceAccess = f;
       },
       async setPermissions(f) {
         permissions = f;

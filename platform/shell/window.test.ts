@@ -20,7 +20,11 @@ const pages = {
     try { above = typeof parent.corvaneDesktop } catch (failure) { above = failure.name }
     history.replaceState({}, "", "/app/work");
     parent.postMessage({ above, own: typeof corvaneDesktop, at: location.href }, "*");
-    addEventListener("message", ({ data }) => document.getElementById(data).click());`,
+    addEventListener("message", async ({ data }) => {
+      if (!data.startsWith("http")) return document.getElementById(data).click();
+      const reply = await fetch(data, { credentials: "include" }).then((r) => r.json(), (e) => e.name);
+      parent.postMessage(reply, "*");
+    });`,
 };
 
 let made: TestShell;
@@ -34,7 +38,8 @@ let answer: (payload: unknown) => unknown = (payload) => payload;
 beforeAll(async () => {
   api = createServer((request, response) => {
     response.setHeader("x-from", "service");
-    response.end(JSON.stringify({ method: request.method }));
+    const { authorization } = request.headers;
+    response.end(JSON.stringify({ method: request.method, authorization }));
   });
   await new Promise<void>((resolve) => api.listen(0, "127.0.0.1", resolve));
   const apiOrigin = `http://127.0.0.1:${(api.address() as AddressInfo).port}`;
@@ -207,6 +212,19 @@ test("asks before a request leaves, and lets the page read the service's answers
   await window.evaluate(`new WebSocket("${socket}"); 0`);
   await until(() => seen.some((request) => request.url === socket));
   made.shell.session().onBeforeRequest(null);
+});
+
+test("the framed web app calls the service in the user's name, and the window's own page does not", async () => {
+  const url = `http://127.0.0.1:${(api.address() as AddressInfo).port}/v1/auth/me`;
+  const fromFrame = () =>
+    window.evaluate(`new Promise((resolve) => {
+      addEventListener("message", ({ data }) => resolve(data), { once: true });
+      document.getElementById("app").contentWindow.postMessage("${url}", "*");
+    })`);
+  expect(await fromFrame()).toEqual({ method: "GET" });
+  made.shell.session().setServiceAccess(async () => "key");
+  expect(await fromFrame()).toEqual({ method: "GET", authorization: "Bearer key" });
+  expect(await window.evaluate(`fetch("${url}").then((r) => r.json())`)).toEqual({ method: "GET" });
 });
 
 test("takes a picture, reloads, and brings a lost page back", async () => {

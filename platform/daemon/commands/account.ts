@@ -4,6 +4,7 @@ import type { CreateFamily } from "../family.ts";
 export const account: CreateFamily = ({ session }) => ({
   commands: {
     AUTH_STATUS: () => session.status(),
+    ACCOUNT_ACCESS: async () => ({ accessToken: await session.access() }),
     START_AUTH_FLOW: ({ origin }) => session.startFlow(origin),
     CANCEL_AUTH_FLOW() {
       session.cancelFlow();

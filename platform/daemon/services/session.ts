@@ -17,6 +17,8 @@ const ACCOUNT = "session";
 const FLOW_LIFETIME_MS = 10 * 60_000;
 const CALL_TIMEOUT_MS = 5_000;
 const RESTORE_PATIENCE_MS = 1_000;
+/** A token that was just used is not tried out again before it is handed on. */
+const TRUSTED_MS = 60_000;
 
 export interface SessionUser {
   readonly name?: string;
@@ -170,8 +172,20 @@ export function createSession(options: {
     return answer(204);
   }
 
+  let tried = { accessToken: "", at: 0 };
+  /** An access token that the service takes, for the application's own window. */
+  async function access(): Promise<string | undefined> {
+    await restored;
+    if (tokens && (tokens.accessToken !== tried.accessToken || Date.now() - tried.at > TRUSTED_MS)) {
+      await cloud("/v1/auth/me").catch(() => undefined);
+      tried = { accessToken: tokens?.accessToken ?? "", at: Date.now() };
+    }
+    return tokens?.accessToken;
+  }
+
   return {
     cloud,
+    access,
 
     async status() {
       // A locked credential store asks the user first; nobody who only wants to know waits for that.
