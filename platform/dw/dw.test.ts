@@ -219,6 +219,7 @@ test("the tool itself: a folder in, all three formats out, errors as the caller 
   const chats = join(folder, "chats");
   mkdirSync(chats);
   writeFileSync(join(chats, "one.json"), JSON.stringify([chatgpt]));
+  writeFileSync(join(chats, "half.json"), '{"title": "Gee');
   writeFileSync(join(chats, "two.md"), 'A note with "quotes", commas\nand lines.');
   expect(JSON.parse(dw(["import", chats, "--json"], { home }).stdout)).toMatchObject({ written: 2 });
 

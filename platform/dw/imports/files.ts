@@ -3,6 +3,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { TextWriter, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
+import { asRecord, parseJson } from "../../../core/shared/normalise.ts";
 
 export interface ImportDocument {
   readonly name: string;
@@ -15,24 +16,25 @@ const MARKDOWN = [".md", ".markdown", ".txt"];
 const DATABASES = [".db", ".sqlite", ".sqlite3"];
 const FILE_CAP = 512 * 1024 * 1024;
 
-/** JSON, or one JSON text on each line: then either many conversations or the messages of one. */
+/**
+ * JSON, or one JSON text on each line: then either many conversations or the messages of one. Undefined for a
+ * damaged file, which must not keep the others in its folder from being read.
+ */
 function parse(source: string): unknown {
-  try {
-    return JSON.parse(source);
-  } catch {
-    const lines = source.split("\n").filter((line) => line.trim() !== "");
-    const items: unknown[] = lines.map((line) => JSON.parse(line));
-    const first = items[0];
-    const spoken = typeof first === "object" && first !== null && "role" in first;
-    return spoken ? { messages: items } : items;
-  }
+  const whole = parseJson(source);
+  if (whole !== undefined) return whole;
+  const lines = source.split("\n").filter((line) => line.trim() !== "");
+  const items = lines.map(parseJson);
+  if (items.includes(undefined)) return undefined;
+  return "role" in asRecord(items[0]) ? { messages: items } : items;
 }
 
 function documentOf(name: string, source: string): ImportDocument | undefined {
   const kind = extname(name).toLowerCase();
   if (MARKDOWN.includes(kind)) return { name: basename(name, kind), value: source, markdown: true };
   if (kind !== ".json" && kind !== ".jsonl") return undefined;
-  return { name: basename(name, kind), value: parse(source), markdown: false };
+  const value = parse(source);
+  return value === undefined ? undefined : { name: basename(name, kind), value, markdown: false };
 }
 
 /** The databases of self-hosted assistants: chats as JSON in a column, or sessions with messages. */
