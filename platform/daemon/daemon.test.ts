@@ -85,6 +85,25 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
   expect((await history.list({})).total).toBe(0);
 });
 
+test.each([
+  ["auto", 1],
+  ["single", 1],
+  ["compare", 2],
+  ["council", 3],
+  ["drift", 3],
+  ["ensemble", 3],
+  ["pipeline", 3],
+  ["debate", 4],
+] as const)("a turn in the mode %s tells of its %i answers and what they cost", async (mode, calls) => {
+  await daemon.connect();
+  await daemon.connect("google");
+  const { content, usage, trace } = await turn("Why do geese fly south?", { mode });
+  expect(content).toContain("Why do geese fly south?");
+  expect(trace.map(({ status }) => status)).toEqual(Array(calls).fill("completed"));
+  expect(usage).toMatchObject({ inputTokens: calls * 1_000, outputTokens: calls * 100 });
+  expect(usage.costUsd).toBeGreaterThan(0);
+});
+
 test("what the user once said, and the active project, stand in front of a question unless context is off", async () => {
   await daemon.connect();
   await turn("My favourite goose is called Ermintrude.", { saveHistory: true });
