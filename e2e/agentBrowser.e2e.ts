@@ -1,129 +1,48 @@
-/** The agent browser in the real window: the user answers, watches, takes over and stops, all in its pane. */
-import { mkdtempSync, rmSync } from "node:fs";
-import { createServer } from "node:http";
-import { type AddressInfo, connect } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { pathToFileURL } from "node:url";
+/** An agent buys tea in the browser pane, under the eyes of its user, who answers, takes over and stops it. */
+import { execFileSync } from "node:child_process";
 import { expect, test } from "@playwright/test";
-import { createBridgeEventBus } from "../core/bridge/eventBus.ts";
-import { buildIsolationScript } from "../core/bridge/isolationScript.ts";
-import { createBridgeRegistration } from "../core/bridge/registration.ts";
-import { createAgentBrowser } from "../core/browser/agentBrowser.ts";
-import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "../core/browser/pageViews.ts";
-import { settings } from "../core/settings.ts";
-import { createChromiumShell } from "../platform/shell/index.ts";
-import type { WindowControl } from "../platform/shell/window.ts";
+import { createRoom } from "./computers.ts";
 
-const application = join(import.meta.dirname, "..");
-const file = join(application, "dist/renderer/index.html");
-const PAGE = `<title>Shop</title><body style="margin:0"><input aria-label="Wish" oninput="document.title = value"
-  style="position:absolute;left:20px;top:20px;width:300px;height:40px">`;
-
-test("the user answers, takes over, hands back and stops in the pane", async () => {
-  const userData = mkdtempSync(join(tmpdir(), "corvane-e2e-"));
-  const site = createServer((_request, response) => {
-    response.setHeader("content-type", "text/html");
-    response.end(PAGE);
-  });
-  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  const { port } = site.address() as AddressInfo;
-  let exit = () => {};
-  const ended = new Promise<void>((resolve) => {
-    exit = resolve;
-  });
-  const shell = await createChromiumShell({
-    application,
-    resources: application,
-    userData,
-    packaged: true,
-    developmentLaunch: false,
-    rendererFolder: join(application, "dist/renderer"),
-    site: settings.site,
-    headless: true,
-    temporary: true,
-    exit,
-    network: { resolve: async () => ["93.184.216.34"], connect: () => connect(port, "127.0.0.1") },
-  });
-
-  const eventBus = createBridgeEventBus();
-  const session = shell.session(AGENT_BROWSER_PARTITION);
-  const views = createPageViewFactory({
-    createView: () => shell.createView(AGENT_BROWSER_PARTITION),
-    getWindow: () => shell.windows().at(-1),
-  });
-  const { host, provider } = createAgentBrowser({
-    session,
-    createView: views.create,
-    resolveHost: session.resolveHost,
-    approvalsPath: join(userData, "sites.json"),
-    emit: eventBus.emit,
-  });
-  const window = shell.createWindow({
-    title: "Corvane Desktop",
-    width: 1_280,
-    height: 800,
-    minWidth: 960,
-    minHeight: 640,
-    isolationScript: buildIsolationScript(),
-  }) as WindowControl;
-  createBridgeRegistration({ shell, countCall: () => {} })(window, {
-    eventBus,
-    rendererEntry: pathToFileURL(file).href,
-    browserProvider: provider,
-    // The shell opens only where there is an identity.
-    identityStore: { getStatus: () => ({ configured: true }) } as never,
-  });
-
-  const { session: page } = await window.target;
-  const click = async (x: number, y: number) => {
-    const at = { x, y, button: "left" as const, clickCount: 1 };
-    await page.send("Input.dispatchMouseEvent", { type: "mousePressed", ...at });
-    await page.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...at });
-  };
-  /** The middle of a button once it is there, as the user would find it. */
-  const press = async (name: string) => {
-    const find = () =>
-      window.evaluate<[number, number] | null>(`(() => {
-        const button = [...document.querySelectorAll(".browser-pane button:enabled")]
-          .find(({ textContent }) => textContent === ${JSON.stringify(name)});
-        if (!button) return null;
-        const { x, y, width, height } = button.getBoundingClientRect();
-        return [x + width / 2, y + height / 2];
-      })()`);
-    await expect.poll(find, { message: name }).not.toBeNull();
-    await click(...((await find()) ?? [0, 0]));
-  };
-  const pane = () => window.evaluate<string>('document.querySelector(".browser-pane")?.innerText ?? ""');
-  const call = (action: string, args: object = {}) =>
-    host.execute({ runId: "r1", agentId: "agent", command: { action, args }, flagged: false });
-
+test("an agent asks before it opens a site and before it buys; its user takes over, hands back and stops it", async () => {
+  test.setTimeout(180_000);
+  const room = await createRoom();
   try {
-    await window.load({ file });
-    const opened = call("navigate", { url: "http://shop.example/" });
+    const { page, connectVendor } = await room.start({ name: "desk" });
+    await page.getByRole("button", { name: "Use Corvane without an account" }).click();
+    await connectVendor();
+    const pane = page.getByRole("complementary", { name: "Agent browser" });
+    const press = (name: string) => pane.getByRole("button", { name, exact: true }).click();
+    const statusOfRun = () =>
+      page.evaluate("corvaneDesktop.agents.deviceRuns({}).then(({ data }) => data.runs[0].status)");
+
+    await page.evaluate(
+      'corvaneDesktop.agents.deviceRun({ goal: "Buy green tea", egressCeiling: "cloud-ok" })',
+    );
+    await expect(pane).toContainText("The agent wants to open a site");
     await press("Allow once");
-    expect(await opened).toMatchObject({ ok: true, state: { title: "Shop" } });
-    await expect.poll(pane).toContain("Done");
+    await expect(pane).toContainText("The agent wants to act on this page");
+    await expect(pane.getByRole("alertdialog")).toContainText("Buy now");
 
     await press("Take over");
-    await expect.poll(pane).toContain("You are in control");
-    const waiting = call("read");
-    // The page lies between the pane's header and its footer.
-    await click(720 + 60, 96 + 40);
-    for (const key of "tea") {
-      await page.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key });
-      await page.send("Input.dispatchKeyEvent", { type: "keyUp", key });
-    }
-    await press("Hand back to the agent");
-    expect(await waiting).toMatchObject({ ok: true, state: { title: "tea" } });
+    await expect(pane).toContainText("You are in control");
+    // The page belongs to another browser that lies over the pane: only the system's own keyboard reaches it.
+    const [x, y] = (await page.evaluate(`(() => {
+      const { x, y } = document.querySelector(".browser-pane__page").getBoundingClientRect();
+      return [screenX + x + 200, screenY + outerHeight - innerHeight + y + 160].map(Math.round);
+    })()`)) as [number, number];
+    execFileSync("xdotool", ["mousemove", `${x}`, `${y}`, "click", "1", "type", "Mara"]);
+    await press("Allow");
+    await page.waitForTimeout(500);
+    await expect(pane.getByLabel("Current address")).toHaveValue("http://shop.example/");
 
+    await press("Hand back to the agent");
+    await expect(pane.getByLabel("Current address")).toHaveValue(/^http:\/\/shop\.example\/thanks.*Mara/);
+    await expect(pane.getByRole("list", { name: "Activity" })).toContainText("read");
+    expect(await statusOfRun()).toBe("running");
     await press("Stop");
-    await expect.poll(pane).toBe("");
-    expect(await call("read")).toEqual({ ok: false, error: "browser_stopped_by_user" });
+    await expect(pane).toBeHidden();
+    await expect.poll(statusOfRun).toBe("stopped");
   } finally {
-    shell.quit();
-    await ended;
-    site.close();
-    rmSync(userData, { recursive: true, force: true });
+    await room.end();
   }
 });

@@ -9,6 +9,7 @@ import { readCertificate } from "../core/shared/vendors/testCertificate.ts";
 import { startTestVendors } from "../core/shared/vendors/testVendors.ts";
 import { startApplication, UNTHROTTLED } from "../platform/application.ts";
 import { until } from "../platform/shell/testShell.ts";
+import { modelSays, openShop } from "./world.ts";
 
 const [door = "", certFile = "", keyFile = ""] = process.argv.slice(2);
 
@@ -17,14 +18,12 @@ await once(probe, "listening");
 const { port } = probe.address() as AddressInfo;
 probe.close();
 
-const vendors = await startTestVendors(
-  ({ turns }) =>
-    turns.at(-1)?.content.startsWith("Group the notes")
-      ? '{"groups": [{"title": "Corn", "notes": [1, 3]}, {"title": "Gate", "notes": [2]}]}'
-      : "To the marshes.",
-  readCertificate({ certFile, keyFile }),
-);
-await startApplication({ flags: [...UNTHROTTLED, `--remote-debugging-port=${port}`], temporary: true });
+const vendors = await startTestVendors(modelSays, readCertificate({ certFile, keyFile }));
+await startApplication({
+  flags: [...UNTHROTTLED, `--remote-debugging-port=${port}`],
+  network: await openShop(),
+  temporary: true,
+});
 const answers = () => fetch(`http://127.0.0.1:${port}/json/version`).then(({ ok }) => ok);
 await until(() => answers().catch(() => false), 60_000);
 createServer((test) => {

@@ -26,7 +26,9 @@ export const UNTHROTTLED = [
   "--disable-renderer-backgrounding",
 ];
 
-export async function startApplication(options: Pick<ChromiumShellOptions, "flags" | "temporary"> = {}) {
+export async function startApplication(
+  options: Pick<ChromiumShellOptions, "flags" | "network" | "temporary"> = {},
+) {
   const application = applicationFolder();
   // A packaged application lies in `resources/app`, with the runtime beside it.
   const packaged = basename(dirname(application)) === "resources";
