@@ -74,10 +74,11 @@ test("the file follows the memory a moment later, holds the newest events and su
   await vi.waitFor(() => expect(eventsIn(ledgerPath)).toHaveLength(1000));
   expect([eventsIn(ledgerPath)[0]?.action, eventsIn(ledgerPath).at(-1)?.action]).toEqual(["a1", "a1000"]);
 
-  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  // The next write takes its time.
+  const timers = vi.spyOn(globalThis, "setTimeout");
   recordGuiUsageEvent({ action: "last" }, { ledgerPath, maxEvents: 2.5 });
-  vi.advanceTimersByTime(20_000);
-  expect(vi.getTimerCount()).toBe(1);
+  await vi.waitFor(() => expect(timers.mock.calls.some(([, delay]) => Number(delay) > 20_000)).toBe(true));
+  timers.mockRestore();
   flushUsageLedgers();
   expect(eventsIn(ledgerPath).map(({ action }) => action)).toEqual(["a1000", "last"]);
 });
