@@ -2,7 +2,8 @@
  * Files and folders of the core process. The self-check replaces the data directory while the process loads,
  * so ask for a path at each use and keep none.
  */
-import { join } from "node:path";
+import { homedir } from "node:os";
+import { isAbsolute, join, relative } from "node:path";
 import type { Shell } from "./shell/types.ts";
 
 const DATA_FILES = {
@@ -21,6 +22,13 @@ const DATA_FILES = {
 
 export const dataPath = (shell: Pick<Shell, "paths">, name: keyof typeof DATA_FILES): string =>
   join(shell.paths.userData, DATA_FILES[name]);
+
+/** Where the user finds what their other devices share with this one. */
+export const receivedFolder = (): string => join(homedir(), "Corvane");
+export function isReceived(path: string): boolean {
+  const inside = relative(receivedFolder(), path);
+  return !inside.startsWith("..") && !isAbsolute(inside);
+}
 
 /** The window's built page. */
 export const rendererFile = (shell: Pick<Shell, "paths">): string =>

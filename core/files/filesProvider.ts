@@ -5,6 +5,7 @@
 import { readdir, stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import type { Provider } from "../bridge/providers.ts";
+import { isReceived } from "../paths.ts";
 import type { VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
@@ -143,7 +144,7 @@ export function createFilesProvider({
 
     async addToIndex({ path: given }) {
       const path = resolve(given);
-      if (!picked.has(path))
+      if (!picked.has(path) && !isReceived(path))
         throw new CodedError(
           "PATH_NOT_SELECTED",
           "Choose the file or folder in the picker before adding it.",

@@ -17,6 +17,8 @@ export interface TreeEntry {
   readonly path: string;
   readonly type: "folder" | "file";
   readonly sizeBytes?: number;
+  /** Milliseconds since 1970. */
+  readonly modifiedAt?: number;
 }
 
 export interface Tree {
@@ -27,7 +29,7 @@ export interface Tree {
 
 /** The file system as far as shares look at it. */
 export interface ShareFiles {
-  stat(path: string): Promise<Pick<Stats, "isDirectory" | "isFile" | "size">>;
+  stat(path: string): Promise<Pick<Stats, "isDirectory" | "isFile" | "size" | "mtimeMs">>;
   readdir(path: string): Promise<Dirent[]>;
 }
 
@@ -42,7 +44,12 @@ export async function listTree(
 ): Promise<Tree> {
   const info = await files.stat(root);
   if (!info.isDirectory()) {
-    const only: TreeEntry = { path: basename(root), type: "file", sizeBytes: info.size };
+    const only: TreeEntry = {
+      path: basename(root),
+      type: "file",
+      sizeBytes: info.size,
+      modifiedAt: info.mtimeMs,
+    };
     return { entries: [only], truncated: false, totalBytes: info.size };
   }
 
@@ -69,16 +76,15 @@ export async function listTree(
         if (depth < maxDepth) await visit(join(folder, name), path, depth + 1);
         else truncated = true;
       } else if (item.isFile() && !isHiddenFile(name)) {
-        const sizeBytes = await files.stat(join(folder, name)).then(
-          ({ size }) => size,
-          () => 0,
-        );
+        const { size: sizeBytes, mtimeMs: modifiedAt } = await files
+          .stat(join(folder, name))
+          .catch(() => ({ size: 0, mtimeMs: 0 }));
         totalBytes += sizeBytes;
         if (full()) {
           truncated = true;
           return;
         }
-        entries.push({ path, type: "file", sizeBytes });
+        entries.push({ path, type: "file", sizeBytes, modifiedAt });
       }
     }
   }

@@ -73,7 +73,7 @@ test("the user's own devices browse a share and fetch a file whole", async () =>
   await served.publish(share());
   const call = caller(served);
   expect((await call("share.list")).shares).toMatchObject([{ id: "s1", visibility: "private" }]);
-  expect((await call("share.browse")).entries).toEqual([
+  expect((await call("share.browse")).entries).toMatchObject([
     { name: "..odd", path: "..odd", type: "file", size: 1 },
     { name: "sub", path: "sub", type: "directory", size: 0 },
     { name: "big.bin", path: "sub/big.bin", type: "file", size: 60_000 },

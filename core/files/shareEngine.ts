@@ -33,6 +33,8 @@ export interface Wsp3ShareEngine extends FileShareEngine {
   /** The operations that peers may call, for the peer node. */
   handlers(): PeerHandlers;
   downloadFromPeer(download: Download): Promise<{ bytes: Buffer; size: number; sha256: string }>;
+  /** For files of any size. */
+  copyFromPeer(download: Download & { readonly destPath: string }): Promise<void>;
 }
 
 export interface ShareEngineOptions {
@@ -108,11 +110,12 @@ export function createWsp3ShareEngine({
     return {
       shareId: id,
       name,
-      entries: entries.map(({ path, type, sizeBytes = 0 }) => ({
+      entries: entries.map(({ path, type, sizeBytes = 0, modifiedAt }) => ({
         name: path.slice(path.lastIndexOf("/") + 1),
         path,
         type: type === "folder" ? "directory" : "file",
         size: sizeBytes,
+        modifiedAt,
       })),
     };
   }
@@ -146,6 +149,35 @@ export function createWsp3ShareEngine({
     }
   }
 
+  /** The file piece by piece; the transfer is recorded once all of it has come. */
+  async function* chunksOf(download: Download): AsyncGenerator<Buffer> {
+    const { session, node, shareId, filePath, destPath, memberId, peerLabel = "Connected peer" } = download;
+    let offset = 0;
+    let total: number | undefined;
+    for (let eof = false; !eof; ) {
+      const body = { shareId, filePath, offset, length: CHUNK_BYTES, ...(memberId ? { memberId } : {}) };
+      const reply = asRecord(await node.request(session, "share.readChunk", body));
+      const chunk = Buffer.from(cutText(reply.dataBase64, CHUNK_BYTES * 2), "base64");
+      total ??= clampNumber(reply.totalSize);
+      offset += chunk.length;
+      // A peer that never comes to an end would fill the memory.
+      if (chunk.length > CHUNK_BYTES || offset > total)
+        throw new Error("The peer sent more than the file holds.");
+      yield chunk;
+      eof = reply.eof === true || chunk.length === 0;
+    }
+    record({
+      transferId: randomUUID(),
+      shareId,
+      name: basename(filePath) || (destPath ? basename(destPath) : "") || "file",
+      direction: "download",
+      bytesTransferred: offset,
+      bytesTotal: total || offset,
+      route: "direct",
+      peerLabel,
+    });
+  }
+
   return {
     name: "wsp3",
     async publish(share) {
@@ -168,43 +200,14 @@ export function createWsp3ShareEngine({
     transfers: () => [...log],
     handlers: () => ({ "share.list": list, "share.browse": browse, "share.readChunk": readChunk }),
 
-    async downloadFromPeer({
-      session,
-      node,
-      shareId,
-      filePath,
-      destPath,
-      memberId,
-      peerLabel = "Connected peer",
-    }) {
+    async downloadFromPeer(download) {
       const chunks: Buffer[] = [];
-      let offset = 0;
-      let total: number | undefined;
-      for (let eof = false; !eof; ) {
-        const body = { shareId, filePath, offset, length: CHUNK_BYTES, ...(memberId ? { memberId } : {}) };
-        const reply = asRecord(await node.request(session, "share.readChunk", body));
-        const chunk = Buffer.from(cutText(reply.dataBase64, CHUNK_BYTES * 2), "base64");
-        total ??= clampNumber(reply.totalSize);
-        offset += chunk.length;
-        // A peer that never comes to an end would fill the memory.
-        if (chunk.length > CHUNK_BYTES || offset > total)
-          throw new Error("The peer sent more than the file holds.");
-        chunks.push(chunk);
-        eof = reply.eof === true || chunk.length === 0;
-      }
+      for await (const chunk of chunksOf(download)) chunks.push(chunk);
       const bytes = Buffer.concat(chunks);
-      if (destPath) await writeOwnerFile(destPath, bytes);
-      record({
-        transferId: randomUUID(),
-        shareId,
-        name: basename(filePath) || (destPath ? basename(destPath) : "") || "file",
-        direction: "download",
-        bytesTransferred: bytes.length,
-        bytesTotal: total || bytes.length,
-        route: "direct",
-        peerLabel,
-      });
+      if (download.destPath) await writeOwnerFile(download.destPath, bytes);
       return { bytes, size: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
     },
+
+    copyFromPeer: (download) => writeOwnerFile(download.destPath, chunksOf(download)),
   };
 }

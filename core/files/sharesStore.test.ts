@@ -169,7 +169,7 @@ test("a listing leaves out links and credentials and ends at its limits", async 
   for (const name of [".git", ".SSH", "node_modules"]) mkdirSync(join(docs(), name));
   symlinkSync("/etc", join(docs(), "link"));
   mkdirSync(join(docs(), "a/b/c/d"), { recursive: true });
-  expect(await listTree(docs())).toEqual({
+  expect(await listTree(docs())).toMatchObject({
     entries: [
       { path: "a", type: "folder" },
       { path: "a/b", type: "folder" },

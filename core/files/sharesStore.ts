@@ -30,6 +30,7 @@ export interface FileShareSummary {
   readonly syncState: ShareState;
   readonly folderSync: boolean;
   readonly kind: ShareKind;
+  readonly from?: string;
   /** Whether the shared path is in the on-device index, so that questions can be asked about it. */
   readonly askable: boolean;
 }
@@ -170,8 +171,9 @@ export function createSharesStore({
   }
 
   async function summarise(share: FileShareRecord): Promise<FileShareSummary> {
-    const syncState = await stateOf(share.id);
+    const syncState = share.from === undefined ? await stateOf(share.id) : "synced";
     return {
+      ...(share.from !== undefined && { from: share.from }),
       shareId: share.id,
       name: share.name,
       memberCount: share.members.length,
@@ -258,7 +260,7 @@ export function createSharesStore({
         path: share.path,
         sizeBytes: tree.totalBytes,
         members: [...share.members],
-        tree: tree.entries,
+        tree: tree.entries.map(({ modifiedAt: _, ...entry }) => entry),
         treeTruncated: tree.truncated,
         activity: [...share.activity],
       };
@@ -315,8 +317,39 @@ export function createSharesStore({
     /** Hands every stored share to the engine, which forgets them when the application ends. */
     async publishAll(): Promise<void> {
       await sweep();
-      for (const share of await load()) await attempt(() => engine.publish(share));
+      for (const share of await load())
+        if (share.from === undefined) await attempt(() => engine.publish(share));
     },
+
+    /** All that one of the user's other devices shares now. What it no longer does leaves the list, not the disk. */
+    receive: (
+      { from, origin }: { from: string; origin: string },
+      received: readonly Pick<FileShareRecord, "id" | "name" | "kind" | "path">[],
+    ) =>
+      change((shares) => {
+        const isSame = (one: { id: string; path: string }) => (other: { id: string; path: string }) =>
+          one.id === other.id && one.path === other.path;
+        const known = shares.filter((share) => share.origin === origin);
+        if (known.length === received.length && received.every((one) => known.some(isSame(one))))
+          return [shares, undefined];
+        const copies = received.map(
+          (one): FileShareRecord =>
+            known.find(isSame(one)) ??
+            noted(
+              {
+                ...one,
+                from,
+                origin,
+                folderSync: true,
+                createdAt: new Date(now()).toISOString(),
+                members: [],
+                activity: [],
+              },
+              `Received from ${from}`,
+            ),
+        );
+        return [[...shares.filter((share) => share.origin !== origin), ...copies], undefined];
+      }),
   };
 }
 

@@ -24,6 +24,9 @@ export interface FileShareRecord {
   readonly createdAt: string;
   readonly members: readonly FileShareMember[];
   /** Newest first. */
+  /** The device that shares it, where this one only has a copy: its name, and its peer identity. */
+  readonly from?: string;
+  readonly origin?: string;
   readonly activity: readonly { readonly at: string; readonly text: string }[];
 }
 

@@ -4,11 +4,12 @@
  */
 import { resolve } from "node:path";
 import type { BridgeProviders } from "../bridge/providers.ts";
+import { createReceivedShares } from "../files/receivedShares.ts";
 import { createWsp3ShareEngine } from "../files/shareEngine.ts";
 import { createSharesStore, type SharesStore } from "../files/sharesStore.ts";
 import type { IsOwnDevice } from "../files/types.ts";
 import type { IdentityFacade } from "../identity/types.ts";
-import { dataPath } from "../paths.ts";
+import { dataPath, receivedFolder } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
 import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
@@ -28,6 +29,7 @@ import { createWsp3Transport, type Wsp3Transport, type Wsp3TransportOptions } fr
 import type { Core, ProviderGroup } from "./core.ts";
 import type { Stores } from "./stores.ts";
 
+const RECEIVE_MS = 10_000;
 /** What the other devices hear of at once, and not with the next pass. */
 const OWN_CHANGES: VaultChangeEvent["type"][] = ["bundle-added", "bundle-removed"];
 
@@ -39,6 +41,8 @@ export interface SyncOptions {
   readonly loadPeerEngine?: PeerEngineSource | undefined;
   /** Where the user's shares are kept. */
   readonly getSharesFile: () => string;
+  /** Where copies of the other devices' shares go; without it none are made. */
+  readonly receivedFolder?: string;
   readonly getFiles: () => {
     isPathPicked(path: string): boolean;
     listIndexed(): unknown;
@@ -65,6 +69,7 @@ export function createSync({
   onVaultChange,
   loadPeerEngine,
   getSharesFile,
+  receivedFolder,
   getFiles,
   network: { discovery: lan, intervalMs, ...node } = {},
 }: SyncOptions): Sync {
@@ -72,6 +77,7 @@ export function createSync({
   let transport: Wsp3Transport | undefined;
   let discovery: LanDiscovery | undefined;
   let building: Promise<SyncEngine> | undefined;
+  let receiving: NodeJS.Timeout | undefined;
   let stopListening: (() => void) | undefined;
   let shares: SharesStore | undefined;
   let sharesProvider: ReturnType<typeof createSharesProvider> | undefined;
@@ -172,11 +178,23 @@ export function createSync({
         isPathApproved: (path) => getFiles().isPathPicked(path),
       });
       publishShares();
+      if (receivedFolder) {
+        const received = createReceivedShares({
+          folder: receivedFolder,
+          store: shares,
+          engine: shareEngine,
+          getNode: () => transport?.node,
+          isOwnDevice: (peerId) => isOwnDevice(peerId),
+          labelOf: (peerId) => transport?.deviceOf(peerId)?.label,
+        });
+        receiving = setInterval(() => void received.refresh(), RECEIVE_MS).unref();
+      }
       getSyncEngine().catch(() => undefined);
       return sharesProvider;
     },
     async stop() {
       const engine = await building?.catch(() => undefined);
+      clearInterval(receiving);
       stopListening?.();
       discovery?.stop();
       engine?.stop();
@@ -200,6 +218,7 @@ export function createSyncGroup(core: Core, getFiles: SyncOptions["getFiles"]): 
     onVaultChange: stores.onVaultChange,
     loadPeerEngine,
     getSharesFile: () => dataPath(shell, "shares"),
+    ...(!smokeTest && { receivedFolder: receivedFolder() }),
     getFiles,
     ...(smokeTest && { network: THIS_COMPUTER_ONLY }),
   });

@@ -1,6 +1,7 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { createReceivedShares } from "../../core/files/receivedShares.ts";
 import { createWsp3ShareEngine } from "../../core/files/shareEngine.ts";
 import { createSharesStore } from "../../core/files/sharesStore.ts";
 import { createOwnDeviceCheck } from "../../core/sync/ownDevices.ts";
@@ -64,6 +65,59 @@ test("a shared folder is open to the user's other devices, for as long as they h
   await desk.vaultStore.removeHolder(vaultId, holder.id);
   desk.later();
   await expect(fetchPlan(laptop)).rejects.toThrow("E_SHARE_NOT_FOUND");
+});
+
+test("a device keeps copies of what another one of its user shares, and takes no file to another place", async () => {
+  const [desk, laptop] = [await start(), await start()];
+  const docs = join(desk.dir, "docs");
+  mkdirSync(join(docs, "barn"), { recursive: true });
+  const plan = join(docs, "barn/plan.txt");
+  writeFileSync(plan, "green");
+  const shares = createSharesStore({ filePath: join(desk.dir, "shares.json"), engine: desk.engine });
+  const { shareId } = await shares.createShare({ absolutePath: docs, withHandle: "@my-devices" });
+  const { vaultId } = await desk.vaultStore.ensurePersonalVault();
+  await desk.vaultStore.addHolder(vaultId, await laptop.asHolder());
+  await laptop.vaultStore.importEnvelope(desk.vaultStore.serialize(vaultId));
+  await laptop.transport.dial({ host: "127.0.0.1", port: desk.node.port });
+
+  const store = createSharesStore({ filePath: join(laptop.dir, "shares.json"), engine: laptop.engine });
+  const folder = join(laptop.dir, "received");
+  let answer = (_operation: string, reply: unknown) => reply;
+  const { refresh } = createReceivedShares({
+    folder,
+    store,
+    engine: laptop.engine,
+    getNode: () => ({
+      ...laptop.node,
+      request: async (session, operation, body) =>
+        answer(operation, await laptop.node.request(session, operation, body)),
+    }),
+    isOwnDevice: async (peerId) => peerId === desk.node.identityId,
+    labelOf: () => "desk",
+  });
+  await refresh();
+  const copy = join(folder, "desk/docs/barn/plan.txt");
+  expect(readFileSync(copy, "utf8")).toBe("green");
+  expect((await store.listShares()).shares).toMatchObject([{ shareId, name: "docs", from: "desk" }]);
+
+  writeFileSync(plan, "brown");
+  utimesSync(plan, 1_900_000_000, 1_900_000_000);
+  await refresh();
+  expect(readFileSync(copy, "utf8")).toBe("brown");
+
+  const file = { type: "file", size: 5, modifiedAt: 1 };
+  answer = (operation, reply) =>
+    operation === "share.browse"
+      ? { entries: ["../../out.txt", "/out.txt", "a/../../../out.txt"].map((path) => ({ ...file, path })) }
+      : reply;
+  await refresh();
+  expect(readdirSync(laptop.dir)).not.toContain("out.txt");
+  expect(readdirSync(folder, { recursive: true })).not.toContain("out.txt");
+
+  await shares.removeShare(shareId);
+  await refresh();
+  expect((await store.listShares()).shares).toEqual([]);
+  expect(readFileSync(copy, "utf8")).toBe("brown");
 });
 
 test("after a restart the stored shares are served again", async () => {

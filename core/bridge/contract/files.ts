@@ -12,6 +12,8 @@ const share = object({
   folderSync: optional(boolean()),
   kind: optional(fileOrFolder),
   askable: optional(boolean()),
+  /** The device that shares it, where this one has a copy. */
+  from: optional(text(1, 200)),
 });
 
 export const files = {
@@ -34,6 +36,7 @@ export const files = {
         folderSync: boolean(),
         kind: fileOrFolder,
         askable: boolean(),
+        from: optional(text(1, 200)),
         path: text(1),
         sizeBytes: number(),
         members: array(

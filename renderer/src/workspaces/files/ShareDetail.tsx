@@ -7,7 +7,7 @@ import { errorText } from "../../lib/errorText.ts";
 import { moment, sizeInWords } from "../../lib/format.ts";
 import { useLoad } from "../../lib/useLoad.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
-import { type Member, memberAccessText, type ShareDetails, syncText } from "./shareTexts.ts";
+import { type Member, memberAccessText, OWN_DEVICES, type ShareDetails, syncText } from "./shareTexts.ts";
 
 const POLL_MS = 10_000;
 
@@ -86,7 +86,13 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
           Close
         </Button>
       </header>
-      <p>{syncText(syncState)}</p>
+      {share.from ? (
+        <p>
+          A copy from {share.from}, which keeps it up to date. It lies in <code>{share.path}</code>.
+        </p>
+      ) : (
+        <p>{syncText(syncState)}</p>
+      )}
       {shownError && <AlertLine>{shownError}</AlertLine>}
 
       <section aria-label="Add to Memory">
@@ -102,15 +108,17 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
         />
       </section>
 
-      <section aria-label="People with access">
-        <h4 className="heading">People with access</h4>
-        {share.members.length === 0 && <p>Nobody has access right now.</p>}
-        <ul className="ruled-list">
-          {share.members.map((member) => (
-            <MemberRow key={member.memberId} shareId={shareId} member={member} onChange={change} />
-          ))}
-        </ul>
-      </section>
+      {!share.from && (
+        <section aria-label="People with access">
+          <h4 className="heading">People with access</h4>
+          {share.members.length === 0 && <p>Nobody has access right now.</p>}
+          <ul className="ruled-list">
+            {share.members.map((member) => (
+              <MemberRow key={member.memberId} shareId={shareId} member={member} onChange={change} />
+            ))}
+          </ul>
+        </section>
+      )}
 
       <section aria-label="Files">
         <h4 className="heading">Files ({sizeInWords(share.sizeBytes)})</h4>
@@ -137,11 +145,13 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
         </ul>
       </section>
 
-      <div>
-        <Button look="danger" small onClick={() => void stop()}>
-          Stop sharing this
-        </Button>
-      </div>
+      {!share.from && (
+        <div>
+          <Button look="danger" small onClick={() => void stop()}>
+            Stop sharing this
+          </Button>
+        </div>
+      )}
     </aside>
   );
 }
@@ -155,6 +165,7 @@ interface MemberRowInput {
 function MemberRow({ shareId, member, onChange }: MemberRowInput) {
   const { memberId, permission, expiresAt } = member;
   const mayChange = permission === "contribute";
+  const isOwn = memberId === OWN_DEVICES;
   const update = (change: { readOnly: boolean } | { clearExpiry: true }) =>
     void onChange(() => sharesBridge.updateShareMember({ shareId, memberId, ...change }));
   return (
@@ -164,9 +175,11 @@ function MemberRow({ shareId, member, onChange }: MemberRowInput) {
         <small>{memberAccessText(member)}</small>
       </div>
       <div className="ruled-list__actions">
-        <Button look="quiet" small onClick={() => update({ readOnly: mayChange })}>
-          {mayChange ? "Make read only" : "Allow changes"}
-        </Button>
+        {!isOwn && (
+          <Button look="quiet" small onClick={() => update({ readOnly: mayChange })}>
+            {mayChange ? "Make read only" : "Allow changes"}
+          </Button>
+        )}
         {expiresAt && (
           <Button look="quiet" small onClick={() => update({ clearExpiry: true })}>
             Remove end date

@@ -18,6 +18,8 @@ const SHARES_EMPTY_STATE = {
   actionLabel: "Create a share",
 };
 
+const POLL_MS = 10_000;
+
 interface SharesWorkspaceInput {
   /** What the local index holds. With each new reading, the shares may have become ready for questions. */
   index: unknown;
@@ -36,6 +38,12 @@ export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput)
     () => sharesBridge.onTransferProgress((event) => setTransfers(mergeTransferProgress(running, event))),
     [running, setTransfers],
   );
+
+  // The user's other devices share too.
+  useEffect(() => {
+    const poll = window.setInterval(reloadShares, POLL_MS);
+    return () => window.clearInterval(poll);
+  }, [reloadShares]);
 
   const reload = () => {
     void reloadShares();
@@ -99,7 +107,8 @@ export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput)
   );
 }
 
-function audience({ folderSync, memberCount }: Share): string {
+function audience({ folderSync, memberCount, from }: Share): string {
+  if (from) return `From ${from}`;
   if (folderSync) return "Synced with your other devices";
   return `${memberCount} ${memberCount === 1 ? "person" : "people"}`;
 }

@@ -21,7 +21,11 @@ const TRANSFER_ROUTE_TEXTS: Record<string, string> = {
 export const routeText = (route: string | undefined): string =>
   TRANSFER_ROUTE_TEXTS[route ?? ""] ?? "Finding a route";
 
-export function memberAccessText({ permission, expiresAt }: Member): string {
-  const access = permission === "contribute" ? "can add and change files" : "can read files";
+/** The member that stands for the user's own devices. They get copies; the files are changed here. */
+export const OWN_DEVICES = "own-devices";
+
+export function memberAccessText({ memberId, permission, expiresAt }: Member): string {
+  const mayChange = permission === "contribute" && memberId !== OWN_DEVICES;
+  const access = mayChange ? "can add and change files" : "can read files";
   return `${access}, ${expiresAt ? `until ${moment(expiresAt)}` : "with no end date"}`;
 }
