@@ -74,86 +74,6 @@ interface PageCheck {
   needed?: string[];
 }
 
-const PAGES: Record<string, PageCheck> = {
-  chat: {
-    root: "chat-workbench",
-    facts: {
-      hasComposer: ".chat-composer textarea",
-      hasModes: ".control-strip",
-      hasContextControl: ".chat-context-ribbon button",
-    },
-    needed: [],
-  },
-  memory: {
-    root: "memory-workspace",
-    facts: {
-      hasSearch: ".memory-search input",
-      hasList: ".memory-list",
-      hasDetail: ".memory-detail",
-      hasPortability: ".memory-portability",
-    },
-    needed: [],
-  },
-  files: {
-    root: "files-workspace",
-    facts: {
-      hasActions: ".files-actions",
-      hasPermissionLedger: ".files-list",
-      hasRevocationCopy: { text: "Nothing is uploaded" },
-    },
-    needed: [],
-  },
-  projects: {
-    root: "projects-workspace",
-    facts: {
-      hasSwitcher: { anywhere: ".project-switcher" },
-      hasList: ".projects-list",
-      hasCreate: ".projects-hero button",
-    },
-    needed: [],
-  },
-  connections: {
-    root: "connections-workspace",
-    facts: { hasSearch: ".connections-toolbar input", hasCatalog: ".connections-grid" },
-  },
-  library: {
-    root: "library-workspace",
-    facts: {
-      hasTabs: ".library-tabs",
-      hasSearch: ".library-search input",
-      hasBrowser: ".library-browser",
-      hasCreate: ".library-hero button",
-    },
-  },
-  routines: {
-    root: "routines-workspace",
-    facts: {
-      hasBrowser: ".routines-browser",
-      hasList: ".routines-index",
-      hasRefresh: ".routines-hero button",
-    },
-  },
-  people: {
-    root: "people-workspace",
-    facts: {
-      hasIndex: ".people-index",
-      hasDetail: ".people-detail",
-      hasCreate: ".people-hero button",
-      hasCollaboration: ".people-collaboration",
-    },
-    needed: ["hasIndex", "hasDetail", "hasCreate"],
-  },
-  privacy: {
-    root: "privacy-workspace",
-    facts: {
-      hasPlanes: { three: ".privacy-plane" },
-      hasPreview: ".privacy-preview textarea",
-      hasExport: ".privacy-export-card button",
-      hasDeletionGuard: ".privacy-delete-card input",
-    },
-  },
-};
-
 const pageScript = (name: string, { root, facts, needed = Object.keys(facts) }: PageCheck) => `(async () => {
   const facts = Object.entries(${JSON.stringify(facts)});
   const needed = ${JSON.stringify(needed)};
@@ -177,6 +97,87 @@ const pageScript = (name: string, { root, facts, needed = Object.keys(facts) }: 
   }
 })()`;
 
+const pageCheck = (name: string, page: PageCheck) => (window: ShellWindow) =>
+  runCheck(window, name, pageScript(name, page));
+
+export const runChatCheck = pageCheck("chat", {
+  root: "chat-workbench",
+  facts: {
+    hasComposer: ".chat-composer textarea",
+    hasModes: ".control-strip",
+    hasContextControl: ".chat-context-ribbon button",
+  },
+  needed: [],
+});
+export const runMemoryCheck = pageCheck("memory", {
+  root: "memory-workspace",
+  facts: {
+    hasSearch: ".memory-search input",
+    hasList: ".memory-list",
+    hasDetail: ".memory-detail",
+    hasPortability: ".memory-portability",
+  },
+  needed: [],
+});
+export const runFilesCheck = pageCheck("files", {
+  root: "files-workspace",
+  facts: {
+    hasActions: ".files-actions",
+    hasPermissionLedger: ".files-list",
+    hasRevocationCopy: { text: "Nothing is uploaded" },
+  },
+  needed: [],
+});
+export const runProjectsCheck = pageCheck("projects", {
+  root: "projects-workspace",
+  facts: {
+    hasSwitcher: { anywhere: ".project-switcher" },
+    hasList: ".projects-list",
+    hasCreate: ".projects-hero button",
+  },
+  needed: [],
+});
+export const runConnectionsCheck = pageCheck("connections", {
+  root: "connections-workspace",
+  facts: { hasSearch: ".connections-toolbar input", hasCatalog: ".connections-grid" },
+});
+export const runLibraryCheck = pageCheck("library", {
+  root: "library-workspace",
+  facts: {
+    hasTabs: ".library-tabs",
+    hasSearch: ".library-search input",
+    hasBrowser: ".library-browser",
+    hasCreate: ".library-hero button",
+  },
+});
+export const runRoutinesCheck = pageCheck("routines", {
+  root: "routines-workspace",
+  facts: {
+    hasBrowser: ".routines-browser",
+    hasList: ".routines-index",
+    hasRefresh: ".routines-hero button",
+  },
+});
+export const runPeopleCheck = pageCheck("people", {
+  root: "people-workspace",
+  facts: {
+    hasIndex: ".people-index",
+    hasDetail: ".people-detail",
+    hasCreate: ".people-hero button",
+    hasCollaboration: ".people-collaboration",
+  },
+  needed: ["hasIndex", "hasDetail", "hasCreate"],
+});
+export const runPrivacyCheck = pageCheck("privacy", {
+  root: "privacy-workspace",
+  facts: {
+    hasPlanes: { three: ".privacy-plane" },
+    hasPreview: ".privacy-preview textarea",
+    hasExport: ".privacy-export-card button",
+    hasDeletionGuard: ".privacy-delete-card input",
+  },
+});
+
 export const runBridgeCheck = (window: ShellWindow) => runCheck(window, "bridge", BRIDGE_SCRIPT);
 export const runIdentityCheck = (window: ShellWindow) => runCheck(window, "identity", IDENTITY_SCRIPT);
 
@@ -195,20 +196,30 @@ async function writeNewFile(path: string, content: string | Uint8Array) {
 }
 
 export async function runSmokeChecks(window: ShellWindow, env: NodeJS.ProcessEnv = process.env) {
-  const results: Record<string, object> = {
+  const first = {
     bridgeCheck: await runBridgeCheck(window),
     identityCheck: await runIdentityCheck(window),
   };
   // The page starts again and finds the identity, as it would for a returning user.
   await reloadAndWaitForLoad(window);
-  for (const [name, page] of Object.entries(PAGES))
-    results[`${name}Check`] = await runCheck(window, name, pageScript(name, page));
+  // In this order, one after another.
+  const pages = {
+    chatCheck: await runChatCheck(window),
+    memoryCheck: await runMemoryCheck(window),
+    filesCheck: await runFilesCheck(window),
+    projectsCheck: await runProjectsCheck(window),
+    connectionsCheck: await runConnectionsCheck(window),
+    libraryCheck: await runLibraryCheck(window),
+    routinesCheck: await runRoutinesCheck(window),
+    peopleCheck: await runPeopleCheck(window),
+    privacyCheck: await runPrivacyCheck(window),
+  };
   const screenshot = env.CORVANE_SMOKE_SCREENSHOT_PATH;
   if (screenshot) {
     await writeNewFile(screenshot, await window.capture());
     log(`screenshot-check: ${screenshot}`);
   }
-  return results;
+  return { ...first, ...pages };
 }
 
 /** The whole run: checks, result file where one is asked for, and the end of the application in every case. */
