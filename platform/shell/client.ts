@@ -42,10 +42,15 @@ interface Call {
 }
 
 export const browserGone = () => new CodedError("BROWSER_GONE", "The window's browser has ended.");
+const pageGone = () => new CodedError("PAGE_GONE", "The page's process has ended.");
+
+/** These bring a page back whose process was lost. It would answer nothing else. */
+const REVIVING = ["Page.navigate", "Page.reload"];
 
 export function connect(input: Writable, output: Readable): Connection {
   const pending = new Map<number, Call>();
   const sessions = new Map<string | undefined, { session: Session; events: EventEmitter }>();
+  const lost = new Set<string | undefined>();
   const ending = new EventEmitter();
   let closed = false;
   let count = 0;
@@ -59,6 +64,7 @@ export function connect(input: Writable, output: Readable): Connection {
       send: (method, ...[params]) =>
         new Promise((resolve, reject) => {
           if (closed) return reject(browserGone());
+          if (lost.has(id) && !REVIVING.includes(method)) return reject(pageGone());
           count += 1;
           pending.set(count, { method, sessionId: id, resolve: resolve as Call["resolve"], reject });
           input.write(`${JSON.stringify({ id: count, method, params, sessionId: id })}\0`);
@@ -78,7 +84,7 @@ export function connect(input: Writable, output: Readable): Connection {
     for (const [id, call] of pending) {
       if (call.sessionId !== sessionId) continue;
       pending.delete(id);
-      call.reject(new CodedError("PAGE_GONE", "The page's process has ended."));
+      call.reject(pageGone());
     }
   };
 
@@ -94,10 +100,15 @@ export function connect(input: Writable, output: Readable): Connection {
     if (message.method === "Target.attachedToTarget")
       open((message.params as Events["Target.attachedToTarget"][0]).sessionId);
     sessions.get(message.sessionId)?.events.emit(message.method, message.params);
-    if (message.method === "Inspector.targetCrashed") abandon(message.sessionId);
+    if (message.method === "Inspector.targetReloadedAfterCrash") lost.delete(message.sessionId);
+    if (message.method === "Inspector.targetCrashed") {
+      lost.add(message.sessionId);
+      abandon(message.sessionId);
+    }
     if (message.method === "Target.detachedFromTarget") {
       const { sessionId } = message.params as Events["Target.detachedFromTarget"][0];
       sessions.delete(sessionId);
+      lost.delete(sessionId);
       abandon(sessionId);
     }
   };

@@ -236,6 +236,7 @@ test("takes a picture, reloads, and brings a lost page back", async () => {
   session.send("Page.crash").catch(() => {});
   await expect(asked).rejects.toMatchObject({ code: "PAGE_GONE" });
   expect(await lost).toEqual({ type: "renderer", reason: "crashed" });
+  await expect(window.evaluate("1")).rejects.toMatchObject({ code: "PAGE_GONE" });
   await window.reload();
   expect(await window.evaluate("corvaneDesktop.call('back')")).toBe("back");
 });
