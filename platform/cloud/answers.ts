@@ -31,8 +31,14 @@ const KEYS_KEPT_MS = 30 * 60_000;
 const PROMPT_MAX = 400_000;
 const VERIFY_LEVELS = ["off", "basic", "full"] as const;
 
-const isWithin = (value: unknown, least: number, most: number): value is number =>
-  typeof value === "number" && value >= least && value <= most;
+/** What a question may ask for; other values leave the setting to the model. */
+export const SETTING_RANGES = {
+  temperature: { min: 0, max: 1 },
+  maxTokens: { min: 1, max: 100_000 },
+} as const;
+
+const isWithin = (value: unknown, { min, max }: { min: number; max: number }): value is number =>
+  typeof value === "number" && value >= min && value <= max;
 
 const messageIn = (value: unknown): Message | undefined => {
   const { role, content } = asRecord(value);
@@ -81,8 +87,8 @@ export function createAnswers(options: {
     const system = cutText(options.system_prompt, 20_000);
     const { temperature, max_tokens: maxTokens } = options;
     const settings = {
-      ...(isWithin(temperature, 0, 1) && { temperature }),
-      ...(isWithin(maxTokens, 1, 100_000) && { maxTokens: Math.round(maxTokens) }),
+      ...(isWithin(temperature, SETTING_RANGES.temperature) && { temperature }),
+      ...(isWithin(maxTokens, SETTING_RANGES.maxTokens) && { maxTokens: Math.round(maxTokens) }),
     };
     const connections = connectionsOf(accountId, body.endpoints);
     const preferences = records.find(accountId, "preferences") ?? {};

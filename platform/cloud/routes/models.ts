@@ -1,7 +1,14 @@
 /** The models that the account can choose from. All of them need a key of one's own. */
 import { Hono } from "hono";
 import { type CatalogueModel, listModels } from "../../models/catalogue.ts";
+import { SETTING_RANGES } from "../answers.ts";
 import type { CreateFamily } from "../family.ts";
+
+/** The pickers show a control for each; the defaults are the chat's own. */
+const OPTIONS = {
+  temperature: { supported: true, ...SETTING_RANGES.temperature, step: 0.1, default: 0.7 },
+  max_output_tokens: { supported: true, ...SETTING_RANGES.maxTokens, default: 2_048 },
+};
 
 const modelReply = (model: CatalogueModel) => ({
   vendor: model.vendor,
@@ -20,6 +27,7 @@ const modelReply = (model: CatalogueModel) => ({
     output_per_mtok: model.pricing?.outputPerMillion ?? null,
     free: model.free,
   },
+  options: OPTIONS,
 });
 
 const createModelRoutes: CreateFamily = () => {

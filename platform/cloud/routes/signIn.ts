@@ -78,7 +78,7 @@ const createSignInRoutes: CreateFamily = (services) => {
     const grant = sessions.renew(token);
     if (!grant) {
       signIn.clearCookies(c);
-      return c.json({ error: "session_ended", message: "Session expired. Please sign in again." }, 401);
+      throw refuse(401, "session_ended", "Session expired. Please sign in again.");
     }
     if (typeof given === "string")
       return c.json({ accessToken: grant.accessToken, refreshToken: grant.refreshToken });
