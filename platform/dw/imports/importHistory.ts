@@ -1,5 +1,6 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
+import { createBreath } from "../../../core/shared/breaths.ts";
 import type { History } from "../../daemon/services/history.ts";
 import { createPseudonyms } from "../../daemon/services/redaction.ts";
 import { type ImportedConversation, identityOf } from "./conversation.ts";
@@ -25,6 +26,7 @@ export async function importHistory({
   now?: () => number;
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
+  const breathe = createBreath();
   let vendor: ImportVendor | undefined;
   let conversations = 0;
   let written = 0;
@@ -60,7 +62,11 @@ export async function importHistory({
       continue;
     }
     const found = readExport(value, wanted);
-    for (const conversation of found?.conversations ?? []) if (found) take(found.vendor, conversation);
+    for (const conversation of found?.conversations ?? []) {
+      if (found) take(found.vendor, conversation);
+      // The daemon imports too, and answers others meanwhile.
+      await breathe();
+    }
   }
   if (!vendor)
     throw new Error(
