@@ -9,7 +9,7 @@ import { delimiter, join } from "node:path";
 
 export const root = join(import.meta.dirname, "..");
 
-/** Program to look for, and the Debian package that brings it. */
+/** Program to look for, or the path of something else, and the Debian package that brings it. */
 const TO_RUN = {
   chromium: "chromium",
   "dbus-run-session": "dbus-daemon",
@@ -32,6 +32,9 @@ const TO_TEST = {
   ps: "procps",
   "desktop-file-validate": "desktop-file-utils",
   gio: "libglib2.0-bin",
+  // Other people's readers of what the vaults write.
+  "/usr/lib/python3/dist-packages/nacl": "python3-nacl",
+  "/usr/lib/python3/dist-packages/jsonschema": "python3-jsonschema",
 };
 
 export function onPath(program) {
@@ -61,7 +64,8 @@ export function fail(sentence) {
   process.exit(1);
 }
 
-const missing = (wanted) => Object.keys(wanted).filter((program) => !onPath(program));
+const missing = (wanted) =>
+  Object.keys(wanted).filter((name) => !(name.startsWith("/") ? existsSync(name) : onPath(name)));
 
 function installPrograms(wanted) {
   const packages = missing(wanted).map((program) => wanted[program]);

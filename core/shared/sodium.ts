@@ -2,6 +2,7 @@
  * libsodium behind one door: key pairs, signatures, derived keys, the chunked stream, and the byte forms that
  * keys travel in. Buffers with secrets are wiped by whoever made them.
  */
+import { hkdfSync } from "node:crypto";
 import sodium from "sodium-native";
 import { createBreath } from "./breaths.ts";
 
@@ -111,6 +112,10 @@ export function deriveKey(key: Bytes, subkeyId: number, context: string, length 
   sodium.crypto_kdf_derive_from_key(derived, subkeyId, Buffer.from(context, "utf8"), key);
   return derived;
 }
+
+/** HKDF-SHA-256, for secrets that several key exchanges made together. */
+export const hkdf = (secret: Bytes, salt: Bytes, info: Bytes, length: number): Buffer =>
+  Buffer.from(hkdfSync("sha256", secret, salt, info, length));
 
 // XChaCha20-Poly1305
 

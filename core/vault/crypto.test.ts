@@ -1,7 +1,8 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
+import { ml_kem768 } from "@noble/post-quantum/ml-kem.js";
 import { describe, expect, test } from "vitest";
-import { signingKeys, signText, toHex, verifyText } from "../shared/sodium.ts";
+import { toHex } from "../shared/sodium.ts";
 import {
   decryptStream,
   deriveSecretFromDeviceSeed,
@@ -84,18 +85,22 @@ describe("device keys and wraps", () => {
     }
   });
 
-  test("signatures are those of RFC 8032", () => {
-    const keys = signingKeys(
-      Buffer.from("4ccd089b28ff96da9db6c346ec114e0f5b8a319f35aba624da8cf6ed4fb8a6fb", "hex"),
-    );
-    expect(toHex(keys.publicKey)).toBe("3d4017c3e843895a92b70aa74d1b7ebc9c982ccf2ec4968cc0cd55f12af4660c");
-    const signature = signText("r", keys.secretKey);
-    expect(toHex(signature)).toBe(
-      "92a009a9f0d4cab8720e820b5f642540a2b27b5416503f8fb3762223ebdb69da" +
-        "085ac1e43e15996e458f3613d0f11d8c387b2eaeb4302aeeb00d291612bb0c00",
-    );
-    expect(verifyText("r", signature, keys.publicKey)).toBe(true);
-    expect(verifyText("s", signature, keys.publicKey)).toBe(false);
+  // The published test that goes through a hundred keys, encapsulations and refused ciphertexts (C2SP/CCTV).
+  test("ML-KEM-768 is that of FIPS 203", () => {
+    const rounds = 100;
+    const [seed, message, foreign] = [64, 32, 1088];
+    const perRound = seed + message + foreign;
+    const random = createHash("shake128", { outputLength: rounds * perRound }).digest();
+    const results = createHash("shake128", { outputLength: 32 });
+    for (let at = 0; at < random.length; at += perRound) {
+      const part = (from: number, length: number) => random.subarray(at + from, at + from + length);
+      const { publicKey, secretKey } = ml_kem768.keygen(part(0, seed));
+      const { cipherText, sharedSecret } = ml_kem768.encapsulate(publicKey, part(seed, message));
+      expect(ml_kem768.decapsulate(cipherText, secretKey)).toEqual(sharedSecret);
+      const refused = ml_kem768.decapsulate(part(seed + message, foreign), secretKey);
+      for (const result of [publicKey, cipherText, sharedSecret, refused]) results.update(result);
+    }
+    expect(results.digest("hex")).toBe("1114b1b6699ed191734fa339376afa7e285c9e6acf6ff0177d346696ce564415");
   });
 });
 
@@ -135,10 +140,7 @@ describe("the sealed stream", () => {
     expect(() => decryptStream(sealed, generateContentKey())).toThrow(corrupt);
   });
 
-  // Debian's PyNaCl has the same stream; it opens ours and writes one for us.
-  const python = "/usr/bin/python3";
-  const hasNacl = spawnSync(python, ["-c", "import nacl.bindings"]).status === 0;
-  test.skipIf(!hasNacl)("is understood by PyNaCl, in both directions", () => {
+  test("is understood by PyNaCl, in both directions", () => {
     const script = `
 import sys, struct
 import nacl.bindings as n
@@ -158,7 +160,7 @@ for i in range(0, len(plain), 1000):
     out += struct.pack("<I", len(box)) + box
 sys.stdout.buffer.write(out)`;
     const plain = Buffer.from(Uint8Array.from({ length: 150_000 }, (_, at) => at % 251));
-    const answer = spawnSync(python, ["-c", script, toHex(key)], {
+    const answer = spawnSync("/usr/bin/python3", ["-c", script, toHex(key)], {
       input: encryptStream(plain, key),
       maxBuffer: 1e7,
     });

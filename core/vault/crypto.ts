@@ -3,7 +3,7 @@
  * X25519 and ML-KEM-768 together, and the sealed streams that all content is stored in. The byte layouts are
  * what other devices read. Nothing is kept between calls, and every secret made on the way is wiped.
  */
-import { createHash, hkdfSync } from "node:crypto";
+import { createHash } from "node:crypto";
 import { ml_kem768 as kem } from "@noble/post-quantum/ml-kem.js";
 import { DEVICE_KEM_CONTEXT, DEVICE_SIGN_CONTEXT, HYBRID_INFO } from "../shared/labels.ts";
 import {
@@ -14,6 +14,7 @@ import {
   curveShared,
   deriveKey,
   fromHex,
+  hkdf,
   keyBytes,
   openStream,
   randomBytes,
@@ -108,7 +109,7 @@ function wrapKey(
     sha256(recipient.kem),
   ]);
   try {
-    return Buffer.from(hkdfSync("sha256", input, Buffer.alloc(0), info, 32));
+    return hkdf(input, Buffer.alloc(0), info, 32);
   } finally {
     wipe(input);
   }

@@ -1,5 +1,7 @@
+import { spawnSync } from "node:child_process";
 import { describe, expect, test } from "vitest";
 import { resolveFacts, validateBundle } from "./format.ts";
+import schema from "./tesk-conversation.schema.json" with { type: "json" };
 import type { FactDelta } from "./types.ts";
 
 const message = { role: "user", content: "Hello" };
@@ -70,6 +72,20 @@ describe("bundles", () => {
   test.each(BAD)("refuses %s", (_, value, place) => {
     expect(() => validateBundle(value)).toThrow(/^Invalid Tesk bundle: /);
     expect(() => validateBundle(value)).toThrow(place);
+  });
+
+  test("another validator reads the schema alike", () => {
+    const script = `
+import json, sys, jsonschema
+schema, bundles = json.load(sys.stdin)
+print([int(jsonschema.Draft202012Validator(schema).is_valid(bundle)) for bundle in bundles])`;
+    const bundles = [...GOOD, ...BAD].map(([, value]) => value);
+    const { stdout, stderr } = spawnSync("/usr/bin/python3", ["-c", script], {
+      input: JSON.stringify([schema, bundles]),
+      encoding: "utf8",
+    });
+    expect(stderr).toBe("");
+    expect(JSON.parse(stdout)).toEqual([...GOOD.map(() => 1), ...BAD.map(() => 0)]);
   });
 
   test("names every fault", () => {

@@ -2,15 +2,9 @@
  * Fresh X25519 and ML-KEM-768 keys give one traffic key for each direction; then each side signs, under those
  * keys, everything said so far. Neither a recorded session nor a recorded signature is of use to anyone later.
  */
-import {
-  createHash,
-  createPublicKey,
-  diffieHellman,
-  generateKeyPairSync,
-  hkdfSync,
-  type KeyObject,
-} from "node:crypto";
+import { createHash, createPublicKey, diffieHellman, generateKeyPairSync, type KeyObject } from "node:crypto";
 import { ml_kem768 } from "@noble/post-quantum/ml-kem.js";
+import { hkdf } from "../../core/shared/sodium.ts";
 import type { DeviceCertificate, PeerHandshake } from "../../core/wsp/engineTypes.ts";
 import type { Channel, TrafficKeys } from "./channel.ts";
 import { CERTIFICATE_BYTES, readCertificate, verifyIdentity } from "./identity.ts";
@@ -35,7 +29,7 @@ function digest(...parts: Uint8Array[]): Buffer {
 }
 
 function trafficKeys(secrets: Uint8Array[], transcript: Uint8Array, dials: boolean): TrafficKeys {
-  const both = new Uint8Array(hkdfSync("sha256", Buffer.concat(secrets), transcript, PROTOCOL, 64));
+  const both = hkdf(Buffer.concat(secrets), transcript, PROTOCOL, 64);
   const [fromDialler, toDialler] = [both.subarray(0, 32), both.subarray(32)];
   return dials ? { send: fromDialler, receive: toDialler } : { send: toDialler, receive: fromDialler };
 }
