@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -134,6 +142,7 @@ test("a damaged file counts as empty, a change that cannot be written did not ha
   const share = { absolutePath: docs(), withHandle: "@river" };
   await Promise.all([store.createShare(share), store.createShare({ ...share, withHandle: "@lake" })]);
   expect(JSON.parse(readFileSync(path, "utf8")).shares[0].members).toHaveLength(2);
+  expect(readdirSync(join(root, "data")).filter((name) => name.endsWith(".damaged"))).toHaveLength(1);
   rmSync(path);
   mkdirSync(path);
   await expect(store.createShare({ ...share, withHandle: "@pond" })).rejects.toThrow();

@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { canonicalDeviceClaim, type DeviceAttestationClaim } from "./attestation.ts";
 import { createCorvaneApiClient } from "./corvaneApiClient.ts";
@@ -196,8 +196,14 @@ describe("failures", () => {
       recoveryPhrasePending: false,
       recoveryPhraseBackedUp: backedUp,
     });
+  });
+
+  test("a damaged state file counts as none and is kept beside the next one", async () => {
+    await open().createSilent();
     writeFileSync(statePath, "{half");
-    expect(await open().getStatus()).toMatchObject({ accountType: "none" });
+    expect(await open().createSilent()).toMatchObject({ created: true });
+    const kept = readdirSync(dirname(statePath)).filter((name) => name.endsWith(".damaged"));
+    expect(kept.map((name) => readFileSync(join(dirname(statePath), name), "utf8"))).toEqual(["{half"]);
   });
 });
 

@@ -2,9 +2,9 @@
  * The device identity from its creation to its discarding. The state file says which phase the identity is in
  * and holds no secret; keys and words lie in the credential store under the identity's fingerprint.
  */
-import { readFileSync } from "node:fs";
-import { asRecord } from "../shared/normalise.ts";
-import { isMissing, writeOwnerFile } from "../shared/ownerFiles.ts";
+import { readFileSync, renameSync } from "node:fs";
+import { asRecord, parseJson } from "../shared/normalise.ts";
+import { asideOf, isMissing, writeOwnerFile } from "../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
 import { createDeviceAttestationClaim } from "./attestation.ts";
 import { type AttestationClient, createUnavailableApiClient } from "./corvaneApiClient.ts";
@@ -64,12 +64,10 @@ export function createIdentityStore({
     } catch (failure) {
       if (!isMissing(failure)) throw failure;
     }
+    const stored = parseJson(text);
+    if (stored === undefined) renameSync(statePath, asideOf(statePath));
+    state = { ...EMPTY_STATE, ...asRecord(stored) };
     unread = false;
-    try {
-      state = { ...EMPTY_STATE, ...asRecord(JSON.parse(text)) };
-    } catch {
-      state = EMPTY_STATE;
-    }
   }
 
   async function save(next: IdentityState): Promise<void> {

@@ -92,10 +92,16 @@ export function writeOwnerFileSync(path: string, content: string | Uint8Array): 
   }
 }
 
+/** Where a file that can't be read any more is kept, so that its successor does not destroy it. */
+export const asideOf = (path: string): string => `${path}.${Date.now()}.damaged`;
+
 export const isMissing = (failure: unknown): boolean =>
   (failure as { code?: unknown } | null)?.code === "ENOENT";
 
-/** The parsed document, or undefined where there is no file or its text is no JSON. Other failures are thrown. */
+/**
+ * The parsed document, or undefined where there is no file or its text is no JSON: such a file is set aside.
+ * Other failures are thrown.
+ */
 export async function readJsonFile(path: string): Promise<unknown> {
   let text: string;
   try {
@@ -107,6 +113,7 @@ export async function readJsonFile(path: string): Promise<unknown> {
   try {
     return JSON.parse(text);
   } catch {
+    await rename(path, asideOf(path)).catch(() => undefined);
     return undefined;
   }
 }

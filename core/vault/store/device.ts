@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Keystore } from "../../identity/types.ts";
 import { isRecord } from "../../shared/normalise.ts";
-import { isMissing, writeOwnerFile } from "../../shared/ownerFiles.ts";
+import { asideOf, isMissing, writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { keyBytes, signText, toHex, verifyText, withSecrets } from "../../shared/sodium.ts";
 import {
   deriveSecretFromDeviceSeed,
@@ -60,7 +60,7 @@ export function createDeviceAccess({
     return undefined;
   }
 
-  const setAside = () => fs.rename(path, `${path}.${Date.now()}.damaged`);
+  const setAside = () => fs.rename(path, asideOf(path));
 
   /** The vaults still name the device whose record was lost; its seed brings the record back. */
   async function recovered(): Promise<VaultDevice | undefined> {

@@ -5,7 +5,13 @@
 import * as nodeSyncFs from "node:fs";
 import * as nodeFs from "node:fs/promises";
 import { join } from "node:path";
-import { isMissing, type OwnerFs, removeLeftovers, writeOwnerFile } from "../../shared/ownerFiles.ts";
+import {
+  asideOf,
+  isMissing,
+  type OwnerFs,
+  removeLeftovers,
+  writeOwnerFile,
+} from "../../shared/ownerFiles.ts";
 import { toBase64 } from "../../shared/sodium.ts";
 import { isVaultError, VaultError } from "../errors.ts";
 import type { VaultEntry, VaultEnvelope } from "../types.ts";
@@ -332,7 +338,7 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
 
     /** Keeps what can't be read at present, so that a new file does not destroy it. */
     async setAside(vaultId: string): Promise<void> {
-      await fs.rename(path(vaultId), `${path(vaultId)}.damaged`).catch((failure) => {
+      await fs.rename(path(vaultId), asideOf(path(vaultId))).catch((failure) => {
         if (!isVaultError(notFound(failure), "VAULT_NOT_FOUND")) throw failure;
       });
     },
