@@ -1,5 +1,6 @@
 /** One message as several requests: cutting it, and joining what a peer sends within fixed limits. */
 import { randomBytes } from "node:crypto";
+import { CodedError } from "../shared/errors.ts";
 import { isRecord } from "../shared/normalise.ts";
 import { LARGEST_MESSAGE } from "../sync/types.ts";
 
@@ -26,7 +27,7 @@ export interface SyncFragment {
 export function* cutMessage(message: unknown): Generator<SyncFragment> {
   const bytes = Buffer.from(JSON.stringify(message));
   const n = Math.max(1, Math.ceil(bytes.length / FRAGMENT_BYTES));
-  if (n > MAX_FRAGMENTS) throw new Error("That message is too large to send.");
+  if (n > MAX_FRAGMENTS) throw new CodedError("MESSAGE_TOO_LARGE", "That message is too large to send.");
   const id = randomBytes(12).toString("hex");
   for (let i = 0; i < n; i++) {
     const piece = bytes.subarray(i * FRAGMENT_BYTES, (i + 1) * FRAGMENT_BYTES);

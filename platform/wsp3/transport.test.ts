@@ -83,7 +83,10 @@ test("a message reaches the device it names, from either side, up to the largest
   expect(atLeft.map(([message, from]) => [JSON.stringify(message).length, from])).toEqual(
     sizes.map((size) => [size, b.deviceId]),
   );
-  await expect(right.send(a.deviceId, sized(36_864_001))).rejects.toThrow("too large to send");
+  await expect(right.send(a.deviceId, sized(36_864_001))).rejects.toMatchObject({
+    code: "MESSAGE_TOO_LARGE",
+    message: "That message is too large to send.",
+  });
 
   await left.send(b.deviceId, { type: "back" });
   expect(atRight).toEqual([[{ type: "back" }, a.deviceId]]);

@@ -77,6 +77,7 @@ export function checkMeta(value: unknown): VaultMeta {
     hasTexts(value.holders, "id", "memberId", "label", "publicKey", "kemPublicKey") &&
     value.holders.every(({ addedAt }) => typeof addedAt === "number") &&
     isRecord(value.policies) &&
+    hasTexts(Object.values(value.policies), "memberId", "role") &&
     Array.isArray(revoked) &&
     Array.isArray(removedHolders) &&
     hasTexts(removedHolders, "id");
