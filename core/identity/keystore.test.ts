@@ -1,6 +1,9 @@
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { expect, test } from "vitest";
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { createDefaultKeystore, createInMemoryKeystore } from "./keystore.ts";
 
 const real =
@@ -17,19 +20,27 @@ test.each([["in memory", createInMemoryKeystore()] as const, ...real])("%s keeps
   expect(await store.getSecret(account)).toBeNull();
 });
 
-test("without a credential service nothing is stored", () => {
+test("without a credential service nothing is stored, and nowhere else either", () => {
+  const dir = mkdtempSync(join(tmpdir(), "no-service-"));
+  onTestFinished(() => rmSync(dir, { recursive: true }));
   // A process of its own: a connection once made outlives the service's address.
   const program = `
     import { createDefaultKeystore } from ${JSON.stringify(import.meta.resolve("./keystore.ts"))};
     import { createIdentityStore } from ${JSON.stringify(import.meta.resolve("./store.ts"))};
-    const identity = createIdentityStore({ keystore: createDefaultKeystore() });
-    const failure = await identity.createSilent().catch(({ code }) => code);
-    console.log(failure, (await identity.getStatus()).accountType);`;
-  const { stdout } = spawnSync(process.execPath, ["--import", "tsx", "--input-type=module", "-e", program], {
-    env: { PATH: process.env.PATH, DBUS_SESSION_BUS_ADDRESS: "unix:path=/nonexistent" },
-    encoding: "utf8",
-  });
-  expect(stdout).toBe("KEYCHAIN_UNAVAILABLE none\n");
+    import { createVaultStore } from ${JSON.stringify(import.meta.resolve("../vault/store.ts"))};
+    const keystore = createDefaultKeystore();
+    const identity = createIdentityStore({ keystore, statePath: process.argv[1] + "/identity-state.json" });
+    const vaults = createVaultStore({ keystore, dir: process.argv[1] + "/vault" });
+    for (const step of [identity.createSilent, vaults.ensurePersonalVault])
+      console.log(await step().catch(({ code }) => code));
+    console.log((await identity.getStatus()).accountType);`;
+  const { stdout } = spawnSync(
+    process.execPath,
+    ["--import", "tsx", "--input-type=module", "-e", program, dir],
+    { env: { PATH: process.env.PATH, DBUS_SESSION_BUS_ADDRESS: "unix:path=/nonexistent" }, encoding: "utf8" },
+  );
+  expect(stdout).toBe("KEYCHAIN_UNAVAILABLE\nKEYCHAIN_UNAVAILABLE\nnone\n");
+  expect(readdirSync(dir)).toEqual([]);
 });
 
 test("every failure of the credential store is one and the same", async () => {
