@@ -2,15 +2,14 @@
  * Copies of what the user's other devices keep in sync with this one. Only the device that shares a file changes
  * it, so the copies are read only.
  */
-import { chmod, stat, utimes } from "node:fs/promises";
+import { chmod, rename, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { safeFileName } from "../shared/fileName.ts";
 import { asRecord, capList, clampNumber, cutText, oneOf } from "../shared/normalise.ts";
 import { sharePending } from "../shared/queue.ts";
-import type { PeerSession, Wsp3Node } from "../wsp/node.ts";
-import type { Wsp3ShareEngine } from "./shareEngine.ts";
+import type { Wsp3Node } from "../wsp/node.ts";
+import type { Download, Wsp3ShareEngine } from "./shareEngine.ts";
 import type { SharesStore } from "./sharesStore.ts";
-import type { IsOwnDevice } from "./types.ts";
 
 export interface ReceivedSharesOptions {
   /** Each device gets a folder in it. */
@@ -18,10 +17,15 @@ export interface ReceivedSharesOptions {
   readonly store: Pick<SharesStore, "receive">;
   readonly engine: Pick<Wsp3ShareEngine, "copyFromPeer">;
   readonly getNode: () => Pick<Wsp3Node, "liveSessions" | "request"> | undefined;
-  readonly isOwnDevice: IsOwnDevice;
-  /** What the user calls the device behind a peer. */
-  readonly labelOf: (peerId: string) => string | undefined;
+  /** What the user's own device behind a peer is called; undefined for anybody else's. */
+  readonly nameOf: (peerId: string) => Promise<string | undefined>;
 }
+
+const READ_ONLY = 0o400;
+const OWNER_MAY_WRITE = 0o200;
+
+/** One of the user's other devices, while it is connected. */
+type Source = Required<Pick<Download, "node" | "session" | "peerLabel">>;
 
 interface Offer {
   readonly id: string;
@@ -45,33 +49,48 @@ function placeOf(folder: string, path: string): string | undefined {
   return parts.every((part) => safeFileName(part) === part) ? join(folder, ...parts) : undefined;
 }
 
-export function createReceivedShares(options: ReceivedSharesOptions) {
-  const { folder, store, engine, getNode, isOwnDevice, labelOf } = options;
+export function createReceivedShares({ folder, store, engine, getNode, nameOf }: ReceivedSharesOptions) {
+  async function copyFile(
+    source: Source & { shareId: string; filePath: string; destPath: string },
+    entry: Record<string, unknown>,
+  ) {
+    const { destPath } = source;
+    const changedAt = Math.floor(clampNumber(entry.modifiedAt) / 1_000);
+    const there = await stat(destPath).catch(() => undefined);
+    if (there && there.size === entry.size && Math.floor(there.mtimeMs / 1_000) === changedAt) return;
+    // Not one of our copies, but something that the user has put here.
+    if (there && (there.mode & OWNER_MAY_WRITE) !== 0)
+      await rename(destPath, `${destPath}.${Date.now()}.own`);
+    await engine.copyFromPeer(source);
+    await utimes(destPath, changedAt, changedAt);
+    await chmod(destPath, READ_ONLY);
+  }
 
-  async function takeOver(node: Pick<Wsp3Node, "request">, session: PeerSession, from: string) {
+  async function copyShare(source: Source, shareId: string, root: string): Promise<void> {
+    const { entries } = asRecord(await source.node.request(source.session, "share.browse", { shareId }));
+    for (const entry of Array.isArray(entries) ? entries.map(asRecord) : []) {
+      const filePath = cutText(entry.path, 4_096);
+      const destPath = placeOf(root, filePath);
+      if (entry.type !== "file" || !destPath) continue;
+      // One that can't be read there or written here keeps none of the others back.
+      await copyFile({ ...source, shareId, filePath, destPath }, entry).catch(() => undefined);
+    }
+  }
+
+  async function takeOver(source: Source): Promise<void> {
+    const { node, session, peerLabel: from } = source;
     const { shares } = asRecord(await node.request(session, "share.list", {}));
-    const deviceFolder = join(folder, safeFileName(from));
     const names = new Set<string>();
     const received: (Offer & { path: string })[] = [];
     for (const offer of capList(shares, 100, offerOf)) {
-      const shareId = offer.id;
-      // Two folders of one name come from different places.
-      const name = names.has(offer.name) ? `${offer.name} (${shareId.slice(0, 4)})` : offer.name;
+      // Two shares of one name come from different places there; not every system tells upper case from lower.
+      const name = offer.name.toLowerCase();
+      const apart = names.has(name) ? safeFileName(offer.id.slice(0, 8)) : "";
       names.add(name);
-      const root = offer.kind === "folder" ? join(deviceFolder, name) : deviceFolder;
-      const { entries } = asRecord(await node.request(session, "share.browse", { shareId }));
-      for (const entry of Array.isArray(entries) ? entries.map(asRecord) : []) {
-        const filePath = cutText(entry.path, 4_096);
-        const destPath = placeOf(root, filePath);
-        if (entry.type !== "file" || !destPath) continue;
-        const changedAt = Math.floor(clampNumber(entry.modifiedAt) / 1_000);
-        const copy = await stat(destPath).catch(() => undefined);
-        if (copy && copy.size === entry.size && Math.floor(copy.mtimeMs / 1_000) === changedAt) continue;
-        await engine.copyFromPeer({ session, node, shareId, filePath, destPath, peerLabel: from });
-        await chmod(destPath, 0o400);
-        await utimes(destPath, changedAt, changedAt);
-      }
-      received.push({ ...offer, path: offer.kind === "folder" ? root : join(root, offer.name) });
+      const place = join(folder, safeFileName(from), apart);
+      const path = join(place, offer.name);
+      await copyShare(source, offer.id, offer.kind === "folder" ? path : place).catch(() => undefined);
+      received.push({ ...offer, path });
     }
     await store.receive({ from, origin: session.peerId }, received);
   }
@@ -81,9 +100,8 @@ export function createReceivedShares(options: ReceivedSharesOptions) {
     refresh: sharePending(async () => {
       const node = getNode();
       for (const session of node?.liveSessions() ?? []) {
-        const label = labelOf(session.peerId);
-        if (node && label && (await isOwnDevice(session.peerId)))
-          await takeOver(node, session, label).catch(() => undefined);
+        const peerLabel = await nameOf(session.peerId).catch(() => undefined);
+        if (node && peerLabel) await takeOver({ node, session, peerLabel }).catch(() => undefined);
       }
     }),
   };

@@ -23,10 +23,10 @@ export interface FileShareRecord {
   readonly folderSync: boolean;
   readonly createdAt: string;
   readonly members: readonly FileShareMember[];
-  /** Newest first. */
   /** The device that shares it, where this one only has a copy: its name, and its peer identity. */
   readonly from?: string;
   readonly origin?: string;
+  /** Newest first. */
   readonly activity: readonly { readonly at: string; readonly text: string }[];
 }
 

@@ -1,28 +1,36 @@
-/** Whether a peer is one of the user's own devices: it has to hold the personal vault under the key it proved. */
-import type { IsOwnDevice } from "../files/types.ts";
+/** Which peers are the user's own devices: they have to hold the personal vault under the key they proved. */
 import type { VaultStore } from "../vault/types.ts";
 import { keepRecent } from "./recent.ts";
 
-export interface OwnDeviceOptions {
+export interface OwnDevicesOptions {
   readonly vaultStore: VaultStore;
   /** The device that proved itself to be behind a peer identity. */
   readonly deviceOf: (peerId: string) => { deviceId: string; devicePublicKey: string } | undefined;
   readonly now?: () => number;
 }
 
-export function createOwnDeviceCheck({
-  vaultStore,
-  deviceOf,
-  now = Date.now,
-}: OwnDeviceOptions): IsOwnDevice {
-  const holderKeys = keepRecent(async () => {
+export interface OwnDevices {
+  isOwnDevice(peerId: string): Promise<boolean>;
+  /** Its label, told apart from an earlier device's of the same label; undefined for anybody else's device. */
+  nameOf(peerId: string): Promise<string | undefined>;
+}
+
+export function createOwnDevices({ vaultStore, deviceOf, now = Date.now }: OwnDevicesOptions): OwnDevices {
+  const holders = keepRecent(async () => {
     const vaults = await vaultStore.listVaults();
     const personal = vaults.find(({ kind }) => kind === "personal");
-    return personal && vaultStore.holderKeys(personal.vaultId);
+    return personal ? vaultStore.getHolders(personal.vaultId) : [];
   }, now);
-  return async (peerId) => {
+
+  async function nameOf(peerId: string): Promise<string | undefined> {
     const device = deviceOf(peerId);
-    if (!device) return false;
-    return (await holderKeys())?.get(device.deviceId)?.toLowerCase() === device.devicePublicKey;
-  };
+    if (!device) return undefined;
+    const known = await holders();
+    const holder = known.find(({ id }) => id === device.deviceId);
+    if (holder?.publicKey.toLowerCase() !== device.devicePublicKey) return undefined;
+    const { id, label } = holder;
+    return known.find((other) => other.label === label) === holder ? label : `${label} (${id.slice(0, 4)})`;
+  }
+
+  return { nameOf, isOwnDevice: async (peerId) => (await nameOf(peerId)) !== undefined };
 }

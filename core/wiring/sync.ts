@@ -7,13 +7,12 @@ import type { BridgeProviders } from "../bridge/providers.ts";
 import { createReceivedShares } from "../files/receivedShares.ts";
 import { createWsp3ShareEngine } from "../files/shareEngine.ts";
 import { createSharesStore, type SharesStore } from "../files/sharesStore.ts";
-import type { IsOwnDevice } from "../files/types.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { dataPath, receivedFolder } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
 import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
-import { createOwnDeviceCheck } from "../sync/ownDevices.ts";
+import { createOwnDevices, type OwnDevices } from "../sync/ownDevices.ts";
 import type { DeviceTransport, EmitEvent } from "../sync/types.ts";
 import { createUnavailableTransport } from "../sync/unavailableTransport.ts";
 import type { VaultChangeEvent, VaultStore } from "../vault/types.ts";
@@ -82,10 +81,10 @@ export function createSync({
   let shares: SharesStore | undefined;
   let sharesProvider: ReturnType<typeof createSharesProvider> | undefined;
 
-  let isOwnDevice: IsOwnDevice = async () => false;
+  let ownDevices: OwnDevices | undefined;
   const shareEngine = createWsp3ShareEngine({
     getNode: () => transport?.node,
-    isOwnDevice: (peerId) => isOwnDevice(peerId),
+    isOwnDevice: async (peerId) => ownDevices?.isOwnDevice(peerId) ?? false,
   });
   /** The share engine starts empty, so the stored shares are handed to it as soon as peers can reach it. */
   const publishShares = () => {
@@ -119,7 +118,7 @@ export function createSync({
       if (isCodedError(failure) && failure.code !== "WSP_UNAVAILABLE") throw failure;
       return createUnavailableTransport(deviceId);
     }
-    isOwnDevice = createOwnDeviceCheck({ vaultStore, deviceOf: transport.deviceOf });
+    ownDevices = createOwnDevices({ vaultStore, deviceOf: transport.deviceOf });
     await discover(transport).catch(() => undefined);
     publishShares();
     return transport;
@@ -184,8 +183,7 @@ export function createSync({
           store: shares,
           engine: shareEngine,
           getNode: () => transport?.node,
-          isOwnDevice: (peerId) => isOwnDevice(peerId),
-          labelOf: (peerId) => transport?.deviceOf(peerId)?.label,
+          nameOf: async (peerId) => ownDevices?.nameOf(peerId),
         });
         receiving = setInterval(() => void received.refresh(), RECEIVE_MS).unref();
       }

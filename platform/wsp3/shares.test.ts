@@ -1,10 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createReceivedShares } from "../../core/files/receivedShares.ts";
 import { createWsp3ShareEngine } from "../../core/files/shareEngine.ts";
 import { createSharesStore } from "../../core/files/sharesStore.ts";
-import { createOwnDeviceCheck } from "../../core/sync/ownDevices.ts";
+import { createOwnDevices } from "../../core/sync/ownDevices.ts";
 import { createTestIdentity } from "../../core/sync/testDevice.ts";
 import { createTestDevice, removeTestDevice } from "../../core/vault/testDevice.ts";
 import { createSync } from "../../core/wiring/sync.ts";
@@ -14,18 +14,19 @@ import { peerEngine } from "./engine.ts";
 
 const loadWsp3 = createWsp3Loader(async () => peerEngine);
 
-async function start() {
-  const { store: vaultStore, ...device } = createTestDevice();
+async function start(deviceLabel = "A device") {
+  const { store: vaultStore, ...device } = createTestDevice({ deviceLabel });
   onTestFinished(() => removeTestDevice({ store: vaultStore, ...device }));
   let transport: Wsp3Transport | undefined;
   let now = Date.now();
+  const ownDevices = createOwnDevices({
+    vaultStore,
+    deviceOf: (peerId) => transport?.deviceOf(peerId),
+    now: () => now,
+  });
   const engine = createWsp3ShareEngine({
     getNode: () => transport?.node,
-    isOwnDevice: createOwnDeviceCheck({
-      vaultStore,
-      deviceOf: (peerId) => transport?.deviceOf(peerId),
-      now: () => now,
-    }),
+    isOwnDevice: (peerId) => ownDevices.isOwnDevice(peerId),
   });
   transport = await createWsp3Transport({
     vaultStore,
@@ -38,7 +39,7 @@ async function start() {
   const later = () => {
     now += 60_000;
   };
-  return { ...device, vaultStore, engine, transport, node, later };
+  return { ...device, vaultStore, engine, transport, node, ownDevices, later };
 }
 
 test("a shared folder is open to the user's other devices, for as long as they hold the personal vault", async () => {
@@ -68,15 +69,18 @@ test("a shared folder is open to the user's other devices, for as long as they h
 });
 
 test("a device keeps copies of what another one of its user shares, and takes no file to another place", async () => {
-  const [desk, laptop] = [await start(), await start()];
+  const [desk, laptop, tower] = [await start("desk"), await start("laptop"), await start("desk")];
   const docs = join(desk.dir, "docs");
   mkdirSync(join(docs, "barn"), { recursive: true });
   const plan = join(docs, "barn/plan.txt");
   writeFileSync(plan, "green");
+  // Listed, but never given away.
+  writeFileSync(join(docs, "..odd"), "x");
   const shares = createSharesStore({ filePath: join(desk.dir, "shares.json"), engine: desk.engine });
-  const { shareId } = await shares.createShare({ absolutePath: docs, withHandle: "@my-devices" });
+  const share = (path: string) => shares.createShare({ absolutePath: path, withHandle: "@my-devices" });
+  const { shareId } = await share(docs);
   const { vaultId } = await desk.vaultStore.ensurePersonalVault();
-  await desk.vaultStore.addHolder(vaultId, await laptop.asHolder());
+  for (const device of [laptop, tower]) await desk.vaultStore.addHolder(vaultId, await device.asHolder());
   await laptop.vaultStore.importEnvelope(desk.vaultStore.serialize(vaultId));
   await laptop.transport.dial({ host: "127.0.0.1", port: desk.node.port });
 
@@ -92,13 +96,28 @@ test("a device keeps copies of what another one of its user shares, and takes no
       request: async (session, operation, body) =>
         answer(operation, await laptop.node.request(session, operation, body)),
     }),
-    isOwnDevice: async (peerId) => peerId === desk.node.identityId,
-    labelOf: () => "desk",
+    nameOf: laptop.ownDevices.nameOf,
   });
-  await refresh();
   const copy = join(folder, "desk/docs/barn/plan.txt");
+  mkdirSync(dirname(copy), { recursive: true });
+  writeFileSync(copy, "put here by the user");
+  await refresh();
   expect(readFileSync(copy, "utf8")).toBe("green");
+  const [own = ""] = readdirSync(dirname(copy)).filter((name) => name.endsWith(".own"));
+  expect(readFileSync(join(dirname(copy), own), "utf8")).toBe("put here by the user");
   expect((await store.listShares()).shares).toMatchObject([{ shareId, name: "docs", from: "desk" }]);
+
+  await tower.transport.dial({ host: "127.0.0.1", port: laptop.node.port });
+  expect(await laptop.ownDevices.nameOf(tower.node.identityId)).toMatch(/^desk \([0-9a-f]{4}\)$/);
+
+  const alike = join(desk.dir, "barn/Docs");
+  mkdirSync(alike, { recursive: true });
+  writeFileSync(join(alike, "plan.txt"), "another one");
+  const second = await share(alike);
+  await refresh();
+  const apart = join(folder, "desk", second.shareId.slice(0, 8), "Docs/plan.txt");
+  expect(readFileSync(apart, "utf8")).toBe("another one");
+  await shares.removeShare(second.shareId);
 
   writeFileSync(plan, "brown");
   utimesSync(plan, 1_900_000_000, 1_900_000_000);
