@@ -5,6 +5,7 @@
  */
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer } from "node:net";
+import { settings } from "../core/settings.ts";
 import { readCertificate } from "../core/shared/vendors/testCertificate.ts";
 import { startTestVendors } from "../core/shared/vendors/testVendors.ts";
 import { startApplication, UNTHROTTLED } from "../platform/application.ts";
@@ -24,8 +25,15 @@ await startApplication({
   network: await openShop(),
   temporary: true,
 });
-const answers = () => fetch(`http://127.0.0.1:${port}/json/version`).then(({ ok }) => ok);
-await until(() => answers().catch(() => false), 60_000);
+// Before its real page, the browser shows one of its own, which the test must not take for it.
+const pages = async () => (await fetch(`http://127.0.0.1:${port}/json/list`)).text();
+await until(
+  () =>
+    pages()
+      .then((list) => list.includes(`desktop.${settings.site}`))
+      .catch(() => false),
+  60_000,
+);
 createServer((test) => {
   const browser = connect(port, "127.0.0.1");
   test.pipe(browser).pipe(test);

@@ -1,10 +1,11 @@
 /** Whole computers for the walks: each has the application in its own window, home, credential store and network. */
-import { execFileSync, spawn } from "node:child_process";
+import { execFile, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync } from "node:fs";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { type Browser, chromium, type Page } from "@playwright/test";
 import { createTestCertificate } from "../core/shared/vendors/testCertificate.ts";
 import { TEST_KEY } from "../core/shared/vendors/testVendors.ts";
@@ -75,6 +76,14 @@ async function enter(door: string): Promise<{ browser: Browser; close(): void }>
   const { port } = relay.address() as AddressInfo;
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   return { browser, close: () => relay.close() };
+}
+
+/** Answers a dialog of the system by its title, as the user would. */
+export async function typeIntoDialog(title: string, text: string): Promise<void> {
+  const keys = (...command: string[]) => promisify(execFile)("xdotool", command);
+  await keys("search", "--sync", "--onlyvisible", "--name", title, "windowactivate", "--sync");
+  await keys("type", "--delay", "30", text);
+  await keys("key", "Return");
 }
 
 export interface Computer {

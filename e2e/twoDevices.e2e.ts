@@ -1,6 +1,8 @@
 /** Two computers of one user, in two networks with a cable between them, each with its own window. */
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
-import { type Computer, connectTwoNetworks, createRoom } from "./computers.ts";
+import { type Computer, connectTwoNetworks, createRoom, typeIntoDialog } from "./computers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const devices = (page: Page) => page.getByRole("region", { name: "Devices", exact: true });
@@ -45,8 +47,8 @@ async function ask({ page }: Computer, question: string) {
   await expect(page.getByRole("log")).toContainText("To the marshes.");
 }
 
-test("a second device is paired by the code, gets what is said on the first, and can remove it", async () => {
-  test.setTimeout(240_000);
+/** Two computers that hold one identity, the second one let in by its code. */
+async function pair(run: (desk: Computer, laptop: Computer) => Promise<void>) {
   let cable: ReturnType<typeof connectTwoNetworks> | undefined;
   try {
     cable = connectTwoNetworks();
@@ -61,8 +63,7 @@ test("a second device is paired by the code, gets what is said on the first, and
       room.start({ name: "desk", network: first }),
       room.start({ name: "laptop", network: second }),
     ]);
-    const phrase = await beginAnew(desk);
-    await restore(laptop, phrase);
+    await restore(laptop, await beginAnew(desk));
 
     // The devices look for each other every few seconds.
     await expect(async () => {
@@ -75,7 +76,16 @@ test("a second device is paired by the code, gets what is said on the first, and
     await button(desk.page, "Approve this device").click();
     await expect(devices(laptop.page)).toContainText("This device was approved and your vaults arrived.");
     for (const { page } of [desk, laptop]) await expect(statusBar(page)).toContainText("2 devices");
+    await run(desk, laptop);
+  } finally {
+    await room.end();
+    cable.remove();
+  }
+}
 
+test("a second device gets what is said on the first, and can remove it", async () => {
+  test.setTimeout(240_000);
+  await pair(async (desk, laptop) => {
     await desk.connectVendor();
     await ask(desk, "Where do the grey geese go?");
     await button(laptop.page, "Memory").click();
@@ -102,8 +112,30 @@ test("a second device is paired by the code, gets what is said on the first, and
       await expect(memory(page)).toContainText(own);
       await expect(memory(page)).not.toContainText(others);
     }
-  } finally {
-    await room.end();
-    cable.remove();
-  }
+  });
+});
+
+test("a file shared with the own devices is found and read on the other one", async () => {
+  test.setTimeout(240_000);
+  await pair(async (desk, laptop) => {
+    const file = join(desk.home, "barn.txt");
+    writeFileSync(file, "The barn door is two metres wide and green.");
+    await button(desk.page, "Files").click();
+    await button(desk.page, "New share").click();
+    await desk.page.getByRole("form", { name: "New share" }).getByText("Choose a file").click();
+    await typeIntoDialog("Choose a file", file);
+    await desk.page.getByRole("checkbox", { name: /Keep this in sync/ }).check();
+    await button(desk.page, "Create share").click();
+
+    await button(laptop.page, "Files").click();
+    const shares = laptop.page.getByRole("region", { name: "Shares", exact: true });
+    await shares.getByRole("button", { name: /^barn\.txt\s*From desk/ }).click({ timeout: 60_000 });
+    await shares.getByRole("switch").click();
+    await button(laptop.page, "Ask about this").click();
+    await laptop.page.getByLabel(/^Question about/).fill("What colour is the barn door?");
+    await button(laptop.page, "Ask").click();
+    await expect(laptop.page.getByRole("region", { name: /^Ask about/ })).toContainText(
+      "two metres wide and green",
+    );
+  });
 });

@@ -2,7 +2,7 @@
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { SvgIcon } from "../../../../ui/index.ts";
-import { routeText, type Transfer } from "./shareTexts.ts";
+import { directionText, isDone, routeText, type Transfer } from "./shareTexts.ts";
 
 export function TransfersDrawer({ transfers }: { transfers: readonly Transfer[] }) {
   const [open, setOpen] = useState(true);
@@ -18,13 +18,15 @@ export function TransfersDrawer({ transfers }: { transfers: readonly Transfer[] 
             <li key={transfer.transferId}>
               <strong>{transfer.name}</strong>
               <span>
-                {transfer.direction === "upload" ? "Sending to" : "Receiving from"} {transfer.peerLabel}
+                {directionText(transfer)} {transfer.peerLabel}
               </span>
-              <progress
-                aria-label={transfer.name}
-                value={transfer.bytesTransferred}
-                max={transfer.bytesTotal || 1}
-              />
+              {!isDone(transfer) && (
+                <progress
+                  aria-label={transfer.name}
+                  value={transfer.bytesTransferred}
+                  max={transfer.bytesTotal || 1}
+                />
+              )}
               <small>{routeText(transfer.route)}</small>
             </li>
           ))}

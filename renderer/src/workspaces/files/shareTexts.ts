@@ -21,6 +21,12 @@ const TRANSFER_ROUTE_TEXTS: Record<string, string> = {
 export const routeText = (route: string | undefined): string =>
   TRANSFER_ROUTE_TEXTS[route ?? ""] ?? "Finding a route";
 
+export const isDone = ({ bytesTransferred, bytesTotal }: Transfer): boolean => bytesTransferred >= bytesTotal;
+export function directionText(transfer: Transfer): string {
+  if (transfer.direction === "upload") return isDone(transfer) ? "Sent to" : "Sending to";
+  return isDone(transfer) ? "Received from" : "Receiving from";
+}
+
 /** The member that stands for the user's own devices. They get copies; the files are changed here. */
 export const OWN_DEVICES = "own-devices";
 
