@@ -1,7 +1,16 @@
 /** Whole computers for the walks: each has the application in its own window, home, credential store and network. */
 import { execFile, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { closeSync, existsSync, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+} from "node:fs";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -64,6 +73,20 @@ export function createLine(from: string, to: string) {
   };
 }
 
+/** The command lines of what runs on a computer, by the home that all its programs were given. */
+export function processesOf(home: string): Map<number, string> {
+  const found = new Map<number, string>();
+  for (const name of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
+    try {
+      if (readFileSync(`/proc/${name}/environ`, "utf8").includes(`${home}/`))
+        found.set(Number(name), readFileSync(`/proc/${name}/cmdline`, "utf8").replaceAll("\0", " "));
+    } catch {
+      // It has ended meanwhile, or belongs to somebody else.
+    }
+  }
+  return found;
+}
+
 /** The window's browser, for as long as the test looks at it. */
 async function enter(door: string): Promise<{ browser: Browser; close(): void }> {
   const relay = createServer((test) => {
@@ -93,6 +116,8 @@ export interface Computer {
   connectVendor(): Promise<void>;
   /** Ends the application as its user would. */
   end(): Promise<void>;
+  /** Ends it without a warning. The computer can be started again under its name, with all that it holds. */
+  crash(): Promise<void>;
 }
 
 export interface ComputerOptions {
@@ -111,8 +136,11 @@ export async function createRoom() {
 
   async function start({ name, network = [], daemon = name, env = {} }: ComputerOptions): Promise<Computer> {
     const home = join(folder, name);
-    for (const needed of [home, join(folder, daemon)]) mkdirSync(needed, { recursive: true });
+    const keyring = join(home, "keyring");
+    for (const needed of [keyring, join(folder, daemon)]) mkdirSync(needed, { recursive: true });
     const door = join(home, "door");
+    // After a crash it still stands there.
+    rmSync(door, { force: true });
     const [command = "", ...args] = [
       ...network,
       ...["unshare", "--uts", "sh", "-c", 'hostname "$0"; exec "$@"', name],
@@ -135,6 +163,7 @@ export async function createRoom() {
       env: {
         ...outer,
         HOME: home,
+        KEYRING_FOLDER: keyring,
         NODE_EXTRA_CA_CERTS: certificate.certFile,
         DRIFTWELL_IPC_ENDPOINT: join(folder, daemon, "daemon.sock"),
         DRIFTWELL_IPC_TOKEN_FILE: join(folder, daemon, "daemon-token"),
@@ -165,6 +194,14 @@ export async function createRoom() {
         close();
         child.disconnect();
         await ended;
+      },
+      async crash() {
+        running.splice(running.indexOf(computer), 1);
+        for (const [pid, command] of processesOf(home))
+          if (command.includes(`e2e/application.ts ${door}`) && !command.includes("sh "))
+            process.kill(pid, "SIGKILL");
+        await ended;
+        close();
       },
     };
     running.push(computer);

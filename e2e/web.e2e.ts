@@ -1,46 +1,24 @@
 /** The web app together with the cloud service, as people use them. */
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { createCipheriv, randomBytes, randomUUID } from "node:crypto";
-import { mkdtempSync, rmSync } from "node:fs";
-import { createServer } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { type BrowserContext, expect, type Page, test } from "@playwright/test";
 import { createSession } from "../platform/daemon/services/session.ts";
+import {
+  acceptAgreement,
+  type CloudService,
+  fillRegistration,
+  PASSWORD,
+  startCloudService,
+} from "./cloudService.ts";
 
-const PASSWORD = "correct horse battery";
-
-let service: ChildProcess;
-let folder: string;
+let service: CloudService;
 let origin: string;
-let log = "";
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await new Promise((resolve) => server.once("listening", resolve));
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  return typeof address === "object" && address ? address.port : 0;
-}
 
 test.beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), "corvane-web-"));
-  const port = await freePort();
-  origin = `http://127.0.0.1:${port}`;
-  service = spawn(process.execPath, [join(import.meta.dirname, "../dist/cloud/serve.js")], {
-    env: { ...process.env, CORVANE_CLOUD_PORT: String(port), CORVANE_CLOUD_DATA: folder },
-  });
-  service.stdout?.on("data", (piece) => {
-    log += piece;
-  });
-  await expect.poll(() => log).toContain("The web app is at");
+  service = await startCloudService();
+  origin = service.origin;
 });
-test.afterAll(async () => {
-  const ended = new Promise((resolve) => service.once("exit", resolve));
-  service.kill();
-  await ended;
-  rmSync(folder, { recursive: true });
-});
+test.afterAll(() => service.end());
 
 test.beforeEach(({ context }) =>
   context.addInitScript(() => {
@@ -48,23 +26,12 @@ test.beforeEach(({ context }) =>
   }),
 );
 
-/** The link in the last mail to an address. */
-const mailedLink = (email: string): string =>
-  log
-    .split("\n")
-    .filter((line) => line.includes(`Mail to ${email}:`))
-    .at(-1)
-    ?.match(/http\S+/)?.[0] ?? "";
-
 const call = async (page: Page, method: "GET" | "POST", path: string, data?: object) =>
   (await page.request.fetch(`${origin}/api${path}`, { method, ...(data && { data }) })).json();
 
-async function fillRegistration(page: Page, email: string) {
+async function register(page: Page, email: string) {
   await page.goto(`${origin}/register`);
-  await page.getByText("Sign up with email instead").click();
-  await page.getByLabel("Email").fill(email);
-  await page.getByLabel("Password").fill(PASSWORD);
-  await page.getByRole("button", { name: "Create account" }).click();
+  await fillRegistration(page, email);
 }
 
 const invite = (page: Page, email: string) =>
@@ -78,26 +45,13 @@ const invite = (page: Page, email: string) =>
     voluntaryAck: true,
   });
 
-async function acceptAgreement(page: Page) {
-  await page
-    .getByLabel("Tester Program Supplement, scrollable")
-    .getByRole("heading")
-    .last()
-    .scrollIntoViewIfNeeded();
-  await page.getByLabel("Tester Program Supplement, scrollable").press("End");
-  await page.getByLabel("Full legal name").fill("Somebody");
-  await page.getByRole("button", { name: "No", exact: true }).click();
-  for (const box of await page.getByRole("checkbox").all()) await box.check();
-  await page.getByRole("button", { name: "Accept and join" }).click();
-  await page.waitForURL("**/app/chat");
-}
-
 /** A new account, signed in and past the agreement. */
 async function joinUp(page: Page): Promise<string> {
   const email = `${randomUUID()}@example.org`;
   await invite(page, email);
-  await fillRegistration(page, email);
+  await register(page, email);
   await acceptAgreement(page);
+  await page.waitForURL("**/app/chat");
   return email;
 }
 
@@ -117,13 +71,13 @@ test("registering is for the invited, and ends in the agreement", async ({ page 
   await joinUp(page);
   await signOut(page);
   const email = "late@example.org";
-  await fillRegistration(page, email);
+  await register(page, email);
   await expect(page.getByText("The email address you used was not invited")).toBeVisible();
   await invite(page, email);
-  await page.goto(mailedLink(email));
-  await fillRegistration(page, email);
+  await page.goto(service.mailedLink(email));
+  await register(page, email);
   await expect(page.getByText(`Signing in as ${email}`)).toBeVisible();
-  await page.goto(mailedLink(email));
+  await page.goto(service.mailedLink(email));
   await expect(page.getByText("Email verified")).toBeVisible();
 });
 
@@ -152,7 +106,7 @@ test("signing in with a second factor, and with a new password after forgetting 
   await page.getByLabel("Email").fill(email);
   await page.getByRole("button", { name: "Send reset link" }).click();
   await expect(page.getByText("Check your email")).toBeVisible();
-  await page.goto(mailedLink(email));
+  await page.goto(service.mailedLink(email));
   await page.getByLabel("New password").fill("another good password");
   await page.getByLabel("Confirm").fill("another good password");
   await page.getByRole("button", { name: "Reset password" }).click();

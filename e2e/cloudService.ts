@@ -1,0 +1,74 @@
+/** The cloud service on a port of its own, and the way of a new account through its pages. */
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, type Page } from "@playwright/test";
+
+export const PASSWORD = "correct horse battery";
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, "close");
+  return port;
+}
+
+export interface CloudService {
+  readonly port: number;
+  readonly origin: string;
+  /** The link in the last mail to an address. */
+  mailedLink(email: string): string;
+  end(): Promise<void>;
+}
+
+export async function startCloudService(): Promise<CloudService> {
+  const folder = mkdtempSync(join(tmpdir(), "corvane-web-"));
+  const port = await freePort();
+  let log = "";
+  const service = spawn(process.execPath, [join(import.meta.dirname, "../dist/cloud/serve.js")], {
+    env: { ...process.env, CORVANE_CLOUD_PORT: String(port), CORVANE_CLOUD_DATA: folder },
+  });
+  service.stdout.on("data", (piece) => {
+    log += piece;
+  });
+  await expect.poll(() => log).toContain("The web app is at");
+  return {
+    port,
+    origin: `http://127.0.0.1:${port}`,
+    mailedLink: (email) =>
+      log
+        .split("\n")
+        .filter((line) => line.includes(`Mail to ${email}:`))
+        .at(-1)
+        ?.match(/http\S+/)?.[0] ?? "",
+    async end() {
+      const ended = once(service, "exit");
+      service.kill();
+      await ended;
+      rmSync(folder, { recursive: true });
+    },
+  };
+}
+
+/** On the page for new accounts. */
+export async function fillRegistration(page: Page, email: string) {
+  await page.getByText("Sign up with email instead").click();
+  await page.getByLabel("Email").fill(email);
+  await page.getByLabel("Password").fill(PASSWORD);
+  await page.getByRole("button", { name: "Create account" }).click();
+}
+
+export async function acceptAgreement(page: Page) {
+  const agreement = page.getByLabel("Tester Program Supplement, scrollable");
+  await agreement.getByRole("heading").last().scrollIntoViewIfNeeded();
+  await agreement.press("End");
+  await page.getByLabel("Full legal name").fill("Somebody");
+  await page.getByRole("button", { name: "No", exact: true }).click();
+  for (const box of await page.getByRole("checkbox").all()) await box.check();
+  await page.getByRole("button", { name: "Accept and join" }).click();
+}

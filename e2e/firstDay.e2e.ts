@@ -1,0 +1,170 @@
+/** The first day with the application, in its real window: the roads that everybody walks. */
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, type Page, test } from "@playwright/test";
+import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testVendors.ts";
+import { acceptAgreement, fillRegistration, startCloudService } from "./cloudService.ts";
+import { createRoom, processesOf } from "./computers.ts";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
+const sent = (page: Page) => trace(page).getByRole("region", { name: "What left this machine" });
+
+let vendors: Awaited<ReturnType<typeof startTestVendors>>;
+let room: Awaited<ReturnType<typeof createRoom>>;
+test.beforeEach(async () => {
+  test.setTimeout(180_000);
+  vendors = await startTestVendors(() => "To the marshes.");
+  room = await createRoom();
+});
+test.afterEach(async () => {
+  await room.end();
+  await vendors.stop();
+});
+
+/** For a computer whose vendors are all played by the local server, under their own addresses. */
+function vendorsAround(): NodeJS.ProcessEnv {
+  const script = `const own = globalThis.fetch;
+    globalThis.fetch = (input, init) => {
+      const { hostname, pathname, search } = new URL(input.url ?? input);
+      return own(hostname.startsWith("api.") ? "${vendors.origins.mistral}" + pathname + search : input, init);
+    };`;
+  return { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(script)}` };
+}
+
+/** Puts a program in the place of one that would ask the user or show another window. */
+function programInstead(name: string, script: string): NodeJS.ProcessEnv {
+  const folder = join(room.folder, "bin");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`);
+  chmodSync(join(folder, name), 0o755);
+  return { PATH: `${folder}:${process.env.PATH}` };
+}
+
+async function ask(page: Page, question: string) {
+  const answers = page.getByRole("log").getByText("To the marshes.");
+  const before = await answers.count();
+  await page.getByLabel("Message Corvane").fill(question);
+  await page.keyboard.press("Enter");
+  await expect(answers).toHaveCount(before + 1);
+}
+
+async function choose(page: Page, control: string, option: string) {
+  await page.getByRole("button", { name: new RegExp(`^${control}: `) }).click();
+  await page.getByRole("menuitemradio", { name: new RegExp(`^${option}`) }).click();
+}
+
+test("without an account: a question, its answer, its trace, and all of it again after a crash", async () => {
+  const computer = { name: "mara", env: vendorsAround() };
+  const { page, crash, home } = await room.start(computer);
+  await button(page, "Use Corvane without an account").click();
+  await page.getByLabel("Message Corvane").fill("Where do the grey geese go?");
+  await page.keyboard.press("Enter");
+  await button(page, "Connect a provider").click();
+  await page.getByRole("button", { name: /^Mistral/ }).click();
+  await page.getByLabel("Credential").fill(TEST_KEY);
+  await button(page, "Validate and connect").click();
+  await expect(page.getByText("Mistral was validated and connected.")).toBeVisible();
+  await button(page, "Close").click();
+  await button(page, "Back").click();
+  await button(page, "Send message").click();
+  await expect(page.getByRole("log")).toContainText("To the marshes.");
+  await button(page, "Show trace panel").click();
+  await expect(trace(page)).toContainText("mistral-small-latest");
+  await expect(sent(page)).toContainText("Where do the grey geese go?");
+
+  await crash();
+  await expect.poll(() => [...processesOf(home).values()], { timeout: 60_000 }).toEqual([]);
+  const { page: again } = await room.start(computer);
+  await expect(again.getByRole("region", { name: "Conversation memory" })).toContainText("To the marshes.");
+});
+
+test("a folder answers here, and what is secret in a question reaches no vendor", async () => {
+  const folder = join(room.folder, "Floor model");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "joists.py"), "# The joists of 1911 carry 3.4 kilonewtons.\nLOAD = 3.4\n");
+  const { page } = await room.start({
+    name: "mara",
+    env: { ...vendorsAround(), ...programInstead("zenity", `echo '${folder}'`) },
+  });
+  await button(page, "Use Corvane without an account").click();
+  await page.evaluate(`corvaneDesktop.connections.set({ vendor: "mistral", credential: "${TEST_KEY}" })`);
+  await button(page, "Files").click();
+  await button(page, "Choose a folder").click();
+  await button(page, "Ask about this").click();
+  await page.keyboard.type("What do the joists carry?");
+  await page.keyboard.press("Enter");
+  const answer = page.getByRole("region", { name: /^Ask about/ });
+  await expect(answer).toContainText("3.4 kilonewtons");
+  await expect(answer.getByText("Floor model", { exact: true })).toBeVisible();
+
+  await button(page, "Show trace panel").click();
+  const before = await sent(page).getByRole("listitem").count();
+  await button(page, "Chat").first().click();
+  await ask(page, "My card is 4111 1111 1111 1111. What do the joists carry?");
+  await expect(trace(page).getByText("Floor model", { exact: true })).toBeVisible();
+  await expect(sent(page).getByRole("listitem")).toHaveCount(before + 1);
+  const asked = vendors.questions.at(-1)?.turns.at(-1)?.content;
+  expect(asked).toContain("3.4 kilonewtons");
+  expect(asked).toContain("My card is [REDACTED:credit_card].");
+  expect(JSON.stringify(vendors.questions)).not.toContain("4111");
+});
+
+test("signed in through the browser: every strategy, a project, and its work page in the window", async ({
+  page: browser,
+}) => {
+  const cloud = await startCloudService();
+  try {
+    const opened = join(room.folder, "opened");
+    const { page } = await room.start({
+      name: "mara",
+      env: {
+        ...vendorsAround(),
+        ...programInstead("xdg-open", `echo "$1" > '${opened}'`),
+        CORVANE_CLOUD_PORT: String(cloud.port),
+      },
+    });
+    await button(page, "Sign in or create an account").click();
+    await expect(page.getByText("Finish signing in in your browser")).toBeVisible();
+    await browser.goto(readFileSync(opened, "utf8").trim());
+    await browser.getByRole("button", { name: "Reject all" }).click();
+    await browser.getByRole("link", { name: "Sign in →" }).click();
+    await browser.getByRole("link", { name: "Request alpha access" }).click();
+    await browser.getByRole("link", { name: "Create your account" }).click();
+    await fillRegistration(browser, "mara@harbour.example");
+    await acceptAgreement(browser);
+    await browser.getByRole("button", { name: "Authorize" }).click();
+    await expect(page.getByText("mara@harbour.example")).toBeVisible();
+
+    await page.evaluate(`corvaneDesktop.connections.set({ vendor: "mistral", credential: "${TEST_KEY}" })`);
+    await button(page, "Show trace panel").click();
+    await choose(page, "Mode", "Smart");
+    for (const [strategy, mode] of [
+      ["Single answer", "single"],
+      ["Compare models", "compare"],
+      ["Council", "council"],
+      ["Debate", "debate"],
+    ] as const) {
+      await choose(page, "Strategy", strategy);
+      await page.getByLabel("Message Corvane").fill(`Where do they go, by ${mode}?`);
+      await page.keyboard.press("Enter");
+      await expect(trace(page).getByText(mode, { exact: true })).toBeVisible();
+      await expect(trace(page)).toContainText(/\$0\.00(?!00)\d\d/);
+    }
+
+    await page.getByRole("button", { name: /^Personal/ }).click();
+    await button(page, "Manage projects").click();
+    await button(page, "New project").click();
+    await page.getByLabel("Project name").fill("Harbour Library");
+    await button(page, "Create project").click();
+    await button(page, "Make active").click();
+    await page.keyboard.press("Control+k");
+    await page.getByLabel("Search commands").fill("all project work");
+    await page.keyboard.press("Enter");
+    const work = page.frameLocator("iframe[title='Project work']");
+    await expect(work.getByText("mara@harbour.example")).toBeVisible();
+    await expect(work.getByRole("heading", { level: 1 })).toBeVisible();
+  } finally {
+    await cloud.end();
+  }
+});
