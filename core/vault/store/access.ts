@@ -16,7 +16,8 @@ import type {
 } from "../types.ts";
 import type { DeviceAccess } from "./device.ts";
 import { checkMeta, type VaultControl, type VaultHead } from "./envelope.ts";
-import type { VaultEdit, VaultFiles } from "./files.ts";
+import type { VaultFiles } from "./files.ts";
+import type { VaultEdit } from "./pieces.ts";
 
 export interface Opened {
   /** Wiped when the work on the vault ends. */
