@@ -2,15 +2,16 @@
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
 import { capList, cutText, isRecord, oneOf } from "../shared/normalise.ts";
-import { readJsonFile, writeOwnerFile } from "../shared/ownerFiles.ts";
-import { createKeyedQueue } from "../shared/queue.ts";
 import { ShareError } from "./errors.ts";
-import { listTree, type ShareFiles, shareFiles, type Tree, type TreeEntry } from "./listTree.ts";
+import { listTree, type ShareFiles, shareFiles, type Tree } from "./listTree.ts";
 import { createOfflineEngine } from "./offlineEngine.ts";
+import { createSharesFile } from "./sharesFile.ts";
 import {
+  type FileShareDetail,
   type FileShareEngine,
   type FileShareMember,
   type FileShareRecord,
+  type FileShareSummary,
   type FileShareTransfer,
   OWN_DEVICES,
   type ShareKind,
@@ -21,28 +22,6 @@ const MY_DEVICES = "@my-devices";
 const HANDLE = /^@[a-z0-9][a-z0-9_.-]{1,63}$/i;
 const MAX_ACTIVITY = 50;
 const MAX_TRANSFERS = 100;
-
-export interface FileShareSummary {
-  readonly shareId: string;
-  readonly name: string;
-  readonly memberCount: number;
-  readonly planeBadge: "private-device" | "private-synced";
-  readonly syncState: ShareState;
-  readonly folderSync: boolean;
-  readonly kind: ShareKind;
-  readonly from?: string;
-  /** Whether the shared path is in the on-device index, so that questions can be asked about it. */
-  readonly askable: boolean;
-}
-
-export interface FileShareDetail extends FileShareSummary {
-  readonly path: string;
-  readonly sizeBytes: number;
-  readonly members: FileShareMember[];
-  readonly tree: TreeEntry[];
-  readonly treeTruncated: boolean;
-  readonly activity: { at: string; text: string }[];
-}
 
 export interface NewShare {
   readonly absolutePath: string;
@@ -69,13 +48,6 @@ export interface SharesStoreOptions {
 
 export type SharesStore = ReturnType<typeof createSharesStore>;
 
-const isShare = (value: unknown): value is FileShareRecord =>
-  isRecord(value) &&
-  typeof value.id === "string" &&
-  typeof value.path === "string" &&
-  Array.isArray(value.members) &&
-  Array.isArray(value.activity);
-
 export function createSharesStore({
   filePath,
   engine = createOfflineEngine(),
@@ -84,29 +56,7 @@ export function createSharesStore({
   files = shareFiles,
 }: SharesStoreOptions) {
   if (!filePath) throw new Error("createSharesStore requires filePath");
-  const queue = createKeyedQueue();
-  let loaded: readonly FileShareRecord[] | undefined;
-
-  async function load(): Promise<readonly FileShareRecord[]> {
-    if (loaded) return loaded;
-    const file = await readJsonFile(filePath);
-    const usable = isRecord(file) && file.version === 1 && Array.isArray(file.shares);
-    loaded = usable ? (file.shares as unknown[]).filter(isShare) : [];
-    return loaded;
-  }
-
-  /** One change after another, each kept only once it is on disk. */
-  function change<T>(
-    edit: (shares: readonly FileShareRecord[]) => [readonly FileShareRecord[], T],
-  ): Promise<T> {
-    return queue.run("shares", async () => {
-      const earlier = await load();
-      const [shares, result] = edit(earlier);
-      if (shares !== earlier) await writeOwnerFile(filePath, JSON.stringify({ version: 1, shares }));
-      loaded = shares;
-      return result;
-    });
-  }
+  const { load, change } = createSharesFile(filePath);
 
   const noted = (share: FileShareRecord, text: string): FileShareRecord => ({
     ...share,

@@ -1,4 +1,5 @@
 /** File shares: what is shared with whom, and the engine that serves it to peers. */
+import type { TreeEntry } from "./listTree.ts";
 
 export type ShareKind = "folder" | "file";
 export type SharePermission = "read" | "contribute";
@@ -28,6 +29,28 @@ export interface FileShareRecord {
   readonly origin?: string;
   /** Newest first. */
   readonly activity: readonly { readonly at: string; readonly text: string }[];
+}
+
+export interface FileShareSummary {
+  readonly shareId: string;
+  readonly name: string;
+  readonly memberCount: number;
+  readonly planeBadge: "private-device" | "private-synced";
+  readonly syncState: ShareState;
+  readonly folderSync: boolean;
+  readonly kind: ShareKind;
+  readonly from?: string;
+  /** Whether the shared path is in the on-device index, so that questions can be asked about it. */
+  readonly askable: boolean;
+}
+
+export interface FileShareDetail extends FileShareSummary {
+  readonly path: string;
+  readonly sizeBytes: number;
+  readonly members: FileShareMember[];
+  readonly tree: TreeEntry[];
+  readonly treeTruncated: boolean;
+  readonly activity: { at: string; text: string }[];
 }
 
 export interface FileShareTransfer {

@@ -95,6 +95,8 @@ export function writeOwnerFileSync(path: string, content: string | Uint8Array): 
 /** Where a file that can't be read any more is kept, so that its successor does not destroy it. */
 export const asideOf = (path: string): string => `${path}.${Date.now()}.damaged`;
 
+export const setAside = (path: string): Promise<void> => rename(path, asideOf(path)).catch(() => undefined);
+
 export const isMissing = (failure: unknown): boolean =>
   (failure as { code?: unknown } | null)?.code === "ENOENT";
 
@@ -113,7 +115,7 @@ export async function readJsonFile(path: string): Promise<unknown> {
   try {
     return JSON.parse(text);
   } catch {
-    await rename(path, asideOf(path)).catch(() => undefined);
+    await setAside(path);
     return undefined;
   }
 }
