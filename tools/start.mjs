@@ -66,9 +66,7 @@ if (isLinux && !process.env.DISPLAY)
   );
 const hasCloud = await findCloud();
 prepare();
-await build().catch((failure) =>
-  fail(`Corvane Desktop could not be built: ${failure.message}. The lines above say why.`),
-);
+await build().catch(() => fail("Corvane Desktop could not be built; the lines above say why."));
 
 const application = beginApplication();
 const cloud = hasCloud ? undefined : begin(process.execPath, [join(root, "dist/cloud/serve.js")]);
