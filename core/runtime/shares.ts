@@ -11,8 +11,6 @@ export interface SharesProviderOptions {
   readonly isPathApproved?: (path: string) => boolean;
 }
 
-export type SharesProvider = ReturnType<typeof createSharesProvider>;
-
 export function createSharesProvider({ store, isPathApproved = () => false }: SharesProviderOptions) {
   return {
     listShares: () => store.listShares(),

@@ -13,7 +13,7 @@ const TIME_OF_DAY = /^([01]\d|2[0-3]):([0-5]\d)$/;
 /** A date without an offset would mean another instant on each device. */
 const INSTANT = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}(:\d{2}([.,]\d+)?)?(Z|[+-]\d{2}:?\d{2})$/i;
 
-function refuseUnknownKeys(value: object, known: readonly string[], name: string): void {
+export function refuseUnknownKeys(value: object, known: readonly string[], name: string): void {
   const unknown = Object.keys(value).find((key) => !known.includes(key));
   if (unknown !== undefined) throw new Error(`unknown ${name} field: ${unknown}`);
 }

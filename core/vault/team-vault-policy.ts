@@ -1,5 +1,6 @@
 /** Checks on the records of a team vault: its creation, an invitation, a member's wrapped key. */
 import { isRecord } from "../shared/normalise.ts";
+import { refuseUnknownKeys } from "./acl-policy.ts";
 import type { HistoryMode } from "./types.ts";
 
 export const TEAM_VAULT_HISTORY_MODES = ["from-now", "full"] as const;
@@ -11,8 +12,7 @@ type InviteRole = Exclude<(typeof TEAM_VAULT_ROLES)[number], "owner">;
 
 function fieldsOf(input: unknown, name: string, known: readonly string[]): Record<string, unknown> {
   if (!isRecord(input)) throw new Error(`${name} must be an object`);
-  const unknown = Object.keys(input).find((key) => !known.includes(key));
-  if (unknown !== undefined) throw new Error(`unknown ${name} field: ${unknown}`);
+  refuseUnknownKeys(input, known, name);
   return input;
 }
 

@@ -7,6 +7,7 @@ import { createSocket } from "node:dgram";
 import type { IdentityFacade } from "../identity/types.ts";
 import { LAN_BEACON_KEY_LABEL } from "../shared/labels.ts";
 import { isRecord } from "../shared/normalise.ts";
+import { toHex } from "../shared/sodium.ts";
 import type { LoadWsp3 } from "./loader.ts";
 import type { Endpoint } from "./node.ts";
 
@@ -84,8 +85,7 @@ export async function startLanDiscovery({
   });
 
   function announce(): void {
-    const tag = Buffer.from(computeRotatingLanTag({ beaconKey })).toString("hex");
-    const beacon = JSON.stringify({ t: tag, p: advertisePort() });
+    const beacon = JSON.stringify({ t: toHex(computeRotatingLanTag({ beaconKey })), p: advertisePort() });
     for (const { host, port } of targets) socket.send(beacon, port, host, () => undefined);
   }
   announce();

@@ -4,6 +4,7 @@
  */
 import { randomBytes } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
+import { toHex } from "../shared/sodium.ts";
 import type { MuxOptions, PeerMux } from "./engineTypes.ts";
 import type { LoadWsp3 } from "./loader.ts";
 
@@ -54,7 +55,6 @@ export interface Wsp3NodeOptions {
 }
 
 const REGISTRATION_MS = 1_000;
-const hex = (bytes: Uint8Array) => Buffer.from(bytes).toString("hex");
 
 export async function createWsp3Node({
   loadWsp3,
@@ -97,7 +97,7 @@ export async function createWsp3Node({
     async onRequest({ operation, body, peerCert }) {
       const handler = operations.get(operation);
       if (!handler) throw new Error(`E_WSP3_UNSUPPORTED_OP: ${operation}`);
-      const peerId = hex(peerCert.identityEdPk);
+      const peerId = toHex(peerCert.identityEdPk);
       return handler({ body, peerId, session: await sessionOf(peerId) });
     },
   };
@@ -106,12 +106,12 @@ export async function createWsp3Node({
     handshake,
     muxOptions,
     onSession: (mux, { peerCert, address, port: from }) =>
-      register({ peerId: hex(peerCert.identityEdPk), mux, initiator: false, address, port: from }),
+      register({ peerId: toHex(peerCert.identityEdPk), mux, initiator: false, address, port: from }),
   });
   const boundPort = await server.listen(port, host);
 
   return {
-    identityId: hex(deviceKeys.edPublicKey),
+    identityId: toHex(deviceKeys.edPublicKey),
     port: boundPort,
     async connect({ timeoutMs = 5_000, ...to }) {
       const shutDown = () => new Error("The connection layer is shut down.");
@@ -122,7 +122,7 @@ export async function createWsp3Node({
         throw shutDown();
       }
       return register({
-        peerId: hex(peerCert.identityEdPk),
+        peerId: toHex(peerCert.identityEdPk),
         mux,
         initiator: true,
         address: to.host,

@@ -17,7 +17,7 @@ export interface Pace {
   readonly idleBeats: number;
 }
 /** Gone after 15 s of silence, no answer after 30 s, unused for 2 minutes. */
-export const PACE: Pace = { beatMs: 5_000, silentBeats: 3, answerBeats: 6, idleBeats: 24 };
+const PACE: Pace = { beatMs: 5_000, silentBeats: 3, answerBeats: 6, idleBeats: 24 };
 
 /**
  * When the last packet of a request or reply is lost, the stream notices only after a second. Whatever follows
