@@ -1,3 +1,4 @@
+import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testDevice.ts";
 import type { DeltaLimit, VaultDelta, VaultErrorCode } from "../types.ts";
@@ -12,14 +13,17 @@ let c: TestDevice;
 let vaultId: string;
 
 /** Three devices of one member, all with the same vault and one conversation in it. */
-beforeEach(async () => {
-  devices = ["a", "b", "c"].map((deviceLabel) => createTestDevice({ deviceLabel }));
-  [a, b, c] = devices as [TestDevice, TestDevice, TestDevice];
+async function shareVault() {
   ({ vaultId } = await a.store.createVault({ name: "Ours", kind: "personal" }));
   await a.store.addBundle(vaultId, conversation("old"));
   await a.store.addHolder(vaultId, await b.asHolder());
   await a.store.addHolder(vaultId, await c.asHolder());
   for (const device of [b, c]) await device.store.importEnvelope(a.store.serialize(vaultId));
+}
+beforeEach(async () => {
+  devices = ["a", "b", "c"].map((deviceLabel) => createTestDevice({ deviceLabel }));
+  [a, b, c] = devices as [TestDevice, TestDevice, TestDevice];
+  await shareVault();
 });
 afterEach(() => devices.forEach(removeTestDevice));
 
@@ -156,6 +160,50 @@ describe("devices that change the key on their own", () => {
     }
     await expectEqual(a, b, ["a", "b", "c", "old"]);
     await expectEqual(b, c, ["a", "b", "c", "old"]);
+  });
+
+  test("in any order of changes and exchanges, no entry is lost and whoever was removed stays out", async () => {
+    const ours = { a, b, c };
+    const guests = { x: createTestDevice(), y: createTestDevice() };
+    devices.push(...Object.values(guests));
+    const step = fc.record({
+      what: fc.constantFrom("send", "send", "send", "add", "add", "new key", "remove"),
+      from: fc.constantFrom("a" as const, "b" as const, "c" as const),
+      to: fc.constantFrom("a" as const, "b" as const, "c" as const),
+      guest: fc.constantFrom("x" as const, "y" as const),
+    });
+    const steps = fc.array(step, { minLength: 10, maxLength: 30 });
+    const history = fc.asyncProperty(steps, async (taken) => {
+      await shareVault();
+      for (const guest of Object.values(guests)) await a.store.addHolder(vaultId, await guest.asHolder());
+      for (const device of [b, c]) await send(a, device);
+      const titles = ["old"];
+      const removed = new Set<string>();
+      for (const { what, from, to, guest } of taken) {
+        const on = ours[from];
+        if (what === "send" && from !== to) await send(on, ours[to]);
+        if (what === "new key") await on.store.rotateKey(vaultId);
+        if (what === "add") {
+          titles.push(`t${titles.length}`);
+          await on.store.addBundle(vaultId, conversation(titles.at(-1) ?? ""));
+        }
+        const id = await idOf(guests[guest]);
+        if (what === "remove" && (await on.store.holderKeys(vaultId)).has(id)) {
+          await on.store.removeHolder(vaultId, id);
+          removed.add(id);
+        }
+      }
+      for (let round = 0; round < 4; round++) {
+        await exchange(a, b);
+        await exchange(b, c);
+        await exchange(c, a);
+      }
+      await expectEqual(a, b, titles.sort());
+      await expectEqual(b, c, titles);
+      const holders = [...(await a.store.holderKeys(vaultId)).keys()];
+      expect(holders.filter((id) => removed.has(id))).toEqual([]);
+    });
+    await fc.assert(history, { numRuns: 15 });
   });
 });
 
