@@ -67,7 +67,8 @@ test.each<[object, object]>([
 
 test("the file follows the memory a moment later, holds the newest events and survives a restart", async () => {
   const ledgerPath = newPath();
-  vi.useFakeTimers();
+  // The pause between two writes is measured on the real clock.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   for (let action = 0; action < 1001; action++) noteGuiUsageEvent({ action: `a${action}` }, { ledgerPath });
   expect(() => eventsIn(ledgerPath)).toThrow();
   startWriting();

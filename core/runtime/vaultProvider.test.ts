@@ -5,8 +5,10 @@ import { createTestDevice, removeTestDevice, type TestDevice } from "../vault/te
 import { createVaultProvider } from "./vaultProvider.ts";
 
 let device: TestDevice;
+let passedMs = 0;
 beforeEach(() => {
-  device = createTestDevice({ deviceLabel: "Laptop" });
+  passedMs = 0;
+  device = createTestDevice({ deviceLabel: "Laptop", clock: () => Date.now() + passedMs });
 });
 afterEach(() => removeTestDevice(device));
 
@@ -50,8 +52,9 @@ test("members are listed without those whose access has ended", async () => {
       expiresAt,
       holder: await guest.asHolder(),
     });
-  await invite(new Date(Date.now() + 60).toISOString());
-  await new Promise((resolve) => setTimeout(resolve, 80));
+  await invite(new Date(Date.now() + 60_000).toISOString());
+  expect((await provider.listMembers({ vaultId })).members).toHaveLength(2);
+  passedMs = 61_000;
   expect((await provider.listMembers({ vaultId })).members).toHaveLength(1);
   await invite(null);
   expect((await provider.listMembers({ vaultId })).members[1]).not.toHaveProperty("expiresAt");
