@@ -14,6 +14,7 @@ import {
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { type Browser, chromium, type Page } from "@playwright/test";
 import { createTestCertificate } from "../core/shared/vendors/testCertificate.ts";
@@ -172,7 +173,12 @@ export async function createRoom() {
     });
     closeSync(log);
     const ended = once(child, "exit");
-    const [vendor] = await Promise.race([once(child, "message"), ended]);
+    const [vendor] = await Promise.race([
+      once(child, "message"),
+      ended,
+      // A start that failed may show its reason in a dialog and wait.
+      sleep(90_000, [], { ref: false }),
+    ]);
     if (typeof vendor !== "string")
       throw new Error(`${name} did not start: ${readFileSync(join(home, "log"), "utf8")}`);
     const { browser, close } = await enter(door);
