@@ -3,11 +3,12 @@
  * table. A ratio over its limit makes the command fail.
  */
 import { spawnSync } from "node:child_process";
-import { root } from "./prepare.mjs";
+import { build } from "./build.mjs";
+import { prepare, root } from "./prepare.mjs";
+import { withKeyring } from "./sessionBus.mjs";
 
-const { status } = spawnSync(
-  "dbus-run-session",
-  ["--", "tools/withKeyring.sh", "npx", "tsx", "bench/run.ts", ...process.argv.slice(2)],
-  { cwd: root, stdio: "inherit" },
-);
+prepare({ forTests: true });
+await build();
+const { command, args, stdio } = withKeyring(["npx", "tsx", "bench/run.ts", ...process.argv.slice(2)]);
+const { status } = spawnSync(command, args, { cwd: root, stdio });
 process.exitCode = status ?? 1;

@@ -4,6 +4,7 @@ import { createConnection } from "node:net";
 import { join } from "node:path";
 import { build } from "./build.mjs";
 import { fail, onPath, prepare, root } from "./prepare.mjs";
+import { onOwnBus } from "./sessionBus.mjs";
 
 const cloudPort = Number(process.env.CORVANE_CLOUD_PORT || 4000);
 const isLinux = process.platform === "linux";
@@ -32,9 +33,9 @@ async function findCloud() {
  * Starts a program that knows by the end of its channel that this one has gone, however it went. In a group of
  * its own it hears no Ctrl+C, so that it ends in order, and before this program does.
  */
-function begin(command, args, streams = ["ignore", "inherit", "inherit", "ipc"]) {
+function begin(command, args, stdio = ["ignore", "inherit", "inherit", "ipc"]) {
   const env = { ...process.env, CORVANE_CLOUD_PORT: String(cloudPort) };
-  const child = spawn(command, args, { cwd: root, env, stdio: streams, detached: true });
+  const child = spawn(command, args, { cwd: root, env, stdio, detached: true });
   const ended = new Promise((resolve) => {
     child.on("exit", (code) => resolve(code ?? 1));
     child.on("error", (failure) => {
@@ -51,13 +52,11 @@ function begin(command, args, streams = ["ignore", "inherit", "inherit", "ipc"])
 
 function beginApplication() {
   const program = [process.execPath, join(root, "dist/core/launch.js"), ...process.argv.slice(2)];
+  // Keys live in the system's credential store, which is reached over the session bus.
   if (!isLinux || process.env.DBUS_SESSION_BUS_ADDRESS || !onPath("dbus-run-session"))
     return begin(program[0], program.slice(1));
-  // Keys live in the system's credential store, which is reached over the session bus. A bus of our own writes
-  // a log that nobody wants to read; only the application itself gets the terminal.
-  const quietly = ["sh", "-c", 'exec "$@" >&4 2>&5 4>&- 5>&-', "sh"];
-  const streams = ["ignore", "ignore", "ignore", "ipc", 1, 2];
-  return begin("dbus-run-session", ["--", ...quietly, ...program], streams);
+  const { command, args, stdio } = onOwnBus(program, "ipc");
+  return begin(command, args, stdio);
 }
 
 if (isLinux && !process.env.DISPLAY)
