@@ -7,6 +7,7 @@ import { type BrowserContext, expect, type Page, test } from "@playwright/test";
 import { PRODUCTION_CSP } from "../core/mainWindow.ts";
 import { settings } from "../core/settings.ts";
 import { createOrigins } from "../platform/shell/origin.ts";
+import { routePlan } from "../src/lib/navigation/routePlan.ts";
 import { findBarriers } from "./windowPage.ts";
 
 const SITE = join(import.meta.dirname, "../dist/web");
@@ -74,26 +75,36 @@ const cachedPaths = (page: Page) =>
 const untilControlled = (page: Page) =>
   page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
 
-for (const [look, theme, width] of [
-  ["dark", "dark", 1280],
-  ["light", "light", 1280],
-  ["on a phone", "dark", 390],
+/** An example of every address that shows a page of its own. */
+const PAGES = routePlan
+  .filter(({ plan }) => plan !== "merge" && plan !== "redirect")
+  .map(({ path }) => path.replace(/:\w+/g, "x").replace("*", "nowhere"));
+const PUBLIC_PAGES = PAGES.filter((path) => !path.startsWith("/app/"));
+
+/** Goes on as a link does, without loading the app again, until the page before has gone. */
+const follow = (page: Page, path: string) =>
+  page.evaluate(async (to) => {
+    history.pushState({}, "", to);
+    dispatchEvent(new PopStateEvent("popstate"));
+    for (const _frame of [1, 2]) await new Promise(requestAnimationFrame);
+  }, path);
+
+for (const [look, theme, width, pages] of [
+  ["dark", "dark", 1280, PAGES],
+  ["light", "light", 1280, [...PUBLIC_PAGES, "/app/__components"]],
+  ["on a phone", "dark", 390, [...PUBLIC_PAGES, "/app/__components"]],
 ] as const) {
-  test(`public pages are open to everybody, ${look}`, async ({ browser }) => {
+  test(`no page has a barrier, ${look}`, async ({ browser }) => {
     const context = await browser.newContext({ viewport: { width, height: 844 }, serviceWorkers: "block" });
     await refuseCookies(context);
     await context.addInitScript((mode) => localStorage.setItem("dw_theme", mode), theme);
+    await context.route("**/v1/auth/me", (route) =>
+      route.fulfill({ json: { user: { id: "m", isAdmin: true } } }),
+    );
     const page = await context.newPage();
-    for (const path of [
-      "/login",
-      "/register",
-      "/password-reset",
-      "/invite/x",
-      "/cookies",
-      "/tester-signup",
-      "/nowhere",
-    ]) {
-      await page.goto(origin + path);
+    await page.goto(`${origin}/app/chat`);
+    for (const path of pages) {
+      await follow(page, path);
       await page.locator("h1").first().waitFor();
       await page.evaluate(() => {
         for (const details of document.querySelectorAll("details")) details.open = true;

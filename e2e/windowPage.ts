@@ -46,7 +46,8 @@ export async function openWindow(page: Page, address = ""): Promise<void> {
 export async function findBarriers(page: Page): Promise<string[]> {
   const session = await page.context().newCDPSession(page);
   // The page's policy refuses injected scripts, the debugger's evaluation passes.
-  await session.send("Runtime.evaluate", { expression: `${axe.source};0` });
+  const { result: ready } = await session.send("Runtime.evaluate", { expression: "typeof axe" });
+  if (ready.value === "undefined") await session.send("Runtime.evaluate", { expression: `${axe.source};0` });
   const { result } = await session.send("Runtime.evaluate", {
     expression: `axe.run(document).then(({ violations }) => violations.flatMap(({ id, nodes }) =>
       nodes.map(({ target }) => id + ": " + target.join(" "))))`,
