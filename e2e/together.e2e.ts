@@ -6,8 +6,9 @@ import { createLine, createRoom } from "./computers.ts";
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 async function answerQuestion(page: Page, name: string, answer: string) {
-  page.once("dialog", (question) => void question.accept(answer));
   await button(page, name).click();
+  await page.getByRole("dialog").getByRole("textbox").fill(answer);
+  await button(page, "Save").click();
 }
 async function post(page: Page, note: string) {
   await page.getByLabel("New note").fill(note);

@@ -92,8 +92,8 @@ test("a second device gets what is said on the first, and can remove it", async 
     await expect(memory(laptop.page)).toContainText("To the marshes.");
 
     await openVaults(laptop.page);
-    laptop.page.once("dialog", (question) => void question.accept());
     await button(laptop.page, "Remove this device").click();
+    await button(laptop.page, "Remove").click();
     await expect(devices(laptop.page)).toContainText("desk was removed.");
     await expect(statusBar(desk.page)).toContainText("Removed from your devices");
     await openVaults(desk.page);

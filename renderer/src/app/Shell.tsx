@@ -17,6 +17,7 @@ import { TracePanel } from "../trace/TracePanel.tsx";
 import { Canvas, PaneForRoute } from "./Canvas.tsx";
 import { OpenSettings } from "./openSettings.ts";
 import { useProjects } from "./projects.ts";
+import { Questions } from "./Questions.tsx";
 import { type HashRoute, isSettingsRoute, useHashRoute } from "./routes.ts";
 import { shortcutAction } from "./shortcuts.ts";
 import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
@@ -116,6 +117,7 @@ export function Shell() {
         <StatusBar privacyState={privacyState} />
       </div>
       <AgentBrowserPane />
+      <Questions />
       <DesktopCommandPalette
         open={paletteOpen}
         onClose={() => setPaletteOpen(false)}

@@ -1,7 +1,9 @@
 /** The settings report as done only what was done. */
+
 import { render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../dev/fakeBridge.ts";
 import { privacyBridge } from "../lib/bridge/index.ts";
@@ -16,7 +18,6 @@ const bridge = (answers: Answers = {}) => {
 };
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
-  vi.unstubAllGlobals();
 });
 
 test("a key that could not be checked is not called validated, and a refused one is forgotten", async () => {
@@ -44,7 +45,7 @@ test("a key that could not be checked is not called validated, and a refused one
 
 test("a key that is still there was not removed", async () => {
   const user = userEvent.setup();
-  vi.stubGlobal("confirm", () => true);
+  answerQuestions(() => true);
   bridge({ "connections.remove": ({ vendor }) => ({ removed: false, vendor }) });
   render(<ConnectionsWorkspace />);
   await user.click(await screen.findByRole("button", { name: /^Mistral/ }));

@@ -1,7 +1,9 @@
 /** The user's own keys for model vendors: a card for each vendor, whose dialog takes the key and never shows it. */
+
 import { useState } from "react";
 import { AlertLine, Badge, Bones, SearchField, Slip, StatusLine } from "../../../../ui/index.ts";
 import { type Connection, connectionsBridge, type Payload } from "../../lib/bridge/index.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { useAction } from "../../lib/useAction.ts";
 import { useLoad } from "../../lib/useLoad.ts";
 import { ConnectionDialog } from "./ConnectionDialog.tsx";
@@ -44,9 +46,10 @@ export function ConnectionsWorkspace() {
     });
   };
 
-  const disconnect = ({ vendor }: Connection) => {
+  const disconnect = async ({ vendor }: Connection) => {
     const { name } = providerLabel(vendor);
-    if (!window.confirm(`Remove the encrypted ${name} credential from your Corvane account?`)) return;
+    const question = `Remove the encrypted ${name} credential from your Corvane account?`;
+    if (!(await confirmed(question, "Remove"))) return;
     setDoing("remove");
     void action.run(async () => {
       await connectionsBridge.remove(vendor);

@@ -1,10 +1,12 @@
 /** The devices that share this identity: who is in, letting a new one join, and joining from here. */
+
 import { type FormEvent, useEffect, useState } from "react";
 import { AlertLine, Button, StatusLine, TextField } from "../../../../ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type Result, syncBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { moment } from "../../lib/format.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { useAction } from "../../lib/useAction.ts";
 import { useLoad } from "../../lib/useLoad.ts";
 import { RecoveryPhraseBackup } from "./RecoveryPhraseBackup.tsx";
@@ -42,8 +44,8 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
     };
   }, [reload]);
 
-  const remove = (device: Device) => {
-    if (!window.confirm(`Remove ${device.label}? ${REMOVAL_NOTE}`)) return;
+  const remove = async (device: Device) => {
+    if (!(await confirmed(`Remove ${device.label}? ${REMOVAL_NOTE}`, "Remove"))) return;
     setNotice("");
     void run(async () => {
       await syncBridge.revokeDevice(device.deviceId);

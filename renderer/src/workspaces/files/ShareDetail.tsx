@@ -1,10 +1,12 @@
 /** One share: whether it is in step, who has access until when, its files, and what happened lately. */
+
 import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
 import { AlertLine, Button, SvgIcon, SwitchRow } from "../../../../ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
 import { moment, sizeInWords } from "../../lib/format.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { useLoad } from "../../lib/useLoad.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { type Member, memberAccessText, OWN_DEVICES, type ShareDetails, syncText } from "./shareTexts.ts";
@@ -67,7 +69,8 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
   };
 
   const stop = async () => {
-    if (!window.confirm("Stop sharing? The files on this computer are not touched.")) return;
+    const question = "Stop sharing? The files on this computer are not touched.";
+    if (!(await confirmed(question, "Stop sharing"))) return;
     setError("");
     try {
       await sharesBridge.removeShare(shareId);

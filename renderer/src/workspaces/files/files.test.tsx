@@ -1,7 +1,9 @@
 /** Files: what is asked before something is added, removed or shared, and what is sent then. */
+
 import { render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
 import FilesWorkspace from "./index.tsx";
@@ -20,7 +22,6 @@ const open = (answers: Answers = {}) => {
 };
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
-  vi.unstubAllGlobals();
 });
 
 test("a long path is known by its last three parts", () => {
@@ -34,7 +35,7 @@ test("a long path is known by its last three parts", () => {
 });
 
 test("a cancelled picker adds nothing, and a refused question removes nothing", async () => {
-  vi.stubGlobal("confirm", () => false);
+  answerQuestions(() => false);
   const { user, sent } = open({ "files.choosePath": ({ sourceType }) => ({ canceled: true, sourceType }) });
   await screen.findByText("2 files or folders added");
   await user.click(screen.getAllByRole("button", { name: "Choose a file" })[0] as HTMLElement);
@@ -73,7 +74,7 @@ test("an answer whose question was closed is dropped, and its trace too", async 
 });
 
 test("the added paths and the shares tell the same of the index, whichever of them changed it", async () => {
-  vi.stubGlobal("confirm", () => true);
+  answerQuestions(() => true);
   const { user } = open();
   await user.click(await screen.findByRole("button", { name: /^summer-school/ }));
   const remember = await screen.findByRole("switch", { name: "Add to Memory" });

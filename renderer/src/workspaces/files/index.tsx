@@ -1,9 +1,11 @@
 /** Local files that Corvane may read, questions about them, and what is shared from this computer. */
+
 import { useEffect, useRef, useState } from "react";
 import { AlertLine, Button, StatusLine } from "../../../../ui/index.ts";
 import type { Tracing } from "../../app/workspaces.ts";
 import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { useLoad } from "../../lib/useLoad.ts";
 import { FILES_USAGE_PRESETS, FILES_USAGE_TILES, UsageBar } from "../../usage/index.ts";
 import { IndexedPaths } from "./IndexedPaths.tsx";
@@ -61,8 +63,8 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
     });
   };
 
-  const revoke = (path: string) => {
-    if (!window.confirm(`Stop indexing ${shortenPath(path)}?`)) return;
+  const revoke = async (path: string) => {
+    if (!(await confirmed(`Stop indexing ${shortenPath(path)}?`, "Stop indexing"))) return;
     void run(path, async () => {
       await filesBridge.removeFromIndex(path);
       return "Local indexing permission revoked.";

@@ -1,7 +1,9 @@
 /** One artifact with its exact content, and what can be done with it. */
+
 import { ArrowRight } from "lucide-react";
 import { Button, Mark, SvgIcon } from "../../../../ui/index.ts";
 import { count } from "../../lib/format.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { ARTIFACT_KIND_MARKS, type ArtifactDetail } from "./artifacts.ts";
 import type { Library } from "./useLibrary.ts";
 
@@ -20,8 +22,8 @@ export function ArtifactReader({
 }: ArtifactReaderInput) {
   const { kind, source, name, slug, version, status, owned, description, tags } = artifact;
   const { running, remove, revoke } = library;
-  const takeAway = (verb: string, loss: string, work: () => Promise<void>) => () => {
-    if (window.confirm(`${verb} ${name} ${version}? ${loss}`)) void work();
+  const takeAway = (verb: string, loss: string, work: () => Promise<void>) => async () => {
+    if (await confirmed(`${verb} ${name} ${version}? ${loss}`, verb)) void work();
   };
 
   return (

@@ -1,7 +1,9 @@
 /** The library keeps work, hands it to the chat, and takes over what others have published. */
+
 import { render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import { takeChatDraft } from "../../lib/chatDraft.ts";
@@ -15,7 +17,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
-  vi.unstubAllGlobals();
 });
 const sent = (channel: string) =>
   fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
@@ -71,7 +72,7 @@ test("new work is put into the library, changed there, and used in the chat", as
 test("what the system maintains can't be taken away, one's own only after a yes", async () => {
   const user = userEvent.setup();
   const confirm = vi.fn(() => true);
-  vi.stubGlobal("confirm", confirm);
+  answerQuestions(confirm);
   render(<LibraryWorkspace onNavigate={() => {}} />);
   await user.click(await screen.findByRole("button", { name: /^Plain language/ }));
   await screen.findByText("plain-language@1.0.0 · system maintained");

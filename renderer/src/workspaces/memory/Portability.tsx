@@ -1,8 +1,10 @@
 /** Brings conversations in, takes them out, and removes them from this computer. */
+
 import { useState } from "react";
 import { Button, Select } from "../../../../ui/index.ts";
 import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { counted } from "./texts.ts";
 
 type ExportFormat = Payload<"history.exportHistory">["format"];
@@ -61,10 +63,10 @@ export function Portability({ total, tool, onError, onNotice, onImported, onRemo
       if (!canceled) onNotice(`Exported ${counted(exported, "conversation")} to ${filename}.`);
     });
 
-  const removeAll = () => {
+  const removeAll = async () => {
     const subject = tool ? `${tool} conversations` : "all conversations";
     const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally and cannot be restored from the same import.`;
-    if (!window.confirm(question)) return;
+    if (!(await confirmed(question, "Remove"))) return;
     void run("remove-all", async () => {
       const { retracted } = await historyBridge.retractAll(tool || undefined);
       onRemoved();

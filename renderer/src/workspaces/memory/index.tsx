@@ -1,4 +1,5 @@
 /** What Corvane remembers: the conversation history of this computer, to search, read, bring in and take out. */
+
 import { Circle, X } from "lucide-react";
 import { useState } from "react";
 import {
@@ -15,6 +16,7 @@ import {
 } from "../../../../ui/index.ts";
 import { historyBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
 import { ConversationPage } from "./ConversationPage.tsx";
@@ -51,7 +53,7 @@ export default function MemoryWorkspace() {
   };
 
   const remove = async ({ id, title }: Conversation) => {
-    if (!window.confirm(`Remove “${title}” from local context?`)) return;
+    if (!(await confirmed(`Remove “${title}” from local context?`, "Remove"))) return;
     try {
       await historyBridge.retract(id);
       startOver();

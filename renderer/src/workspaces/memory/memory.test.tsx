@@ -1,7 +1,9 @@
 /** The history is searched once the user pauses, and what was asked earlier never overwrites what was asked last. */
+
 import { fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { createFakeBridge, type FakeBridge } from "../../../dev/fakeBridge.ts";
 import MemoryWorkspace from "./index.tsx";
@@ -14,7 +16,6 @@ beforeEach(() => {
 });
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
-  vi.unstubAllGlobals();
   vi.useRealTimers();
 });
 const sent = (channel: string) =>
@@ -70,7 +71,7 @@ test("a slow answer does not show under another conversation's name", async () =
 test("removes only after a yes, and says what was imported and removed", async () => {
   const user = userEvent.setup();
   const confirm = vi.fn(() => false);
-  vi.stubGlobal("confirm", confirm);
+  answerQuestions(confirm);
   render(<MemoryWorkspace />);
   await user.click(await screen.findByRole("button", { name: "Remove" }));
   expect(confirm).toHaveBeenCalledWith("Remove “Strengthen or replace the floor” from local context?");

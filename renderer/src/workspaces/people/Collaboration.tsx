@@ -1,6 +1,7 @@
 /** The shared spaces and the whiteboards of the account. */
 import { Button, CardHead } from "../../../../ui/index.ts";
 import { collaborationBridge } from "../../lib/bridge/index.ts";
+import { askFor, confirmed } from "../../lib/questions.ts";
 import type { Act, Space, Whiteboard } from "./usePeople.ts";
 
 interface CollaborationInput {
@@ -12,28 +13,28 @@ interface CollaborationInput {
 
 const VISIBILITIES: readonly Space["visibility"][] = ["private", "invite", "listed"];
 
-function askForSpace(space: Space) {
-  const name = window.prompt("Space name", space.name);
+async function askForSpace(space: Space) {
+  const name = await askFor("Space name", space.name);
   if (!name) return undefined;
-  const description = window.prompt("Space description", space.description);
+  const description = await askFor("Space description", space.description);
   if (description === null) return undefined;
-  const answer = window.prompt("Visibility: private, invite, or listed", space.visibility);
+  const answer = await askFor("Visibility: private, invite, or listed", space.visibility);
   const visibility = VISIBILITIES.find((one) => one === answer);
   return visibility && { name, description, visibility };
 }
 
 export function Collaboration({ spaces, whiteboards, busy, onAct }: CollaborationInput) {
-  const createSpace = () => {
-    const name = window.prompt("Space name");
+  const createSpace = async () => {
+    const name = await askFor("Space name");
     if (name) void onAct("space-create", () => collaborationBridge.createSpace(name));
   };
-  const createWhiteboard = () => {
-    const title = window.prompt("Whiteboard title");
+  const createWhiteboard = async () => {
+    const title = await askFor("Whiteboard title");
     if (title)
       void onAct("whiteboard-create", () => collaborationBridge.createWhiteboard(title, spaces[0]?.id));
   };
-  const editSpace = (space: Space) => {
-    const changes = askForSpace(space);
+  const editSpace = async (space: Space) => {
+    const changes = await askForSpace(space);
     if (changes) void onAct("space-update", () => collaborationBridge.updateSpace(space.id, changes));
   };
 
@@ -99,12 +100,12 @@ interface WhiteboardRowInput {
 function WhiteboardRow({ board: { id, title, status, pauseAi }, busy, onAct }: WhiteboardRowInput) {
   const update = (key: string, changes: { title: string } | { pauseAi: boolean }) =>
     void onAct(key, () => collaborationBridge.updateWhiteboard(id, changes));
-  const edit = () => {
-    const next = window.prompt("Whiteboard title", title);
+  const edit = async () => {
+    const next = await askFor("Whiteboard title", title);
     if (next) update("whiteboard-update", { title: next });
   };
-  const archive = () => {
-    if (window.confirm("Archive this whiteboard?"))
+  const archive = async () => {
+    if (await confirmed("Archive this whiteboard?", "Archive"))
       void onAct("whiteboard-archive", () => collaborationBridge.archiveWhiteboard(id));
   };
 

@@ -1,7 +1,9 @@
 /** One team: its members, and for those who run it the invitations. */
+
 import { type FormEvent, useState } from "react";
 import { Badge, Button } from "../../../../ui/index.ts";
 import { teamsBridge } from "../../lib/bridge/index.ts";
+import { askFor, confirmed } from "../../lib/questions.ts";
 import type { Act, Team } from "./usePeople.ts";
 
 interface TeamDetailInput {
@@ -14,12 +16,12 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
   const { id, name, role, members } = team;
   const runsIt = role === "admin";
 
-  const rename = () => {
-    const next = window.prompt("Team name", name);
+  const rename = async () => {
+    const next = await askFor("Team name", name);
     if (next && next !== name) void onAct("team-update", () => teamsBridge.update(id, next));
   };
-  const remove = (memberId: string) => {
-    if (window.confirm("Remove this member from the team?"))
+  const remove = async (memberId: string) => {
+    if (await confirmed("Remove this member from the team?", "Remove"))
       void onAct("remove", () => teamsBridge.removeMember(id, memberId));
   };
 

@@ -1,7 +1,9 @@
 /** The People screen: whose data is shown, and what the questions to the user send. */
+
 import { render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
 import PeopleWorkspace from "./index.tsx";
@@ -16,7 +18,6 @@ const open = (answers: Answers = {}) => {
 };
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
-  vi.unstubAllGlobals();
   vi.useRealTimers();
 });
 
@@ -52,7 +53,7 @@ test("a space is changed only when all three questions were answered", async () 
   for (const [answers, isSent] of cases) {
     const before = sent("collaboration.updateSpace").length;
     const queue = [...answers];
-    vi.stubGlobal("prompt", () => queue.shift());
+    answerQuestions(() => queue.shift());
     await user.click(edit[0] as HTMLElement);
     expect(queue).toEqual([]);
     expect(sent("collaboration.updateSpace").length - before).toBe(isSent ? 1 : 0);
@@ -119,7 +120,7 @@ test("rooms that could not be listed are there after the next try", async () => 
   await screen.findByText("No rooms are available in this Space.");
   const rooms = sampleAnswers()["collaboration.listRooms"];
   fake.answer(rooms ? { "collaboration.listRooms": rooms } : {});
-  vi.stubGlobal("prompt", () => "Garden");
+  answerQuestions(() => "Garden");
   await user.click(screen.getByRole("button", { name: "New space" }));
   expect(await screen.findByLabelText("New note")).toBeTruthy();
 });
@@ -140,7 +141,7 @@ test("a board is renamed only when its name was changed", async () => {
   // Both places that name it, and both that rename it, stay in step.
   const inList = within(screen.getByRole("region", { name: "Visual workspaces" }));
   await inList.findByText("The floor");
-  vi.stubGlobal("prompt", () => "The ceiling");
+  answerQuestions(() => "The ceiling");
   await user.click(inList.getAllByRole("button", { name: "Edit" })[0] as HTMLElement);
   await waitFor(() => expect(title).toHaveProperty("value", "The ceiling"));
 });

@@ -1,7 +1,9 @@
 /** The account's teams, spaces and whiteboards. After every change everything is read again. */
+
 import { useCallback, useEffect, useRef, useState } from "react";
 import { collaborationBridge, type Result, teamsBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { askFor } from "../../lib/questions.ts";
 import { useLatest } from "../../lib/useLatest.ts";
 
 export type Team = Result<"teams.list">["teams"][number];
@@ -88,8 +90,8 @@ export function usePeople() {
     }
   };
 
-  const createTeam = () => {
-    const name = window.prompt("Team name");
+  const createTeam = async () => {
+    const name = await askFor("Team name");
     if (name) void act("create", () => teamsBridge.create(name));
   };
 

@@ -1,8 +1,10 @@
 /** One project: its brief, and the memories that go along with it. */
+
 import { type FormEvent, useEffect } from "react";
 import { Button, TextAreaField, TextField } from "../../../../ui/index.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { useKept } from "../../lib/useKept.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { ContextPreview } from "./ContextPreview.tsx";
@@ -40,9 +42,9 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
     void onChange(() => projectsBridge.update({ id: project.id, ...brief }));
   };
 
-  const remove = () => {
+  const remove = async () => {
     const question = `Permanently delete “${project.title}”? Conversations will remain in Memory.`;
-    if (window.confirm(question)) void onChange(() => projectsBridge.remove(project.id));
+    if (await confirmed(question, "Delete")) void onChange(() => projectsBridge.remove(project.id));
   };
 
   const pin = (memoryId: string, included: boolean) => {

@@ -1,7 +1,9 @@
 /** Routines: what asks before it runs, and whose runs are shown. */
+
 import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, expect, test, vi } from "vitest";
+import { answerQuestions } from "../../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
 import RoutinesWorkspace from "./index.tsx";
@@ -17,7 +19,6 @@ const open = (answers: Answers = {}) => {
 };
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
-  vi.unstubAllGlobals();
 });
 
 test("money and file names", () => {
@@ -28,7 +29,7 @@ test("money and file names", () => {
 
 test("an action that changes something runs only after the user agreed", async () => {
   const asked = vi.fn(() => false);
-  vi.stubGlobal("confirm", asked);
+  answerQuestions(asked);
   const { user, sent } = open();
   await user.click(await screen.findByRole("button", { name: "Run action" }));
   await user.click(screen.getByRole("button", { name: "Confirm and run" }));
@@ -44,7 +45,7 @@ test("an action that changes something runs only after the user agreed", async (
 });
 
 test("a run can't be started again because another action has ended meanwhile", async () => {
-  vi.stubGlobal("confirm", () => true);
+  answerQuestions(() => true);
   const { user, sent } = open({ "routines.runNow": () => new Promise(() => {}) });
   await user.click(await screen.findByRole("button", { name: "Run preview now" }));
   await user.click(screen.getByRole("button", { name: "Pause schedule" }));

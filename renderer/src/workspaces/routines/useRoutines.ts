@@ -1,7 +1,9 @@
 /** What the routines screen knows, and what can be done from it. */
+
 import { useCallback, useEffect, useState } from "react";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
 import { errorText } from "../../lib/errorText.ts";
+import { confirmed } from "../../lib/questions.ts";
 import { saveText } from "../../lib/saveText.ts";
 import { useActions } from "../../lib/useActions.ts";
 import { useLatest } from "../../lib/useLatest.ts";
@@ -82,9 +84,10 @@ export function useRoutines() {
         await load();
       }),
 
-    runNow({ id, name, budgetCentsPerRun }: Routine) {
+    async runNow({ id, name, budgetCentsPerRun }: Routine) {
       const budget = centsText(budgetCentsPerRun);
-      if (!window.confirm(`Run ${name} now? This may use up to ${budget} of your account budget.`)) return;
+      const question = `Run ${name} now? This may use up to ${budget} of your account budget.`;
+      if (!(await confirmed(question, "Run now", "send"))) return;
       void run("run", async () => {
         setPreview(await routinesBridge.runNow(id));
         setFinishedRuns((count) => count + 1);
@@ -97,8 +100,8 @@ export function useRoutines() {
         saveText(exportName(id), yaml, "text/yaml;charset=utf-8");
       }),
 
-    remove({ id, name }: Routine) {
-      if (!window.confirm(`Delete ${name}? This cannot be undone.`)) return;
+    async remove({ id, name }: Routine) {
+      if (!(await confirmed(`Delete ${name}? This cannot be undone.`, "Delete"))) return;
       void run("delete", async () => {
         await routinesBridge.delete(id);
         setSelected(undefined);
@@ -113,10 +116,10 @@ export function useRoutines() {
         await load();
       }),
 
-    runAction({ name, vendor, sideEffects, requiresConfirmation }: BrelAction) {
+    async runAction({ name, vendor, sideEffects, requiresConfirmation }: BrelAction) {
       const asks = requiresConfirmation || sideEffects.some((effect) => CHANGING.includes(effect));
       const question = `Allow action "${name}" (${vendor}) to run with side effects: ${sideEffects.join(", ")}?`;
-      if (asks && !window.confirm(question)) return;
+      if (asks && !(await confirmed(question, "Allow", "send"))) return;
       setError("");
       void run(`brel:${name}`, async () => {
         const request = { actionName: name, vendor, inputJson: "{}", confirmed: asks };
