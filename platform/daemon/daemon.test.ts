@@ -19,6 +19,7 @@ let client: IpcClient;
 beforeEach(async () => {
   daemon = await startTestDaemon(({ model, turns }) => `${model} heard: ${turns.at(-1)?.content}`);
   client = daemon.client;
+  await daemon.signIn();
 });
 afterEach(async () => {
   await daemon.stop();
@@ -165,7 +166,7 @@ test("personal details are hidden from the vendor and back in the answer; local 
   });
   expect(await privacy.update({ redactionMode: "off" })).toMatchObject({
     redactionMode: "off",
-    cloudState: "signed-out",
+    cloudState: "unavailable",
   });
   await turn(text);
   expect(daemon.questions.at(-1)?.turns.at(-1)?.content).toBe(text);
@@ -217,6 +218,8 @@ test("signing in: the page's tokens come back to a one-time address of this comp
       page = url;
     },
   });
+  await account.signOut();
+  await expect(turn("Hello")).rejects.toThrow("Sign in to Corvane");
   await account.startSignIn();
   expect((await account.getStatus()).state).toBe("signing-in");
   await account.startSignIn();

@@ -10,6 +10,7 @@ let daemon: TestDaemon;
 const servers: Server[] = [];
 beforeEach(async () => {
   daemon = await startTestDaemon();
+  await daemon.signIn();
 });
 afterEach(async () => {
   await daemon.stop();

@@ -7,6 +7,8 @@ import { createDriftwellIpcClient } from "../../core/runtime/driftwellIpcClient.
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
 import { startDaemon } from "./index.ts";
 
+const NOWHERE = "http://127.0.0.1:9";
+
 type Answer = Parameters<typeof startTestVendors>[0];
 
 export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${turns.at(-1)?.content}`) {
@@ -34,6 +36,7 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
   return {
     folder,
     endpoint,
+    tokenPath,
     /** One more daemon, beside the one that runs. */
     start,
     client,
@@ -46,6 +49,15 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     },
     connect: (vendor = "openai") =>
       client.request("SET_VENDOR_CONNECTION", { vendor, credential: TEST_KEY }, 15_000),
+    /** To an account whose service is out of reach. */
+    async signIn() {
+      const { port, nonce } = await client.request("START_AUTH_FLOW", { origin: NOWHERE });
+      await fetch(`http://127.0.0.1:${port}/callback`, {
+        method: "POST",
+        headers: { origin: NOWHERE, "content-type": "application/json" },
+        body: JSON.stringify({ accessToken: "access", refreshToken: null, nonce }),
+      });
+    },
     async restart(options?: object) {
       await daemon.stop();
       daemon = await start(options);

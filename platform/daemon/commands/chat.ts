@@ -22,10 +22,12 @@ const titleOf = (prompt: string): string => {
 };
 
 export const chat: CreateFamily = (services) => {
-  const { assistant, choices, history, now } = services;
+  const { assistant, choices, history, session, now } = services;
   return {
     commands: {
+      /** The account's chat. Who has no account asks the vendors directly, without the daemon. */
       async ORCHESTRATE_CHAT(args, { signal }) {
+        await session.requireSignIn();
         const prompt = requiredText(args, "prompt", 100_000);
         const messages = capList(args.messages, 100, messageOf);
         const known = contextFor(services, {

@@ -111,12 +111,18 @@ export function createSession(options: {
     else if (response.status === 401) await forget();
   });
 
-  /** A call to the cloud service in the user's name. Access that has run out is renewed once. */
-  async function cloud(path: string, init?: RequestInit): Promise<Response> {
+  /** Fails while nobody is signed in. The window knows the sentence and offers to sign in. */
+  async function requireTokens(): Promise<Tokens> {
     await restored;
     if (!tokens) throw refuse("SIGNED_OUT", "Sign in to Corvane first.");
-    const { accessToken } = tokens;
-    const response = await call(tokens, path, init);
+    return tokens;
+  }
+
+  /** A call to the cloud service in the user's name. Access that has run out is renewed once. */
+  async function cloud(path: string, init?: RequestInit): Promise<Response> {
+    const held = await requireTokens();
+    const { accessToken } = held;
+    const response = await call(held, path, init);
     if (response.status !== 401) return response;
     if (tokens?.accessToken === accessToken) await renew();
     return tokens && tokens.accessToken !== accessToken ? call(tokens, path, init) : response;
@@ -186,6 +192,10 @@ export function createSession(options: {
   return {
     cloud,
     access,
+
+    async requireSignIn(): Promise<void> {
+      await requireTokens();
+    },
 
     async status() {
       // A locked credential store asks the user first; nobody who only wants to know waits for that.
