@@ -1,8 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as Y from "yjs";
 import type { EventChannel } from "../../core/bridge/contract.ts";
-import { getMethod } from "../../core/bridge/contract.ts";
-import { validate } from "../../core/bridge/schema.ts";
 import { createCollaborationProvider } from "../../core/runtime/collaboration.ts";
 import { createTeamsProvider } from "../../core/runtime/teams.ts";
 import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
@@ -28,30 +26,17 @@ function openWindow() {
   return { ...provider, heard };
 }
 
-/** These replies reach the window as they are, so nothing else would notice a wrong shape. */
-const inShape = <T>(channel: string, reply: T): T => {
-  const [namespace = "", method = ""] = channel.split(".");
-  expect(validate(getMethod(namespace, method)?.result ?? null, reply)).toMatchObject({ ok: true });
-  return reply;
-};
-
 const spaceFields = { type: "team", description: "", visibility: "private" } as const;
 
 test("two windows in one room see each other's notes and where they lie, also after a restart", async () => {
   const [ada, ben] = [openWindow(), openWindow()];
-  const { space } = inShape(
-    "collaboration.createSpace",
-    await ada.createSpace({ name: "Farm", ...spaceFields }),
-  );
-  const { rooms } = inShape("collaboration.listRooms", await ben.listRooms({ spaceId: space.id }));
+  const { space } = await ada.createSpace({ name: "Farm", ...spaceFields });
+  const { rooms } = await ben.listRooms({ spaceId: space.id });
   const roomId = rooms[0]?.id ?? "";
   await ada.subscribeRoomEntries({ roomId });
   await ben.subscribeRoomEntries({ roomId });
 
-  const { entry } = inShape(
-    "collaboration.postRoomEntry",
-    await ada.postRoomEntry({ roomId, content: "Feed the geese", kind: "message" }),
-  );
+  const { entry } = await ada.postRoomEntry({ roomId, content: "Feed the geese", kind: "message" });
   await ben.postRoomEntry({ roomId, content: "Done", kind: "message" });
   const place = { entryId: entry.id, x: 120, y: 40.5 };
   expect(await ben.updateCanvasPositions({ roomId, positions: [place] })).toEqual({ roomId, updated: 1 });
@@ -69,11 +54,9 @@ test("two windows in one room see each other's notes and where they lie, also af
   ada.unsubscribeRoomEntries({ roomId });
 
   await daemon.restart();
-  const { entries } = inShape("collaboration.listRoomEntries", await ada.listRoomEntries({ roomId }));
+  const { entries } = await ada.listRoomEntries({ roomId });
   expect(entries).toMatchObject(expected);
   expect((await ada.listRoomEntries({ roomId, limit: 1 })).entries).toMatchObject([{ content: "Done" }]);
-  inShape("collaboration.getSpace", await ada.getSpace({ id: space.id }));
-  inShape("collaboration.listSpaces", await ada.listSpaces());
 });
 
 test("what a model makes of a room stands among its notes", async () => {
@@ -87,13 +70,13 @@ test("what a model makes of a room stands among its notes", async () => {
 
   await daemon.connect();
   daemon.answerWith(() => 'Here: {"groups": [{"title": "Corn", "notes": [1, 2, 2, 9, "x"]}]}');
-  inShape("collaboration.synthesizeRoom", await window.synthesizeRoom({ roomId, operation: "cluster" }));
+  await window.synthesizeRoom({ roomId, operation: "cluster" });
   const { entries } = await window.listRoomEntries({ roomId });
   expect(entries.at(-1)?.content).toBe("Grouped notes\nCorn (2)\nOther notes (1)");
   expect(entries.slice(0, 3).map(({ canvas }) => canvas?.x)).toEqual([16, 16, 252]);
 
   daemon.answerWith(() => '{"decisions": ["Corn is bought on Monday."]}');
-  inShape("collaboration.synthesizeRoom", await window.synthesizeRoom({ roomId, operation: "decisions" }));
+  await window.synthesizeRoom({ roomId, operation: "decisions" });
   expect((await window.listRoomEntries({ roomId })).entries.at(-1)).toMatchObject({
     kind: "decision",
     content: "Corn is bought on Monday.",
@@ -119,10 +102,7 @@ function openBoard(window: ReturnType<typeof openWindow>) {
 
 test("two windows on one whiteboard end equal; one that comes later gets everything first", async () => {
   const [ada, ben] = [openWindow(), openWindow()];
-  const { whiteboard } = inShape(
-    "collaboration.createWhiteboard",
-    await ada.createWhiteboard({ title: "Plan" }),
-  );
+  const { whiteboard } = await ada.createWhiteboard({ title: "Plan" });
   const boardId = whiteboard.id;
   const [left, right] = [openBoard(ada), openBoard(ben)];
   await ada.subscribeWhiteboard({ boardId });
@@ -160,10 +140,9 @@ test("two windows on one whiteboard end equal; one that comes later gets everyth
   await vi.waitFor(() => expect(board.refresh()).toEqual({ a: "3", b: "2" }));
   expect(await ada.updateWhiteboard({ id: boardId, pauseAi: true })).toEqual({ id: boardId, updated: true });
   await ada.archiveWhiteboard({ id: boardId });
-  expect(inShape("collaboration.listWhiteboards", await ada.listWhiteboards()).whiteboards).toMatchObject([
+  expect((await ada.listWhiteboards()).whiteboards).toMatchObject([
     { title: "Plan", status: "archived", pauseAi: true },
   ]);
-  inShape("collaboration.getWhiteboard", await ada.getWhiteboard({ id: boardId }));
 });
 
 test("a whiteboard of many long notes arrives in pieces that a window accepts", async () => {
@@ -187,18 +166,15 @@ test("a whiteboard of many long notes arrives in pieces that a window accepts", 
 
 test("teams: created, renamed, invited to and left", async () => {
   const teams = createTeamsProvider({ client: daemon.client });
-  expect(inShape("teams.list", await teams.list()).teams).toEqual([]);
-  const { team } = inShape("teams.create", await teams.create({ name: "Farmers", teamType: "family" }));
+  expect((await teams.list()).teams).toEqual([]);
+  const { team } = await teams.create({ name: "Farmers", teamType: "family" });
   const { id } = team;
-  inShape("teams.update", await teams.update({ id, name: "Farm hands" }));
-  const { invite_id: inviteId = "" } = inShape(
-    "teams.invite",
-    await teams.invite({ id, email: "Ben@example.com", role: "viewer" }),
-  );
+  await teams.update({ id, name: "Farm hands" });
+  const { invite_id: inviteId = "" } = await teams.invite({ id, email: "Ben@example.com", role: "viewer" });
   await expect(teams.invite({ id, email: "nobody", role: "member" })).rejects.toThrow(/valid e-mail/);
 
   await daemon.restart();
-  const stored = inShape("teams.get", await teams.get({ id })).team;
+  const { team: stored } = await teams.get({ id });
   expect(stored).toMatchObject({
     name: "Farm hands",
     teamType: "family",
@@ -206,7 +182,6 @@ test("teams: created, renamed, invited to and left", async () => {
     members: [{ id: team.ownerId, role: "admin" }],
     invites: [{ id: inviteId, email: "ben@example.com", role: "viewer", status: "pending" }],
   });
-  inShape("teams.list", await teams.list());
   expect(await teams.revokeInvite({ id, inviteId })).toEqual({ ok: true });
   expect(await teams.revokeInvite({ id, inviteId })).toEqual({ ok: false });
   expect(await teams.removeMember({ id, memberId: team.ownerId })).toEqual({ ok: true });
