@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   createDriftwellIpcClient,
   createRuntimeStatusProvider,
+  createUpdateStatusProvider,
   type IpcClientOptions,
 } from "./driftwellIpcClient.ts";
 
@@ -194,6 +195,39 @@ test("a subscription delivers in order, sends on its connection and tells once t
   expect(subscription.send("LATE")).toBe(false);
 });
 
+test.each<[string, (socket: Socket) => unknown, object]>([
+  ["refuses", (socket) => socket.write(line({ error: "No.", code: "NOPE" })), { daemonCode: "NOPE" }],
+  ["ends", (socket) => socket.destroy(), { message: "Driftwell runtime closed the connection." }],
+  [
+    "says nothing that opens it",
+    (socket) => socket.write(line({ ok: false })),
+    { code: "RUNTIME_TIMEOUT", message: "Driftwell runtime did not open the subscription in time." },
+  ],
+])("a daemon that %s while a subscription opens", async (_, answer, failure) => {
+  const onClose = vi.fn();
+  await peer((socket, _line, count) => (count === 0 ? socket.write(line(WELCOME)) : answer(socket)));
+  const opening = client({ timeoutMs: 100 }).subscribe("WATCH", {}, undefined, { onClose });
+  await expect(opening).rejects.toMatchObject(failure);
+  expect(onClose).not.toHaveBeenCalled();
+});
+
+test.each(["no JSON\n", "x".repeat(3_000)])(
+  "an open subscription ends with a line that cannot be read",
+  async (event) => {
+    await peer((socket, _, count) => {
+      if (count === 2) socket.write(event);
+      else socket.write(count === 0 ? line(WELCOME) : line({ ok: true }));
+    });
+    const [onEvent, onClose] = [vi.fn(), vi.fn()];
+    const subscription = await client({ maxResponseBytes: 2_000 }).subscribe("WATCH", {}, onEvent, {
+      onClose,
+    });
+    subscription.send("GO");
+    await vi.waitFor(() => expect(onClose).toHaveBeenCalledTimes(1));
+    expect(onEvent).not.toHaveBeenCalled();
+  },
+);
+
 test("a subscription that its owner closes is silent from then on", async () => {
   await peer(answering(line({ ok: true })));
   const onClose = vi.fn();
@@ -202,6 +236,15 @@ test("a subscription that its owner closes is silent from then on", async () => 
   expect(subscription.send("LATE")).toBe(false);
   await new Promise((resolve) => setTimeout(resolve, 30));
   expect(onClose).not.toHaveBeenCalled();
+});
+
+test.each([
+  ['{"state":"available","version":"1.2.3","reason":5}', { state: "available", version: "1.2.3" }],
+  ['{"state":"soon"}', { state: "unavailable" }],
+  ['{"error":"No."}', { state: "unavailable", reason: "check-failed" }],
+])("the daemon's word on updates after %s", async (reply, status) => {
+  await peer(answering(`${reply}\n`));
+  expect(await createUpdateStatusProvider(client())()).toEqual(status);
 });
 
 test.each([

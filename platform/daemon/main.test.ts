@@ -40,14 +40,21 @@ async function start(): Promise<ChildProcess> {
 test("the executable starts over a dead one's remains, keeps what was stored, and ends when asked", async () => {
   const first = await start();
   await client.request("CREATE_PROJECT", { title: "Geese" });
-  const cut = client.request("CAPTURE", {
-    client: "test",
-    vendor_session_id: "s",
-    payload_kind: "prompt",
-    payload: "x".repeat(200_000),
-  });
+  const lost = vi.fn();
+  await client.subscribe("WORK_RUNNER_EVENTS", {}, undefined, { onClose: lost });
+  const cut = Promise.allSettled([
+    client.request("CAPTURE", {
+      client: "test",
+      vendor_session_id: "s",
+      payload_kind: "prompt",
+      payload: "x".repeat(200_000),
+    }),
+    client.subscribe("OUTGOING_REQUESTS"),
+  ]);
   first.kill("SIGKILL");
-  await expect(cut).rejects.toMatchObject({ code: "RUNTIME_UNAVAILABLE" });
+  const unavailable = { reason: { code: "RUNTIME_UNAVAILABLE" } };
+  expect(await cut).toMatchObject([unavailable, unavailable]);
+  await vi.waitFor(() => expect(lost).toHaveBeenCalledTimes(1));
 
   const second = await start();
   expect(await client.request("LIST_PROJECTS")).toMatchObject({ projects: [{ title: "Geese" }] });
