@@ -9,6 +9,7 @@ import { compare, type Row } from "./row.ts";
 
 const MEBIBYTE = 1024 * 1024;
 const PIECE = 64 * 1024;
+const LINE_FEED = 0x0a;
 const WELCOME = '{"ok":true,"authenticated":true,"protocolVersion":2}\n';
 
 export async function run(): Promise<Row[]> {
@@ -21,6 +22,7 @@ export async function run(): Promise<Row[]> {
   const server = createServer((socket) => {
     socket.on("error", () => {});
     socket.on("data", (line) => {
+      if (line[line.length - 1] !== LINE_FEED) return;
       if (line.includes('"AUTH"')) socket.write(WELCOME);
       else if (!line.includes("LARGE")) socket.write("{}\n");
       else for (let at = 0; at < large.length; at += PIECE) socket.write(large.subarray(at, at + PIECE));
@@ -34,7 +36,7 @@ export async function run(): Promise<Row[]> {
     timeoutMs: 60_000,
     maxResponseBytes: 9 * MEBIBYTE,
   });
-  const bare = async (type: string) => {
+  const bare = async (type: string, args: object = {}) => {
     const token = (await readFile(tokenPath, "utf8")).trim();
     return new Promise((resolve) => {
       const socket = createConnection(endpoint, () => socket.write(`{"type":"AUTH","token":"${token}"}\n`));
@@ -43,16 +45,17 @@ export async function run(): Promise<Row[]> {
       socket.on("data", (piece: Buffer) => {
         if (!welcomed) {
           welcomed = true;
-          socket.write(`{"type":"${type}"}\n`);
+          socket.write(`${JSON.stringify({ type, ...args })}\n`);
           return;
         }
         pieces.push(piece);
-        if (piece[piece.length - 1] !== 0x0a) return;
+        if (piece[piece.length - 1] !== LINE_FEED) return;
         socket.destroy();
         resolve(JSON.parse(Buffer.concat(pieces).toString("utf8")));
       });
     });
   };
+  const turn = { messages: Array.from({ length: 101 }, () => ({ content: "goose ".repeat(16_666) })) };
   const manyTimes = (task: () => Promise<unknown>) => async () => {
     for (let count = 0; count < 200; count++) await task();
   };
@@ -63,6 +66,12 @@ export async function run(): Promise<Row[]> {
       1.5,
       () => client.request("LARGE"),
       () => bare("LARGE"),
+    ),
+    await compare(
+      "A question of 10 MB to the daemon",
+      1.5,
+      () => client.request("TURN", turn),
+      () => bare("TURN", turn),
     ),
     await compare(
       "200 small requests to the daemon",
