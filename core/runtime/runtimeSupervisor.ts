@@ -171,5 +171,3 @@ export function createRuntimeSupervisor<Status extends { daemonConnected: boolea
     },
   };
 }
-
-export type RuntimeSupervisor = ReturnType<typeof createRuntimeSupervisor>;

@@ -3,15 +3,9 @@ import { isCodedError } from "../../core/shared/errors.ts";
 import { asRecord, capList, cutText, oneOf } from "../../core/shared/normalise.ts";
 import type { Message } from "../../core/shared/vendors/dialects.ts";
 import type { VendorConnection } from "../models/call.ts";
-import {
-  type AnsweredCall,
-  conductTurn,
-  MODES,
-  type Stage,
-  type Turn,
-  type TurnAnswer,
-} from "../models/conduct.ts";
+import { conductTurn, MODES, type Turn, type TurnAnswer } from "../models/conduct.ts";
 import { estimateCost } from "../models/estimate.ts";
+import type { AnsweredCall, Stage } from "../models/questions.ts";
 import { answerWithoutModel, RESPONDER } from "../models/responder.ts";
 import type { VendorId } from "../models/vendors.ts";
 import { verificationReply, verifyAnswer } from "../models/verify.ts";

@@ -2,7 +2,7 @@
 import { asRecord, capList, cutText, isRecord } from "../../core/shared/normalise.ts";
 import { defaultModelOf, type VendorConnection } from "../models/call.ts";
 import { listModels } from "../models/catalogue.ts";
-import type { Member } from "../models/conduct.ts";
+import type { Member } from "../models/questions.ts";
 import { isVendorId, type VendorId } from "../models/vendors.ts";
 import type { Body } from "./family.ts";
 

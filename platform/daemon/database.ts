@@ -1,13 +1,9 @@
 /** The one file in which a program's data lasts, in a folder that only its owner may enter. */
 import { mkdirSync, renameSync, rmSync } from "node:fs";
-import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import Database from "better-sqlite3";
 
 export type { Database } from "better-sqlite3";
-
-export const tokenFileOf = (env: NodeJS.ProcessEnv): string =>
-  env.DRIFTWELL_IPC_TOKEN_FILE || join(homedir(), ".driftwell", "ipc-token");
 
 /** The daemon and its command-line tool find the same data: beside the token. */
 export const dataFolderOf = (tokenFile: string): string => join(dirname(tokenFile), "data");

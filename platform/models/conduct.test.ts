@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
-import { conductTurn, type Member, type Mode } from "./conduct.ts";
+import { conductTurn, type Mode } from "./conduct.ts";
+import type { Member } from "./questions.ts";
 import type { VendorId } from "./vendors.ts";
 
 /** Models that cannot answer at the moment. */

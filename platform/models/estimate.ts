@@ -1,10 +1,10 @@
 /** What a turn will cost at the most, known before any model is asked. */
 import { findModel } from "./catalogue.ts";
-import type { Member, Mode } from "./conduct.ts";
+import type { Mode } from "./conduct.ts";
+import { type Member, PANEL_SIZE } from "./questions.ts";
 
 const CHARACTERS_PER_TOKEN = 4;
 const OUTPUT_TOKENS = 1_024;
-const PANEL_SIZE = 4;
 
 /** How many answers each mode asks of its members, in their order. */
 const ROUNDS: Record<Mode, (members: number) => number[]> = {

@@ -16,8 +16,6 @@ export interface Approval {
 
 const PATIENCE_MS = 10 * 60_000;
 
-export type Approvals = ReturnType<typeof createApprovals>;
-
 export function createApprovals(now: () => number) {
   const waiting = new Map<string, { approval: Approval; answer: (approved: boolean) => void }>();
 

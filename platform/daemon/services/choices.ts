@@ -2,7 +2,7 @@
 
 import { defaultModelOf, type VendorConnection } from "../../models/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "../../models/catalogue.ts";
-import { distinct, type Member } from "../../models/conduct.ts";
+import { distinct, type Member } from "../../models/questions.ts";
 import { isVendorId, vendorOf } from "../../models/vendors.ts";
 import { refuse } from "../family.ts";
 import type { Connections } from "./connections.ts";

@@ -26,8 +26,6 @@ const chainOf = ({ calls }: Answer) =>
     summary: `${modelId} answered.`,
   }));
 
-export type RoutineRunner = ReturnType<typeof createRoutineRunner>;
-
 export function createRoutineRunner(options: {
   store: RoutineStore;
   assistant: Assistant;

@@ -1,8 +1,6 @@
 /** Who wants to hear about what: subscribers by the id of the thing that they follow. */
 import type { Subscriber } from "../family.ts";
 
-export type Topics = ReturnType<typeof createTopics>;
-
 export function createTopics() {
   const followers = new Map<string, Set<Subscriber>>();
   const of = (id: string): readonly Subscriber[] => [...(followers.get(id) ?? [])];
