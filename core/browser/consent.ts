@@ -37,6 +37,8 @@ function createRunHosts() {
   };
 }
 
+export type Consent = ReturnType<typeof createConsent>;
+
 export function createConsent({ siteApprovals, approvalQueue, isStopped }: ConsentOptions) {
   const sites = createRunHosts();
   const actions = createRunHosts();

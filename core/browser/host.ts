@@ -3,18 +3,19 @@
  * consequence, and lets the user take over or stop a run. Failures are codes in the answer, never exceptions.
  */
 import { dropOldest } from "../shared/dropOldest.ts";
-import { asRecord, clampNumber } from "../shared/normalise.ts";
+import { asRecord } from "../shared/normalise.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
 import type { Session } from "../shell/types.ts";
+import { createActions } from "./actions.ts";
 import { createActivity } from "./activity.ts";
 import type { ApprovalQueue } from "./approvalQueue.ts";
-import { createConsent, hostOf } from "./consent.ts";
+import { createConsent } from "./consent.ts";
 import { type ResolveHost, requestAllowed } from "./networkPolicy.ts";
-import { classifyTarget, type TargetAction } from "./page/classifyTarget.ts";
 import { bounded } from "./pageState.ts";
+import { createPageWaits } from "./pageWaits.ts";
 import { createRunWaits } from "./runWaits.ts";
 import type { SiteApprovals } from "./siteApprovals.ts";
-import { type CallContext, createTabs, type Tab } from "./tabs.ts";
+import { block, type CallContext, createTabs, type Tab } from "./tabs.ts";
 import {
   type BrowserFailure,
   BrowserRefusal,
@@ -23,10 +24,6 @@ import {
   type CreatePageView,
 } from "./types.ts";
 
-const SETTLE_MS = 15_000;
-/** For a page that never finishes loading or never answers. */
-const PAGE_MS = 30_000;
-const LONGEST_SLEEP_MS = 30_000;
 const KNOWN_RUNS = 1_000;
 
 export interface BrowserHostOptions {
@@ -53,7 +50,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
   const seen = new Set<string>();
   const activity = createActivity();
   /** Calls that wait for a page, and calls that wait for the user to hand the browser back. */
-  const pageWaits = createRunWaits();
+  const pageWaits = createPageWaits();
   const controlWaits = createRunWaits();
   let userControl = false;
 
@@ -75,28 +72,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
     if (!verdict.allowed) throw new BrowserRefusal(verdict.error);
   }
 
-  /** Ends the wait for a page after a while, or when the run is stopped. */
-  async function patiently<T>(context: CallContext, work: Promise<T>): Promise<T> {
-    let wait = pageWaits.begin(context.runId, PAGE_MS);
-    const giveUp = async (): Promise<never> => {
-      // The page can't go on before the user has answered, and the user may take their time.
-      while ((await wait.ended) && context.questions > 0) wait = pageWaits.begin(context.runId, PAGE_MS);
-      throw new Error("The page did not answer in time.");
-    };
-    try {
-      return await Promise.race([work, giveUp()]);
-    } finally {
-      wait.end();
-    }
-  }
-
-  async function load(tab: Tab, url: string): Promise<void> {
-    try {
-      await patiently(tab.context, tab.view.loadURL(url));
-    } catch {
-      throw new BrowserRefusal("browser_navigation_failed");
-    }
-  }
+  const perform = createActions({ tabs, consent, pageWaits, checkNetwork });
 
   /** Asks for what a page wants by itself; the reason for a no is kept for the call that caused it. */
   async function letPage(context: CallContext, url: string): Promise<void> {
@@ -111,9 +87,6 @@ export function createBrowserHost(options: BrowserHostOptions) {
       throw new BrowserRefusal("browser_site_not_approved");
     }
   }
-  const block = (context: CallContext, failure: unknown) => {
-    if (failure instanceof BrowserRefusal) context.blocked ??= failure.failure;
-  };
 
   function openWindow({ context }: Tab, url: string): void {
     const checkRoom = () => {
@@ -124,7 +97,7 @@ export function createBrowserHost(options: BrowserHostOptions) {
       await checkNetwork(url);
       await letPage(context, url);
       checkRoom();
-      await load(tabs.open(context), url);
+      await pageWaits.load(tabs.open(context), url);
     };
     context.windows.push(open().catch((failure) => block(context, failure)));
   }
@@ -153,84 +126,6 @@ export function createBrowserHost(options: BrowserHostOptions) {
     if (timedOut || userControl) throw new BrowserRefusal("browser_user_in_control");
   }
 
-  async function navigate(context: CallContext, url: string): Promise<Tab> {
-    await checkNetwork(url);
-    await consent.site(context, url);
-    const tab = tabs.active() ?? tabs.open(context);
-    tab.context = context;
-    await load(tab, url).catch((failure) => block(context, failure));
-    if (context.blocked) throw new BrowserRefusal(context.blocked);
-    await tab.view.waitForSettle(SETTLE_MS);
-    return tab;
-  }
-
-  async function act(
-    context: CallContext,
-    action: TargetAction,
-    { target: wanted, text, value }: Record<string, unknown>,
-  ): Promise<Tab> {
-    const tab = tabs.active();
-    if (!tab) throw new BrowserRefusal("target_not_found");
-    const { view } = tab;
-    tab.context = context;
-    const target = String(wanted ?? "");
-    const element = await patiently(context, view.describeTarget(target));
-    if (!element) throw new BrowserRefusal("target_not_found");
-    const outcome = classifyTarget(element, action);
-    if (outcome !== "allowed" && outcome !== "consequential") throw new BrowserRefusal(outcome);
-    if (action === "find") return tab;
-
-    const url = view.getURL();
-    if (outcome === "consequential" || context.flagged)
-      await consent.action(context, url, element, action === "type" ? text : undefined);
-    const args = { type: { text }, select: { value }, click: {} }[action];
-    const { tag, label, attributes } = element;
-    const judged = { host: hostOf(url), tag, label, type: attributes.type ?? "", outcome };
-    const done = await patiently(context, view.applyAction(target, action, args, judged));
-    if (!done.ok) throw new BrowserRefusal(done.error ?? "target_not_found");
-    await Promise.all(context.windows);
-    await (tabs.active() ?? tab).view.waitForSettle(SETTLE_MS);
-    if (context.blocked) throw new BrowserRefusal(context.blocked);
-    return tabs.active() ?? tab;
-  }
-
-  /** The tab that the answer tells of. */
-  async function perform(
-    context: CallContext,
-    action: string,
-    args: Record<string, unknown>,
-    timeLeft: () => number,
-  ): Promise<Tab | undefined> {
-    switch (action) {
-      case "navigate":
-        return navigate(context, String(args.url ?? ""));
-      case "click":
-      case "type":
-      case "select":
-      case "find":
-        return act(context, action, args);
-      case "scroll": {
-        const tab = tabs.active();
-        if (tab) await patiently(context, tab.view.applyAction("", "scroll", { deltaY: args.deltaY }));
-        return tab;
-      }
-      case "wait": {
-        const ms = Math.min(clampNumber(Number(args.ms), 0, LONGEST_SLEEP_MS), timeLeft());
-        await pageWaits.begin(context.runId, ms).ended;
-        return tabs.active();
-      }
-      case "switch_tab": {
-        const tab = tabs.activate(String(args.tabId));
-        if (!tab) throw new BrowserRefusal("target_not_found");
-        return tab;
-      }
-      case "read":
-        return tabs.active();
-      default:
-        throw new BrowserRefusal("target_not_found");
-    }
-  }
-
   async function carryOut(call: BrowserToolCall): Promise<BrowserToolResult> {
     const { runId, agentId, deadlineMs } = call;
     const { action: named, args: given } = asRecord(call.command);
@@ -242,9 +137,9 @@ export function createBrowserHost(options: BrowserHostOptions) {
       questions: 0,
       windows: [],
     };
-    const until =
-      typeof deadlineMs === "number" && Number.isFinite(deadlineMs) ? Date.now() + deadlineMs : undefined;
-    const timeLeft = () => (until === undefined ? LONGEST_SLEEP_MS : Math.max(0, until - Date.now()));
+    const until = Number.isFinite(deadlineMs)
+      ? Date.now() + (deadlineMs as number)
+      : Number.POSITIVE_INFINITY;
 
     const answer = async (): Promise<BrowserToolResult> => {
       if (isStopped(runId)) throw new BrowserRefusal("browser_stopped_by_user");
@@ -253,10 +148,10 @@ export function createBrowserHost(options: BrowserHostOptions) {
         tabs.show(true);
       }
       await waitForControl(runId);
-      const tab = await perform(context, action, args, timeLeft);
+      const tab = await perform(context, action, args, until);
       // What the user does in the page is theirs.
       if (userControl) throw new BrowserRefusal("browser_user_in_control");
-      const state = bounded(tab && (await patiently(context, tab.view.readPage())));
+      const state = bounded(tab && (await pageWaits.patiently(context, tab.view.readPage())));
       return { ok: true, state, tabs: tabs.list(), ...(action === "find" && { found: true }) };
     };
     const fail = (failure: unknown): BrowserFailure => {

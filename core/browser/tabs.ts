@@ -1,6 +1,12 @@
 /** The open pages. All runs share them and the one that is active. */
 import type { Asking } from "./consent.ts";
-import type { BrowserFailure, CreatePageView, PageView, TabEntry } from "./types.ts";
+import {
+  type BrowserFailure,
+  BrowserRefusal,
+  type CreatePageView,
+  type PageView,
+  type TabEntry,
+} from "./types.ts";
 
 /** A call, as the pages it has touched remember it. */
 export interface CallContext extends Asking {
@@ -10,12 +16,19 @@ export interface CallContext extends Asking {
   readonly windows: Promise<void>[];
 }
 
+/** Keeps why a page was refused what it wanted by itself, for the call that caused it. */
+export function block(context: CallContext, failure: unknown): void {
+  if (failure instanceof BrowserRefusal) context.blocked ??= failure.failure;
+}
+
 export interface Tab {
   readonly tabId: string;
   readonly view: PageView;
   /** Of the last call that went somewhere in this tab or acted on it. */
   context: CallContext;
 }
+
+export type Tabs = ReturnType<typeof createTabs>;
 
 export interface TabsOptions {
   readonly createView: CreatePageView;
