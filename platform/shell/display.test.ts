@@ -1,9 +1,10 @@
-import { execFile, spawn } from "node:child_process";
+import { execFile, execFileSync, spawn } from "node:child_process";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "../../core/shell/types.ts";
 import { startDisplay, startTestShell, type TestShell, until, WINDOW } from "./testShell.ts";
 import type { WindowControl } from "./window.ts";
+import { connectDisplay } from "./x11.ts";
 
 const run = promisify(execFile);
 const xdotool = async (...args: string[]) =>
@@ -47,6 +48,17 @@ afterAll(async () => {
   await made.end();
   await display.end();
 });
+
+test("finds a window that had appeared before anybody could look", async () => {
+  const { adopt, close } = await connectDisplay();
+  const program = spawn("zenity", ["--info", "--text=Early"], { stdio: "ignore" });
+  const found = adopt(program.pid as number);
+  // Holds up this whole process, as a busy computer does.
+  execFileSync("sleep", ["2"]);
+  expect((await found).id).toBeGreaterThan(0);
+  program.kill();
+  close();
+}, 20_000);
 
 test("shows the window only when it is told to, with its first picture ready", async () => {
   const painted = new Promise<void>((resolve) => window.onWindow("first-frame", resolve));

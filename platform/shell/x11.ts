@@ -119,8 +119,13 @@ export async function connectDisplay(display = process.env.DISPLAY): Promise<Dis
   client.ChangeWindowAttributes(root, { eventMask: SUBSTRUCTURE });
   client.on("event", (event: XEvent) => {
     if (awaited.size === 0) return;
-    if (event.name === "CreateNotify" && !event.overrideRedirect)
+    if (event.name === "CreateNotify" && !event.overrideRedirect) {
       client.ChangeWindowAttributes(event.wid, { eventMask: STRUCTURE });
+      // On a busy computer the window may have appeared before this was asked for.
+      client.GetWindowAttributes(event.wid, (failure, now) => {
+        if (!failure && now.mapState !== 0) void appeared(event.wid);
+      });
+    }
     if (event.name === "MapNotify") void appeared(event.wid);
   });
 

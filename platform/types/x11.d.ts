@@ -13,6 +13,7 @@ declare module "x11" {
   }
   export interface XClient extends EventEmitter {
     ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
+    GetWindowAttributes(window: number, answer: Answer<{ mapState: number }>): void;
     GetProperty(
       remove: 0,
       window: number,
