@@ -2,7 +2,7 @@ import { act, renderHook, waitFor } from "@testing-library/react";
 import { beforeEach, expect, it, vi } from "vitest";
 import { fakeService } from "../../../tests/fakeService.ts";
 import { authStore } from "../stores/auth.ts";
-import { setVendorKey } from "../vault/vendorKeys.ts";
+import { clearVendorKeys, setVendorKey } from "../vault/vendorKeys.ts";
 import { useCapabilities, useShowAllControls } from "./controlTiers.ts";
 import { requestFirstRunChecklist, useFirstRun } from "./firstRun.ts";
 import { FREE_AUTO_MODEL, filterAvailableModels } from "./modelFilter.ts";
@@ -10,7 +10,10 @@ import { readPromptPrefs, savePromptPrefs, usePromptPrefsListener } from "./prom
 import { useModelPreferences } from "./useModelPreferences.ts";
 import { readUserMode } from "./userMode.tsx";
 
-beforeEach(() => vi.restoreAllMocks());
+beforeEach(() => {
+  vi.restoreAllMocks();
+  clearVendorKeys();
+});
 
 it.each([
   [{ dw_user_mode: "simple", dw_show_advanced: "true" }, "simple"],

@@ -2,6 +2,7 @@
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
 import { Button, Notice, TextField } from "../../../ui/index.ts";
 import { onSubmit } from "../onSubmit.ts";
+import { useSubmission } from "../useSubmission.ts";
 
 const FOCUS_DELAY_MS = 50;
 
@@ -28,8 +29,7 @@ export function SecretForm({
   children?: ReactNode;
 }) {
   const [secret, setSecret] = useState("");
-  const [error, setError] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, error, run } = useSubmission(explain);
   const field = useRef<HTMLInputElement>(null);
 
   useEffect(() => {
@@ -38,21 +38,8 @@ export function SecretForm({
     return () => clearTimeout(timer);
   }, []);
 
-  const run = async () => {
-    if (!secret.trim() || busy) return;
-    setBusy(true);
-    setError("");
-    try {
-      await submit(secret);
-    } catch (failure) {
-      setError(explain(failure));
-    } finally {
-      setBusy(false);
-    }
-  };
-
   return (
-    <form className="stack" onSubmit={onSubmit(run)}>
+    <form className="stack" onSubmit={onSubmit(() => secret.trim() && run(() => submit(secret)))}>
       {children}
       <TextField
         ref={field}

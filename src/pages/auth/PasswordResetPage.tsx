@@ -7,6 +7,7 @@ import { failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { useSubmission } from "../../lib/useSubmission.ts";
 import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
 import { newPasswordError } from "./newPassword.ts";
 
@@ -27,20 +28,11 @@ const BackToSignIn = () => (
 function PasswordResetRequestForm() {
   const [email, setEmail] = useState("");
   const [sent, setSent] = useState(false);
-  const [error, setError] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, error, run } = useSubmission((failure) => failureText(failure, "Request failed"));
 
-  const submit = async () => {
-    setError("");
-    setBusy(true);
-    try {
-      await apiClient.post("/v1/auth/password-reset/request", { email });
-      setSent(true);
-    } catch (failure) {
-      setError(failureText(failure, "Request failed"));
-    } finally {
-      setBusy(false);
-    }
+  const ask = async () => {
+    await apiClient.post("/v1/auth/password-reset/request", { email });
+    setSent(true);
   };
 
   if (sent) {
@@ -59,7 +51,7 @@ function PasswordResetRequestForm() {
         We'll email you a link to set a new one. Corvane resets your encryption key too, so you'll need to
         sign in again on every device.
       </EntryHead>
-      <form className="entry__form" onSubmit={onSubmit(submit)}>
+      <form className="entry__form" onSubmit={onSubmit(() => run(ask))}>
         <TextField
           label="Email"
           type="email"
@@ -82,24 +74,18 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
   const navigate = useNavigate();
   const [password, setPassword] = useState("");
   const [repeated, setRepeated] = useState("");
-  const [error, setError] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, error, setError, run } = useSubmission((failure) => failureText(failure, "Reset failed"));
 
-  const submit = async () => {
+  const reset = async () => {
+    const { authKeyHex, salt } = await deriveSignInKeys(password);
+    const body = { token, newAuthKeyHex: authKeyHex, newArgon2Salt: toBase64(salt) };
+    await apiClient.post("/v1/auth/password-reset/confirm", body);
+    void navigate("/login?reset=1");
+  };
+  const submit = () => {
     const problem = password === repeated ? newPasswordError(password) : "Passwords do not match";
-    setError(problem);
-    if (problem) return;
-    setBusy(true);
-    try {
-      const { authKeyHex, salt } = await deriveSignInKeys(password);
-      const body = { token, newAuthKeyHex: authKeyHex, newArgon2Salt: toBase64(salt) };
-      await apiClient.post("/v1/auth/password-reset/confirm", body);
-      void navigate("/login?reset=1");
-    } catch (failure) {
-      setError(failureText(failure, "Reset failed"));
-    } finally {
-      setBusy(false);
-    }
+    if (problem) setError(problem);
+    else void run(reset);
   };
 
   return (

@@ -16,6 +16,7 @@ import { reportSignUp } from "../../lib/signUpEvent.ts";
 import { sessionStore } from "../../lib/storage.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
+import { useSubmission } from "../../lib/useSubmission.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
 import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
@@ -49,11 +50,19 @@ export function RegisterPage() {
   const [password, setPassword] = useState("");
   const [dateOfBirth, setDateOfBirth] = useState("");
   const [rememberMe, setRememberMe] = useState(false);
-  const [error, setError] = useState("");
   const [notInvited, setNotInvited] = useState(false);
   const [consentToken, setConsentToken] = useState<string | null>(null);
-  const [busy, setBusy] = useState(false);
   const [deriving, setDeriving] = useState(false);
+  const { busy, error, setError, run } = useSubmission((failure) => {
+    const code = failureCode(failure)?.toLowerCase();
+    if (code === "parental_consent_required") setConsentToken(consentTokenOf(failure));
+    else if (code === "invite_required") setNotInvited(true);
+    else {
+      const message = failureText(failure, "The account could not be created. Please try again.");
+      return message === "Conflict" ? "Email already registered" : message;
+    }
+    return "";
+  });
 
   const register = async () => {
     setDeriving(true);
@@ -79,30 +88,11 @@ export function RegisterPage() {
     void navigate("/tester-accept");
   };
 
-  const explain = (failure: unknown) => {
-    const code = failureCode(failure)?.toLowerCase();
-    if (code === "parental_consent_required") setConsentToken(consentTokenOf(failure));
-    else if (code === "invite_required") setNotInvited(true);
-    else {
-      const message = failureText(failure, "The account could not be created. Please try again.");
-      setError(message === "Conflict" ? "Email already registered" : message);
-    }
-  };
-
-  const submit = async () => {
-    if (busy) return;
+  const submit = () => {
     const problem = newPasswordError(password);
-    setError(problem);
-    if (problem) return;
+    if (problem) return setError(problem);
     setConsentToken(null);
-    setBusy(true);
-    try {
-      await register();
-    } catch (failure) {
-      explain(failure);
-    } finally {
-      setBusy(false);
-    }
+    void run(register);
   };
 
   return (

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Button, LinkButton, TextField } from "../../../ui/index.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { useSubmission } from "../../lib/useSubmission.ts";
 import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
 
 const SHORTEST_CODE = 6;
@@ -38,24 +39,14 @@ export function SecondFactorScreen({
 }) {
   const [kind, setKind] = useState<keyof typeof FACTORS>("app");
   const [code, setCode] = useState("");
-  const [error, setError] = useState("");
-  const [busy, setBusy] = useState(false);
+  const { busy, error, setError, run } = useSubmission((failure) => {
+    if (failureStatus(failure) !== 401) return failureText(failure, otherwise);
+    setCode("");
+    return "Invalid or expired code";
+  });
   const factor = FACTORS[kind];
 
-  const submit = async () => {
-    if (code.length < SHORTEST_CODE || busy) return;
-    setError("");
-    setBusy(true);
-    try {
-      await verify(code);
-    } catch (failure) {
-      const isWrongCode = failureStatus(failure) === 401;
-      setError(isWrongCode ? "Invalid or expired code" : failureText(failure, otherwise));
-      if (isWrongCode) setCode("");
-    } finally {
-      setBusy(false);
-    }
-  };
+  const submit = () => code.length >= SHORTEST_CODE && run(() => verify(code));
   const change = () => {
     setKind(kind === "app" ? "recovery" : "app");
     setCode("");

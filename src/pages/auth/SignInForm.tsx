@@ -5,6 +5,7 @@ import { Button, Reveal, TextField, Tick } from "../../../ui/index.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { useSubmission } from "../../lib/useSubmission.ts";
 import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
 import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
 import { ProviderLinks } from "./ProviderLinks.tsx";
@@ -32,35 +33,22 @@ export function SignInForm({
   const [email, setEmail] = useState("");
   const [password, setPassword] = useState("");
   const [rememberMe, setRememberMe] = useState(false);
-  const [error, setError] = useState(notice);
-  const [busy, setBusy] = useState(false);
+  const { busy, error, run } = useSubmission(loginErrorMessage, notice);
   const [deriving, setDeriving] = useState(false);
   const [open] = useState(() => Boolean(notice) || startsOpen());
 
-  const submit = async () => {
-    if (!email || !password || busy) return;
-    setError("");
-    setBusy(true);
-    try {
-      const salt = await fetchAccountSalt(email);
-      setDeriving(true);
-      const keys = await deriveSignInKeys(password, salt).finally(() => setDeriving(false));
-      const { authKeyHex } = keys;
-      const request = { email, authKeyHex, ...deviceFields(), rememberMe, app_id: "corvane" } as const;
-      const attempt = { request, keys, password };
-      const answer = await sendLoginWithRetry(request);
-      if (answer?.requires_2fa) {
-        onSecondStep(attempt);
-        return;
-      }
-      const user = userOf(answer);
-      await completePasswordSignIn(user, attempt);
-      await onSignedIn(user);
-    } catch (failure) {
-      setError(loginErrorMessage(failure));
-    } finally {
-      setBusy(false);
-    }
+  const signIn = async () => {
+    const salt = await fetchAccountSalt(email);
+    setDeriving(true);
+    const keys = await deriveSignInKeys(password, salt).finally(() => setDeriving(false));
+    const { authKeyHex } = keys;
+    const request = { email, authKeyHex, ...deviceFields(), rememberMe, app_id: "corvane" } as const;
+    const attempt = { request, keys, password };
+    const answer = await sendLoginWithRetry(request);
+    if (answer?.requires_2fa) return onSecondStep(attempt);
+    const user = userOf(answer);
+    await completePasswordSignIn(user, attempt);
+    await onSignedIn(user);
   };
 
   return (
@@ -68,7 +56,7 @@ export function SignInForm({
       <EntryHead title="Sign in">One click with Google or GitHub. Email fallback below.</EntryHead>
       <ProviderLinks />
       <Reveal summary="Use email + password instead" open={open}>
-        <form className="entry__form" onSubmit={onSubmit(submit)}>
+        <form className="entry__form" onSubmit={onSubmit(() => email && password && run(signIn))}>
           <TextField
             label="Email"
             type="email"

@@ -7,6 +7,7 @@ import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { enterSession } from "../../lib/session.ts";
+import { useSubmission } from "../../lib/useSubmission.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { getVaultEmail, unlockLocalVault } from "../../lib/vault/localVault.ts";
 import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
@@ -28,45 +29,32 @@ export function UnlockForm({
   onSignInAgain(message?: string): void;
 }) {
   const [password, setPassword] = useState("");
-  const [error, setError] = useState("");
-  const [busy, setBusy] = useState(false);
   const [deriving, setDeriving] = useState(false);
+  const { busy, error, run } = useSubmission((failure) => {
+    if (!isVaultFailure(failure)) return failureText(failure, "Incorrect password");
+    onSignInAgain("Your saved encryption vault is out of date. Please sign in again.");
+    return "";
+  });
 
-  const submit = async () => {
-    if (busy) return;
-    setError("");
-    setBusy(true);
-    try {
-      const vault = await unlockLocalVault(password);
-      setEncryptionKey(vault.encKey);
-      const email = getVaultEmail() ?? "";
-      setDeriving(true);
-      const { authKeyHex } = await deriveSignInKeys(password, vault.salt).finally(() => setDeriving(false));
-      const request = { email, authKeyHex, ...deviceFields() };
-      const answer = await sendLogin(request);
-      if (answer?.requires_2fa) {
-        onSecondStep({ request, keys: { ...vault, authKeyHex }, password });
-        return;
-      }
-      const user = userOf(answer);
-      await claimDeviceFor(user);
-      await enterSession(user);
-      await onSignedIn(user);
-    } catch (failure) {
-      if (isVaultFailure(failure)) {
-        onSignInAgain("Your saved encryption vault is out of date. Please sign in again.");
-      } else {
-        setError(failureText(failure, "Incorrect password"));
-      }
-    } finally {
-      setBusy(false);
-    }
+  const unlock = async () => {
+    const vault = await unlockLocalVault(password);
+    setEncryptionKey(vault.encKey);
+    const email = getVaultEmail() ?? "";
+    setDeriving(true);
+    const { authKeyHex } = await deriveSignInKeys(password, vault.salt).finally(() => setDeriving(false));
+    const request = { email, authKeyHex, ...deviceFields() };
+    const answer = await sendLogin(request);
+    if (answer?.requires_2fa) return onSecondStep({ request, keys: { ...vault, authKeyHex }, password });
+    const user = userOf(answer);
+    await claimDeviceFor(user);
+    await enterSession(user);
+    await onSignedIn(user);
   };
 
   return (
     <>
       <EntryHead title="Welcome back">Enter your password to unlock your vault</EntryHead>
-      <form className="entry__form" onSubmit={onSubmit(submit)}>
+      <form className="entry__form" onSubmit={onSubmit(() => run(unlock))}>
         <TextField
           label="Password"
           type="password"

@@ -6,6 +6,7 @@ import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { downloadText } from "../../lib/download.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { useSubmission } from "../../lib/useSubmission.ts";
 
 const SHORTEST_CODE = 6;
 const LONGEST_CODE = 8;
@@ -41,17 +42,10 @@ export function TotpSetupModal({ onClose, onEnabled }: { onClose(): void; onEnab
   }, []);
 
   const enable = async (code: string) => {
-    setError("");
-    try {
-      const reply = await apiClient.post<{ backup_codes?: string[] }>("/v1/auth/corvane-2fa/enable", {
-        code,
-      });
-      setBackupCodes(reply?.backup_codes ?? []);
-      setStep("backup");
-    } catch (failure) {
-      setError(failureText(failure, "Invalid code"));
-      throw failure;
-    }
+    const path = "/v1/auth/corvane-2fa/enable";
+    const reply = await apiClient.post<{ backup_codes?: string[] }>(path, { code });
+    setBackupCodes(reply?.backup_codes ?? []);
+    setStep("backup");
   };
 
   return (
@@ -64,16 +58,7 @@ export function TotpSetupModal({ onClose, onEnabled }: { onClose(): void; onEnab
     >
       <div className="stack">
         {step === "scan" && <ScanStep enrolment={enrolment} error={error} onNext={() => setStep("verify")} />}
-        {step === "verify" && (
-          <VerifyStep
-            error={error}
-            enable={enable}
-            onBack={() => {
-              setError("");
-              setStep("scan");
-            }}
-          />
-        )}
+        {step === "verify" && <VerifyStep enable={enable} onBack={() => setStep("scan")} />}
         {step === "backup" && (
           <BackupStep
             codes={backupCodes}
@@ -156,28 +141,13 @@ function SecretKey({ secret }: { secret: string }) {
   );
 }
 
-function VerifyStep({
-  error,
-  enable,
-  onBack,
-}: {
-  error: string;
-  enable(code: string): Promise<void>;
-  onBack(): void;
-}) {
+function VerifyStep({ enable, onBack }: { enable(code: string): Promise<void>; onBack(): void }) {
   const [code, setCode] = useState("");
-  const [busy, setBusy] = useState(false);
-
-  const submit = async () => {
-    if (code.length < SHORTEST_CODE || busy) return;
-    setBusy(true);
-    try {
-      await enable(code);
-    } catch {
-      setCode("");
-      setBusy(false);
-    }
-  };
+  const { busy, error, run } = useSubmission((failure) => {
+    setCode("");
+    return failureText(failure, "Invalid code");
+  });
+  const submit = () => code.length >= SHORTEST_CODE && run(() => enable(code));
   return (
     <form className="stack" onSubmit={onSubmit(submit)}>
       <p>Enter the 6-digit code from your authenticator app to confirm setup.</p>

@@ -9,6 +9,7 @@ import { onSubmit } from "../../lib/onSubmit.ts";
 import { sessionStore } from "../../lib/storage.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
+import { useSubmission } from "../../lib/useSubmission.ts";
 import { takeNextPath } from "../auth/nextPath.ts";
 import { AgreementCheckbox, TesterPageFrame, WizardField, WizardQuestion } from "./fields.tsx";
 import {
@@ -58,8 +59,7 @@ export function TesterAccept() {
   const [dataAck, setDataAck] = useState(false);
   const [hasOwnApiKey, setHasOwnApiKey] = useState<boolean | null>(null);
   const [apiKeyAck, setApiKeyAck] = useState(false);
-  const [recording, setRecording] = useState(false);
-  const [error, setError] = useState("");
+  const { busy, error, run } = useSubmission(acceptanceFailure);
 
   useEffect(() => {
     let current = true;
@@ -82,32 +82,24 @@ export function TesterAccept() {
     (!hasOwnApiKey || apiKeyAck);
 
   const accept = async () => {
-    if (!complete || recording || typeof supplement === "string") return;
-    setRecording(true);
-    setError("");
-    try {
-      await apiClient.post("/api/tester/accept", {
-        legalName: legalName.trim(),
-        documentVersion: supplement.versionLabel,
-        contentSha256: await sha256(supplement.html),
-        consentText: TESTER_TERMS_TEXT,
-        dataAckText: TESTER_DATA_TEXT,
-        dataAck,
-        apiAckText: hasOwnApiKey ? TESTER_API_TEXT : null,
-        ageConfirmed,
-        scrolledToEnd: true,
-        hasOwnApiKey,
-        apiKeyAck: hasOwnApiKey ? apiKeyAck : null,
-        discordHandle: discord.trim() || null,
-      });
-      sessionStore.remove(TESTER_PENDING_KEY);
-      // The sign-in page may have been opened for something, such as the desktop application.
-      void navigate(takeNextPath(undefined));
-    } catch (failure) {
-      setError(acceptanceFailure(failure));
-    } finally {
-      setRecording(false);
-    }
+    if (!complete || typeof supplement === "string") return;
+    await apiClient.post("/api/tester/accept", {
+      legalName: legalName.trim(),
+      documentVersion: supplement.versionLabel,
+      contentSha256: await sha256(supplement.html),
+      consentText: TESTER_TERMS_TEXT,
+      dataAckText: TESTER_DATA_TEXT,
+      dataAck,
+      apiAckText: hasOwnApiKey ? TESTER_API_TEXT : null,
+      ageConfirmed,
+      scrolledToEnd: true,
+      hasOwnApiKey,
+      apiKeyAck: hasOwnApiKey ? apiKeyAck : null,
+      discordHandle: discord.trim() || null,
+    });
+    sessionStore.remove(TESTER_PENDING_KEY);
+    // The sign-in page may have been opened for something, such as the desktop application.
+    void navigate(takeNextPath(undefined));
   };
 
   const chooseKey = (own: boolean) => {
@@ -133,7 +125,7 @@ export function TesterAccept() {
         {scrolledToEnd ? "You've reached the end." : "Scroll to the end to continue."}
       </p>
 
-      <form onSubmit={onSubmit(accept)}>
+      <form onSubmit={onSubmit(() => run(accept))}>
         <fieldset className="tester__form" disabled={!scrolledToEnd}>
           <legend className="unseen">Your acceptance</legend>
           <WizardField
@@ -185,7 +177,7 @@ export function TesterAccept() {
               {TESTER_API_TEXT}
             </AgreementCheckbox>
           )}
-          <Button look="send" type="submit" busy={recording && "Recording…"} disabled={!complete}>
+          <Button look="send" type="submit" busy={busy && "Recording…"} disabled={!complete}>
             Accept and join
           </Button>
         </fieldset>

@@ -7,6 +7,7 @@ import { failureText } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";
 import { trackFunnelEvent } from "../../lib/consent/googleTag.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { useSubmission } from "../../lib/useSubmission.ts";
 import {
   type ApplicationErrors,
   EMPTY_APPLICATION,
@@ -34,8 +35,7 @@ export function TesterSignupWizard() {
   const [step, setStep] = useState(1);
   const [answers, setAnswers] = useState(EMPTY_APPLICATION);
   const [errors, setErrors] = useState<ApplicationErrors>({});
-  const [sending, setSending] = useState(false);
-  const [sendError, setSendError] = useState("");
+  const { busy, error, run } = useSubmission((failure) => failureText(failure, CONNECTION_FAILURE));
   const [result, setResult] = useState<TesterSignupResult | null>(null);
   const form = useRef<HTMLFormElement>(null);
   const disqualified = isDisqualified(answers);
@@ -67,19 +67,11 @@ export function TesterSignupWizard() {
     setStep(Math.max(1, step - 1));
   };
 
-  const send = async (withProfile: boolean) => {
-    if (sending) return;
-    setSending(true);
-    setSendError("");
-    try {
+  const send = (withProfile: boolean) =>
+    run(async () => {
       const request = toSignupRequest(answers, withProfile);
       setResult((await apiClient.post<TesterSignupResult>("/api/tester/signup", request)) ?? {});
-    } catch (failure) {
-      setSendError(failureText(failure, CONNECTION_FAILURE));
-    } finally {
-      setSending(false);
-    }
-  };
+    });
   const skip = () => {
     trackFunnelEvent("tester_signup_optional_skipped");
     void send(false);
@@ -120,9 +112,9 @@ export function TesterSignupWizard() {
           set={(change: Partial<TesterApplication>) => setAnswers((current) => ({ ...current, ...change }))}
           errors={errors}
         />
-        {sendError && (
+        {error && (
           <Notice kind="error" role="alert">
-            {sendError}
+            {error}
           </Notice>
         )}
         <div className="tester__buttons">
@@ -133,10 +125,10 @@ export function TesterSignupWizard() {
             </Button>
           ) : (
             <>
-              <Button disabled={sending} onClick={skip}>
+              <Button disabled={busy} onClick={skip}>
                 Skip
               </Button>
-              <Button look="send" type="submit" busy={sending && "Sending…"}>
+              <Button look="send" type="submit" busy={busy && "Sending…"}>
                 Submit
               </Button>
             </>

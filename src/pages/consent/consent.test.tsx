@@ -1,0 +1,69 @@
+import { render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { MemoryRouter } from "react-router";
+import { beforeEach, expect, it, vi } from "vitest";
+import { fakeService } from "../../../tests/fakeService.ts";
+import { consumeAnalyticsQuota } from "../../lib/consent/productEvents.ts";
+import { reportSignUp } from "../../lib/signUpEvent.ts";
+import { ConsentBanner } from "./ConsentBanner.tsx";
+
+beforeEach(() => vi.restoreAllMocks());
+
+/** Loaded from other hosts: nothing of it may come without consent. */
+const outsideScripts = () =>
+  [...document.querySelectorAll("script")].map(({ src }) => src).filter((src) => src.startsWith("https:"));
+
+const answer = async (choice: string) => {
+  const { unmount } = render(<ConsentBanner />, { wrapper: MemoryRouter });
+  await userEvent.click(await screen.findByText(choice));
+  expect(screen.queryByRole("dialog")).toBeNull();
+  unmount();
+};
+
+it("loads nothing from outside before a choice, in private mode, or after a refusal that also cleans up", async () => {
+  const service = fakeService();
+  const { unmount } = render(<ConsentBanner />, { wrapper: MemoryRouter });
+  expect(outsideScripts()).toEqual([]);
+  unmount();
+  sessionStorage.setItem("dw_active_privacy", "private");
+  await answer("Accept all");
+  expect(outsideScripts()).toEqual([]);
+
+  localStorage.setItem("ph_project", "{}");
+  // biome-ignore lint/suspicious/noDocumentCookie: as the client writes it
+  document.cookie = "ph_project=1; path=/";
+  localStorage.removeItem("corvane:consent:v1");
+  await answer("Reject all");
+  expect(outsideScripts()).toEqual([]);
+  expect(localStorage.getItem("ph_project")).toBeNull();
+  expect(document.cookie).not.toContain("ph_");
+  expect(document.cookie).toContain(`corvane_consent=${btoa("false:false:1").slice(0, 16)}`);
+  expect(service.bodies.at(-1)).toMatchObject({ necessary: true, analytics: false, version: "1" });
+
+  reportSignUp();
+  expect(service.calls).not.toContain("POST /v1/events/track");
+});
+
+it("loads the web-analytics tag once analytics are allowed, with nothing granted to advertising", async () => {
+  fakeService();
+  await answer("Accept all");
+  expect(outsideScripts()).toHaveLength(1);
+  const { dataLayer = [] } = window as { dataLayer?: ArrayLike<unknown>[] };
+  const commands = dataLayer.map((command) => Array.from(command));
+  expect(commands).toContainEqual([
+    "consent",
+    "update",
+    { analytics_storage: "granted", ad_storage: "denied" },
+  ]);
+  document.querySelector("script[src^='https:']")?.remove();
+});
+
+it("counts product events up to the month's limit", () => {
+  const storage = { getItem: () => JSON.stringify({ month: "2026-12", events: 800_000 }), setItem: vi.fn() };
+  expect(consumeAnalyticsQuota("event", { storage, now: new Date("2026-12-31T23:59:59Z") })).toBe(false);
+  expect(consumeAnalyticsQuota("event", { storage, now: new Date("2027-01-01T00:00:00Z") })).toBe(true);
+  expect(storage.setItem).toHaveBeenCalledWith(
+    "corvane_mixpanel_cap_v1",
+    JSON.stringify({ month: "2027-01", events: 1, replays: 0 }),
+  );
+});
