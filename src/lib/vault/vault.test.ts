@@ -1,4 +1,5 @@
 import { createCipheriv, pbkdf2Sync } from "node:crypto";
+import { act, renderHook } from "@testing-library/react";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { fakeService } from "../../../tests/fakeService.ts";
 import { encryptHexBlob } from "../crypto/cipher.ts";
@@ -9,8 +10,10 @@ import {
   setEncryptionKey,
 } from "../crypto/contentKey.ts";
 import { loadDeviceWrappedKey } from "../crypto/deviceKeyStore.ts";
+import { authStore } from "../stores/auth.ts";
 import { claimDeviceFor } from "./deviceAccount.ts";
 import { hasLocalVault, saveLocalVault, unlockLocalVault } from "./localVault.ts";
+import { useVault } from "./useVault.ts";
 import { reencryptVendorKeys, syncVendorKeysFromServer, VENDOR_KEYS_UNDECRYPTABLE } from "./vendorKeySync.ts";
 import { clearVendorKeys, getVendorKeys, setVendorKey } from "./vendorKeys.ts";
 
@@ -89,6 +92,21 @@ describe("the local vault", () => {
     expect(localStorage.getItem("dw_vault")).toBe(rewritten);
     expect(await unlockLocalVault("secret")).toEqual({ encKey: key, salt });
   });
+});
+
+it("all who need the content key get the answer of one question, which a shared account is not asked", async () => {
+  const { result } = renderHook(() => useVault());
+  localStorage.setItem("dw_vault", "{}");
+  authStore.getState().login({ id: "m", encryption_mode: "shared" });
+  expect(await result.current.ensureUnlocked()).toBe(false);
+
+  authStore.getState().login({ id: "m", encryption_mode: "private" });
+  const answers: Promise<boolean>[] = [];
+  act(() => void answers.push(result.current.ensureUnlocked(), result.current.ensureUnlocked()));
+  expect(result.current.unlockModalOpen).toBe(true);
+  act(result.current.handleUnlock);
+  expect(await Promise.all(answers)).toEqual([true, true]);
+  expect(result.current.unlockModalOpen).toBe(false);
 });
 
 describe("vendor keys on the service", () => {

@@ -1,0 +1,34 @@
+import { render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, it, vi } from "vitest";
+import { useConfirmDialog } from "./confirm.tsx";
+
+function Page({ onAnswer }: { onAnswer(yes: boolean): void }) {
+  const [confirm, question] = useConfirmDialog();
+  return (
+    <>
+      <button type="button" onClick={async () => onAnswer(await confirm({ title: "Delete the list?" }))}>
+        Open
+      </button>
+      {question}
+    </>
+  );
+}
+
+it("starts on Cancel, answers no to Escape and to a press outside, and gives the focus back", async () => {
+  const onAnswer = vi.fn();
+  render(<Page onAnswer={onAnswer} />);
+  const opener = screen.getByText("Open");
+  for (const decide of [
+    () => userEvent.keyboard("{Escape}"),
+    () => userEvent.click(screen.getByLabelText("Close")),
+    () => userEvent.keyboard("{Tab}{Enter}"),
+  ]) {
+    await userEvent.click(opener);
+    expect(document.activeElement?.textContent).toBe("Cancel");
+    await decide();
+    expect(screen.queryByRole("alertdialog")).toBeNull();
+    expect(document.activeElement).toBe(opener);
+  }
+  expect(onAnswer.mock.calls).toEqual([[false], [false], [true]]);
+});
