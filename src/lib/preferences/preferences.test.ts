@@ -47,7 +47,7 @@ it("offers the models that this browser can use", () => {
 });
 
 it("does not replace favourites that it has not loaded", async () => {
-  const stored = [{ vendor: "a", model_id: "1", label: "One" }];
+  const stored = [{ vendor: "a", model_id: "1", display_name: "One" }];
   const service = fakeService({ "GET /v1/account/preferences": 500 });
   const { result } = renderHook(() => useModelPreferences());
   await waitFor(() => expect(result.current.loading).toBe(false));
@@ -58,7 +58,10 @@ it("does not replace favourites that it has not loaded", async () => {
   service.answers["GET /v1/account/preferences"] = { favorite_models: stored };
   await act(() => result.current.toggle(model));
   expect(service.bodies.at(-1)).toEqual({
-    favorite_models: [...stored, { vendor: "b", model_id: "2", label: "Two" }],
+    favorite_models: [
+      { ...stored[0], label: "One" },
+      { vendor: "b", model_id: "2", label: "Two" },
+    ],
   });
 });
 

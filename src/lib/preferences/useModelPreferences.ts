@@ -29,11 +29,14 @@ const isSame = (one: ModelRef, other: ModelRef) =>
 
 const listOf = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
 
+const labelOf = (model: ModelRef) => model.label || model.display_name || model.model_id;
+
 const loadChoices = async (): Promise<Choices | null> => {
   const reply = await apiClient.get<Partial<Choices>>("/v1/account/preferences").catch(() => undefined);
   if (!reply) return null;
   return {
-    favorite_models: listOf(reply.favorite_models),
+    // The settings pages keep a favourite as the catalogue names it, without a label.
+    favorite_models: listOf(reply.favorite_models).map((model) => ({ ...model, label: labelOf(model) })),
     favorite_vendors: listOf(reply.favorite_vendors),
     default_model: reply.default_model ?? null,
   };
@@ -89,10 +92,11 @@ export function useModelPreferences() {
     toggle: (model: ModelRef) =>
       change(({ favorite_models: favorites }) => {
         const { vendor, model_id } = model;
-        const label = model.display_name || model.label || model_id;
         const others = favorites.filter((favorite) => !isSame(favorite, model));
         const removed = others.length < favorites.length;
-        return { favorite_models: removed ? others : [...others, { vendor, model_id, label }] };
+        return {
+          favorite_models: removed ? others : [...others, { vendor, model_id, label: labelOf(model) }],
+        };
       }),
     setDefaultModel: (model: ModelRef | null) =>
       change(() => ({ default_model: model && { vendor: model.vendor, model_id: model.model_id } })),
