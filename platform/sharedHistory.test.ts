@@ -22,7 +22,7 @@ async function startComputer() {
     onFailure: (failure) => failures.push(failure),
   });
   const history = createConversationHistoryProvider(client, shared);
-  const record = createTurnRecord(client, "private", shared);
+  const record = createTurnRecord(client, shared);
   const say = (sessionId: string, prompt: string) =>
     record({ sessionId, vendor: "openai", model: "m", prompt, content: `${prompt}!` });
   const titles = async () => {
@@ -34,7 +34,7 @@ async function startComputer() {
     (await history.get({ id: `corvane-desktop:${sessionId}` })).conversation.messages.map(
       ({ content }) => content,
     );
-  return { ...device, history, say, titles, read };
+  return { ...device, client, shared, history, say, titles, read };
 }
 
 test("a conversation made on one device is on the other, goes on there, and leaves both when it is removed", async () => {
@@ -77,4 +77,30 @@ test("a conversation made on one device is on the other, goes on there, and leav
     expect(await device.read("s1")).toEqual(["Later", "Later!"]);
     expect(await device.titles()).toEqual(["Later"]);
   }
+});
+
+test("what was said in private lies in the vault alone, and the history finds and removes it all the same", async () => {
+  const { client, store, shared, history, say, titles, read } = await startComputer();
+  await store.ensurePersonalVault();
+  await say("s1", "Geese");
+  const whisper = (prompt: string) =>
+    shared.keep({ sessionId: "s1", vendor: "openai", model: "m", prompt, content: `${prompt}!` }, "private");
+  whisper("My debts");
+  whisper("And my doctor");
+  expect(await titles()).toEqual(["Geese", "My debts"]);
+  expect((await client.request("LIST_CONVERSATIONS")).stats).toEqual({ total: 1 });
+  expect(await read("s1")).toEqual(["Geese", "Geese!"]);
+
+  const { conversations, total } = await history.search({ query: "DOCTOR my" });
+  expect([conversations[0]?.title, total]).toEqual(["My debts", 1]);
+  const id = conversations[0]?.id ?? "";
+  const { conversation } = await history.get({ id });
+  expect(conversation.messages.map(({ content }) => content)).toEqual([
+    "My debts",
+    "My debts!",
+    "And my doctor",
+    "And my doctor!",
+  ]);
+  expect(await history.retract({ id })).toEqual({ retracted: true });
+  expect(await titles()).toEqual(["Geese"]);
 });

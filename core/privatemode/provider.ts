@@ -31,7 +31,7 @@ export interface PrivateModeOptions {
   readonly isOnline?: () => boolean;
   readonly timeoutMs?: number;
   /** Keeps an exchange on this computer, where the window asks for it. */
-  readonly record?: (turn: AnsweredTurn) => Promise<void>;
+  readonly record?: (turn: AnsweredTurn) => void;
 }
 
 export function createPrivateModeProvider({
@@ -41,7 +41,7 @@ export function createPrivateModeProvider({
   choices = createChoiceStore(),
   isOnline = () => true,
   timeoutMs = REQUEST_TIMEOUT_MS,
-  record = async () => {},
+  record = () => {},
 }: PrivateModeOptions): Provider<"primaryStage"> {
   async function send({ url, headers, body }: ProviderRequest): Promise<Response> {
     let response: Response;
@@ -120,8 +120,7 @@ export function createPrivateModeProvider({
         vendor,
         model: model ?? provider.defaultModel ?? "deployment",
       };
-      // A turn that could not be recorded has still been answered.
-      if (sessionId) await record({ ...answer, sessionId, prompt: question }).catch(() => undefined);
+      if (sessionId) record({ ...answer, sessionId, prompt: question });
       return { ...answer, sourceCount, redactions, sources };
     },
   };

@@ -116,7 +116,7 @@ export function createChatRuntimeProvider(
   contextProvider?: { getContextText(): Promise<string> },
   sharedHistory?: Pick<SharedHistory, "keep">,
 ): Provider<"chat"> {
-  const record = createTurnRecord(client, "smart", sharedHistory);
+  const record = createTurnRecord(client, sharedHistory);
 
   return {
     async send(params) {

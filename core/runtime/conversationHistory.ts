@@ -1,13 +1,15 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
-import type { Result } from "../bridge/contract.ts";
+import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { asRecord, capList, clampNumber, cutText } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type DaemonReply, type IpcClient } from "./driftwellIpcClient.ts";
+import { matches, type PrivateConversation } from "./privateConversations.ts";
 import type { SharedHistory } from "./sharedHistory.ts";
 
 type Page = Result<"history.list">;
 
 const MAX_MESSAGES = 500;
+const PAGE = 100;
 
 function summaryOf(value: unknown): Page["conversations"][number] {
   const row = asRecord(value);
@@ -26,7 +28,7 @@ function summaryOf(value: unknown): Page["conversations"][number] {
 }
 
 function pageOf({ conversations, stats }: DaemonReply): Page {
-  const summaries = capList(conversations, 100, summaryOf);
+  const summaries = capList(conversations, PAGE, summaryOf);
   const { total } = asRecord(stats);
   return {
     conversations: summaries,
@@ -36,14 +38,32 @@ function pageOf({ conversations, stats }: DaemonReply): Page {
 
 export function createConversationHistoryProvider(
   client: IpcClient = createDriftwellIpcClient(),
-  sharedHistory?: Pick<SharedHistory, "remove">,
+  sharedHistory?: Pick<SharedHistory, "remove" | "privateConversations">,
 ): Provider<"history", "list" | "search" | "get" | "retract"> {
+  /** A vault that can't be opened hides no other conversation. */
+  const readPrivate = async () => (await sharedHistory?.privateConversations().catch(() => [])) ?? [];
+
+  async function withPrivate(
+    { conversations, total }: Page,
+    { limit = PAGE, tool }: Payload<"history.list">,
+    fits: (conversation: PrivateConversation) => boolean = () => true,
+  ): Promise<Page> {
+    const own = (await readPrivate()).filter((one) => (!tool || one.tool === tool) && fits(one));
+    const all = [...conversations, ...own.map(summaryOf)].sort((a, b) => b.timestamp - a.timestamp);
+    return { conversations: all.slice(0, limit), total: total + own.length };
+  }
+
   return {
-    list: async (filter) => pageOf(await client.request("LIST_CONVERSATIONS", filter)),
-    search: async (query) => pageOf(await client.request("SEARCH_CONVERSATIONS", query)),
+    list: async (filter) => withPrivate(pageOf(await client.request("LIST_CONVERSATIONS", filter)), filter),
+    search: async (query) =>
+      withPrivate(pageOf(await client.request("SEARCH_CONVERSATIONS", query)), query, (one) =>
+        matches(one, query.query),
+      ),
     async get(payload) {
-      const reply = await client.request("GET_CONVERSATION", payload);
-      const conversation = asRecord(reply.conversation);
+      const own = (await readPrivate()).find(({ id }) => id === payload.id);
+      const conversation = own
+        ? asRecord(own)
+        : asRecord((await client.request("GET_CONVERSATION", payload)).conversation);
       const { messages } = conversation;
       return {
         conversation: {
@@ -63,8 +83,8 @@ export function createConversationHistoryProvider(
     },
     async retract(payload) {
       const { retracted } = await client.request("RETRACT_CONVERSATION", payload);
-      await sharedHistory?.remove(payload);
-      return { retracted: retracted === true };
+      const more = (await sharedHistory?.remove(payload)) ?? 0;
+      return { retracted: retracted === true || more > 0 };
     },
   };
 }

@@ -103,8 +103,8 @@ export function createDataPortabilityProvider({
     async retractAll({ tool }) {
       const only = cutText(tool, 64);
       const { retracted } = await client.request("RETRACT_ALL_CONVERSATIONS", only ? { tool: only } : {});
-      await sharedHistory?.remove(only ? { tool: only } : {});
-      return { retracted: countOf(retracted) };
+      const more = (await sharedHistory?.remove(only ? { tool: only } : {})) ?? 0;
+      return { retracted: countOf(retracted) + more };
     },
   };
 }

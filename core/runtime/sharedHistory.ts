@@ -2,6 +2,7 @@
  * One history on all of the user's devices. A recorded turn goes into the personal vault, which the devices keep
  * equal; turns of other devices go from there into the daemon's history of this one, and what is removed on one
  * device leaves them all. A turn is a bundle of its own, so that two devices can go on with one conversation.
+ * What was said in private mode stays in the vault.
  */
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
@@ -11,6 +12,7 @@ import { createKeyedQueue } from "../shared/queue.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";
 import type { IpcClient } from "./driftwellIpcClient.ts";
+import { conversationsOf, type PrivateConversation } from "./privateConversations.ts";
 import {
   type AnsweredTurn,
   createTurnRecord,
@@ -26,8 +28,12 @@ const TITLE_MAX = 80;
 export interface SharedHistory {
   /** Nobody waits for it: the turn is in this device's history already. */
   keep(turn: AnsweredTurn, mode: TurnMode): void;
-  /** Takes a conversation of the daemon's history, or all of one tool, off the other devices too. */
-  remove(which: { id?: string; tool?: string }): Promise<void>;
+  /**
+   * Takes a conversation of the daemon's history, or all of one tool, off the other devices too. Answers how many
+   * were private, of which the daemon does not know.
+   */
+  remove(which: { id?: string; tool?: string }): Promise<number>;
+  privateConversations(): Promise<PrivateConversation[]>;
   /** Brings the daemon's history up to what the vault says. */
   catchUp(): Promise<void>;
 }
@@ -39,7 +45,8 @@ const modelOf = ({ messages }: TeskConversation) =>
 /** What was said in private mode is never given to a model again, nor that no model was there. */
 export const isForModels = (bundle: TeskConversation): boolean =>
   !isPrivate(bundle) && modelOf(bundle).provider !== NO_VENDOR;
-const conversationOf = (bundle: TeskConversation) => `${RECORDING_TOOL}:${sessionOf(bundle)}`;
+const conversationOf = (bundle: TeskConversation) =>
+  `${isPrivate(bundle) ? "private" : RECORDING_TOOL}:${sessionOf(bundle)}`;
 
 export function createSharedHistory({
   vaultStore,
@@ -76,10 +83,7 @@ export function createSharedHistory({
   async function record(turn: TeskConversation): Promise<void> {
     const [prompt, answer] = turn.messages;
     const { id = "", provider = "" } = modelOf(turn);
-    await createTurnRecord(
-      client,
-      isPrivate(turn) ? "private" : "smart",
-    )({
+    await createTurnRecord(client)({
       sessionId: sessionOf(turn),
       prompt: String(prompt?.content),
       content: String(answer?.content),
@@ -98,13 +102,16 @@ export function createSharedHistory({
     const facts = Object.entries(await vaultStore.readFacts(vaultId));
     const removed = new Set(facts.flatMap(([key, { value }]) => (key.startsWith(REMOVAL) ? value : [])));
     const gone = turns.filter(({ id }) => removed.has(id));
-    const shortened = new Set(gone.map(conversationOf));
+    const shortened = new Set(gone.filter((turn) => !isPrivate(turn)).map(conversationOf));
     for (const id of shortened) await client.request("RETRACT_CONVERSATION", { id });
     if (gone.length > 0) await vaultStore.removeBundles(vaultId, ({ id }) => removed.has(id));
 
     const known = await readKnown();
     const fresh = turns.filter(
-      (turn) => !removed.has(turn.id) && (!known.has(turn.id) || shortened.has(conversationOf(turn))),
+      (turn) =>
+        !isPrivate(turn) &&
+        !removed.has(turn.id) &&
+        (!known.has(turn.id) || shortened.has(conversationOf(turn))),
     );
     fresh.sort((a, b) => (a.created_at ?? "").localeCompare(b.created_at ?? ""));
     for (const turn of fresh) await record(turn);
@@ -143,9 +150,9 @@ export function createSharedHistory({
     remove: ({ id, tool = RECORDING_TOOL }) =>
       inTurn(async () => {
         const vaultId = tool === RECORDING_TOOL ? await personalVault() : undefined;
-        if (!vaultId) return;
+        if (!vaultId) return 0;
         const turns = (await readTurns(vaultId)).filter((turn) => !id || conversationOf(turn) === id);
-        if (turns.length === 0) return;
+        if (turns.length === 0) return 0;
         const { deviceId } = await vaultStore.getDevice();
         await vaultStore.addFactDelta(vaultId, {
           key: `${REMOVAL}${randomUUID()}`,
@@ -154,6 +161,13 @@ export function createSharedHistory({
           deviceId,
         });
         await bringUpToDate();
+        return new Set(turns.filter(isPrivate).map(conversationOf)).size;
+      }),
+
+    privateConversations: () =>
+      inTurn(async () => {
+        const vaultId = await personalVault();
+        return vaultId ? conversationsOf((await readTurns(vaultId)).filter(isPrivate), conversationOf) : [];
       }),
 
     catchUp: () => inTurn(bringUpToDate),

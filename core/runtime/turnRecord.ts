@@ -16,11 +16,11 @@ export interface AnsweredTurn {
   readonly recordedAt?: string | undefined;
 }
 
-/** What was said in private mode is never given to a model with a later question. */
+/** What was said in private mode lies in the vault alone, and is never given to a model with a later question. */
 export type TurnMode = "smart" | "private";
 
 export const createTurnRecord =
-  (client: IpcClient, mode: TurnMode, sharedHistory?: Pick<SharedHistory, "keep">) =>
+  (client: IpcClient, sharedHistory?: Pick<SharedHistory, "keep">) =>
   async (turn: AnsweredTurn): Promise<void> => {
     const { sessionId, prompt, content, vendor, model, recordedAt } = turn;
     const capture = (kind: "prompt" | "response", payload: string) =>
@@ -29,7 +29,7 @@ export const createTurnRecord =
         vendor_session_id: sessionId,
         client: RECORDING_TOOL,
         client_version: "0.1.0",
-        mode,
+        mode: "smart",
         model,
         payload_kind: kind,
         payload,
@@ -37,5 +37,5 @@ export const createTurnRecord =
       });
     await capture("prompt", prompt);
     await capture("response", content);
-    sharedHistory?.keep(turn, mode);
+    sharedHistory?.keep(turn, "smart");
   };

@@ -17,7 +17,6 @@ import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createSharedHistory } from "../runtime/sharedHistory.ts";
-import { createTurnRecord } from "../runtime/turnRecord.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { messageOf } from "../shared/errors.ts";
 import { once } from "../shared/once.ts";
@@ -108,7 +107,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
           keyring,
           choices,
           isOnline: shell.online,
-          record: createTurnRecord(createDriftwellIpcClient(), "private", getSharedHistory()),
+          record: (turn) => getSharedHistory().keep(turn, "private"),
         }),
         vendorConnectionsProvider: choosingFirstConnected(
           withKeyringSync(createVendorConnectionsProvider(), keyring),

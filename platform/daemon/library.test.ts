@@ -103,22 +103,12 @@ test("a routine is imported, tried out, scheduled, made up for after a pause, an
     payload_kind: "prompt",
     payload: "The goose Ermintrude has a cold.",
   });
-  await daemon.client.request("CAPTURE", {
-    client: "test",
-    vendor_session_id: "private",
-    payload_kind: "prompt",
-    mode: "private",
-    payload: "The goose Ottilie is in debt.",
-  });
   expect(await routines.runNow({ id })).toMatchObject({
     status: "success",
     output: "Heard: How are the geese?",
     toolChain: [{ vendor: "openai", status: "completed" }],
   });
   expect(daemon.questions.at(-1)?.system).toContain("Ermintrude has a cold");
-  expect(daemon.questions.at(-1)?.system).not.toContain("Ottilie");
-  const { stats } = await daemon.client.request("SEARCH_CONVERSATIONS", { query: "Ottilie" });
-  expect(stats).toEqual({ total: 1 });
 
   await routines.setEnabled({ id, enabled: true });
   const { nextRunAt = "" } = (await routines.get({ id })).routine;

@@ -93,7 +93,6 @@ export const chat: CreateFamily = (services) => {
             title: titleOf(content),
             timestamp: at,
             source: earlier ? "cloud" : "capture",
-            isPrivate: args.mode === "private",
             ...(projectId && { projectId }),
           },
           [

@@ -19,14 +19,13 @@ export const privacy: CreateFamily = ({ privacy, history, session }) => {
   async function state() {
     const cloud = await cloudState();
     const { localPrivateMode, cloudMode, redactionMode, lastModeChangeAt } = privacy.settings();
-    const kept = history.countPrivate();
     return {
       localPrivateMode,
       cloudAvailable: cloud === "ready",
       cloudState: cloud,
       cloudMode,
       redactionMode,
-      counts: { smart: history.list({ limit: 1 }).total - kept, private: kept, incognito: 0 },
+      counts: { smart: history.list({ limit: 1 }).total, private: 0, incognito: 0 },
       ...(lastModeChangeAt && { lastModeChangeAt }),
     };
   }

@@ -22,11 +22,9 @@ export interface ConversationHead {
   readonly timestamp: number;
   readonly source: "local" | "capture" | "cloud";
   readonly projectId?: string;
-  /** Found by the user, and never handed to a model with a question of its own accord. */
-  readonly isPrivate?: boolean;
 }
 
-export interface ConversationSummary extends Omit<ConversationHead, "isPrivate"> {
+export interface ConversationSummary extends ConversationHead {
   readonly scope: string;
   readonly tier: string;
   readonly excerpt: string;
@@ -63,8 +61,7 @@ const TABLES = `
     timestamp INTEGER NOT NULL,
     source TEXT NOT NULL,
     project_id TEXT,
-    indexed INTEGER NOT NULL,
-    private INTEGER NOT NULL DEFAULT 0
+    indexed INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS conversations_by_time ON conversations (timestamp DESC);
   CREATE TABLE IF NOT EXISTS messages (
@@ -135,18 +132,9 @@ export function createHistory(db: Database) {
     const { searchable = true } = options;
     forgetting.wipe(head.id);
     db.prepare(
-      `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed, private)
-       VALUES (?, ?, ?, ?, ?, ?, 1, ?) ON CONFLICT (id) DO UPDATE
-       SET timestamp = max(timestamp, excluded.timestamp), private = max(private, excluded.private)`,
-    ).run(
-      head.id,
-      head.tool,
-      head.title,
-      head.timestamp,
-      head.source,
-      head.projectId ?? null,
-      head.isPrivate ? 1 : 0,
-    );
+      `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
+       VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp)`,
+    ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
     for (const { role, content, timestamp } of messages) {
       const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
       if (searchable) index.run(lastInsertRowid, content);
@@ -190,7 +178,7 @@ export function createHistory(db: Database) {
     importConversation: db.transaction((head, messages) => {
       if (db.prepare("SELECT 1 FROM removed_conversations WHERE id = ?").get(head.id)) return false;
       const { changes } = db
-        .prepare("INSERT OR IGNORE INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0, 0)")
+        .prepare("INSERT OR IGNORE INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0)")
         .run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
       if (changes === 0) return false;
       for (const { role, content, timestamp } of messages)
@@ -238,7 +226,7 @@ export function createHistory(db: Database) {
       return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
     },
 
-    /** Conversations that bear on a question, the closest first, each with the message that does. Private ones stay out. */
+    /** Conversations that bear on a question, the closest first, each with the message that does. */
     related(question: string, limit: number, exceptId = ""): Finding[] {
       const terms = topicTerms(question);
       if (terms === "") return [];
@@ -248,16 +236,13 @@ export function createHistory(db: Database) {
              SELECT messages.conversation AS found, messages.content AS passage, min(hit.rank) AS nearness
              FROM (SELECT rowid, rank FROM message_index WHERE message_index MATCH $terms ORDER BY rank LIMIT 200) AS hit
              JOIN messages ON messages.key = hit.rowid GROUP BY messages.conversation
-           ) ON found = id WHERE id <> $exceptId AND NOT private ORDER BY nearness LIMIT $limit`,
+           ) ON found = id WHERE id <> $exceptId ORDER BY nearness LIMIT $limit`,
         )
         .all({ terms, limit, exceptId });
       return rows.map((row) => ({ ...summaryOf(row), passage: row.passage ?? "" }));
     },
 
     get,
-
-    countPrivate: (): number =>
-      db.prepare<[], number>("SELECT count(*) FROM conversations WHERE private").pluck().get() ?? 0,
 
     /** The tools whose conversations are captured: when each was last heard, and how often in the last minute. */
     captureActivity: (now: number) =>

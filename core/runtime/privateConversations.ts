@@ -1,0 +1,51 @@
+/**
+ * What was said in private mode. It lies in the encrypted vault alone, so the daemon does not know it; the
+ * history shows it among the daemon's conversations.
+ */
+import type { Result } from "../bridge/contract.ts";
+import type { TeskConversation } from "../vault/tesk.ts";
+import { RECORDING_TOOL } from "./turnRecord.ts";
+
+type Detail = Result<"history.get">["conversation"];
+export type PrivateConversation = Omit<Detail, "truncated">;
+
+const textOf = (content: unknown): string =>
+  typeof content === "string" ? content : JSON.stringify(content);
+
+/** Each turn is a bundle of its own; `idOf` names the conversation that it belongs to. */
+export function conversationsOf(
+  turns: readonly TeskConversation[],
+  idOf: (turn: TeskConversation) => string,
+): PrivateConversation[] {
+  const inOrder = [...turns].sort((a, b) => (a.created_at ?? "").localeCompare(b.created_at ?? ""));
+  const found = new Map<string, TeskConversation[]>();
+  for (const turn of inOrder) found.set(idOf(turn), [...(found.get(idOf(turn)) ?? []), turn]);
+  return [...found].map(([id, parts]) => {
+    const messages = parts
+      .flatMap((part) => part.messages)
+      .map(({ role, content, timestamp }) => ({
+        role,
+        content: textOf(content),
+        ...(timestamp && { timestamp }),
+      }));
+    return {
+      id,
+      tool: RECORDING_TOOL,
+      title: parts[0]?.title ?? "",
+      timestamp: Date.parse(parts.at(-1)?.created_at ?? ""),
+      source: "local",
+      scope: "private",
+      tier: "draft",
+      excerpt: messages[0]?.content.slice(0, 280) ?? "",
+      messageCount: messages.length,
+      messages,
+    };
+  });
+}
+
+/** Every word has to occur, as in the daemon's own search. */
+export function matches({ title, messages }: PrivateConversation, query: string): boolean {
+  const text = [title, ...messages.map(({ content }) => content)].join("\n").toLowerCase();
+  const words = query.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  return words.length > 0 && words.every((word) => text.includes(word));
+}
