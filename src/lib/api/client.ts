@@ -4,16 +4,14 @@
  * the sign-in page by then.
  */
 import { randomId } from "../randomId.ts";
+import { type AnswerOptions, readAnswer } from "./answerStream.ts";
 import { resolveApiBase } from "./base.ts";
 import { clientDiagnostics } from "./diagnostics.ts";
-import { ApiError, errorFromBody, streamErrorMessage } from "./errors.ts";
-import { type OnEvent, readEventStream } from "./eventStream.ts";
+import { ApiError, errorFromBody } from "./errors.ts";
 import { fetchWithTimeout, type PendingReply } from "./fetchWithTimeout.ts";
 import { readActivePrivacyMode } from "./privacyMode.ts";
 import { hardLogout, refreshSession, type SessionRefresh } from "./sessionRefresh.ts";
 import type { ApiRequestOptions, StreamResult } from "./types.ts";
-
-const STREAM_IDLE_MS = 90_000;
 
 /** Paths whose 401 says something about what was sent, not about the session. */
 const REFRESH_EXEMPT_PATHS = [
@@ -43,11 +41,6 @@ export interface Command {
   surface?: string;
   idempotencyKey?: string | undefined;
   expectedRevision?: number | undefined;
-}
-
-export interface StreamOptions extends ApiRequestOptions {
-  onEvent?: OnEvent | undefined;
-  onFirstByte?: (() => void) | undefined;
 }
 
 export interface Answer<T> {
@@ -156,52 +149,6 @@ export function createApiClient({
     return (await readJson(reply)) as T;
   }
 
-  async function readStream(reply: PendingReply, options: StreamOptions): Promise<StreamResult> {
-    const result: StreamResult = { content: "", _streamed: true };
-    const pieces: string[] = [];
-    let idle = false;
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const restartTimer = () => {
-      clearTimeout(timer);
-      timer = setTimeout(() => {
-        idle = true;
-        reply.abort();
-      }, STREAM_IDLE_MS);
-    };
-    restartTimer();
-    try {
-      await readEventStream(
-        reply.response,
-        (name, data) => {
-          restartTimer();
-          try {
-            options.onEvent?.(name, data);
-          } finally {
-            foldEvent(result, pieces, data);
-          }
-        },
-        options.onFirstByte,
-      );
-    } catch (failure) {
-      if (!idle || options.signal?.aborted) throw reply.explain(failure);
-      result._streamError = "stream_idle_timeout";
-    } finally {
-      clearTimeout(timer);
-      reply.release();
-    }
-    result.content = pieces.join("");
-
-    const error = result._streamError;
-    if (!error) return result;
-    const message = streamErrorMessage(error);
-    if (!result.content) {
-      const code = error === "stream_idle_timeout" ? error : "stream_error";
-      throw new ApiError({ message, code });
-    }
-    result.interrupted = message;
-    return result;
-  }
-
   return {
     get: <T = Json>(path: string, options?: ApiRequestOptions) =>
       requestJson<T>("GET", path, undefined, options),
@@ -238,14 +185,14 @@ export function createApiClient({
     async postOrchestrate(
       path: string,
       body: unknown,
-      options: StreamOptions = {},
+      options: AnswerOptions = {},
     ): Promise<Answer<Partial<StreamResult>>> {
       const { reply, ended } = await exchange("POST", path, body ?? {}, options);
       const { response } = reply;
       const { headers } = response;
       if (ended) return { data: {}, headers };
       if (headers.get("content-type")?.includes("text/event-stream")) {
-        return { data: await readStream(reply, options), headers };
+        return { data: await readAnswer(reply, options), headers };
       }
       const data = await readJson(reply);
       if (response.ok) return { data, headers };
@@ -297,14 +244,4 @@ export function createApiClient({
 const isJson = (response: Response) =>
   response.headers.get("content-type")?.includes("application/json") ?? false;
 
-/** Adds one event of a streamed answer: a piece of text, the finished answer's fields, or an error. */
-function foldEvent(result: StreamResult, pieces: string[], data: unknown): void {
-  if (typeof data !== "object" || data === null) return;
-  const event = data as Json;
-  if (event.text !== undefined && event.text !== null) pieces.push(String(event.text));
-  else if (event.done) Object.assign(result, event);
-  else if (event.error) result._streamError = event.error;
-}
-
-export type ApiClient = ReturnType<typeof createApiClient>;
 export const apiClient = createApiClient();

@@ -16,8 +16,6 @@ export interface ConsentChoice {
   marketing?: boolean;
 }
 
-export { CONSENT_KEY };
-
 const CONSENT_VERSION = "1";
 const COOKIE_LIFE_MS = 90 * 24 * 60 * 60 * 1000;
 

@@ -16,8 +16,6 @@ export const CAPABILITY_TIERS = {
   ],
 } as const;
 
-export type Capability = (typeof CAPABILITY_TIERS)[keyof typeof CAPABILITY_TIERS][number];
-
 const CURRENT_TIER: unknown = 3;
 const SWITCH_KEY = "dw_show_all_controls";
 const CHANGED = "dw:show-all-controls-changed";
