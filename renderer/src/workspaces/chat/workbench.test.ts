@@ -129,6 +129,15 @@ test("a text that was never in the composer is kept there when the user has to s
   expect(draft.get()).toBe("");
 });
 
+test("a turn without a provider offers to connect one for as long as none is there", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  const refused = failing("Choose which provider answers first.", { code: "PROVIDER_NOT_CHOSEN" });
+  const { sendChatTurn, state } = await open({ "primaryStage.dispatch": refused }, { mode: "private" });
+  await sendChatTurn("Which joists?");
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(state()).toMatchObject({ account: { state: "signed-in" }, missing: "provider" });
+});
+
 test("a private turn needs no account and is shaped on this computer", async () => {
   const { changeMode, sendChatTurn, state } = await open(
     { "account.getStatus": () => ({ state: "signed-out", persistence: "none", message: "Signed out" }) },

@@ -112,7 +112,8 @@ export function createWorkbench({
 
   async function askAccount(): Promise<void> {
     const account = await accountBridge.getStatus();
-    if (open) set(account.state === "signed-in" ? { account, missing: null } : { account });
+    const isThere = account.state === "signed-in" && get().missing === "account";
+    if (open) set(isThere ? { account, missing: null } : { account });
   }
 
   async function askSharedSettings(): Promise<void> {
