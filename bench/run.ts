@@ -11,7 +11,9 @@ const names = readdirSync(import.meta.dirname)
 const rows: Row[] = [];
 for (const name of names) {
   const { run } = (await import(`./${name}.ts`)) as { run: () => Promise<Row[]> };
+  const started = performance.now();
   rows.push(...(await run()));
+  console.log(`${name}: measured in ${((performance.now() - started) / 1_000).toFixed(0)} s`);
 }
 
 const shown = (value: number) => (value >= 100 ? value.toFixed(0) : value.toPrecision(3));

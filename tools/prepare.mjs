@@ -9,9 +9,10 @@ import { delimiter, join } from "node:path";
 
 export const root = join(import.meta.dirname, "..");
 
-/** Program to look for, or the path of something else, and the Debian package that brings it. */
+/** Program to look for, or the path of something else, and the Debian packages that bring it. */
 const TO_RUN = {
-  chromium: "chromium",
+  // Not every kernel lets Chromium build its sandbox alone.
+  chromium: "chromium chromium-sandbox",
   "dbus-run-session": "dbus-daemon",
   "gnome-keyring-daemon": "gnome-keyring",
   zenity: "zenity",
@@ -22,6 +23,7 @@ const TO_COMPILE = { "g++": "g++", make: "make", python3: "python3" };
 const TO_TEST = {
   ...TO_RUN,
   Xvfb: "xvfb",
+  xauth: "xauth",
   openbox: "openbox",
   xdotool: "xdotool",
   oathtool: "oathtool",
@@ -68,7 +70,7 @@ const missing = (wanted) =>
   Object.keys(wanted).filter((name) => !(name.startsWith("/") ? existsSync(name) : onPath(name)));
 
 function installPrograms(wanted) {
-  const packages = missing(wanted).map((program) => wanted[program]);
+  const packages = missing(wanted).flatMap((program) => wanted[program].split(" "));
   if (packages.length === 0) return;
   const list = [...new Set(packages)].join(" ");
   if (process.getuid?.() !== 0 || !onPath("apt-get"))
