@@ -58,6 +58,7 @@ test("without an account: a question, its answer, its trace, and all of it again
   const computer = { name: "mara", env: vendorsAround() };
   const { page, crash, home } = await room.start(computer);
   await button(page, "Use Corvane without an account").click();
+  await button(page, "Chat").first().click();
   await page.getByLabel("Message Corvane").fill("Where do the grey geese go?");
   await page.keyboard.press("Enter");
   await button(page, "Connect a provider").click();
@@ -137,6 +138,7 @@ test("signed in through the browser: every strategy, a project, and its work pag
     await expect(page.getByText("mara@harbour.example")).toBeVisible();
 
     await page.evaluate(`corvaneDesktop.connections.set({ vendor: "mistral", credential: "${TEST_KEY}" })`);
+    await button(page, "Chat").first().click();
     await button(page, "Show trace panel").click();
     await choose(page, "Mode", "Smart");
     for (const [strategy, mode] of [

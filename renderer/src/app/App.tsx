@@ -34,11 +34,7 @@ export function App() {
     };
   }, [retries]);
 
-  /** Who has just come in begins with a question: there is no memory to search yet. */
-  const enter = useCallback(() => {
-    if (!window.location.hash) window.location.hash = "/chat";
-    setBootState("ready");
-  }, []);
+  const enter = useCallback(() => setBootState("ready"), []);
 
   switch (bootState) {
     case "checking":
