@@ -48,7 +48,7 @@ export function createSharedCommandsProvider(
         idempotencyKey: idempotencyKey || undefined,
       });
       const result = asRecord(reply.result);
-      const { status = "completed" } = result;
+      const status = result.status ?? "completed";
       if (status !== "conflict" && status !== "completed")
         throw new CodedError("COMMAND_NOT_COMPLETED", "The shared settings were not changed.");
       return {
