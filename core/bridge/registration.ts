@@ -71,14 +71,15 @@ export function createBridgeRegistration({ shell, countCall }: RegistrationOptio
   }
 
   function handleChannels(providers: BridgeProviders) {
-    const ledger = () => ({ ledgerPath: dataPath(shell, "usageLedger") });
+    // With the first window the data directory is settled, and every call counts.
+    const ledger = { ledgerPath: dataPath(shell, "usageLedger") };
     const { dispatch } = createDispatcher(createHandlers(providers), {
-      onEvent: countCall ?? ((event) => noteGuiUsageEvent(event, ledger())),
+      onEvent: countCall ?? ((event) => noteGuiUsageEvent(event, ledger)),
     });
     for (const { channel } of listMethods()) handle(channel, (payload) => dispatch(channel, payload));
-    handle("corvane:telemetry:record", (event) => recordGuiUsageEvent(event, ledger()));
-    handle("corvane:telemetry:summary", (options) => getGuiUsageSummary(options ?? {}, ledger()));
-    handle("corvane:telemetry:clear", () => clearGuiUsageLedger(ledger()));
+    handle("corvane:telemetry:record", (event) => recordGuiUsageEvent(event, ledger));
+    handle("corvane:telemetry:summary", (options) => getGuiUsageSummary(options ?? {}, ledger));
+    handle("corvane:telemetry:clear", () => clearGuiUsageLedger(ledger));
   }
 
   return (window, { rendererEntry, eventBus = createBridgeEventBus(), ...providers } = {}) => {

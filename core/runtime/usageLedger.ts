@@ -147,8 +147,9 @@ function writeNow(path: string, ledger: Ledger): void {
 }
 
 function writeSoon(path: string, ledger: Ledger): void {
+  if (ledger.timer) return;
   const pause = ledger.writtenAt + WRITE_PAUSE_MS - performance.now();
-  ledger.timer ??= setTimeout(
+  ledger.timer = setTimeout(
     async () => {
       const { revision } = ledger;
       ledger.writtenAt = performance.now();
