@@ -169,7 +169,7 @@ async function context(folder: string): Promise<Row> {
     mkdirSync(path);
     // Nothing to offer in most of them, so that the search goes on to the last.
     for (let file = 0; file < 500; file++)
-      writeFileSync(join(path, `${file}.${at % 10 === 9 && file % 100 === 0 ? "ts" : "txt"}`), "geese");
+      writeFileSync(join(path, `${file}.${at % 10 === 9 && file % 100 === 0 ? "ts" : "png"}`), "geese");
     return { path, sourceType: "folder", indexedAt: "2027-01-01", fileCount: 5, symbolCount: 0 };
   });
   writeFileSync(join(folder, "indexed-paths.json"), JSON.stringify(entries));

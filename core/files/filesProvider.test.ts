@@ -52,7 +52,7 @@ function start(replies: Parameters<typeof createTestClient>[0] = { CODE_INDEX: {
 
 test("a picked folder is indexed, answers questions, gives context, and goes again", async () => {
   const { provider, restart, project, write, add, pick, store, commands, userDataPath } = start();
-  write({ "a.py": "geese = 1", "lib/b.TS": "swans", "notes.txt": "no code" });
+  write({ "a.py": "geese = 1", "lib/b.TS": "swans", "photo.png": "no text" });
   await expect(provider.addToIndex({ path: project })).rejects.toMatchObject({ code: "PATH_NOT_SELECTED" });
   expect(await pick(null)).toEqual({ canceled: true, sourceType: "folder" });
   expect(await add(project)).toEqual({ indexed: true });
@@ -74,6 +74,22 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect(await later.removeFromIndex({ path: project })).toEqual({ indexed: false });
   expect(commands().at(-1)).toBe("CODE_UNINDEX");
   expect([await later.listIndexed(), await store.listSources()]).toEqual([{ entries: [] }, []]);
+});
+
+test("notes in a folder answer questions and give context; the daemon gets the code alone", async () => {
+  const { provider, project, write, add, indexed, store } = start();
+  write({
+    "Barn.MD": "The geese sleep in the barn.",
+    "fields/corn.txt": "Corn needs rain.",
+    "count.py": "n = 1",
+  });
+  await add(project);
+  expect(indexed()).toEqual(["count.py"]);
+  expect((await provider.listIndexed()).entries).toMatchObject([{ fileCount: 3, symbolCount: 2 }]);
+  expect(await store.query("Where do the geese sleep?", { sourceId: project })).toMatchObject([
+    { text: expect.stringContaining("The geese sleep in the barn.") },
+  ]);
+  expect(await provider.getContextText()).toContain("Corn needs rain.");
 });
 
 test("hostile contents of a folder neither get out nor get in the way", async () => {

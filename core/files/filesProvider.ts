@@ -15,12 +15,13 @@ import { createKeyedQueue } from "../shared/queue.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
 import {
   createContextPieces,
+  isCode,
   leadsToSecrets,
   MAX_CONTEXT_BYTES,
-  readSource,
   readStart,
-  sourceFiles,
-} from "./sourceFiles.ts";
+  readText,
+  textFiles,
+} from "./textFiles.ts";
 
 const MAX_CONTEXT_FILES = 60;
 /** A chat turn waits for its context, and disks answer several questions as fast as one. */
@@ -57,7 +58,7 @@ type Entry = Pick<IndexedPathEntry, "path" | "sourceType">;
 
 /** The beginning of each file of an entry. What cannot be read is left out. */
 async function* beginnings({ path, sourceType }: Entry): AsyncGenerator<{ file: string; text: string }> {
-  for await (const file of sourceType === "folder" ? sourceFiles(path, listReadable) : [path]) {
+  for await (const file of sourceType === "folder" ? textFiles(path, listReadable) : [path]) {
     const text = await readStart(file).catch(() => undefined);
     if (text !== undefined) yield { file, text };
   }
@@ -101,10 +102,12 @@ export function createFilesProvider({
     const pieces = createContextPieces();
     let fileCount = 0;
     let symbolCount = 0;
-    for await (const file of isFolder ? sourceFiles(path) : [path]) {
-      const source = await readSource(file);
-      const { symbols } = await client.request("CODE_INDEX", { file_path: file, source });
-      symbolCount += clampNumber(symbols);
+    for await (const file of isFolder ? textFiles(path) : [path]) {
+      const source = await readText(file);
+      if (!isFolder || isCode(file)) {
+        const { symbols } = await client.request("CODE_INDEX", { file_path: file, source });
+        symbolCount += clampNumber(symbols);
+      }
       fileCount++;
       if (pieces.bytes < MAX_CONTEXT_BYTES) pieces.add(file, source);
     }

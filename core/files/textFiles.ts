@@ -1,5 +1,5 @@
 /**
- * Source files under a folder, and the text that each gives to a model as context. Folders come from anywhere,
+ * The texts under a folder, and the piece that each gives to a model as context. Folders come from anywhere,
  * so a file counts by where it really lies: a link may lead to somebody's keys, and a pipe never ends.
  */
 import { constants, type Dirent } from "node:fs";
@@ -15,21 +15,25 @@ export const MAX_CONTEXT_BYTES = 120 * 1024;
 export const MAX_CONTEXT_FILE_CHARACTERS = 16_384;
 
 const SKIPPED_FOLDERS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
-const SOURCE_FILE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
+const CODE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
+const NOTE = /.\.(?:md|markdown|txt|text|rst|org|adoc)$/is;
+
+/** Whether the daemon can find definitions in the file. */
+export const isCode = (path: string): boolean => CODE.test(path);
 
 /** Of a path that does not exist only the name counts. */
 export async function leadsToSecrets(path: string): Promise<boolean> {
   return isSensitivePath(path) || isSensitivePath(await realpath(path).catch(() => path));
 }
 
-async function isReadableSource(path: string): Promise<boolean> {
+async function isReadableText(path: string): Promise<boolean> {
   if (await leadsToSecrets(path)) return false;
   const info = await stat(path).catch(() => undefined);
   return info?.isFile() === true && info.size <= MAX_FILE_BYTES;
 }
 
 /** Depth first, and only as far as the caller goes on asking. */
-export async function* sourceFiles(
+export async function* textFiles(
   root: string,
   list: (folder: string) => Promise<Dirent[]> = (folder) => readdir(folder, { withFileTypes: true }),
 ): AsyncGenerator<string> {
@@ -41,9 +45,9 @@ export async function* sourceFiles(
       const { name } = entry;
       if (entry.isDirectory()) {
         if (!SKIPPED_FOLDERS.includes(name) && !isCredentialFolder(name)) yield* visit(join(folder, name));
-      } else if (SOURCE_FILE.test(name)) {
+      } else if (isCode(name) || NOTE.test(name)) {
         const path = join(folder, name);
-        if (!(await isReadableSource(path))) continue;
+        if (!(await isReadableText(path))) continue;
         left--;
         yield path;
       }
@@ -53,7 +57,7 @@ export async function* sourceFiles(
 }
 
 /** The file's text, or its first bytes as text. */
-export async function readSource(path: string, maxBytes?: number): Promise<string> {
+export async function readText(path: string, maxBytes?: number): Promise<string> {
   const real = await realpath(path);
   if (isSensitivePath(path) || isSensitivePath(real)) throw new Error("The file may not be read.");
   // A link or a pipe may have taken the file's place since.
@@ -73,7 +77,7 @@ export async function readSource(path: string, maxBytes?: number): Promise<strin
 }
 
 /** No character of a context takes more bytes than this. */
-export const readStart = (path: string): Promise<string> => readSource(path, MAX_CONTEXT_FILE_CHARACTERS * 3);
+export const readStart = (path: string): Promise<string> => readText(path, MAX_CONTEXT_FILE_CHARACTERS * 3);
 
 export interface ContextPieces {
   readonly count: number;
