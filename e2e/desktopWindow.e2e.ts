@@ -37,7 +37,7 @@ test("a new user writes the recovery phrase down and comes to the shell", async 
     await field.fill(` ${words[Number(label.split(" ")[1]) - 1]?.toUpperCase()} `);
   }
   await page.getByRole("button", { name: "Confirm" }).click();
-  await expect(page.getByRole("heading", { name: "Memory", level: 1 })).toBeVisible();
+  await expect(page.getByRole("heading", { name: "Chat", level: 1 })).toBeVisible();
 });
 
 test("signing in can be cancelled, and the phrase restores the identity", async ({ page }) => {
