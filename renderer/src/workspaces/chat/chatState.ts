@@ -13,6 +13,8 @@ export interface ThreadEntry {
   id: string;
   role: "user" | "assistant" | "divider";
   content: string;
+  /** Where the turn took place that it belongs to. */
+  plane?: DataPlane;
   /** Only an answer of a model has it. */
   meta?: AnswerTrace & { expectedHigh?: number | null };
 }
@@ -80,11 +82,19 @@ export const isAnonymous = ({ account }: Pick<ChatState, "account">): boolean =>
 const MOST_MESSAGES = 100;
 const LONGEST_MESSAGE = 100_000;
 
-/** As much of the thread as one turn can carry: the newest messages, and of each its beginning. */
-export function earlierMessages(thread: readonly ThreadEntry[]): Payload<"chat.send">["messages"] {
+/**
+ * As much of the thread as one turn can carry: the newest messages, and of each its beginning. What was said in
+ * private or for the session only goes nowhere else.
+ */
+export function earlierMessages(
+  thread: readonly ThreadEntry[],
+  towards: DataPlane,
+): Payload<"chat.send">["messages"] {
   return thread
-    .flatMap(({ role, content }) =>
-      role === "divider" || !content ? [] : { role, content: content.slice(0, LONGEST_MESSAGE) },
+    .flatMap(({ role, content, plane = "cloud" }) =>
+      role === "divider" || !content || (plane !== "cloud" && plane !== towards)
+        ? []
+        : { role, content: content.slice(0, LONGEST_MESSAGE) },
     )
     .slice(-MOST_MESSAGES);
 }

@@ -18,8 +18,14 @@ export interface TurnOptions {
   onTrace(trace: AnswerTrace): void;
   activeProject(): Project | undefined;
   focusComposer(): void;
-  append(role: ThreadEntry["role"], content: string, meta?: ThreadEntry["meta"]): ThreadEntry;
+  append(
+    role: ThreadEntry["role"],
+    content: string,
+    details?: Pick<ThreadEntry, "plane" | "meta">,
+  ): ThreadEntry;
 }
+
+type Say = (content: string, meta?: ThreadEntry["meta"]) => void;
 
 const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
 const NO_PROVIDER = ["PROVIDER_NOT_CHOSEN", "PROVIDER_NOT_CONNECTED"];
@@ -33,12 +39,13 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
   }
 
   /** Shows the question and waits for its answer. A failure takes the question back into the composer. */
-  async function ask(text: string, answer: () => Promise<void>, onFailure: (error: unknown) => void) {
-    const question = append("user", text);
+  async function ask(text: string, answer: (say: Say) => Promise<void>, onFailure: (error: unknown) => void) {
+    const { contextPlane: plane } = get();
+    const question = append("user", text, { plane });
     draft.takeOut(text);
     set({ busy: true, error: "" });
     try {
-      await answer();
+      await answer((content, meta) => append("assistant", content, { plane, ...(meta && { meta }) }));
     } catch (error) {
       set(({ thread }) => ({ thread: thread.filter((entry) => entry !== question) }));
       draft.giveBack(text);
@@ -55,16 +62,16 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     }
     await ask(
       text,
-      async () => {
+      async (say) => {
         const reply = await commandsBridge.resolve({ prompt: request });
         set({ pendingChange: settingsChangeFromResolution(reply) });
-        append("assistant", reply.message);
+        say(reply.message);
       },
       (error) => set({ error: errorText(error), missing: null }),
     );
   }
 
-  async function askPrivately(question: string): Promise<void> {
+  async function askPrivately(question: string, say: Say): Promise<void> {
     const contextId = activeProject()?.id;
     const { saveHistory, sessionId } = get();
     const reply = await primaryStageBridge.dispatch({
@@ -86,17 +93,17 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       trace: [],
       verification: null,
     };
-    append("assistant", reply.answer, trace);
+    say(reply.answer, trace);
     onTrace(trace);
   }
 
   /** Reads the state at once: the estimate and the thread are of the moment before the question is shown. */
-  function serviceTurn(prompt: string, confirmOverLimit: boolean): () => Promise<void> {
+  function serviceTurn(prompt: string, confirmOverLimit: boolean): (say: Say) => Promise<void> {
     const { sessionId, thread, strategy, contextEnabled, contextPlane, verifyLevel, estimateState } = get();
     const saveHistory = get().saveHistory && contextPlane !== "session-only";
     const expectedHigh = estimateState.estimate?.cost_high_usd ?? null;
-    const messages = earlierMessages(thread);
-    return async () => {
+    const messages = earlierMessages(thread, contextPlane);
+    return async (say) => {
       const reply = await chatBridge.send({
         sessionId,
         prompt,
@@ -107,7 +114,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
         saveHistory,
         verifyLevel,
       });
-      append("assistant", reply.content, { ...reply, expectedHigh });
+      say(reply.content, { ...reply, expectedHigh });
       onTrace(reply);
     };
   }
@@ -159,7 +166,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       }
     }
 
-    const answer = isPrivate ? () => askPrivately(text) : serviceTurn(text, confirmOverLimit);
+    const answer = isPrivate ? (say: Say) => askPrivately(text, say) : serviceTurn(text, confirmOverLimit);
     await ask(text, answer, (error) => serviceFailed(error, text));
     focusComposer();
   };

@@ -155,6 +155,23 @@ test("a private turn needs no account and is shaped on this computer", async () 
   expect(state().thread.at(-1)?.content).toBe("Switched to Incognito");
 });
 
+test("what was said in private or in incognito goes to no model with a later question", async () => {
+  const { changeMode, sendChatTurn } = await open({}, { mode: "private" });
+  const carried = async (question: string) => {
+    await sendChatTurn(question);
+    const { messages } = sent("chat.send").at(-1) as { messages: { role: string; content: string }[] };
+    return messages.flatMap(({ role, content }) => (role === "user" ? content : []));
+  };
+  await sendChatTurn("My debts?");
+  changeMode("smart");
+  expect(await carried("Which joists?")).toEqual([]);
+  changeMode("incognito");
+  expect(await carried("My doctor?")).toEqual(["Which joists?"]);
+  expect(await carried("And the other one?")).toEqual(["Which joists?", "My doctor?"]);
+  changeMode("smart");
+  expect(await carried("Which beams?")).toEqual(["Which joists?"]);
+});
+
 const limits: SpendLimits = {
   ...{ per_message_usd: 0.5, per_day_usd: null, per_month_usd: null },
   on_limit: "ask",

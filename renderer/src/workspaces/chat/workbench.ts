@@ -60,10 +60,14 @@ export function createWorkbench({
   let sharedSettingsAsked = 0;
   let newest = 0;
 
-  function append(role: ThreadEntry["role"], content: string, meta?: ThreadEntry["meta"]): ThreadEntry {
+  function append(
+    role: ThreadEntry["role"],
+    content: string,
+    details?: Pick<ThreadEntry, "plane" | "meta">,
+  ): ThreadEntry {
     // Two entries of one moment still need two ids.
     newest = Math.max(Date.now(), newest + 1);
-    const entry = { id: `${newest}-${role}`, role, content, ...(meta ? { meta } : {}) };
+    const entry = { id: `${newest}-${role}`, role, content, ...details };
     set(({ thread }) => ({ thread: [...thread, entry] }));
     return entry;
   }
