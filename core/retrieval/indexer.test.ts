@@ -50,6 +50,18 @@ test("conversations are indexed, and those that left the vault go; files stay", 
   expect(await indexer.reindex()).toMatchObject({ changed: 0 });
 });
 
+test("what was said in private mode is in no index from which a model could be told", async () => {
+  const { vaults, vectorStore, indexer } = start();
+  const { vaultId } = await vaults.ensurePersonalVault();
+  const tagged = (name: string) => ({ ...conversation(name), tags: ["private"] });
+  await vaults.addBundle(vaultId, { ...tagged("Debts"), metadata: { "example.corvane.session": "s" } });
+  await vaults.addBundle(vaultId, tagged("Taken over from another tool"));
+  await indexer.reindex();
+  expect((await vectorStore.listSources()).map(({ sourceId }) => sourceId)).toEqual([
+    "conversation:Taken over from another tool",
+  ]);
+});
+
 test("calls during a run lead to one more, whose counts all of them get", async () => {
   const { vaults, indexer, phases } = start();
   const { vaultId } = await vaults.ensurePersonalVault();

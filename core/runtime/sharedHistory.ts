@@ -39,7 +39,9 @@ export interface SharedHistory {
 }
 
 const sessionOf = ({ metadata }: TeskConversation): string => String(metadata?.[SESSION] ?? "");
-const isPrivate = ({ tags }: TeskConversation) => tags?.includes("private") === true;
+/** Other tools may use the tag in a sense of their own. */
+const isPrivate = (bundle: TeskConversation) =>
+  sessionOf(bundle) !== "" && bundle.tags?.includes("private") === true;
 const modelOf = ({ messages }: TeskConversation) =>
   Object(messages.at(-1)?.model) as { id?: string; provider?: string };
 /** What was said in private mode is never given to a model again, nor that no model was there. */

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createConnection, createServer } from "node:net";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -84,6 +84,22 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
   expect((await turn("And ducks?")).model).toBe("gpt-4o-mini");
   expect(await history.retract({ id: conversations[0]?.id ?? "" })).toEqual({ retracted: true });
   expect((await history.list({})).total).toBe(0);
+});
+
+test("a turn that is not to be saved leaves no word of it on the disk", async () => {
+  await daemon.connect();
+  const onDisk = () =>
+    readdirSync(daemon.folder, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ parentPath, name }) => readFileSync(join(parentPath, name), "latin1"))
+      .join();
+  await turn("Ermintrude is in debt.", { mode: "debate", verifyLevel: "full" });
+  daemon.answerWith(({ turns }) => ({ status: 500, body: { error: { message: turns[0]?.content } } }));
+  await expect(turn("Ermintrude is in debt.")).rejects.toThrow();
+  expect(onDisk()).not.toContain("Ermintrude");
+  daemon.answerWith(() => "Good.");
+  await turn("Ottilie is not.", { saveHistory: true });
+  expect(onDisk()).toContain("Ottilie");
 });
 
 test.each([
