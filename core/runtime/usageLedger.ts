@@ -205,6 +205,7 @@ export function recordGuiUsageEvent(
 /** The same for the bridge, which calls it all the time and needs no answer: the work waits for the write. */
 export function noteGuiUsageEvent(raw: object, { ledgerPath }: { ledgerPath: string }): void {
   const ledger = openLedger(ledgerPath);
+  if (ledger.noted.length >= 2 * MAX_LEDGER_EVENTS) ledger.noted.splice(0, MAX_LEDGER_EVENTS);
   ledger.noted.push({ raw, at: Date.now() });
   changed(ledgerPath, ledger);
 }
