@@ -151,6 +151,7 @@ async function run({
   }
 
   await shell.ready();
+  if (quitting) return;
   const logPath = dataPath(shell, "daemonLog");
   const supervisor = createRuntimeSupervisor({
     runtimePath: runtimeFile(shell, "dw-daemon", env.DRIFTWELL_RUNTIME_BINARY),

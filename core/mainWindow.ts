@@ -1,5 +1,6 @@
 /** The one main window: where its page comes from, where it may go, and what it may do. */
 import { pathToFileURL } from "node:url";
+import { bringBackLostPage } from "./lostPage.ts";
 import { installMediaPermissionPolicy } from "./mediaPermissions.ts";
 import { isTopLevelNavigationAllowed, signInUrlForBrowser } from "./navigationPolicy.ts";
 import { rendererFile } from "./paths.ts";
@@ -89,6 +90,7 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
     window.show();
     log("window-ready");
     if (smokeTest) void runSelfCheck(window, shell.quit);
+    else bringBackLostPage(window, { shell });
   });
 
   if (!devServerUrl) {

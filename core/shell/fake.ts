@@ -50,7 +50,7 @@ export interface FakePage extends Page {
 export interface FakeWindow extends FakePage, ShellWindow {
   readonly options: WindowOptions;
   readonly sent: { channel: string; payload: unknown }[];
-  fireWindow(event: "first-frame" | "resize"): void;
+  fireWindow(event: "first-frame" | "resize" | "page-gone"): void;
   /** The user's click on the close control: whether the window closed. */
   userClose(): boolean;
   minimise(): void;

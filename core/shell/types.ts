@@ -104,7 +104,7 @@ export interface ShellWindow extends Page {
   contentSize(): { width: number; height: number };
   capture(): Promise<Uint8Array>; // PNG
   send(channel: string, payload: unknown): void; // throws when the page is gone
-  onWindow(event: "first-frame" | "resize" | "closed", f: () => void): Off;
+  onWindow(event: "first-frame" | "resize" | "page-gone" | "closed", f: () => void): Off;
   onClose(f: () => boolean): void; // the user's close; false keeps the window
 }
 

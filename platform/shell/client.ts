@@ -42,7 +42,7 @@ interface Call {
 }
 
 export const browserGone = () => new CodedError("BROWSER_GONE", "The window's browser has ended.");
-const pageGone = () => new CodedError("PAGE_GONE", "The page's process has ended.");
+export const pageGone = () => new CodedError("PAGE_GONE", "The page's process has ended.");
 
 /** These bring a page back whose process was lost. It would answer nothing else. */
 const REVIVING = ["Page.navigate", "Page.reload"];

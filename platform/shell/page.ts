@@ -1,6 +1,7 @@
 /** What a window's page and a page of the agent browser have in common: loading, state, scripts, events. */
 import { EventEmitter } from "node:events";
 import type { LoadError, Page } from "../../core/shell/types.ts";
+import { pageGone } from "./client.ts";
 import type { Target } from "./frames.ts";
 
 export interface PageControl {
@@ -165,13 +166,16 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
       }),
       session.on("Page.frameStoppedLoading", () => check()),
     ];
+    const lost = new Promise<never>((_, reject) => {
+      offs.push(session.on("Inspector.targetCrashed", () => reject(pageGone())));
+    });
     commands += 1;
     try {
-      const { loaderId, errorText } = await start(ready);
+      const { loaderId, errorText } = await Promise.race([start(ready), lost]);
       if (errorText) throw loadError(errorText);
       // Only the fragment changed.
       if (loaderId === undefined) return;
-      await new Promise<void>((resolve, reject) => {
+      const done = new Promise<void>((resolve, reject) => {
         check = () => {
           if (loaded.has(loaderId) && !state.loading) resolve();
           else if (current !== undefined && current !== loaderId) reject(loadError("ERR_ABORTED"));
@@ -179,6 +183,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
         offs.push(onDestroyed(() => reject(loadError("ERR_ABORTED"))));
         check();
       });
+      await Promise.race([done, lost]);
       await readTitle();
     } catch (failure) {
       if (failure instanceof Error && "description" in failure) events.emit("load-failed", failure);
@@ -219,6 +224,8 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
           });
           onDestroyed(() => reject(loadError("ERR_ABORTED")));
         });
+        // Nobody waits for it when the reload itself fails.
+        begun.catch(() => {});
         await session.send("Page.reload");
         return { loaderId: await begun };
       }),

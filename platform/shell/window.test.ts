@@ -39,6 +39,7 @@ beforeAll(async () => {
   api = createServer((request, response) => {
     response.setHeader("x-from", "service");
     const { authorization } = request.headers;
+    if (request.url === "/endless") return void response.write("<p>".repeat(1_000));
     response.end(JSON.stringify({ method: request.method, authorization }));
   });
   await new Promise<void>((resolve) => api.listen(0, "127.0.0.1", resolve));
@@ -65,6 +66,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await made.end();
+  api.closeAllConnections();
   api.close();
 });
 
@@ -186,6 +188,13 @@ test("lets the page hear but not see", async () => {
   expect(await media("{ audio: true }")).toBe("granted");
   expect(await media("{ video: true }")).toBe("NotAllowedError");
   expect(await media("{ audio: true, video: true }")).toBe("NotAllowedError");
+  const { session } = await window.target;
+  const { result } = await session.send("Runtime.evaluate", {
+    expression: "navigator.mediaDevices.getDisplayMedia().then(() => 'granted', (e) => e.name)",
+    userGesture: true,
+    awaitPromise: true,
+  });
+  expect(result.value).toBe("NotAllowedError");
   expect(
     await window.evaluate("navigator.permissions.query({ name: 'microphone' }).then((p) => p.state)"),
   ).toBe("granted");
@@ -238,6 +247,15 @@ test("takes a picture, reloads, and brings a lost page back", async () => {
   expect(await lost).toEqual({ type: "renderer", reason: "crashed" });
   await expect(window.evaluate("1")).rejects.toMatchObject({ code: "PAGE_GONE" });
   await window.reload();
+  expect(await window.evaluate("corvaneDesktop.call('back')")).toBe("back");
+
+  const loading = window.load({ url: `http://127.0.0.1:${(api.address() as AddressInfo).port}/endless` });
+  const heard = new Promise<void>((resolve) => window.onWindow("page-gone", resolve));
+  await until(() => window.url().endsWith("/endless"));
+  session.send("Page.crash").catch(() => {});
+  await expect(loading).rejects.toMatchObject({ code: "PAGE_GONE" });
+  await heard;
+  await window.load({ file: made.page });
   expect(await window.evaluate("corvaneDesktop.call('back')")).toBe("back");
 });
 

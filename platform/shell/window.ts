@@ -170,7 +170,10 @@ export function createWindow(parts: WindowParts): WindowControl {
     answerLeaving(target);
     awaitFirstFrame(target);
     watchGraphics(connection, () => parts.onGone("GPU", "unknown"));
-    session.on("Inspector.targetCrashed", () => parts.onGone("renderer", "crashed"));
+    session.on("Inspector.targetCrashed", () => {
+      parts.onGone("renderer", "crashed");
+      events.emit("page-gone");
+    });
     const page: RequestingPage = { pageId, targetId, owns: () => true, mayLoad };
     // All at once, each in its order: the page is shown only after the last answer.
     [, , bridge] = await Promise.all([
