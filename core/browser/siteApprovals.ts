@@ -1,7 +1,6 @@
 /** The sites that each agent may always open, in one small file. */
-import { readFileSync } from "node:fs";
-import { asRecord, parseJson } from "../shared/normalise.ts";
-import { writeOwnerFileSync } from "../shared/ownerFiles.ts";
+import { asRecord } from "../shared/normalise.ts";
+import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
 
 export const MAX_HOSTS_PER_AGENT = 200;
 
@@ -28,13 +27,7 @@ const isHost = textUpTo(253);
 
 function read(filePath: string): Map<string, Set<string>> {
   const agents = new Map<string, Set<string>>();
-  let text: string;
-  try {
-    text = readFileSync(filePath, "utf8");
-  } catch {
-    return agents;
-  }
-  const stored = asRecord(parseJson(text));
+  const stored = asRecord(readJsonFileSync(filePath));
   if (stored.version !== 1) return agents;
   for (const [agentId, hosts] of Object.entries(asRecord(stored.agents))) {
     if (!isAgentId(agentId) || !Array.isArray(hosts)) continue;

@@ -23,7 +23,7 @@ export function createSharesFile(path: string) {
     if (loaded) return loaded;
     const file = await readJsonFile(path);
     const usable = isRecord(file) && file.version === VERSION && Array.isArray(file.shares);
-    if (file !== undefined && !usable) await setAside(path);
+    if (file !== undefined && !usable) setAside(path);
     // A change may have come in between.
     loaded ??= usable ? (file.shares as unknown[]).filter(isShare) : [];
     return loaded;

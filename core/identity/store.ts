@@ -2,9 +2,9 @@
  * The device identity from its creation to its discarding. The state file says which phase the identity is in
  * and holds no secret; keys and words lie in the credential store under the identity's fingerprint.
  */
-import { readFileSync, renameSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { asRecord, parseJson } from "../shared/normalise.ts";
-import { asideOf, isMissing, writeOwnerFile } from "../shared/ownerFiles.ts";
+import { isMissing, setAside, writeOwnerFile } from "../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
 import { createDeviceAttestationClaim } from "./attestation.ts";
 import { type AttestationClient, createUnavailableApiClient } from "./corvaneApiClient.ts";
@@ -65,7 +65,7 @@ export function createIdentityStore({
       if (!isMissing(failure)) throw failure;
     }
     const stored = parseJson(text);
-    if (stored === undefined) renameSync(statePath, asideOf(statePath));
+    if (stored === undefined) setAside(statePath);
     state = { ...EMPTY_STATE, ...asRecord(stored) };
     unread = false;
   }

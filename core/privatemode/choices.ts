@@ -1,8 +1,7 @@
 /** Which vendor answers in which context of the window. */
-import { readFileSync } from "node:fs";
 import type { Provider } from "../bridge/providers.ts";
-import { asRecord, isRecord, parseJson } from "../shared/normalise.ts";
-import { writeOwnerFileSync } from "../shared/ownerFiles.ts";
+import { asRecord, isRecord } from "../shared/normalise.ts";
+import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 
 export const DEFAULT_CONTEXT = "default";
@@ -20,17 +19,13 @@ export interface ChoiceStore {
 }
 
 function storedChoices(filePath: string): [string, ProviderChoice][] {
-  let text: string;
-  try {
-    text = readFileSync(filePath, "utf8");
-  } catch {
-    return [];
-  }
-  return Object.entries(asRecord(asRecord(parseJson(text)).contexts)).flatMap(([contextId, choice]) => {
-    if (!isRecord(choice) || typeof choice.vendor !== "string") return [];
-    const { vendor, model } = choice;
-    return [[contextId, { vendor, ...(typeof model === "string" && { model }) }]];
-  });
+  return Object.entries(asRecord(asRecord(readJsonFileSync(filePath)).contexts)).flatMap(
+    ([contextId, choice]) => {
+      if (!isRecord(choice) || typeof choice.vendor !== "string") return [];
+      const { vendor, model } = choice;
+      return [[contextId, { vendor, ...(typeof model === "string" && { model }) }]];
+    },
+  );
 }
 
 /** Without a file the choices last as long as the process. */

@@ -3,10 +3,20 @@
  * earlier one as it was: temporary file beside the target, flushed, then renamed.
  */
 import { randomBytes } from "node:crypto";
-import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeSync } from "node:fs";
+import {
+  closeSync,
+  fsyncSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from "node:fs";
 import { mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { parseJson } from "./normalise.ts";
 
 const OWNER_FILE = 0o600;
 const OWNER_FOLDER = 0o700;
@@ -95,27 +105,43 @@ export function writeOwnerFileSync(path: string, content: string | Uint8Array): 
 /** Where a file that can't be read any more is kept, so that its successor does not destroy it. */
 export const asideOf = (path: string): string => `${path}.${Date.now()}.damaged`;
 
-export const setAside = (path: string): Promise<void> => rename(path, asideOf(path)).catch(() => undefined);
+export function setAside(path: string): void {
+  const kept = asideOf(path);
+  renameSync(path, kept);
+  console.warn(`[corvane-desktop] ${path} is damaged. It is kept as ${kept}, and a new one takes its place.`);
+}
 
 export const isMissing = (failure: unknown): boolean =>
   (failure as { code?: unknown } | null)?.code === "ENOENT";
+
+function parsed(path: string, text: string): unknown {
+  const value = parseJson(text);
+  try {
+    if (value === undefined) setAside(path);
+  } catch {
+    // Where nothing can be renamed, nothing can take the file's place either.
+  }
+  return value;
+}
 
 /**
  * The parsed document, or undefined where there is no file or its text is no JSON: such a file is set aside.
  * Other failures are thrown.
  */
 export async function readJsonFile(path: string): Promise<unknown> {
-  let text: string;
   try {
-    text = await readFile(path, "utf8");
+    return parsed(path, await readFile(path, "utf8"));
   } catch (failure) {
     if (isMissing(failure)) return undefined;
     throw failure;
   }
+}
+
+/** The same without a wait, for what may start anew: a file that can't be read now counts as missing. */
+export function readJsonFileSync(path: string): unknown {
   try {
-    return JSON.parse(text);
+    return parsed(path, readFileSync(path, "utf8"));
   } catch {
-    await setAside(path);
     return undefined;
   }
 }

@@ -1,5 +1,4 @@
 /** Work on this computer: the runner, the folders it may touch, the agents, and the notes about them. */
-import { readFileSync } from "node:fs";
 import { dataPath } from "../paths.ts";
 import { createDeviceAgentsProvider } from "../runtime/deviceAgents.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
@@ -7,24 +6,15 @@ import { createGrantStore, grantedRepos } from "../runtime/workGrants.ts";
 import { createWorkNotifier } from "../runtime/workNotifier.ts";
 import { createWorkProvider } from "../runtime/workProvider.ts";
 import { createWorkRunner } from "../runtime/workRunner.ts";
-import { parseJson } from "../shared/normalise.ts";
 import { once } from "../shared/once.ts";
-import { writeOwnerFile } from "../shared/ownerFiles.ts";
+import { readJsonFileSync, writeOwnerFile } from "../shared/ownerFiles.ts";
 import type { Core, ProviderGroup } from "./core.ts";
-
-function stored(path: string): unknown {
-  try {
-    return parseJson(readFileSync(path, "utf8"));
-  } catch {
-    return undefined;
-  }
-}
 
 export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core): ProviderGroup {
   const getGrants = once(() => {
     const path = dataPath(shell, "workGrants");
     return createGrantStore({
-      load: () => stored(path),
+      load: () => readJsonFileSync(path),
       save: (grants) => writeOwnerFile(path, JSON.stringify(grants)),
     });
   });
