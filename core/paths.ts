@@ -3,7 +3,8 @@
  * so ask for a path at each use and keep none.
  */
 import { homedir } from "node:os";
-import { isAbsolute, join, relative } from "node:path";
+import { join } from "node:path";
+import { wayInside } from "./shared/wayInside.ts";
 import type { Shell } from "./shell/types.ts";
 
 const DATA_FILES = {
@@ -25,10 +26,7 @@ export const dataPath = (shell: Pick<Shell, "paths">, name: keyof typeof DATA_FI
 
 /** Where the user finds what their other devices share with this one. */
 export const receivedFolder = (): string => join(homedir(), "Corvane");
-export function isReceived(path: string): boolean {
-  const inside = relative(receivedFolder(), path);
-  return !inside.startsWith("..") && !isAbsolute(inside);
-}
+export const isReceived = (path: string): boolean => wayInside(receivedFolder(), path) !== undefined;
 
 /** The window's built page. */
 export const rendererFile = (shell: Pick<Shell, "paths">): string =>

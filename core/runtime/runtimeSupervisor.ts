@@ -5,8 +5,9 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, existsSync, mkdirSync, openSync } from "node:fs";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import type { SpawnLike } from "../shared/child.ts";
+import { wayInside } from "../shared/wayInside.ts";
 
 const READINESS_POLL_MS = 100;
 
@@ -26,9 +27,7 @@ export function resolveRuntimePath(options: {
   if (isPackaged) return join(resourcesPath, "runtime", runtimeName);
   if (override) {
     const path = resolve(override);
-    const inside = relative(repoRoot, path);
-    if (inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside))
-      return path;
+    if (wayInside(repoRoot, path)) return path;
   }
   return join(repoRoot, "build/runtime", runtimeName);
 }

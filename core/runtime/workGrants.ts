@@ -10,6 +10,7 @@ import type { Result } from "../bridge/contract.ts";
 import { isRecord } from "../shared/normalise.ts";
 import { isMissing } from "../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
+import { wayInside } from "../shared/wayInside.ts";
 
 export interface WorkGrant {
   readonly id: string;
@@ -43,8 +44,8 @@ export function createGrantStore({
   home = homedir(),
   id = randomUUID,
 }: GrantStoreOptions = {}) {
-  const { resolve, relative, isAbsolute, parse, basename, dirname, join } =
-    platform === "win32" ? win32 : posix;
+  const paths = platform === "win32" ? win32 : posix;
+  const { resolve, isAbsolute, parse, basename, dirname, join } = paths;
   const stored = load();
   let grants: readonly WorkGrant[] = Array.isArray(stored) ? stored.filter(isGrant) : [];
   const queue = createKeyedQueue();
@@ -52,10 +53,8 @@ export function createGrantStore({
 
   const compared = (path: string) => (platform === "win32" ? path.toLowerCase() : path);
   const same = (a: string, b: string) => compared(a) === compared(b);
-  function contains(root: string, path: string): boolean {
-    const way = relative(compared(root), compared(path));
-    return way === "" || (!way.startsWith("..") && !isAbsolute(way));
-  }
+  const contains = (root: string, path: string) =>
+    wayInside(compared(root), compared(path), paths) !== undefined;
 
   async function checkedFolder(selected: string): Promise<string> {
     const path = await realpath(selected);

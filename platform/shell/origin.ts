@@ -4,8 +4,9 @@
  * each other's scripts, and the framed app must not reach the bridge.
  */
 import { readFile } from "node:fs/promises";
-import { extname, join, relative, resolve, sep } from "node:path";
+import { extname, join, resolve, sep } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { wayInside } from "../../core/shared/wayInside.ts";
 
 export interface LocalAnswer {
   status: number;
@@ -126,9 +127,8 @@ export function createOrigins({
       return file ? `${pathToFileURL(file)}${url.search}${url.hash}` : address;
     },
     toBrowser(file) {
-      const path = relative(windowFolder, file);
-      if (path.startsWith(`..${sep}`) || path === ".." || path === "") return undefined;
-      return `${window}/${path.split(sep).map(encodeURIComponent).join("/")}`;
+      const path = wayInside(windowFolder, file);
+      return path ? `${window}/${path.split(sep).map(encodeURIComponent).join("/")}` : undefined;
     },
   };
 }
