@@ -23,7 +23,7 @@ const fetchTypeset = async () => {
 /** From here on the blocks of an answer are only laid out when they come into view. */
 const LONG_ANSWER = 20_000;
 
-/** Until the typesetting has been fetched, the text stands there as it came. */
+/** Until the typesetting has been fetched, the text stands there as it came, in the same paragraphs. */
 export function AnswerText({ text }: { text: string }) {
   const [Markdown, setMarkdown] = useState(() => typeset);
   useEffect(() => {
@@ -35,7 +35,15 @@ export function AnswerText({ text }: { text: string }) {
   }, [Markdown]);
   return (
     <div className={cx("prose", text.length > LONG_ANSWER && "prose--long")} dir="auto">
-      {Markdown ? <Markdown text={text} /> : <p className="prose__plain">{text}</p>}
+      {Markdown ? (
+        <Markdown text={text} />
+      ) : (
+        Array.from(text.split(/\n{2,}/).entries(), ([place, paragraph]) => (
+          <p key={place} className="prose__plain">
+            {paragraph}
+          </p>
+        ))
+      )}
     </div>
   );
 }

@@ -29,16 +29,14 @@ export function ArtifactReader({
   return (
     <article className="artifact">
       <header className="record-head">
-        <p className="note">
+        <p className="artifact__kind note">
+          <Mark of={ARTIFACT_KIND_MARKS[kind]} letters="sign" />
           {kind} · {source}
         </p>
         <h2 className="title">{name}</h2>
         <p className="note">
           {slug}@{version} · {owned ? status : "system maintained"}
         </p>
-        <div className="record-head__actions">
-          <Mark of={ARTIFACT_KIND_MARKS[kind]} letters="sign" large />
-        </div>
       </header>
       {description && <p className="lead">{description}</p>}
       {tags.length > 0 && <p className="row note">{tags.map((tag) => `#${tag}`).join("  ")}</p>}
