@@ -60,7 +60,7 @@ export function DesktopAccountMenu() {
             {...(signedIn ? {} : { "aria-expanded": undefined })}
           >
             <StatusDot />
-            {busy ? "Working…" : signedIn ? name || "Account" : ACCOUNT_LABELS[state]}
+            <span>{busy ? "Working…" : signedIn ? name || "Account" : ACCOUNT_LABELS[state]}</span>
           </button>
         }
       >
