@@ -5,8 +5,10 @@ import type { VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import { createSyncEngine } from "./engine.ts";
 import { createMemoryNetwork, type MemoryNetwork } from "./memoryNetwork.ts";
+import { createReplicator } from "./replicator.ts";
 import { createDevice, createTestIdentity } from "./testDevice.ts";
 import {
+  type DeltaBody,
   type DeviceMessage,
   type DeviceMessageHandler,
   type DeviceTransport,
@@ -115,6 +117,47 @@ test("a vault larger than any message comes over in several", async () => {
   }
   await pair(desk, laptop);
   expect(Math.max(...network.packets.map(({ length }) => length))).toBeLessThan(LARGEST_MESSAGE);
+});
+
+test("what a device says of itself while a delta is on its way to it counts, unless it is the same", async () => {
+  const [desk, laptop] = [await join("Desk"), await join("Laptop")];
+  const vaultId = await pair(desk, laptop);
+  for (const id of ["x", "y"]) await desk.vaultStore.addBundle(vaultId, conversation(id));
+  const digest = await desk.vaultStore.digest(vaultId);
+  const [x = "", y = ""] = digest.bundleIds;
+  const having = (id: string) =>
+    say(laptop, desk, "sync-digest", { vaultId, digest: { ...digest, bundleIds: [id] }, reply: false });
+
+  for (const [meanwhile, expected] of [
+    [x, [y]],
+    [y, [y, x]],
+  ] as const) {
+    const sent: string[] = [];
+    let arrive = () => {};
+    const arrived = new Promise<void>((resolve) => {
+      arrive = resolve;
+    });
+    let hear: DeviceMessageHandler = () => undefined;
+    const transport: DeviceTransport = {
+      ...desk.transport,
+      onMessage(handler) {
+        hear = handler;
+        return () => undefined;
+      },
+      async send(_, { body }) {
+        sent.push((body as DeltaBody).delta.bundles[0]?.id ?? "");
+        await arrived;
+        return true;
+      },
+    };
+    createReplicator({ vaultStore: desk.vaultStore, transport }).start();
+    const answered = hear(await having(x), laptop.id);
+    await settled(() => sent).toHaveLength(1);
+    await hear(await having(meanwhile), laptop.id);
+    arrive();
+    await answered;
+    expect(sent).toEqual(expected);
+  }
 });
 
 test("a device that is away does not keep the others apart", async () => {

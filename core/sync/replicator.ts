@@ -46,8 +46,11 @@ export function createReplicator({
   onRemoved = () => undefined,
 }: ReplicatorOptions): Replicator {
   let unsubscribe: (() => void) | undefined;
-  /** Deltas on their way: over a slow network one takes longer than the time between two passes. */
-  const sending = new Set<string>();
+  /**
+   * Deltas on their way, with what the other side said of itself meanwhile: over a slow network one takes longer
+   * than the time between two passes.
+   */
+  const sending = new Map<string, { next: VaultDigest | undefined }>();
 
   async function send(to: string, type: string, body: DigestBody | DeltaBody): Promise<boolean> {
     const { deviceId: from } = await vaultStore.getDevice();
@@ -63,14 +66,25 @@ export function createReplicator({
 
   async function sendMissing(to: string, vaultId: string, theirs: VaultDigest): Promise<void> {
     const key = `${to}:${vaultId}`;
-    if (sending.has(key)) return;
-    sending.add(key);
+    const underWay = sending.get(key);
+    if (underWay) {
+      underWay.next = theirs;
+      return;
+    }
+    const work: { next: VaultDigest | undefined } = { next: theirs };
+    sending.set(key, work);
     try {
-      const delta = await vaultStore.makeDelta(vaultId, theirs, {
-        maxBytes: LARGEST_MESSAGE - ENVELOPE_BYTES,
-        enoughBytes: ENOUGH_BYTES,
-      });
-      if (delta) await send(to, "sync-delta", { vaultId, delta });
+      // The same again only says that the delta has not arrived yet.
+      for (let answered = ""; work.next && JSON.stringify(work.next) !== answered; ) {
+        const digest = work.next;
+        work.next = undefined;
+        answered = JSON.stringify(digest);
+        const delta = await vaultStore.makeDelta(vaultId, digest, {
+          maxBytes: LARGEST_MESSAGE - ENVELOPE_BYTES,
+          enoughBytes: ENOUGH_BYTES,
+        });
+        if (delta) await send(to, "sync-delta", { vaultId, delta });
+      }
     } finally {
       sending.delete(key);
     }
