@@ -14,14 +14,7 @@ const PAGE = "https://window.example/";
 
 function openBridge(userData: string, countCall?: RegistrationOptions["countCall"]) {
   const shell = createFakeShell({ userData });
-  const window = shell.createWindow({
-    title: "",
-    width: 1,
-    height: 1,
-    minWidth: 1,
-    minHeight: 1,
-    isolationScript: "",
-  });
+  const window = shell.openWindow();
   createBridgeRegistration({ shell, ...(countCall && { countCall }) })(window, { rendererEntry: PAGE });
   const { pack, unpack } = createWire();
   const call = async (channel: string) => {

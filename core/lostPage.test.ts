@@ -1,12 +1,11 @@
 import { expect, test, vi } from "vitest";
 import { bringBackLostPage } from "./lostPage.ts";
-import { createFakeShell, type FakeWindow } from "./shell/fake.ts";
+import { createFakeShell } from "./shell/fake.ts";
 
 test("a lost page comes back once by itself; after that the user decides", async () => {
   let now = 0;
   const shell = createFakeShell();
-  const size = { title: "", width: 1, height: 1, minWidth: 1, minHeight: 1, isolationScript: "" };
-  const window = shell.createWindow(size) as FakeWindow;
+  const window = shell.openWindow();
   const reload = vi.spyOn(window, "reload").mockRejectedValue(new Error("lost again"));
   bringBackLostPage(window, { shell, now: () => now });
   const lose = async (after: number) => {

@@ -29,11 +29,10 @@ test("only links remain of a launch's arguments", () => {
 
 function integrate(shellOptions: FakeShellOptions = {}, options: Partial<OsIntegrationOptions> = {}) {
   const shell = createFakeShell(shellOptions);
-  const window = { title: "", width: 1, height: 1, minWidth: 1, minHeight: 1, isolationScript: "" };
   const os = createOsIntegration({
     shell,
     ensureTray: () => ({ action: "reuse", owner: "shared" }),
-    createWindow: () => shell.createWindow(window),
+    createWindow: shell.openWindow,
     ...options,
   });
   return { os, shell };

@@ -17,10 +17,7 @@ afterEach(() => {
 
 /** Runs the checks on a page that answers every script but the one that holds `failing`. */
 async function check(env: NodeJS.ProcessEnv, failing?: string) {
-  const options = { title: "", width: 1, height: 1, minWidth: 1, minHeight: 1, isolationScript: "" };
-  const window = createFakeShell().createWindow(options) as ReturnType<
-    typeof createFakeShell
-  >["created"][number];
+  const window = createFakeShell().openWindow();
   window.runScript = (script) => {
     if (failing && script.includes(failing)) throw new Error("");
     return { mounted: true };

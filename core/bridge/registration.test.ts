@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { clearGuiUsageLedger } from "../runtime/usageLedger.ts";
-import { createFakeShell, type FakeWindow } from "../shell/fake.ts";
+import { createFakeShell } from "../shell/fake.ts";
 import { createBridgeEventBus } from "./eventBus.ts";
 import { createBridgeRegistration, isAllowedRendererUrl } from "./registration.ts";
 
@@ -19,16 +19,9 @@ function open() {
   const register = createBridgeRegistration({ shell });
   const eventBus = createBridgeEventBus();
   const add = (appVersion: string, rendererEntry: string | undefined = ENTRY) => {
-    const window = shell.createWindow({
-      title: "",
-      width: 1,
-      height: 1,
-      minWidth: 1,
-      minHeight: 1,
-      isolationScript: "",
-    });
+    const window = shell.openWindow();
     register(window, { eventBus, appVersion, ...(rendererEntry && { rendererEntry }) });
-    return window as FakeWindow;
+    return window;
   };
   return { shell, eventBus, add };
 }

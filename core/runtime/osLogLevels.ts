@@ -12,33 +12,15 @@ export interface SeverityLevel {
   readonly label: string;
 }
 
-type LevelRow = [
-  SeverityLevel["name"],
-  number,
-  number,
-  string,
-  SeverityLevel["windowsEventType"],
-  string,
-  number,
-];
-
-const ROWS: LevelRow[] = [
-  ["fatal", 24, 2, "crit", "Error", "fault", 7],
-  ["error", 17, 3, "err", "Error", "error", 6],
-  ["warn", 13, 4, "warning", "Warning", "default", 5],
-  ["info", 9, 6, "info", "Information", "info", 4],
-  ["debug", 5, 7, "debug", "Information", "debug", 3],
-];
-
-const levelOf = ([
-  name,
-  severityNumber,
-  syslog,
-  syslogKeyword,
-  windowsEventType,
-  macOsLogType,
-  androidPriority,
-]: LevelRow): SeverityLevel =>
+const level = (
+  name: SeverityLevel["name"],
+  severityNumber: number,
+  syslog: number,
+  syslogKeyword: string,
+  windowsEventType: SeverityLevel["windowsEventType"],
+  macOsLogType: string,
+  androidPriority: number,
+): SeverityLevel =>
   Object.freeze({
     name,
     severity: name,
@@ -51,12 +33,14 @@ const levelOf = ([
     label: name.toUpperCase(),
   });
 
-export const ERROR_LEVELS = Object.freeze(
-  Object.fromEntries(ROWS.map((row) => [row[0], levelOf(row)])) as Record<
-    SeverityLevel["name"],
-    SeverityLevel
-  >,
-);
+/** Most severe first. */
+export const ERROR_LEVELS = Object.freeze({
+  fatal: level("fatal", 24, 2, "crit", "Error", "fault", 7),
+  error: level("error", 17, 3, "err", "Error", "error", 6),
+  warn: level("warn", 13, 4, "warning", "Warning", "default", 5),
+  info: level("info", 9, 6, "info", "Information", "info", 4),
+  debug: level("debug", 5, 7, "debug", "Information", "debug", 3),
+});
 export { ERROR_LEVELS as SEVERITY_LEVELS };
 
 const OTHER_NAMES: Record<string, SeverityLevel["name"]> = {
@@ -70,7 +54,7 @@ const OTHER_NAMES: Record<string, SeverityLevel["name"]> = {
 
 const named = (text: string): SeverityLevel | undefined => {
   const name = Object.hasOwn(OTHER_NAMES, text) ? OTHER_NAMES[text] : text;
-  return ROWS.some(([level]) => level === name) ? ERROR_LEVELS[name as SeverityLevel["name"]] : undefined;
+  return Object.values(ERROR_LEVELS).find((level) => level.name === name);
 };
 
 export function resolveSeverity(levelOrNumber: unknown, fallback = "error"): SeverityLevel {

@@ -241,6 +241,8 @@ export interface FakeShell extends Shell {
   /** What the user answers to the next dialogs. */
   answers: { open: string[] | null; save: string | null; warning: 0 | 1 };
   fire(event: ShellEvent, detail?: unknown): void;
+  /** For tests to which its options don't matter. */
+  openWindow(): FakeWindow;
   /** A call from a page; without a sender, from the main frame of the newest window. */
   call(channel: string, payload?: unknown, sender?: Partial<Sender>): Promise<unknown>;
   session(partition?: `persist:${string}`): FakeSession;
@@ -277,6 +279,14 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
   const application = options.application ?? tmpdir();
   let pageCount = 0;
   let quits = 0;
+  const createWindow = (windowOptions: WindowOptions) => {
+    pageCount += 1;
+    const window = createFakeWindow(pageCount, windowOptions, () => {
+      if (created.every((each) => each.destroyed())) fire("all-windows-closed");
+    });
+    created.push(window);
+    return window;
+  };
   return {
     packaged: options.packaged ?? false,
     storeManaged: options.storeManaged ?? false,
@@ -324,14 +334,9 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
         payload,
       );
     },
-    createWindow(windowOptions) {
-      pageCount += 1;
-      const window = createFakeWindow(pageCount, windowOptions, () => {
-        if (created.every((each) => each.destroyed())) fire("all-windows-closed");
-      });
-      created.push(window);
-      return window;
-    },
+    createWindow,
+    openWindow: () =>
+      createWindow({ title: "", width: 1, height: 1, minWidth: 1, minHeight: 1, isolationScript: "" }),
     windows: () => created.filter((window) => !window.destroyed()),
     session(partition) {
       const name = partition ?? "";

@@ -36,14 +36,7 @@ test("conversations are indexed behind the first frame and whenever the vault ch
 
   group.beforeWindow?.();
   const { retrievalProvider, filesProvider, traceLedger } = group.providers();
-  const window = shell.createWindow({
-    title: "",
-    width: 1,
-    height: 1,
-    minWidth: 1,
-    minHeight: 1,
-    isolationScript: "",
-  });
+  const window = shell.openWindow();
   group.attachWindow?.(window);
   expect(heard).toEqual([]);
   shell.created[0]?.fireWindow("first-frame");
