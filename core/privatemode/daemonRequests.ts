@@ -1,8 +1,7 @@
-/** Puts the daemon's requests to model vendors into the trace ledger: they leave this computer like the core's own. */
-
+/** Puts the daemon's web requests into the trace ledger: they leave this computer like the core's own. */
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createLiveSubscriptions } from "../runtime/liveSubscriptions.ts";
-import { asRecord, cutText } from "../shared/normalise.ts";
+import { asRecord, cutText, oneOf } from "../shared/normalise.ts";
 import type { TraceLedger } from "./traceLedger.ts";
 
 const RETRY_MS = 2_000;
@@ -22,11 +21,11 @@ export function followDaemonRequests(
     reopenAfterMs: retryMs,
     onEvent(line) {
       if (line.event !== "REQUEST_SENT") return;
-      const { destination, summary, preview } = asRecord(line.request);
+      const { destination, plane, summary, preview } = asRecord(line.request);
       const shown = cutText(preview, 300);
       ledger.record({
         destination: cutText(destination, 256),
-        plane: "private",
+        plane: oneOf(plane, ["private"], "cloud"),
         summary: cutText(summary, 500),
         ...(shown && { preview: shown }),
       });

@@ -66,12 +66,12 @@ export function createServices(options: ServiceOptions): Services {
   const { origins = originsFromEnvironment(process.env) } = options;
   const documents = createDocuments(db);
   const outgoing = createOutgoing(now);
-  const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.fetch });
+  const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.toVendors });
   const choices = createChoices({ documents, connections });
   const privacy = createPrivacy({ documents, now });
   const history = createHistory(db);
   const projects = createProjects({ db, now });
-  const session = createSession({ secrets, log });
+  const session = createSession({ secrets, log, fetch: outgoing.toService });
   const people = createPeople({ documents, session });
   const assistant = createAssistant({
     db,
@@ -82,7 +82,7 @@ export function createServices(options: ServiceOptions): Services {
     documents,
     session,
     origins,
-    fetch: outgoing.fetch,
+    fetch: outgoing.toVendors,
   });
   const actions = createActions({ assistant, history, notesFolder: join(folder, "notes"), now });
   const repositories = createRepositories();

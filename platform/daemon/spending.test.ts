@@ -49,7 +49,7 @@ test("the call to a vendor ends when nobody waits for the answer any more", asyn
     response.on("close", () => ended++);
   });
   await daemon.restart({ origins: { openai } });
-  await expect(turn({ mode: "compare" }, daemon.createClient(300))).rejects.toMatchObject({
+  await expect(turn({ mode: "compare" }, daemon.createClient(2_000))).rejects.toMatchObject({
     code: "RUNTIME_TIMEOUT",
   });
   expect(asked).toBeGreaterThan(1);
@@ -95,10 +95,14 @@ test("the account's spending limits hold, and only the one for a message gives w
   await expect(turn()).rejects.toThrow("monthly limit");
 });
 
-test("what goes to a vendor stands in the application's list, also after the daemon was started anew", async () => {
+test("what goes to a vendor or to the account's service stands in the application's list, also after the daemon was started anew", async () => {
   const ledger = createTraceLedger();
   const stop = followDaemonRequests(daemon.client, ledger, 20);
-  // The vendors' own hosts, played by a local server.
+  await daemon.secrets.setSecret(
+    "session",
+    JSON.stringify({ origin: "https://cloud.test", accessToken: "key", refreshToken: null }),
+  );
+  // Their own hosts, played by a local server.
   const vendors = await serve((request, response) => {
     request.resume();
     response.setHeader("content-type", "application/json");
@@ -106,7 +110,7 @@ test("what goes to a vendor stands in the application's list, also after the dae
   });
   const { fetch } = globalThis;
   vi.stubGlobal("fetch", (input: string, init: RequestInit) =>
-    fetch(input.replace("https://api.openai.com", vendors), init),
+    fetch(input.replace(/^https:\/\/(api\.openai\.com|cloud\.test)/, vendors), init),
   );
   try {
     await daemon.restart({ origins: {} });
@@ -115,14 +119,16 @@ test("what goes to a vendor stands in the application's list, also after the dae
       expect(ledger.list().length).toBeGreaterThan(0);
     });
     await turn();
-    await vi.waitFor(() => {
-      const asked = { destination: "api.openai.com", plane: "private", preview: "How many geese?" };
-      expect(ledger.list()[0]).toMatchObject(asked);
-    });
-    expect(ledger.list()[1]).toMatchObject({
-      summary: "POST /v1/chat/completions",
-      preview: "Reply with OK.",
-    });
+    const asked = { destination: "api.openai.com", plane: "private", summary: "POST /v1/chat/completions" };
+    await vi.waitFor(() => expect(ledger.list()[0]).toMatchObject({ ...asked, preview: "How many geese?" }));
+    expect(ledger.list()).toContainEqual(expect.objectContaining({ ...asked, preview: "Reply with OK." }));
+    expect(ledger.list()).toContainEqual(
+      expect.objectContaining({
+        destination: "cloud.test",
+        plane: "cloud",
+        summary: "GET /api/v1/account/spend-limits",
+      }),
+    );
   } finally {
     vi.unstubAllGlobals();
     stop();

@@ -1,4 +1,4 @@
-/** What the daemon sends to model vendors, told to whoever keeps the list of what left this computer. */
+/** What the daemon sends to the web, told to whoever keeps the list of what left this computer. */
 import type { CreateFamily } from "../family.ts";
 
 export const outgoing: CreateFamily = ({ outgoing }) => ({

@@ -9,9 +9,9 @@ const LISTED = 100;
 const shown = ({ yaml: _, prompt: __, inputs: ___, deliveries: ____, ...routine }: Routine) => routine;
 const idIn = (args: Args) => requiredText(args, "id", 160);
 
-export const routines: CreateFamily = ({ db, assistant, actions, now, log }) => {
+export const routines: CreateFamily = ({ db, assistant, actions, outgoing, now, log }) => {
   const store = createRoutineStore({ db, now });
-  const runner = createRoutineRunner({ store, assistant, actions, now, log });
+  const runner = createRoutineRunner({ store, assistant, actions, outgoing, now, log });
   return {
     close: runner.close,
     commands: {

@@ -1,6 +1,6 @@
-/** Hears of every question on its way to a model vendor, so that the application can list what left this computer. */
+/** Hears of every web request that the daemon sends, so that the application can list what left this computer. */
 import { randomUUID } from "node:crypto";
-import type { TraceLedger } from "../../../core/privatemode/traceLedger.ts";
+import type { Plane, TraceLedger } from "../../../core/privatemode/traceLedger.ts";
 import { createTracedFetch } from "../../../core/privatemode/traceRequests.ts";
 
 export type OutgoingRequest = Parameters<TraceLedger["record"]>[0];
@@ -8,19 +8,27 @@ export type Outgoing = ReturnType<typeof createOutgoing>;
 
 export function createOutgoing(now: () => number) {
   const listeners = new Set<(request: OutgoingRequest) => void>();
-  const fetchAloud = createTracedFetch({
-    fetchImpl: (input, init) => fetch(input, init),
-    classify: () => "private",
-    ledger: {
-      record(request) {
-        for (const hear of listeners) hear(request);
-        return { id: randomUUID(), timestamp: new Date(now()).toISOString(), ...request };
+  const tell = (request: OutgoingRequest) => {
+    for (const hear of listeners) hear(request);
+  };
+  const fetchTo = (plane: Plane) =>
+    createTracedFetch({
+      fetchImpl: (input, init) => fetch(input, init),
+      classify: () => plane,
+      ledger: {
+        record(request) {
+          tell(request);
+          return { id: randomUUID(), timestamp: new Date(now()).toISOString(), ...request };
+        },
+        complete() {},
       },
-      complete() {},
-    },
-  });
+    });
   return {
-    fetch: fetchAloud,
+    toVendors: fetchTo("private"),
+    toService: fetchTo("cloud"),
+    /** For a page that is read by other means. */
+    tellOfPage: ({ host, pathname }: URL) =>
+      tell({ destination: host, plane: "cloud", summary: `GET ${pathname}` }),
     /** The returned function ends it. */
     listen(hear: (request: OutgoingRequest) => void): () => void {
       listeners.add(hear);

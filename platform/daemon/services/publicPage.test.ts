@@ -28,10 +28,16 @@ afterAll(() => {
 /** As if the name led to a public address. */
 const resolveHost: LookupFunction = (_, options, answer) =>
   options.all ? answer(null, [{ address: "127.0.0.1", family: 4 }]) : answer(null, "127.0.0.1", 4);
-const read = (path: string) => readPublicPage(`http://farm.test:${port}${path}`, { resolveHost });
+const asked: string[] = [];
+const read = (path: string) =>
+  readPublicPage(`http://farm.test:${port}${path}`, {
+    resolveHost,
+    onRequest: ({ pathname }) => asked.push(pathname),
+  });
 
 test("a page is read as text, also where it has moved to, and no further than it may", async () => {
   expect(await read("/moved")).toBe("Geese\nThey & ducks");
+  expect(asked).toEqual(["/moved", "/page"]);
   expect(await read("/long")).toBe("Long");
   await expect(read("/missing")).rejects.toThrow(/could not be read/);
   await expect(read("/inside")).rejects.toThrow(/public web/);

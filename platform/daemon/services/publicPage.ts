@@ -65,7 +65,11 @@ function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction): Promi
 
 export async function readPublicPage(
   address: string,
-  { signal, resolveHost = publicLookup }: { signal?: AbortSignal; resolveHost?: LookupFunction } = {},
+  {
+    signal,
+    resolveHost = publicLookup,
+    onRequest,
+  }: { signal?: AbortSignal; resolveHost?: LookupFunction; onRequest?: (url: URL) => void } = {},
 ): Promise<string> {
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
   const ends = signal ? AbortSignal.any([signal, timeout]) : timeout;
@@ -75,6 +79,7 @@ export async function readPublicPage(
     const host = url?.hostname.replace(/^\[|\]$/g, "") ?? "";
     if (!url || !/^https?:$/.test(url.protocol) || (isIP(host) && isPrivateAddress(host)))
       throw refuse("PAGE_FORBIDDEN", "Only pages of the public web can be read.");
+    onRequest?.(url);
     const page = await load(url, ends, resolveHost).catch((failure) => {
       if (signal?.aborted) throw failure;
       throw refuse("PAGE_UNAVAILABLE", `${url.host} could not be read.`);

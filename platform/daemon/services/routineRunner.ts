@@ -3,6 +3,7 @@ import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
 import { isoDate, refuse } from "../family.ts";
 import type { Actions } from "./actions.ts";
 import type { Answer, Assistant } from "./assistant.ts";
+import type { Outgoing } from "./outgoing.ts";
 import { readPublicPage } from "./publicPage.ts";
 import { nextRun, type RoutineInput } from "./routineDocument.ts";
 import type { Routine, RoutineRun, RoutineStore } from "./routineStore.ts";
@@ -30,16 +31,18 @@ export function createRoutineRunner(options: {
   store: RoutineStore;
   assistant: Assistant;
   actions: Actions;
+  outgoing: Pick<Outgoing, "tellOfPage">;
   now: () => number;
   log: (message: string) => void;
 }) {
-  const { store, assistant, actions, now, log } = options;
+  const { store, assistant, actions, outgoing, now, log } = options;
   const running = new Set<string>();
   const closing = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
   async function readInput({ type, url = "", query = "", maxItems }: RoutineInput, signal: AbortSignal) {
-    if (type === "web" || type === "rss") return `From ${url}:\n${await readPublicPage(url, { signal })}`;
+    if (type === "web" || type === "rss")
+      return `From ${url}:\n${await readPublicPage(url, { signal, onRequest: outgoing.tellOfPage })}`;
     const action = actions.find(type === "memory" ? "read_context_memory" : "search_web");
     const found = await action?.run({ query, maxItems }, signal);
     return `About “${query}”:\n${JSON.stringify(found)}`;
