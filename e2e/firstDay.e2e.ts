@@ -83,7 +83,7 @@ test("without an account: a question, its answer, its trace, and all of it again
 test("a folder answers here, and what is secret in a question reaches no vendor", async () => {
   const folder = join(room.folder, "Floor model");
   mkdirSync(folder);
-  writeFileSync(join(folder, "joists.py"), "# The joists of 1911 carry 3.4 kilonewtons.\nLOAD = 3.4\n");
+  writeFileSync(join(folder, "survey.txt"), "The joists of 1911 carry 3.4 kilonewtons.\n");
   const { page } = await room.start({
     name: "mara",
     env: { ...vendorsAround(), ...programInstead("zenity", `echo '${folder}'`) },
