@@ -4,7 +4,7 @@ import { workspaceAnswers } from "./workspaceAnswers.ts";
 
 export type Scene = "at-home" | "first-run" | "pending-phrase" | "offline";
 
-export const PHRASE =
+const PHRASE =
   "orbit velvet canvas harvest ladder museum ocean pencil quarter ribbon saddle timber umbrella violin walnut copper garden island marble nephew olive puzzle ritual sunset".split(
     " ",
   );

@@ -1,7 +1,7 @@
 /** The routes of the window, which live in its location hash, and the work links that may stand there too. */
 import { useEffect, useState } from "react";
 
-export const SETTINGS_ROUTES = ["vaults", "usage", "connections", "integrations", "privacy"] as const;
+const SETTINGS_ROUTES = ["vaults", "usage", "connections", "integrations", "privacy"] as const;
 export const HASH_ROUTES = [
   "chat",
   "history",

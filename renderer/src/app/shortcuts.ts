@@ -1,5 +1,5 @@
 /** The window's two keyboard shortcuts, the same on every system. */
-export type ShortcutAction = "command-palette" | "settings";
+type ShortcutAction = "command-palette" | "settings";
 
 export function shortcutAction(
   press: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey">,

@@ -9,7 +9,7 @@ import { BrowserSignInWait, RestoreFromPhrase, SignInStartFailed, WelcomeStep } 
 
 type Step = "choose" | "resuming-reveal" | "reveal" | "restore" | "waiting";
 
-export interface OnboardingInput {
+interface OnboardingInput {
   onIdentityReady(): void;
   /** An identity exists whose phrase was never confirmed. */
   resumeRecovery?: boolean;

@@ -9,7 +9,7 @@ import {
   VERIFY_WORD_COUNT,
 } from "./recoveryPhrase.ts";
 
-export interface RecoveryPhraseRevealInput {
+interface RecoveryPhraseRevealInput {
   phraseWords: readonly string[];
   onConfirmed(): void;
   onRetry(): void;

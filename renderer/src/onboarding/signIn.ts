@@ -1,7 +1,7 @@
 /** Signing in through the system's browser: starting it, and waiting for it to end. */
 import type { AccountStatus } from "../lib/bridge/index.ts";
 
-export type SignInStart = { ok: true } | { failed: "identity"; error: unknown } | { failed: "sign-in" };
+type SignInStart = { ok: true } | { failed: "identity"; error: unknown } | { failed: "sign-in" };
 
 /** The device needs its identity before the browser opens. */
 export async function createThenSignIn({
@@ -24,7 +24,7 @@ export async function createThenSignIn({
   return { ok: true };
 }
 
-export interface SignInWatch {
+interface SignInWatch {
   getStatus(): Promise<Pick<AccountStatus, "state">>;
   pollMs: number;
   onStatus(state: AccountStatus["state"]): void;

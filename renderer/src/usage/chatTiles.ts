@@ -22,7 +22,7 @@ interface Usage {
   costUsd?: number;
   latencyMs?: number;
 }
-export interface UsageMessage {
+interface UsageMessage {
   role: string;
   usage?: Usage;
   model?: string;

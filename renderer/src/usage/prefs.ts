@@ -103,7 +103,7 @@ export function applyUsageBarPreset<Context>(
   return normalizeUsageBarPrefs({ ...prefs, density, tiles, thresholds }, registry, presets);
 }
 
-export type UsageSeverity = "normal" | "warning" | "critical";
+type UsageSeverity = "normal" | "warning" | "critical";
 
 export function usageTileSeverity(
   id: string,

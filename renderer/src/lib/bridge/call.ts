@@ -29,7 +29,7 @@ export class ClientError extends Error {
   details?: unknown;
 }
 
-export interface ClientRules {
+interface ClientRules {
   /** Said when the bridge lacks the method; without it, the failure sentence. */
   missing?: string;
   /** Said when a failure comes without a message of its own. */

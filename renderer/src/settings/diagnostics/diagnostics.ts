@@ -7,7 +7,7 @@ export interface Check {
   detail: string;
 }
 
-export interface SelfTest {
+interface SelfTest {
   healthy: boolean;
   checks: Check[];
   actions: number;

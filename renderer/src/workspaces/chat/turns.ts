@@ -12,7 +12,7 @@ import { isPrivatePlane } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
 import { decideSendGate, gateFromSendError, type SpendGate } from "./spending/limits.ts";
 
-export interface TurnOptions {
+interface TurnOptions {
   store: StoreApi<ChatState>;
   draft: Draft;
   onTrace(trace: AnswerTrace): void;

@@ -37,7 +37,7 @@ import { createSendRoad } from "./turns.ts";
 const ACCOUNT_EVERY = 5000;
 const SHARED_SETTINGS_EVERY = 15_000;
 
-export interface WorkbenchOptions {
+interface WorkbenchOptions {
   onTrace(trace: AnswerTrace | null): void;
   activeProject(): Project | undefined;
   focusComposer(): void;

@@ -2,7 +2,7 @@
 import type { Payload, Result } from "../../lib/bridge/index.ts";
 
 export type ArtifactForm = Payload<"artifacts.create">;
-export type ArtifactKind = ArtifactForm["kind"];
+type ArtifactKind = ArtifactForm["kind"];
 export type ArtifactDetail = Result<"artifacts.get">;
 export type Artifact = ArtifactDetail["artifact"];
 export type MarketplaceItem = Result<"artifacts.browseMarketplace">["items"][number];

@@ -4,7 +4,7 @@ import { historyBridge, type Result, retrievalBridge } from "../../lib/bridge/in
 import { errorText } from "../../lib/errorText.ts";
 import { useLatest } from "../../lib/useLatest.ts";
 
-export type ConversationRow = Result<"history.list">["conversations"][number];
+type ConversationRow = Result<"history.list">["conversations"][number];
 export type Conversation = Result<"history.get">["conversation"];
 
 export interface HistoryFilters {

@@ -4,7 +4,7 @@ import type { SettingsChange } from "../sharedSettings.ts";
 export const TRANSCRIPT_LIMIT = 20_000;
 const MOST_DEVICES = 20;
 
-export type VoiceStatus =
+type VoiceStatus =
   | "idle"
   | "requesting_permission"
   | "ready"
@@ -29,7 +29,7 @@ export const VOICE_ERROR_TEXTS = {
   quota: "The speech allowance is used up for now.",
   provider_unavailable: "Dictation is not available because no speech service is built into this app.",
 } as const;
-export type VoiceError = keyof typeof VOICE_ERROR_TEXTS;
+type VoiceError = keyof typeof VOICE_ERROR_TEXTS;
 
 export type StartSource = "hotkey" | "click" | "keyboard";
 const START_SOURCES: readonly string[] = ["hotkey", "click", "keyboard"] satisfies StartSource[];
@@ -44,7 +44,7 @@ export interface VoiceCommand {
   args: SettingsChange;
 }
 
-export interface VoiceProcessing {
+interface VoiceProcessing {
   location: "local" | "cloud";
   provider: string;
   retention: "session" | "none";
@@ -87,7 +87,7 @@ export interface VoiceState {
   commandConfirmed: boolean;
 }
 
-export interface VoiceOptions {
+interface VoiceOptions {
   processing: VoiceProcessing;
   providerAvailable?: boolean;
   devices?: readonly Microphone[];
@@ -219,7 +219,7 @@ export function voiceReducer(state: VoiceState, event: VoiceEvent): VoiceState {
   }
 }
 
-export type VoiceListener = (state: VoiceState, event: VoiceEvent) => void;
+type VoiceListener = (state: VoiceState, event: VoiceEvent) => void;
 
 export function createVoiceStore(options: VoiceOptions) {
   let state = initialVoiceState(options);

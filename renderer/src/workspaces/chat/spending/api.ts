@@ -43,7 +43,7 @@ export class SpendingError extends Error {
   }
 }
 
-export type SpendingTransport = (request: ApiRequest) => Promise<ApiReply>;
+type SpendingTransport = (request: ApiRequest) => Promise<ApiReply>;
 
 export interface SpendingApi {
   estimate(input: EstimateInput): Promise<CostEstimate>;

@@ -12,7 +12,7 @@ export interface EstimateState {
 
 export const NO_ESTIMATE: EstimateState = { status: "idle", estimate: null };
 
-export interface EstimateRequesterOptions {
+interface EstimateRequesterOptions {
   api: Pick<SpendingApi, "estimate">;
   onState(state: EstimateState): void;
   /** Milliseconds of quiet before the service is asked. */

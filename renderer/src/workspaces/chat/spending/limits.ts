@@ -84,7 +84,7 @@ export function parseSpendAmount(text: unknown): { value: number | null } | { er
 
 export type SpendLimitDraft = Record<SpendLimitField, string>;
 export type SpendLimitErrors = { [field: string]: string };
-export type SpendLimitSaving =
+type SpendLimitSaving =
   { ok: true; limits: SpendLimits } | { ok: false; errors: SpendLimitErrors; formError: string };
 
 export async function saveSpendLimits({

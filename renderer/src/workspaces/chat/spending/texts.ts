@@ -40,7 +40,7 @@ export function estimateShortParts({ status, estimate }: EstimateState): { words
 }
 
 /** Turns tell their usage in either of two naming styles. */
-export interface TurnUsage {
+interface TurnUsage {
   input_tokens?: number;
   inputTokens?: number;
   output_tokens?: number;
@@ -64,7 +64,7 @@ export function normalizeTurnUsage(usage: TurnUsage) {
   };
 }
 
-export interface ChatCost {
+interface ChatCost {
   tokens: number;
   cost: number;
   /** False as soon as one turn's cost is unknown. */
@@ -82,7 +82,7 @@ export function chatCostTotals(records: readonly { usage: TurnUsage }[]): ChatCo
   return totals;
 }
 
-export interface LastTurn {
+interface LastTurn {
   usage: TurnUsage;
   expectedHigh: number | null;
 }
