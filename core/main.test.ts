@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -9,10 +9,12 @@ import { createFakeShell, type FakeShell, type FakeShellOptions } from "./shell/
 
 let folder: string;
 let shell: FakeShell;
+let processLike: EventEmitter;
 const selfCheckFolder = join(tmpdir(), `corvane-desktop-smoke-${process.pid}`);
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "core-"));
+  processLike = new EventEmitter();
   for (const method of ["log", "warn", "error"] as const)
     vi.spyOn(console, method).mockImplementation(() => {});
 });
@@ -36,7 +38,7 @@ function start({
     developmentLaunch: true,
     ...options,
   });
-  return startCore({ shell, appVersion: "1.2.3", env, argv, processLike: new EventEmitter() });
+  return startCore({ shell, appVersion: "1.2.3", env, argv, processLike });
 }
 const logged = () => vi.mocked(console.log).mock.calls.flat().join("\n");
 
@@ -89,14 +91,38 @@ test("a second instance leaves at once", async () => {
   expect([shell.quits, shell.created.length, shell.schemes.length]).toEqual([1, 0, 0]);
 });
 
-test("quitting during the wait for the daemon opens no window", async () => {
+test("quitting opens no window any more, and starts no daemon", async () => {
   mkdirSync(join(folder, "build/runtime"), { recursive: true });
-  writeFileSync(join(folder, "build/runtime/dw-daemon"), "#!/bin/sh\nexec sleep 30\n", { mode: 0o755 });
-  const started = start();
-  await new Promise((done) => setTimeout(done, 300));
+  const daemon = `#!/bin/sh\ntouch '${folder}/daemon'\nexec sleep 30\n`;
+  writeFileSync(join(folder, "build/runtime/dw-daemon"), daemon, { mode: 0o755 });
+  let becomeReady = () => {};
+  const early = start({
+    ready: new Promise((resolve) => {
+      becomeReady = resolve;
+    }),
+  });
   shell.quit();
-  await started;
+  becomeReady();
+  await early;
+  expect(existsSync(join(folder, "daemon"))).toBe(false);
+
+  const late = start();
+  await vi.waitFor(() => expect(existsSync(join(folder, "daemon"))).toBe(true));
+  shell.quit();
+  await late;
   expect(shell.created).toHaveLength(0);
+});
+
+test("an error that nothing caught ends the process only as long as it has no window", async () => {
+  const starting = start({ ready: new Promise(() => {}) });
+  processLike.emit("uncaughtException", new Error("Broken"));
+  await vi.waitFor(() => expect([process.exitCode, shell.quits]).toEqual([1, 1]));
+  void starting;
+
+  await start();
+  processLike.emit("uncaughtException", new Error("Broken"));
+  await new Promise((done) => setTimeout(done, 50));
+  expect([shell.quits, shell.dialogs.length]).toEqual([0, 0]);
 });
 
 test("the self-check has a data folder of its own and quits with its window", async () => {

@@ -56,6 +56,13 @@ test.each<[string, BridgeHandler, object, string, string[]]>([
     ["[corvane-desktop] bridge handler error in system.notify (Error)"],
   ],
   [
+    "a failure of Node.js, with an address in its message",
+    () => new URL("/home/ann"),
+    internal,
+    "error",
+    ["[corvane-desktop] bridge handler error in system.notify (TypeError)"],
+  ],
+  [
     "a number as code",
     fail(Object.assign(new TypeError("x"), { code: 5 })),
     internal,

@@ -79,6 +79,12 @@ test("says why no daemon answers", async () => {
     message: "Driftwell runtime did not become ready in time.",
   });
   await vi.waitFor(() => expect(runs(daemonPid())).toBe(false));
+  // A clock that is set back makes the wait no longer.
+  const times = [3_600_000];
+  const slow = supervise({ now: () => times.pop() ?? 0 });
+  expect(await slow.ensureStarted()).toMatchObject({
+    message: "Driftwell runtime did not become ready in time.",
+  });
 });
 
 test("starts a crashed daemon three times and then gives up", async () => {

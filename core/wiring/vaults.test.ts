@@ -1,0 +1,26 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createFakeShell } from "../shell/fake.ts";
+import type { Core } from "./core.ts";
+import { createStores } from "./stores.ts";
+import { createVaultsGroup } from "./vaults.ts";
+
+test.each([
+  ["Work", "encrypted", "Work-2026-03-02.crvvault.json"],
+  ["Ann/Bob: plans", "plaintext", "Ann-Bob- plans-2026-03-02.json"],
+] as const)("an export of the vault %s proposes a name for a file", async (name, format, proposed) => {
+  const userData = mkdtempSync(join(tmpdir(), "vaults-"));
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
+  const shell = createFakeShell({ userData });
+  const stores = createStores({ shell, smokeTest: true });
+  const { vaultProvider } = createVaultsGroup({ shell, stores } as unknown as Core).providers();
+  const { vaultId } = await stores.getProductionVaultStore().createVault({ name, kind: "team" });
+  vi.useFakeTimers({ now: Date.UTC(2026, 2, 2, 23, 59), toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  await expect(vaultProvider?.exportVault({ vaultId, format })).rejects.toMatchObject({
+    code: expect.any(String),
+  });
+  expect(shell.dialogs).toMatchObject([{ kind: "save", options: { defaultName: proposed } }]);
+});
