@@ -2,7 +2,7 @@
  * Files and folders that the user adds to the local memory: the daemon indexes their code, the on-device index
  * answers questions about them, and chat turns carry their text as context.
  */
-import { readdir, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
 import type { Provider } from "../bridge/providers.ts";
 import { isReceived } from "../paths.ts";
@@ -12,20 +12,9 @@ import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIp
 import { CodedError } from "../shared/errors.ts";
 import { clampNumber } from "../shared/normalise.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
+import { beginnings, contextTextOf, createContextPieces } from "./contextText.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
-import {
-  createContextPieces,
-  isCode,
-  leadsToSecrets,
-  MAX_CONTEXT_BYTES,
-  readStart,
-  readText,
-  textFiles,
-} from "./textFiles.ts";
-
-const MAX_CONTEXT_FILES = 60;
-/** A chat turn waits for its context, and disks answer several questions as fast as one. */
-const ENTRIES_AT_ONCE = 16;
+import { isCode, leadsToSecrets, readText, textFiles } from "./textFiles.ts";
 
 type PathKind = "file" | "folder";
 
@@ -51,29 +40,6 @@ export type FilesProvider = Provider<
 
 const sensitive = () =>
   new CodedError("SENSITIVE_PATH", "That location holds credentials or system files and cannot be added.");
-
-const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => []);
-
-type Entry = Pick<IndexedPathEntry, "path" | "sourceType">;
-
-/** The beginning of each file of an entry. What cannot be read is left out. */
-async function* beginnings({ path, sourceType }: Entry): AsyncGenerator<{ file: string; text: string }> {
-  for await (const file of sourceType === "folder" ? textFiles(path, listReadable) : [path]) {
-    const text = await readStart(file).catch(() => undefined);
-    if (text !== undefined) yield { file, text };
-  }
-}
-
-/** As many of them as a context can hold. */
-async function contextOf(entry: Entry): Promise<{ file: string; text: string }[]> {
-  const pieces = createContextPieces();
-  const found: { file: string; text: string }[] = [];
-  for await (const beginning of beginnings(entry)) {
-    found.push(beginning);
-    if (!pieces.add(beginning.file, beginning.text) || pieces.count >= MAX_CONTEXT_FILES) break;
-  }
-  return found;
-}
 
 export function createFilesProvider({
   choosePath,
@@ -109,7 +75,7 @@ export function createFilesProvider({
         symbolCount += clampNumber(symbols);
       }
       fileCount++;
-      if (pieces.bytes < MAX_CONTEXT_BYTES) pieces.add(file, source);
+      pieces.add(file, source);
     }
     await addDocument(path, pieces.text());
     const entry: IndexedPathEntry = {
@@ -127,10 +93,7 @@ export function createFilesProvider({
     for (const entry of await registry.load()) {
       if (present.has(entry.path)) continue;
       const pieces = createContextPieces();
-      for await (const { file, text } of beginnings(entry)) {
-        if (pieces.bytes >= MAX_CONTEXT_BYTES) break;
-        pieces.add(file, text);
-      }
+      for await (const { file, text } of beginnings(entry)) pieces.add(file, text);
       if (pieces.count > 0) await addDocument(entry.path, pieces.text());
     }
   }
@@ -171,17 +134,7 @@ export function createFilesProvider({
 
     isPathPicked: (path) => picked.has(resolve(path)),
 
-    async getContextText() {
-      const pieces = createContextPieces();
-      const waiting = await registry.load();
-      const begun = waiting.splice(0, ENTRIES_AT_ONCE).map(contextOf);
-      for (let found = begun.shift(); found; found = begun.shift()) {
-        for (const { file, text } of await found)
-          if (pieces.count >= MAX_CONTEXT_FILES || !pieces.add(file, text)) return pieces.text();
-        begun.push(...waiting.splice(0, 1).map(contextOf));
-      }
-      return pieces.text();
-    },
+    getContextText: async () => contextTextOf(await registry.load()),
 
     restoreDocuments: () => changes.run("list", restore),
   };

@@ -1,18 +1,14 @@
 /**
- * The texts under a folder, and the piece that each gives to a model as context. Folders come from anywhere,
- * so a file counts by where it really lies: a link may lead to somebody's keys, and a pipe never ends.
+ * The texts under a folder. Folders come from anywhere, so a file counts by where it really lies: a link may lead
+ * to somebody's keys, and a pipe never ends.
  */
 import { constants, type Dirent } from "node:fs";
 import { open, readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isCredentialFolder, isSensitivePath } from "../shared/sensitivePaths.ts";
 
-export const MAX_FILES = 500;
-export const MAX_FILE_BYTES = 512 * 1024;
-/** UTF-8 bytes of all pieces of one context. */
-export const MAX_CONTEXT_BYTES = 120 * 1024;
-/** Characters from the start of each file. */
-export const MAX_CONTEXT_FILE_CHARACTERS = 16_384;
+const MAX_FILES = 500;
+const MAX_FILE_BYTES = 512 * 1024;
 
 const SKIPPED_FOLDERS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
 const CODE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
@@ -74,39 +70,4 @@ export async function readText(path: string, maxBytes?: number): Promise<string>
   } finally {
     await file.close();
   }
-}
-
-/** No character of a context takes more bytes than this. */
-export const readStart = (path: string): Promise<string> => readText(path, MAX_CONTEXT_FILE_CHARACTERS * 3);
-
-export interface ContextPieces {
-  readonly count: number;
-  readonly bytes: number;
-  /** Whether the file's piece still fits. What holds no text has none to offer and fits everywhere. */
-  add(path: string, text: string): boolean;
-  text(): string;
-}
-
-export function createContextPieces(): ContextPieces {
-  const pieces: string[] = [];
-  let bytes = 0;
-  return {
-    get count() {
-      return pieces.length;
-    },
-    get bytes() {
-      return bytes;
-    },
-    add(path, text) {
-      const start = text.slice(0, MAX_CONTEXT_FILE_CHARACTERS);
-      if (start.includes("\0")) return true;
-      const piece = `--- ${path} ---\n${start}`.toWellFormed();
-      const length = Buffer.byteLength(piece);
-      if (bytes + length > MAX_CONTEXT_BYTES) return false;
-      pieces.push(piece);
-      bytes += length;
-      return true;
-    },
-    text: () => pieces.join("\n\n"),
-  };
 }

@@ -10,7 +10,7 @@ import { isRecord, parseJson } from "../shared/normalise.ts";
 import type { VendorId } from "../shared/vendors/vendors.ts";
 import { PROVIDER_VENDORS } from "./providers.ts";
 
-export const ACCOUNT_PREFIX = "provider:";
+const ACCOUNT_PREFIX = "provider:";
 
 const DETAILS = ["credential", "label", "endpoint", "deployment", "apiVersion"] as const;
 type Details = { readonly [Field in (typeof DETAILS)[number]]?: string | undefined };

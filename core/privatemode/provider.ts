@@ -20,7 +20,7 @@ import {
   unsupportedProvider,
 } from "./providers.ts";
 
-export const REQUEST_TIMEOUT_MS = 90_000;
+const REQUEST_TIMEOUT_MS = 90_000;
 
 export interface PrivateModeOptions {
   readonly store: VectorStore;

@@ -6,7 +6,7 @@ import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";
 import type { VectorStore } from "./types.ts";
 
-export const CONVERSATION_SOURCE_PREFIX = "conversation:";
+const CONVERSATION_SOURCE_PREFIX = "conversation:";
 
 /** The index is one file, so it is not written for each conversation. A crash costs no more than this. */
 const WRITE_EVERY_MS = 1_000;
