@@ -1,8 +1,8 @@
 /** Card and account numbers, which carry a check of their own. */
 
-/** Book numbers, times since 1970 and the ids made from them pass the check one time in ten. */
+/** Book numbers, times since 1970, the ids made from them and filled-up zeros pass the check one time in ten. */
 const isOtherNumber = (written: string) =>
-  /^(?:97[89]\d{10}|1(?!\d{14}$)\d+)$/.test(written.replace(/\D/g, ""));
+  /^(?:97[89]\d{10}|1(?!\d{14}$)\d+|0\d+)$/.test(written.replace(/\D/g, ""));
 
 interface DigitGroup {
   readonly start: number;
@@ -40,6 +40,7 @@ function readRun(text: string, start: number, end: number) {
 
 /** What a letter touches belongs to another word. */
 const isWord = (character = "") => /\w/.test(character);
+const isFraction = (text: string, start: number) => /\d\.$/.test(text.slice(Math.max(0, start - 2), start));
 
 /**
  * The longest row of digit groups comes first. An expiry date or a security code behind the card makes that one
@@ -49,7 +50,7 @@ function cardsIn(text: string, runStart: number, runEnd: number): [start: number
   const cards: [start: number, end: number][] = [];
   const { groups, sums } = readRun(text, runStart, runEnd);
   if (isWord(text[runEnd])) groups.pop();
-  const opening = isWord(text[runStart - 1]) ? 1 : 0;
+  const opening = isWord(text[runStart - 1]) || isFraction(text, runStart) ? 1 : 0;
   for (let first = opening; first < groups.length; first++) {
     const { start, end } = groups[first] as DigitGroup;
     // Cards are written in groups of four and more; a row of small numbers is none.

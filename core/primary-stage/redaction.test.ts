@@ -57,6 +57,7 @@ test.each([
   "commit a976986f997a6b6f9de6798526e287ccb6b78939, run 123e4567-e89b-12d3-a456-426614174000",
   "Order 4111 1111 1111 1112, 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15, host 192.168.100.200",
   '{"at":1750000000008,"ns":1750000000000000003}',
+  "angle 9.154829758385864, id 00000000-0000-0000-0000-000000000000",
   "const token = await getAccessTokenFromSession2(user); // git@github.com:team/notes.git",
   "password: aaaaaaaaaaaaaaaaaaaaaaaa, token=abcdefghijklmnopqrstuvwxyz, pwd 12345678901234567890",
   "Pay DE89 3704 0044 0532 0130 00 now",
