@@ -2,6 +2,7 @@
  * The core process from its first line to its last: one instance, the daemon, the window, and a fixed order
  * in which everything ends. What serves the bridge is put together in `wiring/`.
  */
+import { existsSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { createBridgeEventBus } from "./bridge/eventBus.ts";
@@ -163,7 +164,10 @@ async function run({
   // No pause from here to the window: a link that came in between would make a second one.
   if (quitting) return;
   log(`runtime: ${runtime.state}${runtime.owned ? " (managed)" : ""}`);
-  if (!runtime.daemonConnected) console.warn(`[corvane-desktop] ${runtime.message} Its log is ${logPath}`);
+  if (!runtime.daemonConnected) {
+    const itsLog = existsSync(logPath) ? ` Its log is ${logPath}` : "";
+    console.warn(`[corvane-desktop] ${runtime.message}${itsLog}`);
+  }
   osIntegration = createOsIntegration({
     shell,
     ensureTray: () => ensureSharedTray({ trayBinary: resolveTrayBinary() }),

@@ -1,4 +1,5 @@
-import { rmSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { temporaryFolder, until } from "../testShell.ts";
 import { acquireInstance } from "./instance.ts";
@@ -21,4 +22,8 @@ test("lets one of many starts through and hands it the arguments of the others",
   const next = await acquireInstance(folder, [], () => {});
   expect(next).toBeDefined();
   next?.();
+  const key = join(folder, "instance.key");
+  writeFileSync(key, "");
+  (await acquireInstance(folder, [], () => {}))?.();
+  expect(readFileSync(key, "utf8")).toMatch(/^[0-9a-f]{48}$/);
 });

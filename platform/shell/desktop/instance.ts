@@ -4,7 +4,7 @@
  * users of the computer can neither take it first nor write to it.
  */
 import { randomBytes } from "node:crypto";
-import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { linkSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { createConnection, createServer, type Server } from "node:net";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -22,8 +22,10 @@ function readKey(folder: string): string {
     linkSync(own, file);
   } catch (failure) {
     if ((failure as NodeJS.ErrnoException).code !== "EEXIST") throw failure;
+    // A crash of the computer can leave a key without its content, and such a name is no secret.
+    if (statSync(file).size === 0) renameSync(own, file);
   } finally {
-    rmSync(own);
+    rmSync(own, { force: true });
   }
   return readFileSync(file, "utf8");
 }
