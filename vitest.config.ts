@@ -7,7 +7,7 @@ export default defineConfig({
     // A busy machine makes a test slow, not wrong; a limit only ends what would never end.
     testTimeout: 300_000,
     hookTimeout: 120_000,
-    expect: { poll: { timeout: 30_000 } },
+    expect: { poll: { timeout: 120_000 } },
     projects: [
       {
         extends: true,

@@ -177,7 +177,9 @@ test("a hundred paths are the most; failures record nothing", async () => {
   writeFileSync(join(userDataPath, "indexed-paths.json"), JSON.stringify(entries));
   const paths = [join(project, "a.py"), join(project, "b.py")];
   const results = await Promise.allSettled(paths.map((path) => add(path, "file")));
-  expect(results).toMatchObject([{ status: "fulfilled" }, { reason: { code: "INDEX_FULL" } }]);
+  // Either may come first.
+  const refused = results.flatMap((result) => (result.status === "rejected" ? [result.reason.code] : []));
+  expect(refused).toEqual(["INDEX_FULL"]);
   expect((await provider.listIndexed()).entries).toHaveLength(100);
   expect(commands()).toHaveLength(2);
 });

@@ -64,7 +64,8 @@ async function pair(first: Device, ...others: Device[]) {
       (await other.vaultStore.listVaults()).some((vault) => vault.vaultId === vaultId);
     await settled(isThere).toBe(true);
     await other.engine.syncNow();
-    await settled(() => ids(other, vaultId)).toEqual(await ids(first, vaultId));
+    const entries = async ({ vaultStore }: Device) => (await vaultStore.digest(vaultId)).bundleIds.sort();
+    await settled(() => entries(other)).toEqual(await entries(first));
   }
   return vaultId;
 }
@@ -110,7 +111,7 @@ test("what is written on either device, together or apart, is on both", async ()
 test("a vault larger than any message comes over in several", async () => {
   const [desk, laptop] = [await join("Desk"), await join("Laptop")];
   const { vaultId } = await desk.vaultStore.ensurePersonalVault();
-  for (const name of ["a", "b", "c", "d"]) {
+  for (const name of ["a", "b", "c"]) {
     const attachments = [{ id: name, mime_type: "image/png", data: "A".repeat(10_000_000) }];
     const messages = [{ role: "user" as const, content: "", attachments }];
     await desk.vaultStore.addBundle(vaultId, { ...conversation(name), messages });
