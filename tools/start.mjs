@@ -59,7 +59,7 @@ function beginApplication() {
   return begin(command, args, stdio);
 }
 
-if (isLinux && !process.env.DISPLAY)
+if (isLinux && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
   fail(
     "Corvane Desktop opens a window, and this session has no display. Start it from a desktop session, or set DISPLAY. On a machine without a screen, install xvfb and type: xvfb-run npm start",
   );

@@ -14,6 +14,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findChromium, startBrowser } from "./browser.ts";
 import { watchGraphics } from "./graphics.ts";
+import { createPlainWindow } from "./plainWindow.ts";
 import { profileFolder, removeProfiles } from "./profile.ts";
 import { temporaryFolder, until } from "./testShell.ts";
 
@@ -79,6 +80,26 @@ test("starts on a profile that a renamed computer has left locked, but not on on
   rmSync(join(folder, "SingletonLock"), { force: true });
   symlinkSync(`${hostname()}-${process.pid}`, join(folder, "SingletonLock"));
   await expect(start("locked")).rejects.toMatchObject({ code: "BROWSER_PROFILE_IN_USE" });
+});
+
+test("without an X server, makes a window small that is to be hidden, and large enough again", async () => {
+  const flags = ["--app=data:text/html,<title>Plain</title>"];
+  const browser = await startBrowser({ userData, profile: "plain", headless: true, flags });
+  const window = createPlainWindow(browser);
+  const bounds = async () => {
+    const { targetInfos } = await browser.browser.send("Target.getTargets");
+    const targetId = targetInfos.find(({ type }) => type === "page")?.targetId;
+    return (await browser.browser.send("Browser.getWindowForTarget", { targetId })).bounds;
+  };
+  window.hide();
+  await until(async () => (await bounds()).windowState === "minimized");
+  window.show();
+  await until(async () => (await bounds()).windowState === "normal");
+  window.setMinimumSize(960, 640);
+  window.resized?.(1_100, 300);
+  await until(async () => (await bounds()).height === 640);
+  expect(await bounds()).toMatchObject({ width: 1_100, height: 640 });
+  await browser.end();
 });
 
 test("notices that the graphics process was lost", async () => {

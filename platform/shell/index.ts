@@ -10,7 +10,7 @@ import { createPartition } from "./session.ts";
 import { createViewBrowser, type Network, systemNetwork, type ViewBrowser } from "./viewBrowser.ts";
 import { createWindow, type WindowControl } from "./window.ts";
 import { createWindowBrowsers, LOOPBACK } from "./windowBrowser.ts";
-import { connectDisplay, type Display } from "./x11.ts";
+import { connectDisplay, type Display, isWaylandAlone } from "./x11.ts";
 
 export interface ChromiumShellOptions {
   /** Folder of the application; the parent of `core/`. */
@@ -56,7 +56,7 @@ export async function createChromiumShell(options: ChromiumShellOptions): Promis
   let quitting = false;
 
   const display = () => {
-    screen ??= headless ? Promise.resolve(undefined) : connectDisplay();
+    screen ??= headless || isWaylandAlone() ? Promise.resolve(undefined) : connectDisplay();
     return screen;
   };
   const desktop = createDesktop({ paths, display, emit, parent: () => windows.at(-1)?.nativeId() });

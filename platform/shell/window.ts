@@ -74,7 +74,9 @@ export function createWindow(parts: WindowParts): WindowControl {
     }
     const resized = state.width !== report.width || state.height !== report.height;
     Object.assign(state, report);
-    if (resized) events.emit("resize");
+    if (!resized) return;
+    native?.resized?.(report.width, report.height);
+    events.emit("resize");
   };
 
   /** The rules that hold for the page and for every frame of it. */

@@ -1,6 +1,7 @@
 /** The browser that shows the application's window: one process for each life of the window. */
 import type { Browser, PasswordStore } from "./browser.ts";
 import { findChromium, startBrowser } from "./browser.ts";
+import { createPlainWindow, setBounds } from "./plainWindow.ts";
 import type { Display, NativeWindow } from "./x11.ts";
 
 export interface StartedBrowser {
@@ -61,7 +62,7 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
           "--class=corvane-desktop",
           // The browser warns, in a bar over the page, of the rules for hosts below; not with this.
           "--test-type",
-          ...(headless ? [] : ["--ozone-platform=x11"]),
+          ...(headless ? [] : [`--ozone-platform=${screen ? "x11" : "wayland"}`]),
           `--host-resolver-rules=${["MAP * ~NOTFOUND", ...reachable.map((host) => `EXCLUDE ${host}`)].join(", ")}`,
           ...(reachable.some((host) => LOOPBACK.includes(host))
             ? ["--disable-features=LocalNetworkAccessChecks"]
@@ -69,7 +70,11 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
         ],
       });
       void browser.ended.then(() => taken.delete(profile));
-      return { browser, native: await native, keepsCookies: store !== "basic" };
+      return {
+        browser,
+        native: (await native) ?? (headless ? undefined : createPlainWindow(browser)),
+        keepsCookies: store !== "basic",
+      };
     } catch (failure) {
       taken.delete(profile);
       throw failure;
@@ -87,13 +92,8 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
       prepared = undefined;
       const first = await ready;
       const started = first.browser.closed ? await start() : first;
-      if (width !== USUAL_SIZE.width || height !== USUAL_SIZE.height) {
-        const { browser } = started.browser;
-        const { targetInfos } = await browser.send("Target.getTargets");
-        const targetId = targetInfos.find(({ type }) => type === "page")?.targetId;
-        const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
-        await browser.send("Browser.setWindowBounds", { windowId, bounds: { width, height } });
-      }
+      if (width !== USUAL_SIZE.width || height !== USUAL_SIZE.height)
+        await setBounds(started.browser, { width, height });
       return started;
     },
     async end() {

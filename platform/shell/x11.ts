@@ -4,11 +4,13 @@ import { CodedError, messageOf } from "../../core/shared/errors.ts";
 
 export interface NativeWindow {
   /** Number of the window, for dialogs that belong to it. */
-  readonly id: number;
+  readonly id?: number;
   show(): void;
   hide(): void;
   focus(): void;
   setMinimumSize(width: number, height: number): void;
+  /** Told of each new size of the page, where nobody else keeps the minimum. */
+  resized?(width: number, height: number): void;
 }
 
 export interface Display {
@@ -32,6 +34,10 @@ const ask = <T>(question: (answer: (failure: unknown, value: T) => void) => void
   new Promise<T>((resolve, reject) => {
     question((failure, value) => (failure ? reject(new Error(messageOf(failure))) : resolve(value)));
   });
+
+/** A desktop that runs no programs of the X window system. */
+export const isWaylandAlone = ({ DISPLAY, WAYLAND_DISPLAY } = process.env): boolean =>
+  !DISPLAY && Boolean(WAYLAND_DISPLAY);
 
 export async function connectDisplay(display = process.env.DISPLAY): Promise<Display> {
   const missing = () =>
