@@ -1,5 +1,6 @@
 /** The cloud service's endpoint that ties an identity to an account. */
 import { settings } from "../settings.ts";
+import { currentFetch } from "../shared/currentFetch.ts";
 import type { DeviceAttestationClaim } from "./attestation.ts";
 
 export interface AttestationClient {
@@ -11,7 +12,7 @@ const PATIENCE_MS = 15_000;
 
 export function createCorvaneApiClient({
   baseUrl = settings.apiOrigin,
-  fetchImpl = fetch,
+  fetchImpl = currentFetch,
 }: {
   baseUrl?: string;
   fetchImpl?: typeof fetch;

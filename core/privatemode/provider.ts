@@ -7,6 +7,7 @@ import { RULES } from "../primary-stage/redaction.ts";
 import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { VectorStore } from "../retrieval/types.ts";
 import type { AnsweredTurn } from "../runtime/turnRecord.ts";
+import { currentFetch } from "../shared/currentFetch.ts";
 import { CodedError } from "../shared/errors.ts";
 import type { VendorId } from "../shared/vendors/vendors.ts";
 import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT } from "./choices.ts";
@@ -37,7 +38,7 @@ export interface PrivateModeOptions {
 export function createPrivateModeProvider({
   store,
   keyring,
-  fetchImpl = (input, init) => globalThis.fetch(input, init),
+  fetchImpl = currentFetch,
   choices = createChoiceStore(),
   isOnline = () => true,
   timeoutMs = REQUEST_TIMEOUT_MS,

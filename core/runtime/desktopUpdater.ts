@@ -9,6 +9,7 @@ import { tmpdir } from "node:os";
 import { basename, join, win32 } from "node:path";
 import type { Result } from "../bridge/contract.ts";
 import { startQuietly } from "../shared/child.ts";
+import { currentFetch } from "../shared/currentFetch.ts";
 import { sharePending } from "../shared/queue.ts";
 import {
   compareVersions,
@@ -116,8 +117,7 @@ export function createDesktopUpdateProvider(options: DesktopUpdaterOptions = {})
     manifestUrl = process.env.CORVANE_DESKTOP_UPDATE_MANIFEST_URL || UPDATE_CHANNELS[channel].manifestUrl,
     feedUrl = process.env.CORVANE_DESKTOP_UPDATE_FEED_URL || UPDATE_CHANNELS[channel].feedUrl,
     tempRoot = join(tmpdir(), "corvane-desktop-updates"),
-    // Looked up at each call, so that the trace ledger's wrapper sees these requests too.
-    fetchImpl = (...request) => globalThis.fetch(...request),
+    fetchImpl = currentFetch,
     launchInstaller = launchInstallerProcess,
     quit = () => {},
     autoUpdaterFactory,
