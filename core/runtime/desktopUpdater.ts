@@ -13,6 +13,7 @@ import { currentFetch } from "../shared/currentFetch.ts";
 import { sharePending } from "../shared/queue.ts";
 import {
   compareVersions,
+  MAX_ARTIFACT_BYTES,
   UPDATE_CHANNELS,
   type UpdateChannel,
   UpdateError,
@@ -22,7 +23,6 @@ import {
 import { UPDATE_PUBLIC_KEYS } from "./updateSigningKey.ts";
 
 const MAX_MANIFEST_BYTES = 262_144;
-const MAX_ARTIFACT_BYTES = 536_870_912;
 const SIGNATURE_INVALID = "UPDATE_SIGNATURE_INVALID";
 const DIFFERENTIAL_LIMIT_MS = 15 * 60_000;
 

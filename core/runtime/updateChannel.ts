@@ -5,7 +5,7 @@ import { isRecord } from "../shared/normalise.ts";
 
 const { productSite, repository, internalFeed: INTERNAL_FEED_BASE } = settings.releases;
 
-const MAX_ARTIFACT_BYTES = 536_870_912;
+export const MAX_ARTIFACT_BYTES = 536_870_912;
 
 export interface UpdateChannelRule {
   manifestUrl: string;

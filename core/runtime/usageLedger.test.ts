@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { sanitizeUsageEvent } from "./usageEvent.ts";
 import {
   clearGuiUsageLedger,
   flushUsageLedgers,
@@ -9,7 +10,6 @@ import {
   isAirGapped,
   noteGuiUsageEvent,
   recordGuiUsageEvent,
-  sanitizeUsageEvent,
 } from "./usageLedger.ts";
 
 let folder = "";

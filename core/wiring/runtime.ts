@@ -1,4 +1,4 @@
-/** The daemon's state, the capture that follows it, and the updater. */
+/** The daemon's state, and the capture that follows it. */
 import {
   createCaptureControlPlane,
   createRuntimeCaptureStatusProvider,

@@ -70,7 +70,7 @@ export async function startTestShell(
   };
 }
 
-/** Resolves once `check` holds, and fails after three seconds. */
+/** Resolves once `check` holds; the limit only ends what would never end. */
 export async function until<T>(check: () => T | Promise<T>, patience = 20_000): Promise<NonNullable<T>> {
   const deadline = performance.now() + patience;
   for (;;) {
