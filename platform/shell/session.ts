@@ -7,9 +7,9 @@ import type { Session as ShellSession } from "../../core/shell/types.ts";
 import type { Browser } from "./browser.ts";
 import type { Session } from "./client.ts";
 import type { LocalAnswer, Origins } from "./origin.ts";
+import { createServiceRules, type Headers } from "./service.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
-type Headers = [string, string][];
 
 /** A page of the partition, as its requests know it. */
 export interface RequestingPage {
@@ -85,30 +85,11 @@ export function createPartition(options: PartitionOptions): Partition {
   const browsers = new Set<Browser>();
   let beforeRequest: Parameters<ShellSession["onBeforeRequest"]>[0] = null;
   let responseHeaders: Parameters<ShellSession["onResponseHeaders"]>[0] = null;
-  let serviceAccess: Parameters<ShellSession["setServiceAccess"]>[0] = async () => undefined;
   let permissions: Parameters<ShellSession["setPermissions"]>[0] | undefined;
   let downloadsDenied = false;
 
   const toPublic = (url: string) => origins?.toPublic(url) ?? url;
-  const isApi = (url: string) => apiOrigin !== undefined && url.startsWith(`${apiOrigin}/`);
-
-  const headerOf = ({ request }: Paused, wanted: string) =>
-    Object.entries(request.headers).find(([name]) => name.toLowerCase() === wanted)?.[1];
-
-  /** The application's own pages may read the service's answers, whatever the service says about them. */
-  const withSharing = (paused: Paused, headers: Headers): Headers => {
-    const origin = headerOf(paused, "origin");
-    if (!origins || !isApi(paused.request.url) || (origin !== origins.window && origin !== origins.web))
-      return headers;
-    const asked = headerOf(paused, "access-control-request-headers");
-    return [
-      ...headers.filter(([name]) => !name.toLowerCase().startsWith("access-control-allow-")),
-      ["access-control-allow-origin", origin],
-      ["access-control-allow-credentials", "true"],
-      ["access-control-allow-methods", "GET, HEAD, POST, PUT, PATCH, DELETE"],
-      ...(asked ? ([["access-control-allow-headers", asked]] satisfies Headers) : []),
-    ];
-  };
+  const service = createServiceRules(apiOrigin, origins);
 
   const fulfil = (browser: Session, requestId: string, url: string, answer: LocalAnswer) => {
     const headers = responseHeaders?.(toPublic(url), answer.headers) ?? answer.headers;
@@ -124,21 +105,13 @@ export function createPartition(options: PartitionOptions): Partition {
     const { requestId, responseStatusCode, responseHeaders: received = [], request } = paused;
     if (responseStatusCode === undefined) return browser.send("Fetch.continueRequest", { requestId });
     const headers = received.map(({ name, value }): [string, string] => [name, value]);
-    const shared = withSharing(paused, headers);
+    const shared = service.shared(paused, headers);
     return browser.send("Fetch.continueResponse", {
       requestId,
       // A service that knows nothing of the two origins refuses the question that comes before a call.
       responseCode: shared !== headers && request.method === "OPTIONS" ? 204 : responseStatusCode,
       responseHeaders: toEntries(responseHeaders?.(request.url, shared) ?? shared),
     });
-  };
-
-  /** The framed web app is signed in where the application is. */
-  const withAccess = async (paused: Paused): Promise<Headers | undefined> => {
-    const { url, method, headers } = paused.request;
-    if (!isApi(url) || method === "OPTIONS" || headerOf(paused, "origin") !== origins?.web) return undefined;
-    const token = await serviceAccess().catch(() => undefined);
-    return token ? [...Object.entries(headers), ["Authorization", `Bearer ${token}`]] : undefined;
   };
 
   /** `windows` are the ids of all pages that the browser has open, asked for or not. */
@@ -170,10 +143,10 @@ export function createPartition(options: PartitionOptions): Partition {
     const asked = { url: request.url, method: request.method, pageId: page?.pageId ?? null, isMainFrame };
     if (!(await judge(request.url, async () => (await beforeRequest?.(asked)) ?? true)))
       return refuse(isMainFrame ? "Aborted" : "BlockedByClient");
-    const headers = await withAccess(paused);
+    const headers = await service.signed(paused);
     return browser.send("Fetch.continueRequest", {
       requestId,
-      interceptResponse: responseHeaders !== null || isApi(request.url),
+      interceptResponse: responseHeaders !== null || service.owns(request.url),
       ...(headers && { headers: toEntries(headers) }),
     });
   };
@@ -224,9 +197,7 @@ export function createPartition(options: PartitionOptions): Partition {
       onResponseHeaders(f) {
         responseHeaders = f;
       },
-      setServiceAccess(f) {
-        serviceAccess = f;
-      },
+      setServiceAccess: service.setAccess,
       async setPermissions(f) {
         permissions = f;
         await everywhere(applyPermissions);
