@@ -25,8 +25,9 @@ export function createNotifications({ application }: { application: string }): N
       const signal = (member: string) => ({ sender: NAME, path: PATH, interface: NAME, member });
       const [capabilities] = await bus.call(NAME, PATH, `${NAME}.GetCapabilities`);
       readsMarkup = (capabilities as string[]).includes("body-markup");
-      await bus.listen(signal("ActionInvoked"), ([id]) => clicks.get(id)?.());
-      await bus.listen(signal("NotificationClosed"), ([id]) => void clicks.delete(id));
+      // What is heard together with the answer that names the notification waits until that one is read.
+      await bus.listen(signal("ActionInvoked"), ([id]) => void setImmediate(() => clicks.get(id)?.()));
+      await bus.listen(signal("NotificationClosed"), ([id]) => void setImmediate(() => clicks.delete(id)));
       server = bus;
     },
     facility: {

@@ -59,11 +59,11 @@ describe("signing in with a password", () => {
       "GET /v1/auth/me": { user },
     });
     await signIn(service);
-    const code = await screen.findByLabelText("Authenticator code", {}, { timeout: 5000 });
+    const code = await screen.findByLabelText("Authenticator code");
     await userEvent.type(code, "99x9999{Enter}");
     await screen.findByText("Invalid or expired code");
     await userEvent.type(code, "123456{Enter}");
-    await screen.findByText("arrived", {}, { timeout: 5000 });
+    await screen.findByText("arrived");
 
     expect(service.bodies).toContainEqual(
       expect.objectContaining({ authKeyHex: expect.stringMatching(/^[0-9a-f]{64}$/), app_id: "corvane" }),
@@ -78,7 +78,7 @@ describe("signing in with a password", () => {
     const user = { id: "m", email: "m@x", encryption_mode: "private", encryption_salt: argon2Salt };
     const service = fakeService({ "POST /v1/auth/login": { user }, "GET /v1/auth/me": { user } });
     await signIn(service);
-    await screen.findByText("Vault setup needed", {}, { timeout: 5000 });
+    await screen.findByText("Vault setup needed");
     expect(getEncryptionKey()).toBeNull();
     expect(hasLocalVault()).toBe(false);
   });
@@ -91,7 +91,7 @@ describe("signing in with a password", () => {
   ])("answers status %i with a sentence", async (status, text, attempts) => {
     const service = fakeService({ "POST /v1/auth/login": status });
     await signIn(service);
-    await screen.findByText(text, {}, { timeout: 5000 });
+    await screen.findByText(text);
     expect(service.calls.filter((call) => call === "POST /v1/auth/login")).toHaveLength(attempts);
   });
 });
