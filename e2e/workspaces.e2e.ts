@@ -1,6 +1,8 @@
 /** What people make in the workspaces: changed, found again after a restart, and deleted for good. */
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
-import { type Computer, createRoom } from "./computers.ts";
+import { type Computer, createRoom, typeIntoDialog } from "./computers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const ROUTINE = `meta:
@@ -97,6 +99,62 @@ test("work is there after a restart, and gone once it is deleted", async () => {
       await remove(page, new RegExp(name));
       await expect(page.getByText(none)).toBeVisible();
     }
+  } finally {
+    await room.end();
+  }
+});
+
+test("a conversation, a file and a whiteboard are there after a restart, and go when they are taken away", async () => {
+  test.setTimeout(180_000);
+  const room = await createRoom();
+  const row = (page: Page, list: string, text: string) =>
+    page.getByRole("region", { name: list }).getByRole("listitem").filter({ hasText: text });
+  const answer = (page: Page, name: string) => page.getByRole("dialog").getByRole("button", { name }).click();
+  try {
+    const computer = await room.start({ name: "mara" });
+    let { page } = computer;
+    await button(page, "Use Corvane without an account").click();
+    await computer.connectVendor();
+    await button(page, "Chat").first().click();
+    await page.getByLabel("Message Corvane").fill("Where do the grey geese go?");
+    await page.keyboard.press("Enter");
+    await expect(page.getByRole("log")).toContainText("To the marshes.");
+
+    const file = join(computer.home, "barn.md");
+    writeFileSync(file, "The barn door is two metres wide.");
+    await button(page, "Files").click();
+    await button(page, "Choose a file").click();
+    await typeIntoDialog("Choose a file", file);
+    await expect(row(page, "Approved local paths", "barn.md")).toBeVisible();
+
+    await button(page, "People").click();
+    await button(page, "New whiteboard").click();
+    await page.getByRole("dialog").getByRole("textbox").fill("Barn");
+    await answer(page, "Save");
+    await row(page, "Visual workspaces", "Barn").getByRole("button", { name: "Edit" }).click();
+    await page.getByRole("dialog").getByRole("textbox").fill("Barn and yard");
+    await answer(page, "Save");
+    await expect(row(page, "Visual workspaces", "Barn and yard")).toBeVisible();
+    await computer.end();
+
+    ({ page } = await room.start({ name: "mara" }));
+    const conversation = page.getByRole("region", { name: "Conversation", exact: true });
+    await button(page, "Memory").click();
+    await expect(conversation).toContainText("To the marshes.");
+    await conversation.getByRole("button", { name: "Remove" }).click();
+    await answer(page, "Remove");
+    await expect(page.getByText("No conversations found")).toBeVisible();
+
+    await button(page, "Files").click();
+    await row(page, "Approved local paths", "barn.md").getByRole("button", { name: "Remove" }).click();
+    await answer(page, "Stop indexing");
+    await expect(page.getByText("Nothing added yet")).toBeVisible();
+
+    await button(page, "People").click();
+    const board = row(page, "Visual workspaces", "Barn and yard");
+    await board.getByRole("button", { name: "Archive" }).click();
+    await answer(page, "Archive");
+    await expect(board).toContainText("archived");
   } finally {
     await room.end();
   }

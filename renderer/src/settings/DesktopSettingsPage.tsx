@@ -76,7 +76,8 @@ export default function DesktopSettingsPage(input: SettingsPageInput) {
           ))}
         </nav>
       </div>
-      <section className="settings__section" aria-label={sectionLabel(section)}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
+      <section className="settings__section" aria-label={sectionLabel(section)} tabIndex={0}>
         <h1 className="settings__name">{sectionLabel(section)}</h1>
         {sections[section]()}
       </section>

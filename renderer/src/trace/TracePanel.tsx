@@ -73,7 +73,11 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
               </span>
               {toggle}
             </header>
-            {trace ? <Answer trace={trace} /> : <NoAnswer nothingLeft={entries.length === 0} />}
+            {trace ? (
+              <Answer trace={trace} />
+            ) : (
+              <NoAnswer nothingLeft={state === "read" && entries.length === 0} />
+            )}
             <Ledger entries={entries} state={state} />
           </>
         )}
@@ -153,7 +157,7 @@ function Answer({ trace }: { trace: AnswerTrace }) {
   );
 }
 
-/** Only an empty ledger lets the panel say that nothing has left. */
+/** Only a ledger that was read and is empty lets the panel say that nothing has left. */
 function NoAnswer({ nothingLeft }: { nothingLeft: boolean }) {
   return (
     <div className="trace-empty">
