@@ -14,7 +14,7 @@ export function Card({
 }
 
 /** The heading of a card or of a group, with its small print and its actions. */
-export function CardHead({
+export function CardHeader({
   title,
   note,
   actions,

@@ -7,8 +7,8 @@
  *   fields    Field (label, hint, error around one control), TextField, TextAreaField, Select, SearchField
  *   choosing  Segments (legend, pressed buttons), Tabs, ChoiceList (radio with a sentence), Tick, Switch, SwitchRow, Chip
  *   news      Notice, AlertLine ("Try again"), StatusLine ("Dismiss"), Toasts, PaneEmptyState, CenteredSpinner,
- *             Loading, Bones
- *   contents  Card, CardHead, Slip (inside class "card-grid"), Facts (terms and values), Reveal
+ *             LoadingState, Bones
+ *   contents  Card, CardHeader, Slip (inside class "card-grid"), Facts (terms and values), Reveal
  *   pickRow   PickRow: a row of a list whose chosen entry is shown beside it
  *   dialog    Dialog (modal, size, placement, foot), portalRoot
  *   popover   Popover (say what closes it), PopoverHead, Menu, MenuItem

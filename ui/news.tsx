@@ -141,7 +141,7 @@ export function CenteredSpinner({ label }: { label: string }) {
   );
 }
 
-export function Loading({ label = "Loading…", inline = false }: { label?: string; inline?: boolean }) {
+export function LoadingState({ label = "Loading…", inline = false }: { label?: string; inline?: boolean }) {
   return (
     <p className={cx("loading", inline && "loading--inline")} role="status">
       <span className="ring" aria-hidden="true" /> {label}

@@ -1,6 +1,6 @@
 /** Makes a vault on this browser for an account that has none here. */
 import { useEffect, useState } from "react";
-import { Dialog, Loading } from "../../../ui/index.ts";
+import { Dialog, LoadingState } from "../../../ui/index.ts";
 import type { SessionUser } from "../api/types.ts";
 import { deriveSignInKeys } from "../crypto/accountKeys.ts";
 import { setEncryptionKey } from "../crypto/contentKey.ts";
@@ -100,7 +100,7 @@ function VaultInitForm({ email, onInitialized, onCancel }: Omit<VaultInitModalPr
     };
   }, [email]);
 
-  if (!known || !email) return <Loading label="Checking account…" />;
+  if (!known || !email) return <LoadingState label="Checking account…" />;
   const account = kindOf(known.user);
   const texts = TEXTS[account];
 

@@ -3,9 +3,9 @@ import { type ReactNode, useState } from "react";
 import {
   Button,
   Card,
-  CardHead,
+  CardHeader,
   ErrorBanner,
-  Loading,
+  LoadingState,
   PaneEmptyState,
   Tabs,
   TextField,
@@ -22,7 +22,7 @@ const SECTIONS: readonly { value: Section; label: string; count?: number }[] = [
 
 const Demo = ({ title, note, children }: { title: string; note?: string; children: ReactNode }) => (
   <Card>
-    <CardHead level={2} title={title} note={note} />
+    <CardHeader level={2} title={title} note={note} />
     <div className="stack">{children}</div>
   </Card>
 );
@@ -50,8 +50,8 @@ export default function ComponentsDemo() {
           </p>
         </Demo>
         <Demo title="LoadingState" note="Inline + block forms">
-          <Loading label="Loading metrics…" />
-          <Loading label="saving" inline />
+          <LoadingState label="Loading metrics…" />
+          <LoadingState label="saving" inline />
         </Demo>
         <Demo title="EmptyState">
           <PaneEmptyState

@@ -2,7 +2,7 @@
 import { Link2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useNavigate, useParams } from "react-router";
-import { Button, Facts, Loading } from "../../../ui/index.ts";
+import { Button, Facts, LoadingState } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
@@ -79,7 +79,7 @@ export function InviteAcceptPage() {
     <EntryPage>
       <EntryIcon of={Link2} />
       <h1 className="title">Space Invite</h1>
-      {state.name === "loading" && <Loading label="Loading invite…" />}
+      {state.name === "loading" && <LoadingState label="Loading invite…" />}
       {state.name === "done" && <p role="status">Joined! Redirecting…</p>}
       {(state.name === "gone" || state.name === "error") && (
         <>

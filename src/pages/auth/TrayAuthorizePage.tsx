@@ -5,7 +5,7 @@
 import { LockKeyhole } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Link, useSearchParams } from "react-router";
-import { Button, Loading, Notice } from "../../../ui/index.ts";
+import { Button, LoadingState, Notice } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { refreshSession } from "../../lib/api/sessionRefresh.ts";
@@ -117,8 +117,8 @@ export function TrayAuthorizePage() {
     <EntryPage>
       <EntryIcon of={LockKeyhole} />
       <h1 className="title">Corvane Tray</h1>
-      {state.name === "checking" && <Loading label="Checking session…" />}
-      {state.name === "posting" && <Loading label="Authorizing…" />}
+      {state.name === "checking" && <LoadingState label="Checking session…" />}
+      {state.name === "posting" && <LoadingState label="Authorizing…" />}
       {state.name === "need_login" && (
         <>
           <p className="lead">Sign in to your Corvane account first, then return to this page.</p>

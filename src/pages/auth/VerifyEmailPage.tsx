@@ -1,7 +1,7 @@
 /** Confirms an e-mail address with the token of a link, or waits for that link. */
 import { useEffect, useRef, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import { Button, Loading } from "../../../ui/index.ts";
+import { Button, LoadingState } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureText } from "../../lib/api/errors.ts";
 import { EntryHead, EntryPage } from "./EntryPage.tsx";
@@ -41,7 +41,7 @@ function VerifyEmailTokenCheck({ token }: { token: string }) {
     );
   }, [token, navigate]);
 
-  if (state === "loading") return <Loading label="Verifying…" />;
+  if (state === "loading") return <LoadingState label="Verifying…" />;
   if (state === "success") {
     return (
       <div role="status">

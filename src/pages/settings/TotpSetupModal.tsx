@@ -1,7 +1,7 @@
 /** Turns on sign-in with an authenticator app: scan, confirm one code, save the recovery codes. */
 import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useRef, useState } from "react";
-import { Button, Dialog, LinkButton, Loading, Notice, TextField } from "../../../ui/index.ts";
+import { Button, Dialog, LinkButton, LoadingState, Notice, TextField } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { downloadText } from "../../lib/download.ts";
@@ -85,7 +85,7 @@ function ScanStep({
   return (
     <>
       <p>Scan this QR code with an authenticator app (Google Authenticator, Authy, 1Password, etc.).</p>
-      {!enrolment && !error && <Loading label="Preparing the code…" />}
+      {!enrolment && !error && <LoadingState label="Preparing the code…" />}
       {enrolment && (
         <>
           <QRCodeSVG

@@ -1,7 +1,7 @@
 /** Shows one answer of several models that somebody made public, with its question and each model's reply. */
 import { useEffect, useState } from "react";
 import { useParams } from "react-router";
-import { Loading } from "../../../ui/index.ts";
+import { LoadingState } from "../../../ui/index.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
 
@@ -55,7 +55,7 @@ export function ShareReceiptPage() {
     return (
       <main className="full-notice">
         {receipt === "loading" ? (
-          <Loading label="Loading shared answer..." />
+          <LoadingState label="Loading shared answer..." />
         ) : (
           <div role="alert">
             <h1 className="lead">This shared answer was not found. It may have been removed by its owner.</h1>

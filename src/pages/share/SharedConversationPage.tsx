@@ -2,7 +2,7 @@
 import { LockKeyhole } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useParams } from "react-router";
-import { Loading, SvgIcon } from "../../../ui/index.ts";
+import { LoadingState, SvgIcon } from "../../../ui/index.ts";
 import { config } from "../../lib/config.ts";
 import {
   openSharedConversation,
@@ -47,7 +47,7 @@ export function SharedConversationPage() {
   if (state.name === "loading" || state.name === "decrypting") {
     return (
       <main className="full-notice">
-        <Loading label={state.name === "loading" ? "Loading share..." : "Decrypting..."} />
+        <LoadingState label={state.name === "loading" ? "Loading share..." : "Decrypting..."} />
       </main>
     );
   }

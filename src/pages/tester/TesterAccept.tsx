@@ -1,7 +1,7 @@
 /** The agreement step of a new tester: the form opens once the document has been read to its end. */
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
-import { Button, Loading, Notice } from "../../../ui/index.ts";
+import { Button, LoadingState, Notice } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { sha256 } from "../../lib/crypto/recovery.ts";
@@ -244,7 +244,7 @@ function SupplementBox({
         tabIndex={0}
         aria-label="Tester Program Supplement, scrollable"
       >
-        {supplement === "loading" && <Loading label="Loading the agreement…" />}
+        {supplement === "loading" && <LoadingState label="Loading the agreement…" />}
         {supplement === "failed" && (
           <p role="alert">The agreement could not be loaded. Reload the page to try again.</p>
         )}

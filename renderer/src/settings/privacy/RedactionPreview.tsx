@@ -1,6 +1,6 @@
 /** Shows what redaction would hide in a text of the user's own, without sending it to a model. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Badge, Button, CardHead, TextAreaField } from "../../../../ui/index.ts";
+import { AlertLine, Badge, Button, CardHeader, TextAreaField } from "../../../../ui/index.ts";
 import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
 import { useAction } from "../../lib/useAction.ts";
@@ -26,7 +26,7 @@ export function RedactionPreview({ available, result, onResult }: PreviewInput) 
 
   return (
     <form className="privacy-preview" onSubmit={show}>
-      <CardHead title="See what gets hidden" actions={<Badge>Nothing is sent to a model</Badge>} />
+      <CardHeader title="See what gets hidden" actions={<Badge>Nothing is sent to a model</Badge>} />
       {error && <AlertLine>{error}</AlertLine>}
       <TextAreaField
         label="Sample text"

@@ -1,6 +1,6 @@
 /** This month's model cost, the budget guard and the spend per vendor. Read again whenever the window is focused. */
 import { useEffect } from "react";
-import { AlertLine, Button, cx, Facts, Loading } from "../../../../ui/index.ts";
+import { AlertLine, Button, cx, Facts, LoadingState } from "../../../../ui/index.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
 import { count, money } from "../../lib/format.ts";
 import { useLoad } from "../../lib/useLoad.ts";
@@ -38,7 +38,7 @@ export function UsageSection() {
       ) : (
         <>
           <h2 className="title">Loading account usage</h2>
-          <Loading inline label="Reading this month's usage and budget…" />
+          <LoadingState inline label="Reading this month's usage and budget…" />
         </>
       )}
     </div>

@@ -1,5 +1,5 @@
 /** The shared spaces and the whiteboards of the account. */
-import { Button, CardHead } from "../../../../ui/index.ts";
+import { Button, CardHeader } from "../../../../ui/index.ts";
 import { collaborationBridge } from "../../lib/bridge/index.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import type { Act, Space, Whiteboard } from "./usePeople.ts";
@@ -40,7 +40,7 @@ export function Collaboration({ spaces, whiteboards, busy, onAct }: Collaboratio
 
   return (
     <section className="people-collaboration" aria-label="Spaces and whiteboards">
-      <CardHead
+      <CardHeader
         level={2}
         title={<span className="named">Spaces and whiteboards</span>}
         note="Shared spaces and whiteboards for working on ideas together."

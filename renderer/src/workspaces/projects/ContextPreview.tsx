@@ -1,6 +1,6 @@
 /** What the project would add to a conversation, and the memories that could be added. */
 import { Check, Plus } from "lucide-react";
-import { AlertLine, Loading, SvgIcon } from "../../../../ui/index.ts";
+import { AlertLine, LoadingState, SvgIcon } from "../../../../ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
 import { useLoad } from "../../lib/useLoad.ts";
@@ -29,7 +29,7 @@ export function ContextPreview({ projectId, revision, locked, onPin }: ContextPr
         </p>
       </header>
       {error && <AlertLine onRetry={() => void reload()}>{error}</AlertLine>}
-      {loading && <Loading inline label="Shaping project context…" />}
+      {loading && <LoadingState inline label="Shaping project context…" />}
       {data?.truncated && (
         <p className="note">The preview is bounded. The original memories remain unchanged.</p>
       )}

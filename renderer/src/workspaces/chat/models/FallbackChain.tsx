@@ -1,6 +1,6 @@
 /** The models that are tried in turn when the chosen one fails. Edits hold once the chain is saved. */
 import { ArrowDown, ArrowUp, X } from "lucide-react";
-import { Button, CardHead, IconButton } from "../../../../../ui/index.ts";
+import { Button, CardHeader, IconButton } from "../../../../../ui/index.ts";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { modelKey } from "./catalog.ts";
 import { LONGEST_CHAIN, type ModelCatalogState } from "./useModelCatalog.ts";
@@ -14,7 +14,7 @@ export function FallbackChain({ models }: { models: ModelCatalogState }) {
 
   return (
     <section className="fallback-chain" aria-label="Model fallback chain">
-      <CardHead
+      <CardHeader
         title="Fallback chain"
         note="Corvane tries these in order if the active model fails before answering."
         actions={

@@ -1,6 +1,6 @@
 /** The notes of a shared room, laid out on a canvas, and what AI can make of them. */
 import { useCallback, useEffect, useState } from "react";
-import { AlertLine, Loading, PaneEmptyState, Select } from "../../../../../ui/index.ts";
+import { AlertLine, LoadingState, PaneEmptyState, Select } from "../../../../../ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { errorText } from "../../../lib/errorText.ts";
 import { useKept } from "../../../lib/useKept.ts";
@@ -69,7 +69,7 @@ export function RoomWorkbench({ spaces }: { spaces: readonly Space[] }) {
       </header>
       {error && <AlertLine onDismiss={clearError}>{error}</AlertLine>}
       {!spaceId && <PaneEmptyState text="Create or select a Space to open its rooms." />}
-      {spaceId && !rooms && <Loading label="Loading rooms…" />}
+      {spaceId && !rooms && <LoadingState label="Loading rooms…" />}
       {rooms && !room && <PaneEmptyState text="No rooms are available in this Space." />}
       {room && <Room roomId={room.id} note={note} onType={setNote} onError={setError} />}
     </section>
