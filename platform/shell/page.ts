@@ -151,7 +151,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
     const ready = await target;
     const { session, targetId } = ready;
     const loaded = new Set<string>();
-    let current: string | undefined;
+    const committed: string[] = [];
     let check = () => {};
     const offs = [
       session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
@@ -161,7 +161,7 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
       }),
       session.on("Page.frameNavigated", ({ frame }) => {
         if (frame.id !== targetId) return;
-        current = frame.loaderId;
+        committed.push(frame.loaderId);
         check();
       }),
       session.on("Page.frameStoppedLoading", () => check()),
@@ -175,10 +175,13 @@ export function createPage({ pageId, target, toPublic, toBrowser }: PageOptions)
       if (errorText) throw loadError(errorText);
       // Only the fragment changed.
       if (loaderId === undefined) return;
+      // Documents that came before the wanted one were on their way already, such as a new window's first.
+      const own = committed.indexOf(loaderId);
+      committed.splice(0, own === -1 ? committed.length : own);
       const done = new Promise<void>((resolve, reject) => {
         check = () => {
           if (loaded.has(loaderId) && !state.loading) resolve();
-          else if (current !== undefined && current !== loaderId) reject(loadError("ERR_ABORTED"));
+          else if (committed.some((id) => id !== loaderId)) reject(loadError("ERR_ABORTED"));
         };
         offs.push(onDestroyed(() => reject(loadError("ERR_ABORTED"))));
         check();
