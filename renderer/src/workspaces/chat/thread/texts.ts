@@ -1,10 +1,10 @@
 /** The figures under an answer. */
-const plain = new Intl.NumberFormat("en-US", { maximumFractionDigits: 1 });
-const compact = new Intl.NumberFormat("en-US", { maximumFractionDigits: 1, notation: "compact" });
 
 export function tokensText(tokens: number): string {
   if (!(tokens > 0)) return "0 tokens";
-  return `${(tokens >= 10_000 ? compact : plain).format(tokens)} tokens`;
+  // Asked for here and not kept ready: the first formatter of a page takes as long as drawing the whole shell.
+  const notation = tokens >= 10_000 ? "compact" : "standard";
+  return `${tokens.toLocaleString("en-US", { maximumFractionDigits: 1, notation })} tokens`;
 }
 
 export function costText(dollars: number): string {
