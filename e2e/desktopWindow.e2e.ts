@@ -87,19 +87,41 @@ const SCREENS =
   "chat memory library routines files people projects usage connections integrations privacy vaults".split(
     " ",
   );
+async function visit(page: Page, screen: string) {
+  await page.evaluate((route) => {
+    location.hash = `/${route}`;
+  }, screen);
+  await page.waitForTimeout(250);
+}
+
 for (const colorScheme of ["dark", "light"] as const)
   test(`no screen has a barrier, ${colorScheme}`, async ({ page }) => {
     await page.emulateMedia({ colorScheme });
     await openWindow(page);
     for (const screen of SCREENS) {
-      await page.evaluate((route) => {
-        location.hash = `/${route}`;
-      }, screen);
-      await page.waitForTimeout(250);
+      await visit(page, screen);
       expect(await findBarriers(page), screen).toEqual([]);
       // Only parts of the window scroll, never the window.
       const beyond = () => document.documentElement.scrollHeight - window.innerHeight;
       expect(await page.evaluate(beyond), screen).toBe(0);
+    }
+  });
+
+for (const colorScheme of ["dark", "light"] as const)
+  test(`no palette has a barrier, ${colorScheme}`, async ({ page }) => {
+    await page.emulateMedia({ colorScheme });
+    await openWindow(page);
+    for (const palette of ["Midnight", "Paper", "Forest", "Rose", "High contrast"]) {
+      await visit(page, "usage");
+      await page.getByRole("button", { name: "Appearance" }).click();
+      await page.getByRole("button", { name: palette }).click();
+      expect(await findBarriers(page), palette).toEqual([]);
+      await visit(page, "privacy");
+      expect(await findBarriers(page), `${palette}, privacy`).toEqual([]);
+      await page.keyboard.press("Escape");
+      await visit(page, "chat");
+      await expect(page.getByLabel("Message Corvane")).toBeVisible();
+      expect(await findBarriers(page), `${palette}, chat`).toEqual([]);
     }
   });
 
