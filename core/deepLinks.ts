@@ -1,5 +1,5 @@
 /** `corvane://` links, which any program may open: each leads to one of the window's routes or nowhere. */
-import { parseWorkDeepLink, WORK_ROUTE, workRouteFor } from "./runtime/workLinks.ts";
+import { parseWorkDeepLink, WORK_ROUTE, workRouteFor } from "./runtime/work/workLinks.ts";
 
 const ROUTES = [
   "chat",

@@ -6,7 +6,7 @@ import { createToolHostClient } from "../browser/toolHostClient.ts";
 import { dataPath } from "../paths.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { defaultDesktopOsLogger } from "../runtime/osLog.ts";
-import { RUNNER_COMMANDS } from "../runtime/workRunner.ts";
+import { RUNNER_COMMANDS } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 

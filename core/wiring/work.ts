@@ -2,10 +2,10 @@
 import { dataPath } from "../paths.ts";
 import { createDeviceAgentsProvider } from "../runtime/deviceAgents.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
-import { createGrantStore, grantedRepos } from "../runtime/workGrants.ts";
-import { createWorkNotifier } from "../runtime/workNotifier.ts";
-import { createWorkProvider } from "../runtime/workProvider.ts";
-import { createWorkRunner } from "../runtime/workRunner.ts";
+import { createGrantStore, grantedRepos } from "../runtime/work/workGrants.ts";
+import { createWorkNotifier } from "../runtime/work/workNotifier.ts";
+import { createWorkProvider } from "../runtime/work/workProvider.ts";
+import { createWorkRunner } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
 import { readJsonFileSync, writeOwnerFile } from "../shared/ownerFiles.ts";
 import type { Core, ProviderGroup } from "./core.ts";

@@ -3,10 +3,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createDeviceAgentsProvider, type DeviceAgentEvent } from "../../core/runtime/deviceAgents.ts";
-import { createGrantStore, grantedRepos } from "../../core/runtime/workGrants.ts";
-import { createWorkNotifier } from "../../core/runtime/workNotifier.ts";
-import { createWorkProvider } from "../../core/runtime/workProvider.ts";
-import { createWorkRunner, type RunnerStatus } from "../../core/runtime/workRunner.ts";
+import { createGrantStore, grantedRepos } from "../../core/runtime/work/workGrants.ts";
+import { createWorkNotifier } from "../../core/runtime/work/workNotifier.ts";
+import { createWorkProvider } from "../../core/runtime/work/workProvider.ts";
+import { createWorkRunner, type RunnerStatus } from "../../core/runtime/work/workRunner.ts";
 import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
 
 let daemon: TestDaemon;

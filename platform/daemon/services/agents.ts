@@ -3,7 +3,7 @@
  * it, until the model has its answer. What changes something waits for the user's approval first.
  */
 import { randomUUID } from "node:crypto";
-import { parseWorkDeepLink, type WorkRef } from "../../../core/runtime/workLinks.ts";
+import { parseWorkDeepLink, type WorkRef } from "../../../core/runtime/work/workLinks.ts";
 import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
 import { asRecord } from "../../../core/shared/normalise.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";

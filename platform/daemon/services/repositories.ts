@@ -4,7 +4,7 @@
  */
 import { readdir, readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
-import { createGrantStore } from "../../../core/runtime/workGrants.ts";
+import { createGrantStore } from "../../../core/runtime/work/workGrants.ts";
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import { isCredentialFile, isCredentialFolder } from "../../../core/shared/sensitivePaths.ts";

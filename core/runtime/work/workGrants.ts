@@ -6,11 +6,11 @@ import { randomUUID } from "node:crypto";
 import { realpath as resolveLinks, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
-import type { Result } from "../bridge/contract.ts";
-import { isRecord } from "../shared/normalise.ts";
-import { isMissing } from "../shared/ownerFiles.ts";
-import { createKeyedQueue } from "../shared/queue.ts";
-import { wayInside } from "../shared/wayInside.ts";
+import type { Result } from "../../bridge/contract.ts";
+import { isRecord } from "../../shared/normalise.ts";
+import { isMissing } from "../../shared/ownerFiles.ts";
+import { createKeyedQueue } from "../../shared/queue.ts";
+import { wayInside } from "../../shared/wayInside.ts";
 
 export interface WorkGrant {
   readonly id: string;
