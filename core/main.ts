@@ -13,7 +13,7 @@ import { createMainWindow } from "./mainWindow.ts";
 import { createOsIntegration, type OsIntegration } from "./osIntegration.ts";
 import { dataPath } from "./paths.ts";
 import { resolveAccountAppUrl } from "./runtime/accountSession.ts";
-import { installOsErrorLogging, type ProcessLike } from "./runtime/osLogWiring.ts";
+import { installOsErrorLogging, type ProcessLike } from "./runtime/osLog/osLogWiring.ts";
 import { createRuntimeSupervisor } from "./runtime/runtimeSupervisor.ts";
 import { ensureSharedTray, resolveTrayBinary } from "./runtime/sharedTray.ts";
 import { isSmokeTest } from "./selfCheck.ts";

@@ -1,5 +1,5 @@
 /** A start that fails says why, to the user and to the log, and leaves no process without a window behind. */
-import { defaultDesktopOsLogger } from "./runtime/osLog.ts";
+import { defaultDesktopOsLogger } from "./runtime/osLog/osLog.ts";
 import { messageOf } from "./shared/errors.ts";
 import type { Shell } from "./shell/types.ts";
 

@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { listMethods } from "../bridge/contract.ts";
 import { messageOf } from "../shared/errors.ts";
-import { catalogOf, type ErrorCatalogEntry } from "./osLogCatalog.ts";
+import { catalogOf, type ErrorCatalogEntry } from "./osLog/osLogCatalog.ts";
 
 export const DESKTOP_DIAGNOSTIC_CATALOG = catalogOf([
   {

@@ -5,7 +5,7 @@ import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "../browser/pageV
 import { createToolHostClient } from "../browser/toolHostClient.ts";
 import { dataPath } from "../paths.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
-import { defaultDesktopOsLogger } from "../runtime/osLog.ts";
+import { defaultDesktopOsLogger } from "../runtime/osLog/osLog.ts";
 import { RUNNER_COMMANDS } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";

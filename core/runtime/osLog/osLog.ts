@@ -6,7 +6,7 @@
 import { appendFileSync, mkdirSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { startQuietly } from "../shared/child.ts";
+import { startQuietly } from "../../shared/child.ts";
 import {
   CORVANE_DESKTOP_ERROR_CATALOG,
   type ErrorCatalogEntry,

@@ -1,6 +1,6 @@
 /** Routes what nothing else caught, and the loss of the shell's processes, into the system's error log. */
-import { messageOf } from "../shared/errors.ts";
-import type { Shell } from "../shell/types.ts";
+import { messageOf } from "../../shared/errors.ts";
+import type { Shell } from "../../shell/types.ts";
 import { defaultDesktopOsLogger, type OsSystemErrorLogger } from "./osLog.ts";
 
 export interface ProcessLike {
