@@ -1,6 +1,6 @@
 /** The updater, notifications and launch at login. */
-import { createDesktopUpdateProvider } from "../runtime/desktopUpdater.ts";
-import { UPDATE_CHANNEL } from "../runtime/updateChannel.ts";
+import { createDesktopUpdateProvider } from "../runtime/updates/desktopUpdater.ts";
+import { UPDATE_CHANNEL } from "../runtime/updates/updateChannel.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 
 export function createSystemGroup({ shell, appVersion, osIntegration }: Core): ProviderGroup {
