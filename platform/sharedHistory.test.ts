@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { createConversationHistoryProvider } from "../core/runtime/conversationHistory.ts";
-import { createSharedHistory } from "../core/runtime/sharedHistory.ts";
-import { createTurnRecord } from "../core/runtime/turnRecord.ts";
+import { createConversationHistoryProvider } from "../core/runtime/history/conversationHistory.ts";
+import { createSharedHistory } from "../core/runtime/history/sharedHistory.ts";
+import { createTurnRecord } from "../core/runtime/history/turnRecord.ts";
 import { createTestDevice, removeTestDevice } from "../core/vault/testDevice.ts";
 import { startTestDaemon } from "./daemon/testDaemon.ts";
 

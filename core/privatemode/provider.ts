@@ -6,7 +6,7 @@ import type { Provider } from "../bridge/providers.ts";
 import { RULES } from "../primary-stage/redaction.ts";
 import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { VectorStore } from "../retrieval/types.ts";
-import type { AnsweredTurn } from "../runtime/turnRecord.ts";
+import type { AnsweredTurn } from "../runtime/history/turnRecord.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
 import { CodedError } from "../shared/errors.ts";
 import type { VendorId } from "../shared/vendors/vendors.ts";

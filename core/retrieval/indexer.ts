@@ -1,6 +1,6 @@
 /** Keeps the index in step with the conversations of the personal vault. */
 import type { EmitEvent } from "../bridge/eventBus.ts";
-import { isForModels } from "../runtime/sharedHistory.ts";
+import { isForModels } from "../runtime/history/sharedHistory.ts";
 import { createBreath } from "../shared/breaths.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";

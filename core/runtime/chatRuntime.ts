@@ -4,8 +4,8 @@ import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
-import type { SharedHistory } from "./sharedHistory.ts";
-import { createTurnRecord } from "./turnRecord.ts";
+import type { SharedHistory } from "./history/sharedHistory.ts";
+import { createTurnRecord } from "./history/turnRecord.ts";
 
 const CHAT_TIMEOUT_MS = 120_000;
 const CHAT_REPLY_CAP = 8 * 1024 * 1024;

@@ -16,7 +16,7 @@ import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey
 import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
-import { createSharedHistory } from "../runtime/sharedHistory.ts";
+import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { messageOf } from "../shared/errors.ts";
 import { once } from "../shared/once.ts";

@@ -3,15 +3,15 @@
 import { dataPath } from "../paths.ts";
 import { createAccountSessionProvider, readAccountAccess } from "../runtime/accountSession.ts";
 import { createChatRuntimeProvider } from "../runtime/chatRuntime.ts";
-import { createConversationHistoryProvider } from "../runtime/conversationHistory.ts";
-import { createDataPortabilityProvider } from "../runtime/dataPortability.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
+import { createConversationHistoryProvider } from "../runtime/history/conversationHistory.ts";
+import { createDataPortabilityProvider } from "../runtime/history/dataPortability.ts";
+import type { SharedHistory } from "../runtime/history/sharedHistory.ts";
 import { createModelCatalogProvider } from "../runtime/modelCatalog.ts";
 import { createNaturalCommandProvider } from "../runtime/naturalCommand.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/privacyDataControls.ts";
 import { createProjectWorkspaceProvider } from "../runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../runtime/sharedCommands.ts";
-import type { SharedHistory } from "../runtime/sharedHistory.ts";
 import { createUsageDashboardProvider } from "../runtime/usageDashboard.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { runtimeFile } from "./runtimeFile.ts";

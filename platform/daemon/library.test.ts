@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Payload } from "../../core/bridge/contract.ts";
 import { createArtifactLibraryProvider } from "../../core/runtime/artifactLibrary.ts";
-import { createConversationHistoryProvider } from "../../core/runtime/conversationHistory.ts";
+import { createConversationHistoryProvider } from "../../core/runtime/history/conversationHistory.ts";
 import { createRoutineProvider } from "../../core/runtime/routines.ts";
 import { createTeskBrelProvider } from "../../core/runtime/teskBrel.ts";
 import { createVendorConnectionsProvider } from "../../core/runtime/vendorConnections.ts";

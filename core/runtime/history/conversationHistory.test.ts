@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { createProjectWorkspaceProvider } from "../projectWorkspace.ts";
+import { createTestClient } from "../testClient.ts";
 import { createConversationHistoryProvider } from "./conversationHistory.ts";
-import { createProjectWorkspaceProvider } from "./projectWorkspace.ts";
-import { createTestClient } from "./testClient.ts";
 
 const many = (count: number, item: object = {}) => Array.from({ length: count }, () => item);
 

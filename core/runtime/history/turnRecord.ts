@@ -1,5 +1,5 @@
 /** Puts an answered turn into the local history, where both its halves belong to one conversation. */
-import type { IpcClient } from "./driftwellIpcClient.ts";
+import type { IpcClient } from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "./sharedHistory.ts";
 
 export const RECORDING_TOOL = "corvane-desktop";

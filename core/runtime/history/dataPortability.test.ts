@@ -2,9 +2,9 @@ import { chmodSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
+import type { DaemonReply } from "../driftwellIpcClient.ts";
+import { createTestClient } from "../testClient.ts";
 import { createDataPortabilityProvider } from "./dataPortability.ts";
-import type { DaemonReply } from "./driftwellIpcClient.ts";
-import { createTestClient } from "./testClient.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "portability-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

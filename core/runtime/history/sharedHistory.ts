@@ -7,11 +7,11 @@
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { isMissing } from "../shared/ownerFiles.ts";
-import { createKeyedQueue } from "../shared/queue.ts";
-import type { TeskConversation } from "../vault/tesk.ts";
-import type { VaultStore } from "../vault/types.ts";
-import type { IpcClient } from "./driftwellIpcClient.ts";
+import { isMissing } from "../../shared/ownerFiles.ts";
+import { createKeyedQueue } from "../../shared/queue.ts";
+import type { TeskConversation } from "../../vault/tesk.ts";
+import type { VaultStore } from "../../vault/types.ts";
+import type { IpcClient } from "../driftwellIpcClient.ts";
 import { conversationsOf, type PrivateConversation } from "./privateConversations.ts";
 import {
   type AnsweredTurn,
