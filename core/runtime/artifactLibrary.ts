@@ -1,10 +1,9 @@
 /** The library of reusable texts and its marketplace. What goes in and what comes back is held to the same rules. */
-
-import { ARTIFACT_KINDS } from "../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
 import { asRecord, capList, dateText, looseNumber, oneOf, trimText } from "../shared/normalise.ts";
+import { ARTIFACT_KINDS } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
 type Summary = Result<"artifacts.get">["artifact"];

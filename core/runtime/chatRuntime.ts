@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../shared/normalise.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 import type { SharedHistory } from "./history/sharedHistory.ts";
 import { createTurnRecord } from "./history/turnRecord.ts";
@@ -12,8 +13,6 @@ const CHAT_REPLY_CAP = 8 * 1024 * 1024;
 const TEXT_MAX = 100_000;
 const ANSWER_MAX = 200_000;
 
-const MODES = ["auto", "single", "council", "drift", "ensemble", "compare", "debate", "pipeline"] as const;
-const VERIFY_LEVELS = ["off", "basic", "full"] as const;
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
 type Turn = Result<"chat.send">;
@@ -34,7 +33,7 @@ function requestOf(params: Payload<"chat.send">) {
       const text = cutText(content, TEXT_MAX);
       return text === "" ? undefined : { role: oneOf(role, ["assistant"], "user"), content: text };
     }),
-    mode: oneOf(params.mode, MODES, "auto"),
+    mode: oneOf(params.mode, CHAT_MODES, "auto"),
     contextEnabled: params.contextEnabled !== false,
     saveHistory: params.saveHistory !== false,
     verifyLevel: oneOf(params.verifyLevel, VERIFY_LEVELS, "basic"),

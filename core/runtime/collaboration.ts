@@ -2,12 +2,17 @@
  * Spaces, their rooms, and whiteboards. The daemon's replies go on as they come; what it says about a followed
  * room or whiteboard reaches every window as an event.
  */
-
 import type { Channel, EventPayload, Result } from "../bridge/contract.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
 import { looseNumber, oneOf, trimText } from "../shared/normalise.ts";
+import {
+  ROOM_ENTRY_KINDS,
+  SPACE_TYPES,
+  SPACE_VISIBILITIES,
+  WHITEBOARD_STATUSES,
+} from "../shared/vocabulary.ts";
 import {
   createDriftwellIpcClient,
   type DaemonArgs,
@@ -52,15 +57,10 @@ function updateOf(value: unknown): string {
   return update;
 }
 
-const typeOf = (value: unknown) => oneOf(value, ["team", "organization", "interest"], "team");
-const visibilityOf = (value: unknown) => oneOf(value, ["private", "invite", "listed"], "private");
-const statusOf = (value: unknown) => oneOf(value, ["active", "paused", "archived"], "active");
-const kindOf = (value: unknown) =>
-  oneOf(
-    value,
-    ["message", "text", "voice", "paste", "attach-convo", "attach-memory", "decision", "action"],
-    "message",
-  );
+const typeOf = (value: unknown) => oneOf(value, SPACE_TYPES, "team");
+const visibilityOf = (value: unknown) => oneOf(value, SPACE_VISIBILITIES, "private");
+const statusOf = (value: unknown) => oneOf(value, WHITEBOARD_STATUSES, "active");
+const kindOf = (value: unknown) => oneOf(value, ROOM_ENTRY_KINDS, "message");
 
 export function createCollaborationProvider({
   client = createDriftwellIpcClient(),

@@ -7,12 +7,12 @@ import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
 import { asRecord, capList, cutText, dateText, oneOf } from "../shared/normalise.ts";
+import { REDACTION_MODES } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "./driftwellIpcClient.ts";
 import { clearGuiUsageLedger } from "./usageLedger.ts";
 
 const ACCOUNT_TIMEOUT_MS = 120_000;
 const CLOUD_MODES = ["smart", "private"] as const;
-const REDACTION_MODES = ["strict", "balanced", "off"] as const;
 
 /** A whole number of at least 0, from a number or a text of digits. */
 function countOf(value: unknown): number {

@@ -2,6 +2,7 @@
 import type { Channel, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { oneOf, trimText } from "../shared/normalise.ts";
+import { TEAM_ROLES, TEAM_TYPES } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "./driftwellIpcClient.ts";
 
 const TEAM_ID = /^[a-zA-Z0-9-]{8,128}$/;
@@ -19,7 +20,7 @@ function opaqueId(value: unknown): string {
   return id;
 }
 
-const typeOf = (value: unknown) => oneOf(value, ["team", "org", "family"], "team");
+const typeOf = (value: unknown) => oneOf(value, TEAM_TYPES, "team");
 
 export function createTeamsProvider({
   client = createDriftwellIpcClient(),
@@ -44,7 +45,7 @@ export function createTeamsProvider({
       request<"teams.invite">("INVITE_TEAM_MEMBER", {
         id: teamId(id),
         email: trimText(email, 320),
-        role: oneOf(role, ["admin", "member", "viewer"], "member"),
+        role: oneOf(role, TEAM_ROLES, "member"),
       }),
     revokeInvite: async ({ id, inviteId }) =>
       request<"teams.revokeInvite">("REVOKE_TEAM_INVITE", { id: teamId(id), inviteId: opaqueId(inviteId) }),

@@ -1,5 +1,4 @@
 /** What the runtime daemon answers for the window: account, chat commands, projects, history and privacy. */
-
 import { dataPath } from "../paths.ts";
 import { createAccountSessionProvider, readAccountAccess } from "../runtime/accountSession.ts";
 import { createChatRuntimeProvider } from "../runtime/chatRuntime.ts";

@@ -2,8 +2,9 @@
 import { isCodedError } from "../../core/shared/errors.ts";
 import { asRecord, capList, cutText, oneOf } from "../../core/shared/normalise.ts";
 import type { Message } from "../../core/shared/vendors/dialects.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../../core/shared/vocabulary.ts";
 import type { VendorConnection } from "../models/call.ts";
-import { conductTurn, MODES, type Turn, type TurnAnswer } from "../models/conduct.ts";
+import { conductTurn, type Turn, type TurnAnswer } from "../models/conduct.ts";
 import { estimateCost } from "../models/estimate.ts";
 import type { AnsweredCall, Stage } from "../models/questions.ts";
 import { answerWithoutModel, RESPONDER } from "../models/responder.ts";
@@ -23,7 +24,6 @@ export interface Listener {
 /** Requests that follow a chat turn, such as a second look at its answer, bring no keys of their own. */
 const KEYS_KEPT_MS = 30 * 60_000;
 const PROMPT_MAX = 400_000;
-const VERIFY_LEVELS = ["off", "basic", "full"] as const;
 
 /** What a question may ask for; other values leave the setting to the model. */
 export const SETTING_RANGES = {
@@ -86,7 +86,7 @@ export function createAnswers(options: {
     };
     const connections = connectionsOf(accountId, body.endpoints);
     const preferences = records.find(accountId, "preferences") ?? {};
-    const mode = oneOf(body.mode, MODES, "auto");
+    const mode = oneOf(body.mode, CHAT_MODES, "auto");
     const chosen = membersFor(body, connections, preferences);
     const characters = [prompt, system, ...messages.map(({ content }) => content)].join("").length;
     return { prompt, messages, system, settings, mode, characters, ...chosen };

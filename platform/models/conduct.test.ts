@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
-import { conductTurn, type Mode } from "./conduct.ts";
+import type { ChatMode } from "../../core/shared/vocabulary.ts";
+import { conductTurn } from "./conduct.ts";
 import type { Member } from "./questions.ts";
 import type { VendorId } from "./vendors.ts";
 
@@ -33,7 +34,7 @@ const member = (vendor: VendorId, modelId: string): Member => ({
   modelId,
 });
 const [a, b, c] = [member("openai", "A"), member("anthropic", "B"), member("google", "C")];
-const run = (mode: Mode, options: object = {}) =>
+const run = (mode: ChatMode, options: object = {}) =>
   conductTurn({
     prompt: "Why?",
     messages: [],
@@ -45,7 +46,7 @@ const run = (mode: Mode, options: object = {}) =>
 const lastQuestion = () => vendors.questions.at(-1)?.turns.at(-1)?.content ?? "";
 
 /** Mode, the stages in order with the model of each, the answer, and what its author was given to read. */
-const cases: [Mode, string[], string, string[]][] = [
+const cases: [ChatMode, string[], string, string[]][] = [
   ["single", ["Answer A"], "A says 1", ["Why?"]],
   [
     "council",

@@ -2,6 +2,7 @@
  * One turn of a conversation, answered in the way its mode says: by one model, by several side by side, or by
  * several that advise, argue, criticise or check each other.
  */
+import type { ChatMode } from "../../core/shared/vocabulary.ts";
 import {
   type AnsweredCall,
   createQuestions,
@@ -12,21 +13,9 @@ import {
   type Stage,
 } from "./questions.ts";
 
-export const MODES = [
-  "auto",
-  "single",
-  "council",
-  "drift",
-  "ensemble",
-  "compare",
-  "debate",
-  "pipeline",
-] as const;
-export type Mode = (typeof MODES)[number];
-
 export interface Turn extends QuestionOptions {
   readonly prompt: string;
-  readonly mode: Mode;
+  readonly mode: ChatMode;
   /** Who may answer in place of the preferred one when a single answer is wanted and it gives none. */
   readonly fallbacks?: readonly Member[];
 }
@@ -36,7 +25,7 @@ export interface TurnAnswer {
   readonly vendor: string;
   readonly modelId: string;
   /** The mode that ran; never "auto". */
-  readonly mode: Mode;
+  readonly mode: ChatMode;
   readonly calls: readonly AnsweredCall[];
   readonly latencyMs: number;
   readonly stages: readonly Stage[];
@@ -47,7 +36,7 @@ const DECISION =
 const LONG_TASK = 1_500;
 
 /** Several models are worth their price for a decision, a draft with a second look for a long task. */
-function modeFor(prompt: string, members: readonly Member[]): Exclude<Mode, "auto"> {
+function modeFor(prompt: string, members: readonly Member[]): Exclude<ChatMode, "auto"> {
   if (members.length > 1 && DECISION.test(prompt)) return "council";
   return prompt.length > LONG_TASK ? "drift" : "single";
 }
@@ -72,7 +61,7 @@ const combine =
     );
   };
 
-const CONDUCTS: Record<Exclude<Mode, "auto">, Conduct> = {
+const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
   single: async (run, prompt, [preferred]) =>
     (await run.askFirst("Answer", [preferred, ...run.fallbacks], prompt, true)).text,
 

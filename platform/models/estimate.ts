@@ -1,13 +1,13 @@
 /** What a turn will cost at the most, known before any model is asked. */
+import type { ChatMode } from "../../core/shared/vocabulary.ts";
 import { findModel } from "./catalogue.ts";
-import type { Mode } from "./conduct.ts";
 import { type Member, PANEL_SIZE } from "./questions.ts";
 
 const CHARACTERS_PER_TOKEN = 4;
 const OUTPUT_TOKENS = 1_024;
 
 /** How many answers each mode asks of its members, in their order. */
-const ROUNDS: Record<Mode, (members: number) => number[]> = {
+const ROUNDS: Record<ChatMode, (members: number) => number[]> = {
   auto: () => [1],
   single: () => [1],
   compare: (members) => Array<number>(members).fill(1),
@@ -20,7 +20,7 @@ const ROUNDS: Record<Mode, (members: number) => number[]> = {
 
 /** US dollars. Models without a known price count nothing. */
 export function estimateCost(turn: {
-  readonly mode: Mode;
+  readonly mode: ChatMode;
   readonly members: readonly Member[];
   /** Of everything that is sent along with each question. */
   readonly characters: number;

@@ -3,8 +3,8 @@
  * A sentence only ever proposes a change; a confirmed command carries it out.
  */
 import { isRecord } from "../../core/shared/normalise.ts";
+import { CHAT_MODES } from "../../core/shared/vocabulary.ts";
 import { listModels, type ModelRef } from "./catalogue.ts";
-import { MODES } from "./conduct.ts";
 import { VENDOR_IDS, vendorOf } from "./vendors.ts";
 
 export interface SharedState {
@@ -52,7 +52,7 @@ const WANTS_CHANGE = /\b(use|switch|change|set|select|choose|pick|make|answer wi
 export function understand(prompt: string): SettingsChange | { question: string } | undefined {
   if (!WANTS_CHANGE.test(prompt)) return undefined;
   const sentence = plain(prompt);
-  const strategy = MODES.find((mode) => sentence.includes(` ${mode} `));
+  const strategy = CHAT_MODES.find((mode) => sentence.includes(` ${mode} `));
   const vendor = VENDOR_IDS.find((id) =>
     [id, vendorOf(id).label].some((name) => sentence.includes(plain(name))),
   );

@@ -3,9 +3,8 @@
  * what the model was given. "full" also has another model review it.
  */
 import { asRecord, capList, clampNumber, cutText, oneOf } from "../../core/shared/normalise.ts";
+import type { VerifyLevel } from "../../core/shared/vocabulary.ts";
 import { jsonIn } from "./jsonReply.ts";
-
-export type VerifyLevel = "off" | "basic" | "full";
 
 export interface Verification {
   readonly level: VerifyLevel;

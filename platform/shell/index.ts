@@ -1,5 +1,4 @@
 /** The desktop shell on Chromium: what the core process knows as `Shell`, put together from its parts. */
-
 import { EventEmitter } from "node:events";
 import type { Sender, Shell, ShellWindow, WindowOptions } from "../../core/shell/types.ts";
 import type { PasswordStore } from "./browser.ts";

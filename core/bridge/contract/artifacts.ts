@@ -1,6 +1,7 @@
 /** The library of reusable prompts, personas, policies and the like, and its marketplace. */
+import { ARTIFACT_KINDS } from "../../shared/vocabulary.ts";
 import { array, boolean, literal, number, object, text } from "../schema.ts";
-import { ARTIFACT_KINDS, artifactFields, artifactKind, artifactMutation, artifactSummary } from "./shapes.ts";
+import { artifactFields, artifactKind, artifactMutation, artifactSummary } from "./shapes.ts";
 
 const artifactQueryKind = literal("all", ...ARTIFACT_KINDS);
 const artifactIdentity = object({ slug: text(1, 120), version: text(1, 32) });

@@ -1,8 +1,9 @@
 /** Conversation with AI models. */
+import { CHAT_MODES, VERIFY_LEVELS } from "../../shared/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 
-const chatMode = literal("auto", "single", "council", "drift", "ensemble", "compare", "debate", "pipeline");
-const verificationLevel = literal("off", "basic", "full");
+const chatMode = literal(...CHAT_MODES);
+const verificationLevel = literal(...VERIFY_LEVELS);
 
 export const chat = {
   summary: "Conversation with AI models.",

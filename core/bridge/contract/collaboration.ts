@@ -1,11 +1,17 @@
 /** Spaces, the rooms inside them, and whiteboards with live updates. */
+import {
+  ROOM_ENTRY_KINDS,
+  SPACE_TYPES,
+  SPACE_VISIBILITIES,
+  WHITEBOARD_STATUSES,
+} from "../../shared/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 import { collaborationId, roomEntry, whiteboardUpdate } from "./shapes.ts";
 
 const synthesis = literal("cluster", "decisions");
-const whiteboardStatus = literal("active", "paused", "archived");
-const visibility = literal("private", "invite", "listed");
-const spaceType = literal("team", "organization", "interest");
+const whiteboardStatus = literal(...WHITEBOARD_STATUSES);
+const visibility = literal(...SPACE_VISIBILITIES);
+const spaceType = literal(...SPACE_TYPES);
 const spaceFields = {
   id: collaborationId,
   name: text(1, 200),
@@ -119,16 +125,7 @@ export const collaboration = {
       params: object({
         roomId: collaborationId,
         content: text(1, 20_000),
-        kind: literal(
-          "message",
-          "text",
-          "voice",
-          "paste",
-          "attach-convo",
-          "attach-memory",
-          "decision",
-          "action",
-        ),
+        kind: literal(...ROOM_ENTRY_KINDS),
       }),
       result: object({ entry: roomEntry }),
     },

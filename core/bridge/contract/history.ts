@@ -1,23 +1,10 @@
 /** The conversation history kept on this computer. */
+import { IMPORT_VENDORS } from "../../shared/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 import { fileOrFolder, historyDetail, historySummary } from "./shapes.ts";
 
 const exportFormat = literal("json", "csv", "markdown");
 const historyListAnswer = object({ conversations: array(historySummary), total: number() });
-
-/** The assistants whose exports can be read. */
-export const IMPORT_VENDORS = [
-  "chatgpt",
-  "claude",
-  "gemini",
-  "deepseek",
-  "grok",
-  "perplexity",
-  "markdown",
-  "hermes",
-  "open-webui",
-  "librechat",
-] as const;
 
 export const history = {
   summary: "The conversation history kept on this computer.",

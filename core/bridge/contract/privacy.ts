@@ -1,7 +1,8 @@
 /** What may leave this computer, and the account's data. */
+import { REDACTION_MODES } from "../../shared/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 
-const redactionMode = literal("strict", "balanced", "off");
+const redactionMode = literal(...REDACTION_MODES);
 const cloudMode = literal("smart", "private");
 const privacyState = object({
   localPrivateMode: boolean(),

@@ -1,4 +1,5 @@
 /** Shapes that several namespaces or events share. */
+import { ARTIFACT_KINDS } from "../../shared/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 
 export const BROWSER_STATE = object({
@@ -97,18 +98,6 @@ export const projectPreviewItem = object({
   included: boolean(),
   tokenEstimate: number(),
 });
-
-export const ARTIFACT_KINDS = [
-  "prompt",
-  "persona",
-  "guideline",
-  "policy",
-  "playbook",
-  "strategy",
-  "routine",
-  "behavior",
-  "pack",
-] as const;
 
 export const artifactKind = literal(...ARTIFACT_KINDS);
 

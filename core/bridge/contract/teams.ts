@@ -1,8 +1,9 @@
 /** Teams, their members and invitations. */
+import { TEAM_ROLES, TEAM_TYPES } from "../../shared/vocabulary.ts";
 import { array, boolean, literal, object, optional, text } from "../schema.ts";
 
-const teamRole = literal("admin", "member", "viewer");
-const teamType = literal("team", "org", "family");
+const teamRole = literal(...TEAM_ROLES);
+const teamType = literal(...TEAM_TYPES);
 const teamMember = object({
   id: text(1, 128),
   email: text(0, 320),

@@ -1,5 +1,4 @@
 /** Where a build looks for its successors, and what a manifest must say to be believed there. */
-
 import { settings } from "../../settings.ts";
 import { isRecord } from "../../shared/normalise.ts";
 

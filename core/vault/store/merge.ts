@@ -4,7 +4,6 @@
  * at one epoch with different keys: the same rule picks the winner, the other side's entries are sealed again
  * under the winner's key, and its removals are made up for by one more change of the key.
  */
-
 import { timingSafeEqual } from "node:crypto";
 import { eachInBreaths } from "../../shared/breaths.ts";
 import { fromBase64, wipe } from "../../shared/sodium.ts";

@@ -1,7 +1,7 @@
 /** The vendor, model and strategy that the account's clients share, changed by a sentence or by hand. */
 import { Hono } from "hono";
 import { asRecord, cutText, oneOf } from "../../../core/shared/normalise.ts";
-import { MODES } from "../../models/conduct.ts";
+import { CHAT_MODES } from "../../../core/shared/vocabulary.ts";
 import { jsonIn } from "../../models/jsonReply.ts";
 import {
   createSharedSettings,
@@ -26,7 +26,7 @@ function changeIn(value: unknown): SettingsChange | undefined {
   const { vendor, model, strategy } = asRecord(value);
   const named = choiceOf(model) ?? (isVendorId(vendor) ? { vendor } : undefined);
   const chosen = model && isVendorId(vendor) ? (choiceOf(`${vendor}:${model}`) ?? named) : named;
-  const mode = oneOf(strategy, MODES, undefined);
+  const mode = oneOf(strategy, CHAT_MODES, undefined);
   if (!chosen && !mode) return undefined;
   return {
     ...(chosen && { vendor: chosen.vendor, ...("modelId" in chosen && { model: chosen.modelId }) }),
@@ -38,7 +38,7 @@ const questionFor = (request: string) => `Somebody wrote this to an application 
 <request>
 ${request}
 </request>
-If it asks for another vendor, model or strategy to answer from now on, reply with one JSON object and nothing else: {"vendor": one of ${VENDOR_IDS.join(", ")}, "model": "its id", "strategy": one of ${MODES.join(", ")}}. Leave out what stays as it is. If it asks for anything else, answer it in plain text.`;
+If it asks for another vendor, model or strategy to answer from now on, reply with one JSON object and nothing else: {"vendor": one of ${VENDOR_IDS.join(", ")}, "model": "its id", "strategy": one of ${CHAT_MODES.join(", ")}}. Leave out what stays as it is. If it asks for anything else, answer it in plain text.`;
 
 const createCommandRoutes: CreateFamily = ({ records, now }) => {
   const signedIn = new Hono<SignedIn>();

@@ -3,8 +3,8 @@ import { type Context, Hono } from "hono";
 import { streamSSE } from "hono/streaming";
 import { isCodedError } from "../../../core/shared/errors.ts";
 import { asRecord, cutText, oneOf } from "../../../core/shared/normalise.ts";
+import { CHAT_MODES } from "../../../core/shared/vocabulary.ts";
 import { findModel } from "../../models/catalogue.ts";
-import { MODES } from "../../models/conduct.ts";
 import { estimateCost } from "../../models/estimate.ts";
 import { failureCodeOf, type Listener, stageReply } from "../answers.ts";
 import { type Body, bodyOf, type CreateFamily, refuse, type SignedIn } from "../family.ts";
@@ -42,7 +42,7 @@ function priceRange({ model, strategy, mode }: Body, prompt: string) {
   return {
     low: (tokensIn(prompt) * pricing.inputPerMillion) / 1_000_000,
     high: estimateCost({
-      mode: oneOf(strategy ?? mode, MODES, "single"),
+      mode: oneOf(strategy ?? mode, CHAT_MODES, "single"),
       members: [member],
       characters: prompt.length,
     }),

@@ -1,5 +1,6 @@
 /** The library of reusable texts, in versions, and the marketplace that it can be filled from. */
 import { capList, clampNumber, cutText, oneOf } from "../../../core/shared/normalise.ts";
+import { ARTIFACT_KINDS } from "../../../core/shared/vocabulary.ts";
 import { type Args, type CreateFamily, fitting, isoDate, refuse, requiredText } from "../family.ts";
 import { MARKETPLACE } from "../library/marketplace.ts";
 import { createRecords } from "../services/records.ts";
@@ -17,17 +18,6 @@ interface Artifact {
   readonly updatedAt: string;
 }
 
-const KINDS = [
-  "prompt",
-  "persona",
-  "guideline",
-  "policy",
-  "playbook",
-  "strategy",
-  "routine",
-  "behavior",
-  "pack",
-] as const;
 const PAGE_SIZE = 100;
 
 const keyOf = ({ slug, version }: Pick<Artifact, "slug" | "version">) => `${slug}@${version}`;
@@ -39,7 +29,7 @@ const identityIn = (args: Args) => ({
 /** Whether each word of the query stands somewhere in what is shown of the text. */
 function matcher(args: Args) {
   const words = cutText(args.query, 200).toLowerCase().split(/\s+/).filter(Boolean);
-  const kind = oneOf(args.kind, KINDS, undefined);
+  const kind = oneOf(args.kind, ARTIFACT_KINDS, undefined);
   return (item: Pick<Artifact, "kind" | "name" | "description" | "slug" | "tags">) => {
     const text = [item.name, item.description, item.slug, ...item.tags].join(" ").toLowerCase();
     return (!kind || item.kind === kind) && words.every((word) => text.includes(word));
@@ -54,7 +44,7 @@ export const artifacts: CreateFamily = ({ db, documents, now }) => {
   const installs = () => documents.get<Record<string, number>>("marketplace-installs", {});
 
   function artifactIn(args: Args): Artifact {
-    const kind = oneOf(args.kind, KINDS, undefined);
+    const kind = oneOf(args.kind, ARTIFACT_KINDS, undefined);
     if (!kind) throw refuse("INVALID_ARGUMENT", "The library does not know this kind of artifact.");
     return {
       ...identityIn(args),

@@ -1,7 +1,7 @@
 /** Chat turns and their record in the history. */
 import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
-import { MODES } from "../../models/conduct.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../../../core/shared/vocabulary.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import { verificationReply } from "../../models/verify.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";
@@ -40,11 +40,11 @@ export const chat: CreateFamily = (services) => {
         const answer = await assistant.ask({
           prompt,
           messages,
-          mode: oneOf(args.mode, MODES, "auto"),
+          mode: oneOf(args.mode, CHAT_MODES, "auto"),
           context: known.text,
           instructions: known.instructions,
           preferredVendors: known.preferredVendors,
-          verifyLevel: oneOf(args.verify_level, ["off", "basic", "full"], "basic"),
+          verifyLevel: oneOf(args.verify_level, VERIFY_LEVELS, "basic"),
           overLimitConfirmed: args.confirm_over_limit === true,
           signal,
           ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),

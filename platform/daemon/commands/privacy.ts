@@ -1,6 +1,7 @@
 /** Privacy settings, a look at what redaction hides, and the account's data at the cloud service. */
 import { asRecord, cutText, isRecord, oneOf } from "../../../core/shared/normalise.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
+import { REDACTION_MODES } from "../../../core/shared/vocabulary.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";
 
 const WHOLE_ACCOUNT_TIMEOUT_MS = 110_000;
@@ -48,7 +49,7 @@ export const privacy: CreateFamily = ({ privacy, history, session }) => {
 
       SET_PRIVACY_SETTINGS(args) {
         const cloudMode = oneOf(args.cloudMode, ["smart", "private"], undefined);
-        const redactionMode = oneOf(args.redactionMode, ["strict", "balanced", "off"], undefined);
+        const redactionMode = oneOf(args.redactionMode, REDACTION_MODES, undefined);
         if (redactionMode === "off" && args.confirmRedactionOff !== true)
           throw refuse("CONFIRMATION_REQUIRED", "Redaction is only turned off after a confirmation.");
         privacy.change({

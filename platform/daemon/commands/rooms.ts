@@ -1,6 +1,7 @@
 /** Spaces and the notes in their rooms. Who follows a room gets its whole list after each change. */
 import { randomUUID } from "node:crypto";
 import { asRecord, capList, clampNumber, cutText, oneOf } from "../../../core/shared/normalise.ts";
+import { ROOM_ENTRY_KINDS, SPACE_TYPES, SPACE_VISIBILITIES } from "../../../core/shared/vocabulary.ts";
 import { type Args, type CreateFamily, fitting, isoDate, refuse, requiredText } from "../family.ts";
 import { freePlace, groupPlaces, type Place } from "../services/noteLayout.ts";
 import { createRecords } from "../services/records.ts";
@@ -10,9 +11,9 @@ import { createTopics } from "../services/topics.ts";
 interface Space {
   readonly id: string;
   readonly name: string;
-  readonly type: "team" | "organization" | "interest";
+  readonly type: (typeof SPACE_TYPES)[number];
   readonly description: string;
-  readonly visibility: "private" | "invite" | "listed";
+  readonly visibility: (typeof SPACE_VISIBILITIES)[number];
   readonly role: string;
   readonly createdAt: string;
 }
@@ -36,21 +37,11 @@ interface EntryRow {
   y: number | null;
 }
 
-const KINDS = [
-  "message",
-  "text",
-  "voice",
-  "paste",
-  "attach-convo",
-  "attach-memory",
-  "decision",
-  "action",
-] as const;
 const LISTED = 100;
 const isCoordinate = (value: unknown): value is number =>
   typeof value === "number" && Math.abs(value) <= 1_000_000;
 
-const visibilityOf = (value: unknown) => oneOf(value, ["private", "invite", "listed"], "private");
+const visibilityOf = (value: unknown) => oneOf(value, SPACE_VISIBILITIES, "private");
 
 const entryOf = ({ id, author_id, kind, content, created_at, x, y }: EntryRow) => ({
   id,
@@ -135,7 +126,7 @@ export const rooms: CreateFamily = ({ db, people, assistant, now }) => {
         const space: Space = {
           id: randomUUID(),
           name: requiredText(args, "name", 200),
-          type: oneOf(args.spaceType, ["team", "organization", "interest"], "team"),
+          type: oneOf(args.spaceType, SPACE_TYPES, "team"),
           description: cutText(args.description, 2_000),
           visibility: visibilityOf(args.visibility),
           role: "admin",
@@ -169,7 +160,7 @@ export const rooms: CreateFamily = ({ db, people, assistant, now }) => {
       POST_ROOM_ENTRY(args) {
         const { id } = roomOf(args);
         const content = requiredText(args, "content", 20_000);
-        const entry = write(id, oneOf(args.kind, KINDS, "message"), content);
+        const entry = write(id, oneOf(args.kind, ROOM_ENTRY_KINDS, "message"), content);
         announce(id);
         return { entry };
       },

@@ -1,6 +1,6 @@
 /** The settings that all surfaces of the product share, as the desktop changes them. */
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
-import { MODES } from "../../models/conduct.ts";
+import { CHAT_MODES } from "../../../core/shared/vocabulary.ts";
 import { createSharedSettings, type SettingsChange, understand } from "../../models/sharedSettings.ts";
 import { isVendorId } from "../../models/vendors.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";
@@ -12,7 +12,7 @@ export const sharedSettings: CreateFamily = ({ documents, choices, assistant, no
     const { vendor, model, strategy } = asRecord(value);
     if (vendor !== undefined && !isVendorId(vendor))
       throw refuse("VENDOR_UNKNOWN", "That model vendor is not supported.");
-    if (strategy !== undefined && !MODES.some((mode) => mode === strategy))
+    if (strategy !== undefined && !CHAT_MODES.some((mode) => mode === strategy))
       throw refuse("STRATEGY_UNKNOWN", "That strategy is not known.");
     const known = model === undefined ? undefined : choices.known(vendor ?? vendorHolding(model), model);
     return {

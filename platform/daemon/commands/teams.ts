@@ -1,16 +1,17 @@
 /** Teams as this computer knows them. An invitation stays pending until its receiver joins. */
 import { randomUUID } from "node:crypto";
 import { oneOf } from "../../../core/shared/normalise.ts";
+import { TEAM_ROLES, TEAM_TYPES } from "../../../core/shared/vocabulary.ts";
 import { type CreateFamily, fitting, isoDate, refuse, requiredText } from "../family.ts";
 import type { Person } from "../services/people.ts";
 import { createRecords } from "../services/records.ts";
 
-type Role = "admin" | "member" | "viewer";
+type Role = (typeof TEAM_ROLES)[number];
 
 interface Team {
   readonly id: string;
   readonly name: string;
-  readonly teamType: "team" | "org" | "family";
+  readonly teamType: (typeof TEAM_TYPES)[number];
   readonly ownerId: string;
   readonly members: readonly (Person & { readonly role: Role; readonly joinedAt: string })[];
   readonly invites: readonly {
@@ -27,7 +28,7 @@ const INVITATION_LIFETIME_MS = 14 * 24 * 60 * 60_000;
 const MAX_TEAMS = 50;
 const MAX_INVITES = 200;
 
-const typeOf = (value: unknown) => oneOf(value, ["team", "org", "family"], "team");
+const typeOf = (value: unknown) => oneOf(value, TEAM_TYPES, "team");
 
 export const teams: CreateFamily = ({ db, people, now }) => {
   const stored = createRecords<Team>(db, "teams", "That team no longer exists.");
@@ -96,7 +97,7 @@ export const teams: CreateFamily = ({ db, people, now }) => {
         const invite = {
           id: randomUUID(),
           email,
-          role: oneOf(args.role, ["admin", "member", "viewer"], "member"),
+          role: oneOf(args.role, TEAM_ROLES, "member"),
           status: "pending",
           expiresAt: isoDate(now() + INVITATION_LIFETIME_MS),
         };

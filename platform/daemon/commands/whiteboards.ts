@@ -4,6 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import { oneOf } from "../../../core/shared/normalise.ts";
+import { WHITEBOARD_STATUSES } from "../../../core/shared/vocabulary.ts";
 import { type Args, type CreateFamily, isoDate, refuse, requiredText } from "../family.ts";
 import { createRecords } from "../services/records.ts";
 import { compact, isUpdate } from "../services/sharedDocument.ts";
@@ -12,7 +13,7 @@ import { createTopics } from "../services/topics.ts";
 interface Whiteboard {
   readonly id: string;
   readonly title: string;
-  readonly status: "active" | "paused" | "archived";
+  readonly status: (typeof WHITEBOARD_STATUSES)[number];
   readonly pauseAi: boolean;
   readonly spaceId?: string;
   readonly createdAt: string;
@@ -110,7 +111,7 @@ export const whiteboards: CreateFamily = ({ db, people, now }) => {
         change(board, {
           ...(args.title !== undefined && { title: requiredText(args, "title", 255) }),
           ...(args.pauseAi !== undefined && { pauseAi: args.pauseAi === true }),
-          status: oneOf(args.status, ["active", "paused", "archived"], board.status),
+          status: oneOf(args.status, WHITEBOARD_STATUSES, board.status),
         });
         return { id: board.id, updated: true };
       },

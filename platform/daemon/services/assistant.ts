@@ -2,14 +2,14 @@
  * Asks the connected models on the user's behalf: chooses who answers, keeps to the privacy settings, and books
  * what it cost. Every family that needs a model's answer goes through here.
  */
-
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
+import type { ChatMode, VerifyLevel } from "../../../core/shared/vocabulary.ts";
 import type { ModelRef } from "../../models/catalogue.ts";
-import { conductTurn, type Mode, type Turn, type TurnAnswer } from "../../models/conduct.ts";
+import { conductTurn, type Turn, type TurnAnswer } from "../../models/conduct.ts";
 import { estimateCost } from "../../models/estimate.ts";
 import { answerWithoutModel, RESPONDER } from "../../models/responder.ts";
 import type { VendorId } from "../../models/vendors.ts";
-import { type Verification, type VerifyLevel, verifyAnswer } from "../../models/verify.ts";
+import { type Verification, verifyAnswer } from "../../models/verify.ts";
 import type { Database } from "../database.ts";
 import { refuse } from "../family.ts";
 import type { Choices } from "./choices.ts";
@@ -22,7 +22,7 @@ import { createSpendingLimits } from "./spendingLimits.ts";
 export interface Question {
   readonly prompt: string;
   readonly messages?: readonly Message[];
-  readonly mode?: Mode;
+  readonly mode?: ChatMode;
   /** What the models should know; it stands in front of the question. */
   readonly context?: string;
   readonly instructions?: string;

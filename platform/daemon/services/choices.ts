@@ -1,5 +1,4 @@
 /** Which models the user has chosen: the one that answers, favourites, and who stands in for it. */
-
 import { defaultModelOf, type VendorConnection } from "../../models/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "../../models/catalogue.ts";
 import { distinct, type Member } from "../../models/questions.ts";

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { createPseudonyms, type RedactionMode } from "./redaction.ts";
+import type { RedactionMode } from "../../../core/shared/vocabulary.ts";
+import { createPseudonyms } from "./redaction.ts";
 
 const balanced: [string, string][] = [
   [

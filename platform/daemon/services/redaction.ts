@@ -4,8 +4,7 @@
  */
 import { DETECTORS, type Detector, SECRETS } from "../../../core/primary-stage/detectors.ts";
 import { detect } from "../../../core/primary-stage/redaction.ts";
-
-export type RedactionMode = "strict" | "balanced" | "off";
+import type { RedactionMode } from "../../../core/shared/vocabulary.ts";
 
 const finds = (label: string, pattern: RegExp): Detector => ({
   id: label,

@@ -1,16 +1,16 @@
 /** `dw import <path>`: takes another assistant's export into the local history. */
 import { resolve } from "node:path";
+import { IMPORT_VENDORS } from "../../../core/shared/vocabulary.ts";
 import { type Command, withHistory } from "../command.ts";
-import { type ImportVendor, VENDORS } from "../imports/formats.ts";
 import { importHistory } from "../imports/importHistory.ts";
 
 export const importCommand: Command = {
-  usage: `import <file or folder> [--vendor ${VENDORS.join("|")}] [--json]`,
+  usage: `import <file or folder> [--vendor ${IMPORT_VENDORS.join("|")}] [--json]`,
   async run({ words: [path], options, print }) {
     if (!path) throw new Error("Name the file or folder to import.");
-    const vendor = VENDORS.find((known) => known === options.vendor) as ImportVendor | undefined;
+    const vendor = IMPORT_VENDORS.find((known) => known === options.vendor);
     if (options.vendor !== undefined && !vendor)
-      throw new Error(`Unknown source. Known are: ${VENDORS.join(", ")}.`);
+      throw new Error(`Unknown source. Known are: ${IMPORT_VENDORS.join(", ")}.`);
     const report = await withHistory((history) => importHistory({ path: resolve(path), vendor, history }));
     print(
       options.json

@@ -3,6 +3,7 @@
  * conversations in it.
  */
 import { asRecord, isRecord } from "../../../core/shared/normalise.ts";
+import type { ImportVendor } from "../../../core/shared/vocabulary.ts";
 import {
   contentOf,
   type ImportedConversation,
@@ -12,20 +13,6 @@ import {
   text,
   timeOf,
 } from "./conversation.ts";
-
-export const VENDORS = [
-  "chatgpt",
-  "claude",
-  "gemini",
-  "deepseek",
-  "grok",
-  "perplexity",
-  "markdown",
-  "hermes",
-  "open-webui",
-  "librechat",
-] as const;
-export type ImportVendor = (typeof VENDORS)[number];
 
 type Item = Record<string, unknown>;
 interface Format {

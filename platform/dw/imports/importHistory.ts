@@ -1,11 +1,12 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
 import { createBreath } from "../../../core/shared/breaths.ts";
+import type { ImportVendor } from "../../../core/shared/vocabulary.ts";
 import type { History } from "../../daemon/services/history.ts";
 import { createPseudonyms } from "../../daemon/services/redaction.ts";
 import { type ImportedConversation, identityOf } from "./conversation.ts";
 import { documentsAt } from "./files.ts";
-import { type ImportVendor, readExport, readMarkdown } from "./formats.ts";
+import { readExport, readMarkdown } from "./formats.ts";
 
 export interface ImportReport {
   readonly vendor: string;

@@ -1,0 +1,63 @@
+/** The words that the bridge, the daemon and the account service must agree on. */
+export const CHAT_MODES = [
+  "auto",
+  "single",
+  "council",
+  "drift",
+  "ensemble",
+  "compare",
+  "debate",
+  "pipeline",
+] as const;
+export type ChatMode = (typeof CHAT_MODES)[number];
+
+/** How closely a second look examines an answer. */
+export const VERIFY_LEVELS = ["off", "basic", "full"] as const;
+export type VerifyLevel = (typeof VERIFY_LEVELS)[number];
+
+export const REDACTION_MODES = ["strict", "balanced", "off"] as const;
+export type RedactionMode = (typeof REDACTION_MODES)[number];
+
+/** The assistants whose exports can be read. */
+export const IMPORT_VENDORS = [
+  "chatgpt",
+  "claude",
+  "gemini",
+  "deepseek",
+  "grok",
+  "perplexity",
+  "markdown",
+  "hermes",
+  "open-webui",
+  "librechat",
+] as const;
+export type ImportVendor = (typeof IMPORT_VENDORS)[number];
+
+export const ARTIFACT_KINDS = [
+  "prompt",
+  "persona",
+  "guideline",
+  "policy",
+  "playbook",
+  "strategy",
+  "routine",
+  "behavior",
+  "pack",
+] as const;
+
+export const SPACE_TYPES = ["team", "organization", "interest"] as const;
+export const SPACE_VISIBILITIES = ["private", "invite", "listed"] as const;
+export const ROOM_ENTRY_KINDS = [
+  "message",
+  "text",
+  "voice",
+  "paste",
+  "attach-convo",
+  "attach-memory",
+  "decision",
+  "action",
+] as const;
+export const WHITEBOARD_STATUSES = ["active", "paused", "archived"] as const;
+
+export const TEAM_TYPES = ["team", "org", "family"] as const;
+export const TEAM_ROLES = ["admin", "member", "viewer"] as const;
