@@ -1,9 +1,9 @@
 /** Hands every request of the core process and of the window to the trace ledger before it is sent. */
 import { asRecord, parseJson } from "../shared/normalise.ts";
+import { isLoopbackHost } from "../shared/privateAddress.ts";
 import type { Session } from "../shell/types.ts";
 import type { Plane, TraceLedger } from "./traceLedger.ts";
 
-const LOOPBACK = ["localhost", "127.0.0.1", "::1", "[::1]"];
 const WINDOW_SCHEMES = ["http:", "https:", "ws:", "wss:"];
 const PREVIEW_MAX = 240;
 
@@ -14,7 +14,7 @@ export interface TraceOptions {
 /** Undefined for what never leaves this computer. */
 function destinationOf(address: string): URL | undefined {
   const url = URL.canParse(address) ? new URL(address) : undefined;
-  return url && !LOOPBACK.includes(url.hostname) ? url : undefined;
+  return url && !isLoopbackHost(url.hostname) ? url : undefined;
 }
 
 function textsIn(value: unknown): string[] {

@@ -1,6 +1,11 @@
 /** Which addresses lie on this computer or in its own networks, where no web page and no routine may look. */
 import { isIP } from "node:net";
 
+const LOOPBACK = ["localhost", "127.0.0.1", "[::1]"];
+
+/** Whether a URL with this host reaches no further than this computer. */
+export const isLoopbackHost = (hostname: string): boolean => LOOPBACK.includes(hostname);
+
 function isPrivateV4(address: string): boolean {
   const [a = 0, b = 0] = address.split(".").map(Number);
   return (

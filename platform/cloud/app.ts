@@ -5,6 +5,7 @@ import { type Context, Hono, type MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { cors } from "hono/cors";
 import { createMiddleware } from "hono/factory";
+import { isLoopbackHost } from "../../core/shared/privateAddress.ts";
 import { userOf } from "./accounts.ts";
 import { type CreateFamily, type Family, Refusal, refuse, type SignedIn } from "./family.ts";
 import { createLocalPage } from "./localPage.ts";
@@ -16,7 +17,6 @@ const families = import.meta.glob<{ default: CreateFamily }>(["./routes/*.ts", "
 });
 
 const LARGEST_BODY = 32 * 1_024 * 1_024;
-const LOOPBACK = ["localhost", "127.0.0.1", "[::1]"];
 
 export interface Endpoint {
   readonly method: string;
@@ -44,7 +44,7 @@ export function createCloud(options: ServiceOptions) {
   /** A name that somebody else has pointed to this computer would make their page the service's own. */
   const onlyByOwnName: MiddlewareHandler = async (c, next) => {
     const { hostname } = new URL(c.req.url);
-    if (!LOOPBACK.includes(hostname))
+    if (!isLoopbackHost(hostname))
       throw refuse(421, "wrong_host", "This service answers on this computer only.");
     c.header("X-Content-Type-Options", "nosniff");
     c.header("Referrer-Policy", "no-referrer");

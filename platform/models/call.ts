@@ -2,6 +2,7 @@
 import { CodedError, isCodedError } from "../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../core/shared/jsonLines.ts";
 import { asRecord } from "../../core/shared/normalise.ts";
+import { isLoopbackHost } from "../../core/shared/privateAddress.ts";
 import { alternating, at, DIALECTS, type Message } from "../../core/shared/vendors/dialects.ts";
 import { assertHttps, questionAddress, type VendorConnection } from "../../core/shared/vendors/vendors.ts";
 import { type ModelRef, type TokenUsage, usageOf } from "./catalogue.ts";
@@ -39,8 +40,6 @@ const TIMEOUT_MS = 110_000;
 /** These count without being asked, and refuse a question that asks them to. */
 const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
 
-const LOOPBACK = ["localhost", "127.0.0.1", "[::1]"];
-
 export const defaultModelOf = ({ vendor, deployment }: VendorConnection): string =>
   vendor === "azure" ? (deployment ?? "") : (vendorOf(vendor).models[0] ?? "");
 
@@ -48,7 +47,7 @@ function addressOf(connection: VendorConnection, model: string, stream: boolean,
   const address = questionAddress(connection, { model, stream, origin });
   // A server on this computer needs no encryption.
   const { protocol, hostname } = new URL(address);
-  if (protocol !== "http:" || !LOOPBACK.includes(hostname)) assertHttps(address);
+  if (protocol !== "http:" || !isLoopbackHost(hostname)) assertHttps(address);
   return address;
 }
 

@@ -2,6 +2,7 @@
  * Asks the connected models on the user's behalf: chooses who answers, keeps to the privacy settings, and books
  * what it cost. Every family that needs a model's answer goes through here.
  */
+import { isLoopbackHost } from "../../../core/shared/privateAddress.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import type { ChatMode, VerifyLevel } from "../../../core/shared/vocabulary.ts";
 import type { ModelRef } from "../../models/catalogue.ts";
@@ -61,7 +62,7 @@ export type Assistant = ReturnType<typeof createAssistant>;
 const TURN_TIMEOUT_MS = 110_000;
 
 const isLoopback = (origin: string | undefined) =>
-  origin !== undefined && ["localhost", "127.0.0.1", "[::1]"].includes(new URL(origin).hostname);
+  origin !== undefined && isLoopbackHost(new URL(origin).hostname);
 
 const systemText = (instructions = "", context = "") =>
   [
