@@ -3,22 +3,17 @@
  * rule that an action which changes something needs the user's word first.
  */
 import { createHash } from "node:crypto";
-import { VALID_SIDE_EFFECTS } from "../bridge/contract/tesk.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
 import { asRecord, capList, isRecord, oneOf, parseJson, trimText } from "../shared/normalise.ts";
+import { SIDE_EFFECTS_REQUIRING_CONFIRMATION, VALID_SIDE_EFFECTS } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
 
 export type BrelActionDescriptor = Result<"tesk.listActions">["actions"][number];
 export type ToolChainStep = Result<"tesk.executeAction">["toolChain"][number];
 export type SideEffect = BrelActionDescriptor["sideEffects"][number];
 
-export const SIDE_EFFECTS_REQUIRING_CONFIRMATION: readonly SideEffect[] = [
-  "file_write",
-  "process",
-  "database_write",
-];
 const CONFIRMATION_REQUIRED = "SIDE_EFFECT_CONFIRMATION_REQUIRED";
 const OUTPUT_MAX = 64_000;
 

@@ -61,3 +61,22 @@ export const WHITEBOARD_STATUSES = ["active", "paused", "archived"] as const;
 
 export const TEAM_TYPES = ["team", "org", "family"] as const;
 export const TEAM_ROLES = ["admin", "member", "viewer"] as const;
+
+/** What an action may do besides giving its answer. */
+export const VALID_SIDE_EFFECTS = [
+  "none",
+  "network",
+  "file_read",
+  "file_write",
+  "database_read",
+  "database_write",
+  "ui",
+  "process",
+  "secret_access",
+  "external_api",
+] as const;
+export const SIDE_EFFECTS_REQUIRING_CONFIRMATION: readonly (typeof VALID_SIDE_EFFECTS)[number][] = [
+  "file_write",
+  "process",
+  "database_write",
+];

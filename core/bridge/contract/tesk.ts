@@ -1,19 +1,8 @@
 /** Actions and conversation envelopes that vendors exchange. Their JSON travels as text. */
+import { VALID_SIDE_EFFECTS } from "../../shared/vocabulary.ts";
 import { array, boolean, literal, object, optional, text } from "../schema.ts";
 import { toolChainStep } from "./shapes.ts";
 
-export const VALID_SIDE_EFFECTS = [
-  "none",
-  "network",
-  "file_read",
-  "file_write",
-  "database_read",
-  "database_write",
-  "ui",
-  "process",
-  "secret_access",
-  "external_api",
-] as const;
 const sideEffect = literal(...VALID_SIDE_EFFECTS);
 
 const brelActionDescriptor = object({

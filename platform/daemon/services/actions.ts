@@ -5,6 +5,7 @@
 import { join } from "node:path";
 import { cutText, trimText } from "../../../core/shared/normalise.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
+import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "../../../core/shared/vocabulary.ts";
 import { isoDate, refuse } from "../family.ts";
 import type { Assistant } from "./assistant.ts";
 import type { History } from "./history.ts";
@@ -21,13 +22,12 @@ export interface Action {
   run(input: Record<string, unknown>, signal: AbortSignal): Promise<unknown>;
 }
 
-const CHANGES = ["file_write", "process", "database_write"];
 const FOUND = 5;
 const EXCERPT_MAX = 2_000;
 const NOTE_MAX = 100_000;
 
 export const needsConfirmation = ({ sideEffects }: Pick<Action, "sideEffects">): boolean =>
-  sideEffects.some((effect) => CHANGES.includes(effect));
+  SIDE_EFFECTS_REQUIRING_CONFIRMATION.some((effect) => sideEffects.includes(effect));
 
 export type Actions = ReturnType<typeof createActions>;
 
