@@ -1,12 +1,11 @@
 /** Answers one AI turn of an account: with the models it has keys for, else with the built-in text. */
 import { isCodedError } from "../../core/shared/errors.ts";
 import { asRecord, capList, cutText, oneOf } from "../../core/shared/normalise.ts";
-import type { Message } from "../../core/shared/vendors/dialects.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../../core/shared/vocabulary.ts";
 import type { VendorConnection } from "../models/call.ts";
 import { conductTurn, type Turn, type TurnAnswer } from "../models/conduct.ts";
 import { estimateCost } from "../models/estimate.ts";
-import type { AnsweredCall, Stage } from "../models/questions.ts";
+import { type AnsweredCall, messageIn, type Stage } from "../models/questions.ts";
 import { answerWithoutModel, RESPONDER } from "../models/responder.ts";
 import type { VendorId } from "../models/vendors.ts";
 import { verificationReply, verifyAnswer } from "../models/verify.ts";
@@ -33,12 +32,6 @@ export const SETTING_RANGES = {
 
 const isWithin = (value: unknown, { min, max }: { min: number; max: number }): value is number =>
   typeof value === "number" && value >= min && value <= max;
-
-const messageIn = (value: unknown): Message | undefined => {
-  const { role, content } = asRecord(value);
-  if (typeof content !== "string" || content === "") return undefined;
-  return { role: oneOf(role, ["assistant"], "user"), content };
-};
 
 /** The codes that the clients have sentences for. Other failures tell their own. */
 const STREAM_CODES: Record<string, string> = {

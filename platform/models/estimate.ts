@@ -3,8 +3,11 @@ import type { ChatMode } from "../../core/shared/vocabulary.ts";
 import { findModel } from "./catalogue.ts";
 import { type Member, PANEL_SIZE } from "./questions.ts";
 
-const CHARACTERS_PER_TOKEN = 4;
-const OUTPUT_TOKENS = 1_024;
+/** What an answer is reckoned at. */
+export const OUTPUT_TOKENS = 1_024;
+
+/** Close enough for a figure that is shown as an estimate. */
+export const estimateTokens = (characters: number): number => Math.ceil(characters / 4);
 
 /** How many answers each mode asks of its members, in their order. */
 const ROUNDS: Record<ChatMode, (members: number) => number[]> = {
@@ -26,7 +29,7 @@ export function estimateCost(turn: {
   readonly characters: number;
 }): number {
   const panel = turn.members.slice(0, PANEL_SIZE);
-  const inputTokens = Math.ceil(turn.characters / CHARACTERS_PER_TOKEN);
+  const inputTokens = estimateTokens(turn.characters);
   return ROUNDS[turn.mode](panel.length).reduce((total, rounds, at) => {
     const member = panel[at];
     const pricing = member && findModel(member.connection.vendor, member.modelId)?.pricing;

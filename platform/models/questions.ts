@@ -4,6 +4,7 @@
  */
 import { setTimeout as delay } from "node:timers/promises";
 import { isCodedError, messageOf } from "../../core/shared/errors.ts";
+import { asRecord, oneOf } from "../../core/shared/normalise.ts";
 import type { Message } from "../../core/shared/vendors/dialects.ts";
 import { callVendor, type VendorAnswer, type VendorCall, type VendorConnection } from "./call.ts";
 import { findModel } from "./catalogue.ts";
@@ -35,6 +36,13 @@ export interface QuestionOptions
   /** Runs whenever a stage begins or ends. */
   readonly onStage?: (stage: Stage) => void;
   readonly timeoutMs?: number;
+}
+
+/** An earlier message as a client sends it along; undefined for one without words. */
+export function messageIn(value: unknown): Message | undefined {
+  const { role, content } = asRecord(value);
+  if (typeof content !== "string" || content === "") return undefined;
+  return { role: oneOf(role, ["assistant"], "user"), content };
 }
 
 /** How many models answer side by side at the most. */

@@ -5,7 +5,7 @@ import { isCodedError } from "../../../core/shared/errors.ts";
 import { asRecord, cutText, oneOf } from "../../../core/shared/normalise.ts";
 import { CHAT_MODES } from "../../../core/shared/vocabulary.ts";
 import { findModel } from "../../models/catalogue.ts";
-import { estimateCost } from "../../models/estimate.ts";
+import { estimateCost, estimateTokens, OUTPUT_TOKENS } from "../../models/estimate.ts";
 import { failureCodeOf, type Listener, stageReply } from "../answers.ts";
 import { type Body, bodyOf, type CreateFamily, refuse, type SignedIn } from "../family.ts";
 import { choiceOf } from "../models.ts";
@@ -13,11 +13,8 @@ import { hashToken } from "../tokens.ts";
 
 /** Clients give a stream up after 90 s without an event. */
 const HEARTBEAT_MS = 30_000;
-const CHARACTERS_PER_TOKEN = 4;
-const OUTPUT_TOKENS = 1_024;
 const TOKENS_PER_SECOND = 50;
 
-const tokensIn = (text: string) => Math.ceil(text.length / CHARACTERS_PER_TOKEN);
 const eventText = (data: object, name?: string) =>
   `${name ? `event: ${name}\n` : ""}data: ${JSON.stringify(data)}\n\n`;
 
@@ -40,7 +37,7 @@ function priceRange({ model, strategy, mode }: Body, prompt: string) {
   if (!choice?.modelId || !pricing) return { low: null, high: null };
   const member = { connection: { vendor: choice.vendor, credential: "" }, modelId: choice.modelId };
   return {
-    low: (tokensIn(prompt) * pricing.inputPerMillion) / 1_000_000,
+    low: (estimateTokens(prompt.length) * pricing.inputPerMillion) / 1_000_000,
     high: estimateCost({
       mode: oneOf(strategy ?? mode, CHAT_MODES, "single"),
       members: [member],
@@ -51,7 +48,7 @@ function priceRange({ model, strategy, mode }: Body, prompt: string) {
 
 /** What stands in front of a question: here only the account's own instructions. */
 function injectedBy({ prompt_options }: Body) {
-  const other_tokens = tokensIn(cutText(asRecord(prompt_options).system_prompt, 20_000));
+  const other_tokens = estimateTokens(cutText(asRecord(prompt_options).system_prompt, 20_000).length);
   return {
     total_tokens: other_tokens,
     memory_tokens: 0,
@@ -173,7 +170,7 @@ const createOrchestrateRoutes: CreateFamily = ({ answers, spending, tokens, now,
     const body = await bodyOf(c);
     if (body.include_injection !== undefined) return c.json({ injected: injectedBy(body) });
     const prompt = cutText(body.prompt ?? body.input, 400_000);
-    const input_tokens = tokensIn(prompt);
+    const input_tokens = estimateTokens(prompt.length);
     const { low, high } = priceRange(body, prompt);
     if (body.strategy_id !== undefined)
       return c.json({

@@ -1,7 +1,7 @@
 /** Chat turns and their record in the history. */
 import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
-import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../../../core/shared/vocabulary.ts";
+import { messageIn } from "../../models/questions.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import { verificationReply } from "../../models/verify.ts";
 import { type CreateFamily, refuse, requiredText } from "../family.ts";
@@ -9,12 +9,6 @@ import { contextFor } from "../services/context.ts";
 
 const PAYLOAD_MAX = 200_000;
 const TITLE_MAX = 80;
-
-const messageOf = (value: unknown): Message | undefined => {
-  const { role, content } = asRecord(value);
-  if (typeof content !== "string" || content === "") return undefined;
-  return { role: oneOf(role, ["assistant"], "user"), content };
-};
 
 const titleOf = (prompt: string): string => {
   const line = prompt.trim().replace(/\s+/g, " ");
@@ -29,7 +23,7 @@ export const chat: CreateFamily = (services) => {
       async ORCHESTRATE_CHAT(args, { signal }) {
         await session.requireSignIn();
         const prompt = requiredText(args, "prompt", 100_000);
-        const messages = capList(args.messages, 100, messageOf);
+        const messages = capList(args.messages, 100, messageIn);
         const known = contextFor(services, {
           prompt,
           allowed: args.allow_context === true,

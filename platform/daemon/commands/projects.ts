@@ -1,7 +1,7 @@
 /** Projects: what a conversation is given while one is active. */
 import { clampNumber, cutText } from "../../../core/shared/normalise.ts";
+import { estimateTokens } from "../../models/estimate.ts";
 import { type Args, type CreateFamily, fitting, requiredText } from "../family.ts";
-import { estimateTokens } from "../services/context.ts";
 import type { Project, ProjectFields } from "../services/projects.ts";
 
 const textList = (value: unknown, max: number): string[] =>
@@ -67,10 +67,10 @@ export const projects: CreateFamily = ({ projects, history }) => ({
           timestamp,
           excerpt,
           included: true,
-          tokenEstimate: estimateTokens(excerpt),
+          tokenEstimate: estimateTokens(excerpt.length),
         };
       });
-      const instructions = estimateTokens(project.systemPrompt);
+      const instructions = estimateTokens(project.systemPrompt.length);
       return {
         project: shown(project),
         items,

@@ -1,9 +1,7 @@
 /** What a question is given besides its own words: the project's instructions and what the history says about it. */
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
+import { estimateTokens } from "../../models/estimate.ts";
 import type { Services } from "../services.ts";
-
-/** Close enough for a figure that is shown as an estimate. */
-export const estimateTokens = (text: string): number => Math.ceil(text.length / 4);
 
 const RECALLED = 5;
 const EXCERPT_MAX = 2_000;
@@ -39,7 +37,7 @@ export function contextFor(
     preferredVendors: project?.preferredVendors ?? [],
     text,
     pieces: parts.length,
-    tokens: estimateTokens(text + (project?.systemPrompt ?? "")),
+    tokens: estimateTokens(text.length + (project?.systemPrompt.length ?? 0)),
     sources: recalled.map(({ id, title }) => ({ id, title })),
   };
 }
