@@ -19,6 +19,7 @@ import { ensureSharedTray, resolveTrayBinary } from "./runtime/sharedTray.ts";
 import { isSmokeTest } from "./selfCheck.ts";
 import { settings } from "./settings.ts";
 import { messageOf } from "./shared/errors.ts";
+import { log } from "./shared/log.ts";
 import type { Shell } from "./shell/types.ts";
 import { createStartFailure, type StartFailure } from "./startFailure.ts";
 import type { Core } from "./wiring/core.ts";
@@ -36,8 +37,6 @@ export interface CoreOptions {
   argv?: string[];
   processLike?: ProcessLike;
 }
-
-const log = (line: string) => console.log(`[corvane-desktop] ${line}`);
 
 /** Resolves when the first window exists, or when there will be none. A failed start ends the process. */
 export async function startCore(options: CoreOptions): Promise<void> {
@@ -135,7 +134,7 @@ async function run({
       try {
         group.stop?.();
       } catch (failure) {
-        console.error(`[corvane-desktop] ${messageOf(failure)}`);
+        log.error(messageOf(failure));
       }
     }
     osIntegration?.beginQuit();
@@ -147,7 +146,7 @@ async function run({
   if (!env.PORTABLE_EXECUTABLE_FILE) {
     const entry = shell.developmentLaunch && argv[1] ? [resolve(argv[1])] : [];
     shell.registerScheme("corvane", [process.execPath, ...entry, "--"]).catch((failure) => {
-      console.warn(`[corvane-desktop] corvane:// links could not be registered: ${messageOf(failure)}`);
+      log.warn(`corvane:// links could not be registered: ${messageOf(failure)}`);
     });
   }
 
@@ -163,10 +162,10 @@ async function run({
   const runtime = await supervisor.ensureStarted();
   // No pause from here to the window: a link that came in between would make a second one.
   if (quitting) return;
-  log(`runtime: ${runtime.state}${runtime.owned ? " (managed)" : ""}`);
+  log.info(`runtime: ${runtime.state}${runtime.owned ? " (managed)" : ""}`);
   if (!runtime.daemonConnected) {
     const itsLog = existsSync(logPath) ? ` Its log is ${logPath}` : "";
-    console.warn(`[corvane-desktop] ${runtime.message}${itsLog}`);
+    log.warn(`${runtime.message}${itsLog}`);
   }
   osIntegration = createOsIntegration({
     shell,
@@ -174,9 +173,9 @@ async function run({
     createWindow,
     smokeTest,
   });
-  if (smokeTest) log("os-integration:created");
+  if (smokeTest) log.info("os-integration:created");
   osIntegration.start();
-  if (smokeTest) log("os-integration:started");
+  if (smokeTest) log.info("os-integration:started");
   for (const group of groups) group.beforeWindow?.();
   createWindow();
   if (findCorvaneDeepLink(argv)) osIntegration.routeArgv(argv);

@@ -7,9 +7,8 @@ import { rendererFile } from "./paths.ts";
 import { runSelfCheck } from "./selfCheck.ts";
 import { settings } from "./settings.ts";
 import { messageOf } from "./shared/errors.ts";
+import { log } from "./shared/log.ts";
 import type { LoadError, Shell, ShellWindow } from "./shell/types.ts";
-
-const log = (line: string) => console.log(`[corvane-desktop] ${line}`);
 
 /** The framed web app comes from the application's own files too, under an origin of its own. */
 export const PRODUCTION_CSP = [
@@ -50,7 +49,7 @@ export interface MainWindowOptions {
 
 export function createMainWindow(options: MainWindowOptions): ShellWindow {
   const { shell, appUrl, devServerUrl, smokeTest } = options;
-  const trace = smokeTest ? log : () => {};
+  const trace = smokeTest ? log.info : () => {};
   const openInBrowser = (url: string) => void shell.openExternal(url).catch(() => {});
   const file = rendererFile(shell);
   const rendererEntry = devServerUrl ?? pathToFileURL(file).href;
@@ -75,11 +74,11 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
     return false;
   });
   if (smokeTest) {
-    window.on("load-failed", ({ code, description }) => log(`load-failed: ${code} ${description}`));
-    window.on("console", (level, text) => log(`renderer-console: ${level} ${text}`));
-    window.on("dom-ready", () => log("dom-ready"));
-    window.on("load-stop", () => log("load-finished"));
-    shell.on("page-gone", (details) => log(`renderer-gone: ${JSON.stringify(details)}`));
+    window.on("load-failed", ({ code, description }) => log.info(`load-failed: ${code} ${description}`));
+    window.on("console", (level, text) => log.info(`renderer-console: ${level} ${text}`));
+    window.on("dom-ready", () => log.info("dom-ready"));
+    window.on("load-stop", () => log.info("load-finished"));
+    shell.on("page-gone", (details) => log.info(`renderer-gone: ${JSON.stringify(details)}`));
   }
   options.connect(window, rendererEntry);
 
@@ -88,7 +87,7 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
     off();
     shown = true;
     window.show();
-    log("window-ready");
+    log.info("window-ready");
     if (smokeTest) void runSelfCheck(window, shell.quit);
     else bringBackLostPage(window, { shell });
   });
@@ -96,7 +95,7 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
   if (!devServerUrl) {
     applyStrictCsp(shell);
     installMediaPermissionPolicy(shell.session()).catch((failure) =>
-      console.error(`[corvane-desktop] The window's permissions could not be set: ${messageOf(failure)}`),
+      log.error(`The window's permissions could not be set: ${messageOf(failure)}`),
     );
   }
   window

@@ -5,6 +5,7 @@
 import { findCorvaneDeepLink, isRoute } from "./deepLinks.ts";
 import type { SharedTray } from "./runtime/sharedTray.ts";
 import { messageOf } from "./shared/errors.ts";
+import { log } from "./shared/log.ts";
 import type { Shell, ShellWindow } from "./shell/types.ts";
 
 const SECOND_SHORTCUT = "CommandOrControl+Alt+Space";
@@ -100,7 +101,7 @@ export function createOsIntegration(options: OsIntegrationOptions) {
       try {
         tray = ensureTray();
       } catch (failure) {
-        console.warn(`[corvane-desktop] shared tray unavailable: ${messageOf(failure)}`);
+        log.warn(`shared tray unavailable: ${messageOf(failure)}`);
       }
       holdShortcut().catch(() => {});
     },

@@ -4,6 +4,7 @@
  */
 import { rm, writeFile } from "node:fs/promises";
 import { messageOf } from "./shared/errors.ts";
+import { log } from "./shared/log.ts";
 import type { ShellWindow } from "./shell/types.ts";
 
 const PAGE_LIMIT_MS = 5_000;
@@ -11,17 +12,15 @@ const RELOAD_LIMIT_MS = 30_000;
 
 export const isSmokeTest = (env: NodeJS.ProcessEnv = process.env): boolean => env.CORVANE_SMOKE_TEST === "1";
 
-const log = (line: string) => console.log(`[corvane-desktop] ${line}`);
-
 async function runCheck(window: ShellWindow, name: string, script: string): Promise<object> {
   const fallback = `${name.charAt(0).toUpperCase()}${name.slice(1)} check failed`;
   try {
     const result = await window.evaluate<object>(script);
-    log(`${name}-check: ${JSON.stringify(result)}`);
+    log.info(`${name}-check: ${JSON.stringify(result)}`);
     return result;
   } catch (failure) {
     const error = messageOf(failure) || fallback;
-    log(`${name}-check-error: ${error}`);
+    log.info(`${name}-check-error: ${error}`);
     return { error };
   }
 }
@@ -217,7 +216,7 @@ export async function runSmokeChecks(window: ShellWindow, env: NodeJS.ProcessEnv
   const screenshot = env.CORVANE_SMOKE_SCREENSHOT_PATH;
   if (screenshot) {
     await writeNewFile(screenshot, await window.capture());
-    log(`screenshot-check: ${screenshot}`);
+    log.info(`screenshot-check: ${screenshot}`);
   }
   return { ...first, ...pages };
 }
@@ -229,7 +228,7 @@ export async function runSelfCheck(window: ShellWindow, quit: () => void, env = 
     const results = await runSmokeChecks(window, env);
     if (path && nonce) await writeNewFile(path, `${JSON.stringify({ nonce, ready: true, ...results })}\n`);
   } catch (failure) {
-    log(`smoke-check-error: ${messageOf(failure)}`);
+    log.info(`smoke-check-error: ${messageOf(failure)}`);
   } finally {
     setImmediate(quit);
   }

@@ -1,6 +1,7 @@
 /** A start that fails says why, to the user and to the log, and leaves no process without a window behind. */
 import { defaultDesktopOsLogger } from "./runtime/osLog/osLog.ts";
 import { messageOf } from "./shared/errors.ts";
+import { log } from "./shared/log.ts";
 import type { Shell } from "./shell/types.ts";
 
 export function createStartFailure({ shell, smokeTest }: { shell: Shell; smokeTest: boolean }) {
@@ -12,7 +13,7 @@ export function createStartFailure({ shell, smokeTest }: { shell: Shell; smokeTe
       reported = true;
       const message = messageOf(failure);
       defaultDesktopOsLogger.write("E_INTERNAL", { level: "fatal", message: `Start failed: ${message}` });
-      console.error(`[corvane-desktop] Corvane Desktop could not start: ${message}`);
+      log.error(`Corvane Desktop could not start: ${message}`);
       process.exitCode = 1;
       if (!smokeTest)
         await shell.showError({ title: "Corvane Desktop could not start", message }).catch(() => {});

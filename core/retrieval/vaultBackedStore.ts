@@ -6,6 +6,7 @@ import { readdir, readFile, rename } from "node:fs/promises";
 import { dirname } from "node:path";
 import { CodedError, isCodedError, messageOf } from "../shared/errors.ts";
 import { RETRIEVAL_KEY_CONTEXT } from "../shared/labels.ts";
+import { log } from "../shared/log.ts";
 import { isMissing, removeLeftovers } from "../shared/ownerFiles.ts";
 import { createKeyedQueue, sharePending } from "../shared/queue.ts";
 import { wipe } from "../shared/sodium.ts";
@@ -59,7 +60,7 @@ export function createVaultBackedVectorStore({
   legacyKey = async () => undefined,
   retireLegacyKey = async () => undefined,
   createEngine = createSqliteVecEngine,
-  warn = (message) => console.warn(`[corvane-desktop] ${message}`),
+  warn = log.warn,
   onLost = () => undefined,
 }: VaultBackedStoreOptions): VaultBackedStore {
   let home: Home | undefined;

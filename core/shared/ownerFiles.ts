@@ -16,6 +16,7 @@ import {
 import { mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { log } from "./log.ts";
 import { parseJson } from "./normalise.ts";
 
 const OWNER_FILE = 0o600;
@@ -108,7 +109,7 @@ export const asideOf = (path: string): string => `${path}.${Date.now()}.damaged`
 export function setAside(path: string): void {
   const kept = asideOf(path);
   renameSync(path, kept);
-  console.warn(`[corvane-desktop] ${path} is damaged. It is kept as ${kept}, and a new one takes its place.`);
+  log.warn(`${path} is damaged. It is kept as ${kept}, and a new one takes its place.`);
 }
 
 export const isMissing = (failure: unknown): boolean =>

@@ -19,6 +19,7 @@ import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { messageOf } from "../shared/errors.ts";
+import { log } from "../shared/log.ts";
 import { once } from "../shared/once.ts";
 import type { VaultChangeEvent } from "../vault/types.ts";
 import type { Core, ProviderGroup } from "./core.ts";
@@ -29,8 +30,7 @@ const NEW_CONVERSATIONS = [...NEW_VAULT, "bundle-added", "bundle-removed"];
 const NEW_KEY = [...NEW_VAULT, "holder-removed", "members-revoked"];
 
 export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
-  const report = (what: string) => (failure: unknown) =>
-    console.error(`[corvane-desktop] ${what} failed: ${messageOf(failure)}`);
+  const report = (what: string) => (failure: unknown) => log.error(`${what} failed: ${messageOf(failure)}`);
   const { emit } = events;
 
   const getStore = once(() =>

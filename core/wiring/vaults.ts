@@ -2,6 +2,7 @@
 import { createVaultProvider } from "../runtime/vaultProvider.ts";
 import { messageOf } from "../shared/errors.ts";
 import { safeFileName, utcDate } from "../shared/fileName.ts";
+import { log } from "../shared/log.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 
@@ -13,7 +14,7 @@ export function createVaultsGroup({ shell, stores }: Core): ProviderGroup {
       .getProductionVaultStore()
       .sweepAllExpired()
       .catch((failure) => {
-        console.warn(`[corvane-desktop] membership expiry sweep failed: ${messageOf(failure)}`);
+        log.warn(`membership expiry sweep failed: ${messageOf(failure)}`);
       });
   /** Members whose time is over lose the key while the application runs. */
   const startExpirySweep = once(() => {
