@@ -15,6 +15,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { CodedError } from "../../core/shared/errors.ts";
 import { asRecord, parseJson } from "../../core/shared/normalise.ts";
+import { writeOwnerFileSync } from "../../core/shared/ownerFiles.ts";
 
 /** Chromium refuses to run as root with its sandbox, so root's browser belongs to the user of nobody. */
 export const NOBODY = 65_534;
@@ -51,8 +52,12 @@ function removeStrayProfiles(): void {
   for (const owner of readdirSync(ROOTS_PROFILES)) {
     const folder = join(ROOTS_PROFILES, owner);
     const note = join(folder, OWNER_NOTE);
-    if (existsSync(note) && !existsSync(readFileSync(note, "utf8")))
-      rmSync(folder, { recursive: true, force: true });
+    try {
+      if (existsSync(note) && !existsSync(readFileSync(note, "utf8")))
+        rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // Another start removes it just now, or its browser is still writing.
+    }
   }
 }
 
@@ -66,7 +71,9 @@ export function prepareProfile(userData: string, folder: string): void {
   if (isRoot()) {
     const owner = join(folder, "..");
     mkdirSync(owner, { recursive: true, mode: 0o711 });
-    writeFileSync(join(owner, OWNER_NOTE), userData, { mode: 0o600 });
+    // Whole at once: another start that found it empty would remove the profiles under their browser.
+    const note = join(owner, OWNER_NOTE);
+    if (!existsSync(note)) writeOwnerFileSync(note, userData);
     removeStrayProfiles();
   }
   ownFolder(folder);
