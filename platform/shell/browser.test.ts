@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import {
   chmodSync,
   existsSync,
@@ -11,6 +11,7 @@ import {
 } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findChromium, startBrowser } from "./browser.ts";
 import { watchGraphics } from "./graphics.ts";
@@ -129,4 +130,13 @@ test("leaves no process behind when the application is killed", async () => {
   expect(processesOf("orphan").length).toBeGreaterThan(3);
   core.kill("SIGKILL");
   await until(() => processesOf("orphan").length === 0, 8_000);
+});
+
+test("keeps its profile while other applications start and go", async () => {
+  const program = join(import.meta.dirname, "testStarts.ts");
+  const starts = ["a", "b", "c", "d"].map((name) =>
+    promisify(execFile)(process.execPath, ["--import", "tsx", program, join(userData, name)]),
+  );
+  await Promise.all(starts);
+  for (const name of ["a", "b", "c", "d"]) removeProfiles(join(userData, name));
 });
