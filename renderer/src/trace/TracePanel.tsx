@@ -4,14 +4,13 @@ import { useEffect, useRef, useState } from "react";
 import { cx, Facts, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
 import { readStored, writeStored } from "../lib/storage.ts";
-import { vendorDisplayName } from "../lib/vendorName.ts";
+import { answersInEurope, vendorDisplayName } from "../lib/vendorName.ts";
 import type { AnswerTrace } from "./answerTrace.ts";
 
 const OPEN_KEY = "corvane.tracePanel.open";
 const EUROS_PER_DOLLAR = 0.92;
 const KEPT = 200;
 const SHOWN = 50;
-const IN_EUROPE = ["mistral", "ollama", "local"];
 
 type LedgerState = "reading" | "read" | "unreadable";
 
@@ -102,9 +101,7 @@ function Answer({ trace }: { trace: AnswerTrace }) {
           ...(trace.mode ? ([["Mode", trace.mode]] as const) : []),
           [
             "Residency",
-            IN_EUROPE.includes(trace.vendor.toLowerCase())
-              ? "European Union / Local"
-              : "Standard Contractual Clauses",
+            answersInEurope(trace.vendor) ? "European Union / Local" : "Standard Contractual Clauses",
           ],
           ["Context", context.enabled ? `${context.count} sources` : "Raw"],
           ["Tokens", (usage.inputTokens + usage.outputTokens).toLocaleString(), "number"],

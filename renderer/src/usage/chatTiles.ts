@@ -1,4 +1,5 @@
 /** The tiles of a conversation: what it cost, how long it took and how much room is left. */
+import { answersInEurope } from "../lib/vendorName.ts";
 import {
   dollars,
   figure,
@@ -45,8 +46,6 @@ export interface ChatUsageContext {
   vendor?: string | undefined;
   sensitiveItemsHidden?: number;
 }
-
-const IN_EUROPE = ["mistral", "ollama", "local"];
 
 const turnsOf = ({ messages = [] }: ChatUsageContext, scope: UsageScope) => {
   const turns = messages.flatMap((message) => {
@@ -132,10 +131,7 @@ export const CHAT_USAGE_TILES: UsageRegistry<ChatUsageContext> = {
     return {
       value: sensitiveItemsHidden > 0 ? `${sensitiveItemsHidden} sensitive items hidden` : "Protected",
       detail:
-        vendor &&
-        (IN_EUROPE.includes(vendor.toLowerCase())
-          ? "European data residency"
-          : "Standard contractual clauses"),
+        vendor && (answersInEurope(vendor) ? "European data residency" : "Standard contractual clauses"),
     };
   }),
 };

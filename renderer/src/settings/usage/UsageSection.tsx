@@ -4,13 +4,7 @@ import { AlertLine, Button, cx, Facts, LoadingState } from "../../../../ui/index
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
 import { count, money } from "../../lib/format.ts";
 import { useLoad } from "../../lib/useLoad.ts";
-
-const VENDOR_NAMES: Record<string, string> = {
-  openai: "OpenAI",
-  xai: "xAI",
-  openrouter: "OpenRouter",
-  deepseek: "DeepSeek",
-};
+import { VENDOR_NAMES } from "../../lib/vendorName.ts";
 
 export const spendVendorName = (id: string): string =>
   VENDOR_NAMES[id] ?? id.charAt(0).toUpperCase() + id.slice(1);
