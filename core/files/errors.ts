@@ -1,3 +1,4 @@
+/** Why a share, or a file in it, can't be had. */
 import { CodedError } from "../shared/errors.ts";
 
 export class ShareError extends CodedError {

@@ -1,7 +1,7 @@
 /** The library of reusable texts and its marketplace. What goes in and what comes back is held to the same rules. */
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { CodedError } from "../shared/errors.ts";
+import { invalidRequest } from "../shared/errors.ts";
 import { asRecord, capList, dateText, looseNumber, oneOf, trimText } from "../shared/normalise.ts";
 import { ARTIFACT_KINDS } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
@@ -15,11 +15,9 @@ const VERSION = /^[0-9]+\.[0-9]+\.[0-9]+(?:-[a-z0-9.-]+)?$/;
 const CONTENT_MAX = 100_000;
 const TAGS_MAX = 20;
 
-const invalid = (message: string) => new CodedError("VALIDATION_ERROR", message, { details: [] });
-
 function matching(value: unknown, max: number, pattern: RegExp, message: string): string {
   const text = trimText(value, max);
-  if (!pattern.test(text)) throw invalid(message);
+  if (!pattern.test(text)) throw invalidRequest(message);
   return text;
 }
 
@@ -30,7 +28,7 @@ const identityOf = ({ slug, version }: { slug?: unknown; version?: unknown }) =>
 
 function kindOf(value: unknown): Summary["kind"] {
   const kind = oneOf(value, ARTIFACT_KINDS, undefined);
-  if (!kind) throw invalid("Artifact kind is invalid.");
+  if (!kind) throw invalidRequest("Artifact kind is invalid.");
   return kind;
 }
 
@@ -38,14 +36,14 @@ const filterOf = (value: unknown) => (value === "all" ? value : kindOf(value));
 
 function requiredText(value: unknown, max: number): string {
   const text = trimText(value, max);
-  if (text === "") throw invalid("Required artifact text is missing.");
+  if (text === "") throw invalidRequest("Required artifact text is missing.");
   return text;
 }
 
 /** A document is passed on as it was written: what is cut or trimmed would be lost with the next save. */
 function contentOf(value: unknown): string {
   const text = typeof value === "string" ? value : "";
-  if (text.length > CONTENT_MAX) throw invalid("Artifact content is too long.");
+  if (text.length > CONTENT_MAX) throw invalidRequest("Artifact content is too long.");
   return text;
 }
 
@@ -110,7 +108,7 @@ function needSummary(value: unknown): Summary {
 
 function mutationOf(payload: Payload<"artifacts.create">) {
   const content = contentOf(payload.content);
-  if (content.trim() === "") throw invalid("Required artifact text is missing.");
+  if (content.trim() === "") throw invalidRequest("Required artifact text is missing.");
   return { ...fieldsOf(payload), content, status: statusOf(payload.status) };
 }
 

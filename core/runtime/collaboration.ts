@@ -5,7 +5,7 @@
 import type { Channel, EventPayload, Result } from "../bridge/contract.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { CodedError } from "../shared/errors.ts";
+import { invalidRequest } from "../shared/errors.ts";
 import { looseNumber, oneOf, trimText } from "../shared/normalise.ts";
 import {
   ROOM_ENTRY_KINDS,
@@ -33,17 +33,15 @@ const ROOM_REOPEN_MS = 2_000;
 /** A model reads the whole room before the daemon answers. */
 const SYNTHESIS_TIMEOUT_MS = 120_000;
 
-const invalid = (message: string) => new CodedError("VALIDATION_ERROR", message, { details: [] });
-
 function idOf(value: unknown): string {
   const id = trimText(value, 64);
-  if (!ID.test(id)) throw invalid("Collaboration identifier is invalid.");
+  if (!ID.test(id)) throw invalidRequest("Collaboration identifier is invalid.");
   return id;
 }
 
 function coordinate(value: unknown, max: number, message: string): number {
   const number = looseNumber(value, Number.NEGATIVE_INFINITY, Number.POSITIVE_INFINITY, Number.NaN);
-  if (!(Math.abs(number) <= max)) throw invalid(message);
+  if (!(Math.abs(number) <= max)) throw invalidRequest(message);
   return number;
 }
 const onCanvas = (value: unknown) => coordinate(value, CANVAS_MAX, "Canvas coordinate is invalid.");
@@ -53,7 +51,8 @@ const ofPointer = (value: unknown) =>
 /** Never shortened: half an update would damage the document of everyone who applies it. */
 function updateOf(value: unknown): string {
   const update = typeof value === "string" ? value.trim() : "";
-  if (update.length > UPDATE_MAX || !BASE64.test(update)) throw invalid("Whiteboard update must be base64.");
+  if (update.length > UPDATE_MAX || !BASE64.test(update))
+    throw invalidRequest("Whiteboard update must be base64.");
   return update;
 }
 

@@ -18,6 +18,10 @@ export class CodedError extends Error implements CodedFailure {
   }
 }
 
+/** For a request that its schema lets through and that can't be carried out as it is. */
+export const invalidRequest = (message: string) =>
+  new CodedError("VALIDATION_ERROR", message, { details: [] });
+
 /**
  * Node's own errors carry a text code too, but their messages hold paths and addresses that no window may
  * see: what comes from a system call, from Node itself or from the database is not one of ours.

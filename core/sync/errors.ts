@@ -1,3 +1,4 @@
+/** What goes wrong between the devices of one person. */
 import { CodedError } from "../shared/errors.ts";
 
 export class PairingError extends CodedError {
