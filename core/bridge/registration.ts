@@ -8,7 +8,7 @@ import {
   getGuiUsageSummary,
   noteGuiUsageEvent,
   recordGuiUsageEvent,
-} from "../runtime/usageLedger.ts";
+} from "../runtime/usage/usageLedger.ts";
 import { messageOf } from "../shared/errors.ts";
 import type { Sender, Shell, ShellWindow } from "../shell/types.ts";
 import { EVENT_CHANNEL_PREFIX } from "./contract/events.ts";

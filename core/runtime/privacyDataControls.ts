@@ -9,7 +9,7 @@ import { CodedError } from "../shared/errors.ts";
 import { asRecord, capList, cutText, dateText, oneOf } from "../shared/normalise.ts";
 import { REDACTION_MODES } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "./driftwellIpcClient.ts";
-import { clearGuiUsageLedger } from "./usageLedger.ts";
+import { clearGuiUsageLedger } from "./usage/usageLedger.ts";
 
 const ACCOUNT_TIMEOUT_MS = 120_000;
 const CLOUD_MODES = ["smart", "private"] as const;

@@ -11,7 +11,7 @@ import { createNaturalCommandProvider } from "../runtime/naturalCommand.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/privacyDataControls.ts";
 import { createProjectWorkspaceProvider } from "../runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../runtime/sharedCommands.ts";
-import { createUsageDashboardProvider } from "../runtime/usageDashboard.ts";
+import { createUsageDashboardProvider } from "../runtime/usage/usageDashboard.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 

@@ -11,7 +11,7 @@ import { createNaturalCommandProvider } from "../../core/runtime/naturalCommand.
 import { createPrivacyDataControlsProvider } from "../../core/runtime/privacyDataControls.ts";
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
-import { createUsageDashboardProvider } from "../../core/runtime/usageDashboard.ts";
+import { createUsageDashboardProvider } from "../../core/runtime/usage/usageDashboard.ts";
 import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
 
 let daemon: TestDaemon;

@@ -1,7 +1,7 @@
 /** This month's usage and spend, as the daemon has booked them. */
-import type { Provider } from "../bridge/providers.ts";
-import { asRecord, capList, clampNumber, cutText } from "../shared/normalise.ts";
-import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+import type { Provider } from "../../bridge/providers.ts";
+import { asRecord, capList, clampNumber, cutText } from "../../shared/normalise.ts";
+import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
 export function createUsageDashboardProvider(
   client: IpcClient = createDriftwellIpcClient(),

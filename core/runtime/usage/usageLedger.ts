@@ -4,8 +4,8 @@
  * process ends.
  */
 import { readFileSync } from "node:fs";
-import { isRecord } from "../shared/normalise.ts";
-import { writeOwnerFile, writeOwnerFileSync } from "../shared/ownerFiles.ts";
+import { isRecord } from "../../shared/normalise.ts";
+import { writeOwnerFile, writeOwnerFileSync } from "../../shared/ownerFiles.ts";
 import { sanitizeUsageEvent, textOf, type UsageEvent } from "./usageEvent.ts";
 
 export const MAX_LEDGER_EVENTS = 1000;
