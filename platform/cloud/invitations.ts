@@ -1,5 +1,5 @@
 /** Who may register: the first visitor, who runs the service, and after that whoever was invited. */
-import type { Database } from "../daemon/database.ts";
+import type { Database } from "../database.ts";
 import type { Accounts } from "./accounts.ts";
 import { refuse } from "./family.ts";
 import type { Mailbox } from "./mailbox.ts";

@@ -2,7 +2,7 @@
  * The mails that the service would send. Nothing leaves this computer: they stand in its log and on its local page,
  * and nowhere else, because their links open accounts.
  */
-import type { Database } from "../daemon/database.ts";
+import type { Database } from "../database.ts";
 
 export interface Mail {
   readonly to: string;

@@ -2,7 +2,7 @@
  * What accounts keep: JSON documents of a kind, each under an id. Every access names the account, so nobody reaches
  * another one's.
  */
-import type { Database } from "../daemon/database.ts";
+import type { Database } from "../database.ts";
 import { refuse } from "./family.ts";
 
 export type Document = Record<string, unknown>;

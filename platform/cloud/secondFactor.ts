@@ -1,7 +1,7 @@
 /** The second step of a sign-in: codes of an authenticator app, and recovery codes for when it is lost. */
 import { randomInt } from "node:crypto";
 import { Secret, TOTP } from "otpauth";
-import type { Database } from "../daemon/database.ts";
+import type { Database } from "../database.ts";
 import { refuse } from "./family.ts";
 import type { Limits } from "./limits.ts";
 import { hashToken } from "./tokens.ts";

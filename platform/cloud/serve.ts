@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { serve } from "@hono/node-server";
 import { settings } from "../../core/settings.ts";
-import { openDatabase } from "../daemon/database.ts";
+import { openDatabase } from "../database.ts";
 import { originsFromEnvironment } from "../models/vendors.ts";
 import { createCloud } from "./app.ts";
 

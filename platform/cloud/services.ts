@@ -1,5 +1,5 @@
 /** Everything that the families of endpoints share. */
-import type { Database } from "../daemon/database.ts";
+import type { Database } from "../database.ts";
 import type { VendorId } from "../models/vendors.ts";
 import { type Accounts, createAccounts } from "./accounts.ts";
 import { type Answers, createAnswers } from "./answers.ts";

@@ -3,7 +3,7 @@
  * short-lived one and renews it. Only hashes of them are stored.
  */
 import { randomUUID } from "node:crypto";
-import type { Database } from "../daemon/database.ts";
+import type { Database } from "../database.ts";
 import { hashToken, newToken } from "./tokens.ts";
 
 export interface Session {

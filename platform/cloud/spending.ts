@@ -1,5 +1,5 @@
 /** What each account has spent on models, call by call, and the limits that its owner has set. */
-import type { Database } from "../daemon/database.ts";
+import type { Database } from "../database.ts";
 import type { AnsweredCall } from "../models/questions.ts";
 import type { Records } from "./records.ts";
 

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { openDatabase } from "../daemon/database.ts";
+import { openDatabase } from "../database.ts";
 import { createCloud } from "./app.ts";
 import type { ServiceOptions } from "./services.ts";
 

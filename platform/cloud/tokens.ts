@@ -1,6 +1,6 @@
 /** Secrets that the service hands out and recognises later without keeping them. */
 import { createHash, randomBytes } from "node:crypto";
-import type { Database } from "../daemon/database.ts";
+import type { Database } from "../database.ts";
 
 export const newToken = (): string => randomBytes(32).toString("base64url");
 export const hashToken = (token: string): string => createHash("sha256").update(token).digest("hex");

@@ -1,8 +1,8 @@
 /** What the command families share. Each service stands in a module of its own under services/. */
 import { join } from "node:path";
 import type { Keystore } from "../../core/identity/types.ts";
+import type { Database } from "../database.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
-import type { Database } from "./database.ts";
 import { type Actions, createActions } from "./services/actions.ts";
 import { type Agents, createAgents } from "./services/agents.ts";
 import { createAgentTools } from "./services/agentTools.ts";

@@ -5,13 +5,13 @@
 import { isLoopbackHost } from "../../../core/shared/privateAddress.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import type { ChatMode, VerifyLevel } from "../../../core/shared/vocabulary.ts";
+import type { Database } from "../../database.ts";
 import type { ModelRef } from "../../models/catalogue.ts";
 import { conductTurn, type Turn, type TurnAnswer } from "../../models/conduct.ts";
 import { estimateCost } from "../../models/estimate.ts";
 import { answerWithoutModel, RESPONDER } from "../../models/responder.ts";
 import type { VendorId } from "../../models/vendors.ts";
 import { type Verification, verifyAnswer } from "../../models/verify.ts";
-import type { Database } from "../database.ts";
 import { refuse } from "../family.ts";
 import type { Choices } from "./choices.ts";
 import type { Connections } from "./connections.ts";

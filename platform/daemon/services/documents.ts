@@ -1,5 +1,5 @@
 /** Small settings of the daemon, one JSON value under each name. */
-import type { Database } from "../database.ts";
+import type { Database } from "../../database.ts";
 
 export interface Documents {
   get<T>(name: string, fallback: T): T;

@@ -4,7 +4,7 @@
  * `indexNew` has run.
  */
 import { createBreath } from "../../../core/shared/breaths.ts";
-import type { Database } from "../database.ts";
+import type { Database } from "../../database.ts";
 import { createForgetting } from "./forgetting.ts";
 
 export interface ConversationMessage {

@@ -1,6 +1,6 @@
 /** Projects: standing instructions and preferences for everything asked while one is active. */
 import { randomUUID } from "node:crypto";
-import type { Database } from "../database.ts";
+import type { Database } from "../../database.ts";
 import { refuse } from "../family.ts";
 
 export interface ProjectFields {

@@ -1,5 +1,5 @@
 /** Rows that hold one JSON document each, newest first: enough wherever nobody searches inside them. */
-import type { Database } from "../database.ts";
+import type { Database } from "../../database.ts";
 import { refuse } from "../family.ts";
 
 export interface Records<T extends object> {
