@@ -80,3 +80,6 @@ export const SIDE_EFFECTS_REQUIRING_CONFIRMATION: readonly (typeof VALID_SIDE_EF
   "process",
   "database_write",
 ];
+
+/** Stands as the vendor where the service itself says that no model is connected. */
+export const NO_VENDOR = "corvane";

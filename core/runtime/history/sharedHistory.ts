@@ -9,17 +9,12 @@ import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { isMissing } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
+import { NO_VENDOR } from "../../shared/vocabulary.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 import type { VaultStore } from "../../vault/types.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
 import { conversationsOf, type PrivateConversation } from "./privateConversations.ts";
-import {
-  type AnsweredTurn,
-  createTurnRecord,
-  NO_VENDOR,
-  RECORDING_TOOL,
-  type TurnMode,
-} from "./turnRecord.ts";
+import { type AnsweredTurn, createTurnRecord, RECORDING_TOOL, type TurnMode } from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
 const REMOVAL = "removed-turns:";

@@ -3,8 +3,6 @@ import type { IpcClient } from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "./sharedHistory.ts";
 
 export const RECORDING_TOOL = "corvane-desktop";
-/** Stands as the vendor where the daemon itself says that no model is connected. */
-export const NO_VENDOR = "corvane";
 
 export interface AnsweredTurn {
   readonly sessionId: string;

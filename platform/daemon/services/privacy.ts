@@ -1,7 +1,7 @@
 /** The user's privacy settings, which everything that leaves this computer has to keep to. */
 import type { RedactionMode } from "../../../core/shared/vocabulary.ts";
+import { createPseudonyms } from "../../models/redaction.ts";
 import type { Documents } from "./documents.ts";
-import { createPseudonyms } from "./redaction.ts";
 
 export interface PrivacySettings {
   /** Nothing leaves this computer. */

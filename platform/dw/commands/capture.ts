@@ -7,7 +7,7 @@ import { text as readAll } from "node:stream/consumers";
 import { parseLine } from "../../../core/shared/jsonLines.ts";
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import type { ConversationMessage } from "../../daemon/services/history.ts";
-import { createPseudonyms } from "../../daemon/services/redaction.ts";
+import { createPseudonyms } from "../../models/redaction.ts";
 import { type Command, withHistory } from "../command.ts";
 import { contentOf } from "../imports/conversation.ts";
 
