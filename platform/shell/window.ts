@@ -39,17 +39,14 @@ export interface WindowControl extends ShellWindow {
 const GUARD = "guard";
 const GUARD_BINDING = "corvaneGuard";
 
+/** The browser may answer before it has opened its page, and it announces none yet. */
 async function firstPage({ browser }: Browser): Promise<string> {
-  const { targetInfos } = await browser.send("Target.getTargets");
-  const known = targetInfos.find(({ type }) => type === "page");
-  if (known) return known.targetId;
-  return new Promise((resolve) => {
-    const off = browser.on("Target.targetCreated", ({ targetInfo }) => {
-      if (targetInfo.type !== "page") return;
-      off();
-      resolve(targetInfo.targetId);
-    });
-  });
+  for (;;) {
+    const { targetInfos } = await browser.send("Target.getTargets");
+    const page = targetInfos.find(({ type }) => type === "page");
+    if (page) return page.targetId;
+    await sleep(20);
+  }
 }
 
 export function createWindow(parts: WindowParts): WindowControl {
