@@ -42,6 +42,12 @@ export async function openWindow(page: Page, address = ""): Promise<void> {
   await page.goto(`${origin}/index.html${address}`);
 }
 
+/** Colours on their way from one theme to the next are nobody's barrier. */
+const SETTLED = `new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))).then(() =>
+  Promise.allSettled(document.getAnimations()
+    .filter(({ effect }) => effect.getComputedTiming().endTime !== Infinity)
+    .map(({ finished }) => finished)))`;
+
 /** What a screen reader's user or a weak eye would stumble over, one line each. */
 export async function findBarriers(page: Page): Promise<string[]> {
   const session = await page.context().newCDPSession(page);
@@ -49,7 +55,7 @@ export async function findBarriers(page: Page): Promise<string[]> {
   const { result: ready } = await session.send("Runtime.evaluate", { expression: "typeof axe" });
   if (ready.value === "undefined") await session.send("Runtime.evaluate", { expression: `${axe.source};0` });
   const { result } = await session.send("Runtime.evaluate", {
-    expression: `axe.run(document).then(({ violations }) => violations.flatMap(({ id, nodes }) =>
+    expression: `${SETTLED}.then(() => axe.run(document)).then(({ violations }) => violations.flatMap(({ id, nodes }) =>
       nodes.map(({ target }) => id + ": " + target.join(" "))))`,
     awaitPromise: true,
     returnByValue: true,
