@@ -8,6 +8,7 @@ export default defineConfig({
     testTimeout: 300_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 120_000 } },
+    setupFiles: ["tests/patience.ts"],
     projects: [
       {
         extends: true,

@@ -52,7 +52,8 @@ function start(replies: Parameters<typeof createTestClient>[0] = { CODE_INDEX: {
 
 test("a picked folder is indexed, answers questions, gives context, and goes again", async () => {
   const { provider, restart, project, write, add, pick, store, commands, userDataPath } = start();
-  write({ "a.py": "geese = 1", "lib/b.TS": "swans", "photo.png": "no text" });
+  // The folder's random name is indexed too, twice, and its hash may cancel a word that stands no more often.
+  write({ "a.py": "geese = geese * geese", "lib/b.TS": "swans", "photo.png": "no text" });
   await expect(provider.addToIndex({ path: project })).rejects.toMatchObject({ code: "PATH_NOT_SELECTED" });
   expect(await pick(null)).toEqual({ canceled: true, sourceType: "folder" });
   expect(await add(project)).toEqual({ indexed: true });
@@ -61,7 +62,7 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect(readFileSync(join(userDataPath, "indexed-paths.json"), "utf8")).toContain('\n  {\n    "path"');
   expect(await store.query("geese", { sourceId: project })).toMatchObject([{ sourceTitle: "project" }]);
   expect((await provider.getContextText()).split("\n\n").sort()).toEqual([
-    `--- ${join(project, "a.py")} ---\ngeese = 1`,
+    `--- ${join(project, "a.py")} ---\ngeese = geese * geese`,
     `--- ${join(project, "lib/b.TS")} ---\nswans`,
   ]);
 

@@ -43,7 +43,8 @@ describe("creating", () => {
     const { phraseWords } = await open().showRecoveryPhrase();
     expect(phraseWords).toHaveLength(24);
     expect(statSync(statePath).mode & 0o777).toBe(0o600);
-    expect(readFileSync(statePath, "utf8")).not.toContain(phraseWords[0]);
+    // Words like "phrase" and "account" are in the word list too, so only several in a row tell.
+    expect(readFileSync(statePath, "utf8")).not.toMatch(new RegExp(phraseWords.slice(0, 3).join("\\W+")));
     expect(await identity.markRecoveryPhraseBackedUp()).toEqual({ backedUp: true });
     expect(await open().getStatus()).toMatchObject({ recoveryPhraseBackedUp: true });
   });

@@ -141,8 +141,9 @@ describe("contents", () => {
     expect(events).toEqual(["vault-created", "bundle-added", "bundle-added", "bundle-added"]);
 
     const text = file(vaultId);
-    for (const secret of ["Reise", "Zürich", "Zug", "city", "index"]) {
-      expect(text.replace('"indexBlob"', "")).not.toContain(secret);
+    // Each has a sign that base64 lacks: letters alone turn up in ciphertext by chance.
+    for (const secret of ['"Reise"', "Zürich", "der Zug", '"city"', " index"]) {
+      expect(text).not.toContain(secret);
     }
     expect(Object.keys(JSON.parse(text))).toEqual([
       "layoutVersion",

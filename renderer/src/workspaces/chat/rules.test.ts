@@ -182,9 +182,9 @@ test("hides addresses, keys and numbers, also in a long text at once", () => {
   expect(outgoingText(`Ask mara@harbour.example, ${key} or +46 555 123 4567.`)).toBe(
     "Ask [EMAIL_001], [API_KEY_001] or [PHONE_001].",
   );
-  const started = performance.now();
-  outgoingText(`${"a.".repeat(50_000)} x@`);
-  expect(performance.now() - started).toBeLessThan(200);
+  // A search that begins anew at every dot would not end within the test's limit.
+  const dotted = `${"a.".repeat(1_000_000)} x@`;
+  expect(outgoingText(dotted) === dotted).toBe(true);
 });
 
 test("stored preferences that make no sense become the defaults", () => {
