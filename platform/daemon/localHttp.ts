@@ -10,8 +10,8 @@ import { join } from "node:path";
 import { messageOf } from "../../core/shared/errors.ts";
 import { asRecord } from "../../core/shared/normalise.ts";
 import { isMissing } from "../../core/shared/ownerFiles.ts";
-import { importHistory } from "../dw/imports/importHistory.ts";
-import type { History } from "./services/history.ts";
+import type { History } from "../history/history.ts";
+import { importHistory } from "../history/imports/importHistory.ts";
 import { readBody } from "./services/http.ts";
 
 export const LOCAL_PORT = 7841;

@@ -2,6 +2,7 @@
 import { join } from "node:path";
 import type { Keystore } from "../../core/identity/types.ts";
 import type { Database } from "../database.ts";
+import { createHistory, type History } from "../history/history.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
 import { type Actions, createActions } from "./services/actions.ts";
 import { type Agents, createAgents } from "./services/agents.ts";
@@ -10,7 +11,6 @@ import { type Assistant, createAssistant } from "./services/assistant.ts";
 import { type Choices, createChoices } from "./services/choices.ts";
 import { type Connections, createConnections } from "./services/connections.ts";
 import { createDocuments, type Documents } from "./services/documents.ts";
-import { createHistory, type History } from "./services/history.ts";
 import { createOutgoing, type Outgoing } from "./services/outgoing.ts";
 import { createPeople, type People } from "./services/people.ts";
 import { createPrivacy, type Privacy } from "./services/privacy.ts";

@@ -1,7 +1,7 @@
 /** What the commands of the tool have in common. */
 import { DEFAULT_TOKEN_FILE } from "../../core/runtime/driftwellIpcClient.ts";
-import { createHistory, type History } from "../daemon/services/history.ts";
 import { type Database, dataFolderOf, openDatabase } from "../database.ts";
+import { createHistory, type History } from "../history/history.ts";
 
 export interface Invocation {
   /** What stands on the command line besides options, without the command's own name. */

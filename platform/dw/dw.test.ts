@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { createHistory, type History } from "../daemon/services/history.ts";
 import { buildPrograms } from "../daemon/testPrograms.ts";
-import { importHistory } from "./imports/importHistory.ts";
+import { createHistory, type History } from "../history/history.ts";
+import { importHistory } from "../history/imports/importHistory.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "dw-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

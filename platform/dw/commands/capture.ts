@@ -6,10 +6,10 @@ import { readFile } from "node:fs/promises";
 import { text as readAll } from "node:stream/consumers";
 import { parseLine } from "../../../core/shared/jsonLines.ts";
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
-import type { ConversationMessage } from "../../daemon/services/history.ts";
+import type { ConversationMessage } from "../../history/history.ts";
+import { contentOf } from "../../history/imports/conversation.ts";
 import { createPseudonyms } from "../../models/redaction.ts";
 import { type Command, withHistory } from "../command.ts";
-import { contentOf } from "../imports/conversation.ts";
 
 const CONTENT_MAX = 200_000;
 

@@ -4,7 +4,7 @@ import { rename, rm } from "node:fs/promises";
 import { resolve } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import type { History } from "../../daemon/services/history.ts";
+import type { History } from "../../history/history.ts";
 import { type Command, withHistory } from "../command.ts";
 
 type Conversations = ReturnType<History["everything"]>;

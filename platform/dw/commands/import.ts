@@ -1,8 +1,8 @@
 /** `dw import <path>`: takes another assistant's export into the local history. */
 import { resolve } from "node:path";
 import { IMPORT_VENDORS } from "../../../core/shared/vocabulary.ts";
+import { importHistory } from "../../history/imports/importHistory.ts";
 import { type Command, withHistory } from "../command.ts";
-import { importHistory } from "../imports/importHistory.ts";
 
 export const importCommand: Command = {
   usage: `import <file or folder> [--vendor ${IMPORT_VENDORS.join("|")}] [--json]`,

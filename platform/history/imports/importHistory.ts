@@ -2,8 +2,8 @@
 import { basename } from "node:path";
 import { createBreath } from "../../../core/shared/breaths.ts";
 import type { ImportVendor } from "../../../core/shared/vocabulary.ts";
-import type { History } from "../../daemon/services/history.ts";
 import { createPseudonyms } from "../../models/redaction.ts";
+import type { History } from "../history.ts";
 import { type ImportedConversation, identityOf } from "./conversation.ts";
 import { documentsAt } from "./files.ts";
 import { readExport, readMarkdown } from "./formats.ts";

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { openDatabase } from "../../database.ts";
+import { openDatabase } from "../database.ts";
 import { createHistory } from "./history.ts";
 
 test("what is removed is gone at once, soon from the disk too, and a chat that goes on begins anew", async () => {

@@ -2,8 +2,8 @@
  * Conversations that the user has removed. They are gone from everything at once; their words leave the disk behind
  * that, piece by piece, so that the daemon goes on answering. What one daemon does not finish, the next one does.
  */
-import { createBreath } from "../../../core/shared/breaths.ts";
-import type { Database } from "../../database.ts";
+import { createBreath } from "../../core/shared/breaths.ts";
+import type { Database } from "../database.ts";
 
 /** How many pages of the search index are rewritten in one go. */
 const MERGED_PAGES = 64;

@@ -3,8 +3,8 @@
  * imported ones. The command-line tool writes imports into the same tables; they are found by search once
  * `indexNew` has run.
  */
-import { createBreath } from "../../../core/shared/breaths.ts";
-import type { Database } from "../../database.ts";
+import { createBreath } from "../../core/shared/breaths.ts";
+import type { Database } from "../database.ts";
 import { createForgetting } from "./forgetting.ts";
 
 export interface ConversationMessage {

@@ -1,7 +1,7 @@
 /** What every import format is brought into. */
 import { createHash } from "node:crypto";
 import { asRecord, isRecord } from "../../../core/shared/normalise.ts";
-import type { ConversationMessage } from "../../daemon/services/history.ts";
+import type { ConversationMessage } from "../history.ts";
 
 export interface ImportedConversation {
   /** The export's own id; without one, the conversation is known by its words. */
