@@ -25,6 +25,10 @@ test("without providers, what needs none answers and the rest says that it is mi
   expect(await call("account.getStatus")).toMatchObject({ message: "Driftwell runtime is not available." });
   expect(await call("system.listTraceEntries")).toEqual({ entries: [] });
   expect(await call("identity.getStatus")).toMatchObject({ configured: false });
+  expect(await call("primaryStage.shapePrompt", { question: "Is 4111 1111 1111 1111 mine?" })).toMatchObject({
+    prompt: expect.stringContaining("<user-question>Is [REDACTED:credit_card] mine?</user-question>"),
+    sources: [],
+  });
   expect(await call("account.signOut")).toBe("NOT_IMPLEMENTED");
   const { methods } = (await call("system.getCapabilities")) as Result<"system.getCapabilities">;
   expect([methods.length, methods[0], methods.at(-1)?.channel]).toEqual([
@@ -32,7 +36,7 @@ test("without providers, what needs none answers and the rest says that it is mi
     { channel: "chat.send", available: false },
     "tesk.inspectEnvelope",
   ]);
-  expect(methods.filter(({ available }) => available)).toHaveLength(27);
+  expect(methods.filter(({ available }) => available)).toHaveLength(28);
 });
 
 test.each([

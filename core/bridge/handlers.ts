@@ -5,6 +5,7 @@
 import { createCaptureControlPlane } from "../capture/controlPlane.ts";
 import { listPermissionGuidance } from "../capture/permissionGuidance.ts";
 import { createIdentityStore } from "../identity/store.ts";
+import { createPrimaryStageProvider } from "../primary-stage/shapePrompt.ts";
 import { CodedError } from "../shared/errors.ts";
 import {
   type Channel,
@@ -110,6 +111,7 @@ export function createHandlers(providers: BridgeProviders = {}): HandlerTable {
       pendingCount: 0,
       message: RUNTIME_MISSING,
     }),
+    primaryStageProvider = createPrimaryStageProvider(),
     traceLedger = { list: () => [] },
     updateStatusProvider = () => NO_UPDATER,
     systemIntegrationProvider = {
@@ -165,7 +167,7 @@ export function createHandlers(providers: BridgeProviders = {}): HandlerTable {
     },
     files: forward("files", providers.sharesProvider, providers.filesProvider),
     retrieval: forward("retrieval", providers.retrievalProvider),
-    primaryStage: forward("primaryStage", providers.primaryStageProvider),
+    primaryStage: forward("primaryStage", primaryStageProvider),
     history: forward("history", providers.conversationHistoryProvider, providers.dataPortabilityProvider),
     connections: forward("connections", providers.vendorConnectionsProvider),
     privacy: forward("privacy", providers.privacyDataControlsProvider),

@@ -1,5 +1,7 @@
 /** The one prompt that private mode sends: the question with what the index knows, both without secrets. */
 import { dedupeSources, type RetrievalSource, type VectorStore } from "../retrieval/types.ts";
+import { createVectorStore } from "../retrieval/vectorStore.ts";
+import { asRecord } from "../shared/normalise.ts";
 import { mergeFindings, type RedactionFinding, redact } from "./redaction.ts";
 
 /** An excerpt may begin or end in the middle of a key, so what stands around it is looked at too. */
@@ -14,6 +16,9 @@ export interface ShapedPrompt {
 }
 
 const LONGEST_KEY = 16_000;
+
+const isExcerpt = (excerpt: unknown) =>
+  typeof excerpt === "string" || typeof asRecord(excerpt).text === "string";
 
 function redactExcerpt(excerpt: Excerpt) {
   const { before, text, after } =
@@ -32,6 +37,8 @@ export function shapePrompt({
 }): ShapedPrompt {
   if (typeof question !== "string" || question.trim() === "")
     throw new Error("question must be a non-empty string");
+  if (!Array.isArray(excerpts) || !excerpts.every(isExcerpt))
+    throw new Error("excerpts must be an array of strings");
   const asked = redact(question.trim());
   const recalled = excerpts.map(redactExcerpt);
   const included = recalled.filter(({ redacted }) => redacted !== "");
@@ -62,4 +69,9 @@ export async function shapeQuestion(
   const matches = await store.query(question, { limit: 5, sourceId: shareId, surroundings: LONGEST_KEY });
   const excerpts = matches.map(({ text, before = "", after = "" }) => ({ before, text, after }));
   return { ...shapePrompt({ question, excerpts }), sources: dedupeSources(matches) };
+}
+
+/** What the bridge offers where nobody can send: a look at the prompt that would go out. */
+export function createPrimaryStageProvider({ store = createVectorStore() }: { store?: VectorStore } = {}) {
+  return { shapePrompt: (asked: Parameters<typeof shapeQuestion>[1]) => shapeQuestion(store, asked) };
 }
