@@ -1,6 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
-import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { EVENTS } from "../core/bridge/contract/events.ts";
@@ -21,6 +19,7 @@ import { TEST_KEY } from "../core/shared/vendors/testVendors.ts";
 import { createFakeShell, type FakeShell } from "../core/shell/fake.ts";
 import { createDialogs } from "../core/wiring/dialogs.ts";
 import { createStores } from "../core/wiring/stores.ts";
+import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testCloud.ts";
 import { startTestDaemon, type TestDaemon } from "./daemon/testDaemon.ts";
 import { buildPrograms } from "./daemon/testPrograms.ts";
 
@@ -46,7 +45,7 @@ const SERVED: readonly Namespace[] = [
 
 let daemon: TestDaemon;
 let shell: FakeShell;
-let cloud: Server;
+let cloud: TestCloud;
 let dispatcher: Dispatcher;
 const asked = new Set<string>();
 const heard = new Set<string>();
@@ -58,8 +57,7 @@ beforeAll(async () => {
   vi.stubEnv("HOME", daemon.folder);
   vi.stubEnv("DRIFTWELL_IPC_ENDPOINT", daemon.endpoint);
   vi.stubEnv("DRIFTWELL_IPC_TOKEN_FILE", daemon.tokenPath);
-  cloud = createServer((_, response) => response.setHeader("content-type", "application/json").end("{}"));
-  await new Promise<void>((resolve) => cloud.listen(0, "127.0.0.1", resolve));
+  cloud = startTestCloud();
 
   // The client reads its settings from the environment when it is loaded.
   vi.resetModules();
@@ -74,7 +72,7 @@ beforeAll(async () => {
   const { providers } = createProviderGroups({
     shell,
     appVersion: "1.0.0",
-    appUrl: `http://127.0.0.1:${(cloud.address() as AddressInfo).port}`,
+    appUrl: (await cloud.openLine()).origin,
     smokeTest: true,
     events,
     stores: createStores({ shell, smokeTest: true }),
@@ -85,8 +83,8 @@ beforeAll(async () => {
 }, 30_000);
 afterAll(async () => {
   vi.unstubAllEnvs();
-  cloud.close();
   await daemon.stop();
+  await cloud.close();
   expect(daemon.logged).toEqual([]);
 });
 
@@ -111,7 +109,7 @@ async function deliverTokens(): Promise<void> {
   await fetch(`http://127.0.0.1:${port}/callback`, {
     method: "POST",
     headers: { origin: page.origin, "content-type": "application/json" },
-    body: JSON.stringify({ accessToken: "access", refreshToken: null, nonce }),
+    body: JSON.stringify({ ...(await desktopTokens(await register(cloud, "mara@example.com"))), nonce }),
   });
 }
 
@@ -271,7 +269,8 @@ test("privacy, and the end of the account", async () => {
   await ask("privacy.update", { redactionMode: "off" });
   await ask("privacy.preview", { text: "Write to ada@example.com" });
   shell.answers.save = join(daemon.folder, "account.json");
-  expect(await ask("privacy.exportAccount")).toMatchObject({ exported: true, bytes: 2 });
+  expect(await ask("privacy.exportAccount")).toMatchObject({ exported: true });
+  expect(readFileSync(shell.answers.save, "utf8")).toContain("Feed them");
   expect(await ask("privacy.deleteAccount")).toMatchObject({ deleted: true });
   await ask("connections.remove", { vendor: "openai" });
   await ask("account.signOut");

@@ -1,13 +1,10 @@
 /** Projects as the daemon keeps them, and what one would add to a conversation. */
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { asRecord, capList, clampNumber, cutText } from "../shared/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, textList } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
 type Project = Result<"projects.preview">["project"];
-
-const textList = (value: unknown, count: number, max: number): string[] =>
-  capList(value, count, (item) => cutText(item, max) || undefined);
 
 function projectOf(value: unknown): Project {
   const project = asRecord(value);
@@ -20,6 +17,7 @@ function projectOf(value: unknown): Project {
     referenceFileCount: clampNumber(project.referenceFileCount),
     connectorCount: clampNumber(project.connectorCount),
     active: project.active === true,
+    ...(project.synced === true && { synced: true }),
     ...(project.updatedAt ? { updatedAt: cutText(project.updatedAt, 64) } : {}),
   };
 }

@@ -52,6 +52,10 @@ export function capList<T>(value: unknown, max: number, map: (item: unknown) => 
   return items;
 }
 
+/** Of the first `count` items those that are texts, each cut to `max`. */
+export const textList = (value: unknown, count: number, max: number): string[] =>
+  capList(value, count, (item) => cutText(item, max) || undefined);
+
 /** The value that a JSON text holds; undefined when it is none. */
 export function parseJson(text: string): unknown {
   try {

@@ -1,5 +1,6 @@
 /** Who gets at what: without a session, with another account's ids, from other sites. */
 import { randomUUID } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { FRAMED, register, startTestCloud, type TestCloud, WEB } from "./testCloud.ts";
 
@@ -38,6 +39,13 @@ test("nobody reads, changes or removes what belongs to another account", async (
     label: SECRET,
   });
   const { body: space } = await owner.post("/v1/rooms/spaces", { name: SECRET });
+  const ask = async (command: string, args: object) => (await owner.post(`/v1/people/${command}`, args)).body;
+  const { team } = await ask("CREATE_TEAM", { name: SECRET });
+  const { invite_id } = await ask("INVITE_TEAM_MEMBER", { id: team.id, email: `${SECRET}@example.org` });
+  const { rooms } = await ask("LIST_ROOMS", { spaceId: team.id });
+  const { entry } = await ask("POST_ROOM_ENTRY", { roomId: rooms[0].id, content: SECRET });
+  const { whiteboard: ofTeam } = await ask("CREATE_WHITEBOARD", { title: SECRET, spaceId: team.id });
+  const { whiteboard: ofOwner } = await ask("CREATE_WHITEBOARD", { title: SECRET });
   await owner.send("PATCH", "/v1/prefs", { note: SECRET });
   await owner.post("/v1/account/preferences", { note: SECRET });
   cloud.services.records.put(owner.id, "conversation", { text: SECRET }, "conversation-1");
@@ -47,6 +55,10 @@ test("nobody reads, changes or removes what belongs to another account", async (
   const ids = [
     project,
     space.space.id,
+    team.id,
+    rooms[0].id,
+    ofTeam.id,
+    ofOwner.id,
     devices.devices[0].id,
     "openai",
     "conversation-1",
@@ -59,6 +71,8 @@ test("nobody reads, changes or removes what belongs to another account", async (
     return {
       ...exported,
       exported_at: "",
+      teams: await ask("LIST_TEAMS", {}),
+      notes: await ask("LIST_ROOM_ENTRIES", { roomId: rooms[0].id }),
       devices: (await owner.get("/v1/auth/devices")).body.devices.length,
     };
   };
@@ -69,19 +83,27 @@ test("nobody reads, changes or removes what belongs to another account", async (
   for (const { method, path, needsSession } of cloud.endpoints) {
     // Ending one's own account is no attack on another.
     if (!needsSession || `${method} ${path}` === "DELETE /v1/auth/me") continue;
-    for (const id of path.includes(":") ? ids : [""]) {
+    for (const id of /:|\/people\//.test(path) ? ids : [""]) {
       const body = {
         id,
         space_id: id,
+        spaceId: id,
+        roomId: id,
+        boardId: id,
+        memberId: owner.id,
+        inviteId: invite_id,
+        name: "x",
+        content: "x",
+        contents: ["x"],
+        positions: [{ entryId: entry.id, x: 1, y: 1 }],
+        updateBase64: "AAA=",
         email: "x@example.org",
         title: "x",
         key_blob: '{"iv":"11","ciphertext":"11"}',
       };
-      const reply = await Promise.race([
-        other.send(method, path.replace(/:\w+/g, id), method === "GET" ? undefined : body),
-        // The stream of a turn that never comes.
-        new Promise<{ text: string }>((resolve) => setTimeout(resolve, 100, { text: "" })),
-      ]);
+      const sent = other.send(method, path.replace(/:\w+/g, id), method === "GET" ? undefined : body);
+      // The stream of a turn that never comes. Any other that stays open was let in, and fails the test.
+      const reply = await (path.includes("/trace/") ? Promise.race([sent, delay(100, { text: "" })]) : sent);
       if (reply.text.includes(SECRET)) leaks.push(`${method} ${path} with ${id}`);
     }
   }
@@ -92,7 +114,9 @@ test("nobody reads, changes or removes what belongs to another account", async (
 test("with an account everything goes that refers to it", async () => {
   const leaving = await register(cloud, "leaving@example.org");
   await leaving.post("/v1/projects", { title: "x" });
-  await leaving.post("/v1/rooms/spaces", { name: "x" });
+  const { body: made } = await leaving.post("/v1/rooms/spaces", { name: "x" });
+  await leaving.post("/v1/people/CREATE_WHITEBOARD", { title: "x" });
+  await leaving.post(`/v1/rooms/spaces/${made.space.id}/invites`, { email: "x@example.org" });
   expect((await leaving.send("DELETE", "/v1/auth/me", {})).status).toBe(400);
   expect((await leaving.send("DELETE", "/v1/auth/me", { confirm: "DELETE" })).body.deleted).toBe(true);
   expect((await leaving.get("/v1/auth/me")).status).toBe(401);
@@ -108,6 +132,7 @@ test("with an account everything goes that refers to it", async () => {
       cloud.services.db.prepare(`SELECT * FROM ${name} WHERE account_id = ?`).all(leaving.id),
       name,
     ).toEqual([]);
+  expect(cloud.services.people.holds(made.space.id)).toBe(false);
   expect(cloud.services.mailbox.list().filter(({ to }) => to === leaving.email)).toEqual([]);
 });
 

@@ -15,7 +15,7 @@ beforeAll(async () => {
   browser = await register(cloud, "a@example.org");
 });
 afterAll(async () => {
-  cloud.close();
+  await cloud.close();
   await vendors.stop();
 });
 

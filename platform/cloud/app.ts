@@ -5,6 +5,7 @@ import { type Context, Hono, type MiddlewareHandler } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { cors } from "hono/cors";
 import { createMiddleware } from "hono/factory";
+import { CodedError } from "../../core/shared/errors.ts";
 import { isLoopbackHost } from "../../core/shared/privateAddress.ts";
 import { userOf } from "./accounts.ts";
 import { type CreateFamily, type Family, Refusal, refuse, type SignedIn } from "./family.ts";
@@ -17,6 +18,9 @@ const families = import.meta.glob<{ default: CreateFamily }>(["./routes/*.ts", "
 });
 
 const LARGEST_BODY = 32 * 1_024 * 1_024;
+
+/** What is shared with the daemon refuses with a code alone. */
+const STATUS_OF: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
 
 export interface Endpoint {
   readonly method: string;
@@ -34,6 +38,8 @@ export function createCloud(options: ServiceOptions) {
     c.header("X-Request-Id", randomUUID());
     if (failure instanceof Refusal)
       return c.json({ error: failure.code, message: failure.message, ...failure.fields }, failure.status);
+    if (failure instanceof CodedError)
+      return c.json({ error: failure.code, message: failure.message }, STATUS_OF[failure.code] ?? 400);
     log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
     return c.json({ error: "internal_error", message: "Something went wrong. Please try again." }, 500);
   });

@@ -1,6 +1,7 @@
 /** Everything that the families of endpoints share. */
 import type { Database } from "../database.ts";
 import type { VendorId } from "../models/vendors.ts";
+import { createPeople, type People } from "../people/index.ts";
 import { type Accounts, createAccounts } from "./accounts.ts";
 import { type Answers, createAnswers } from "./answers.ts";
 import { createInvitations, type Invitations } from "./invitations.ts";
@@ -10,6 +11,7 @@ import { createRecords, type Records } from "./records.ts";
 import { createSecondFactor, type SecondFactor } from "./secondFactor.ts";
 import { createSessions, type Sessions } from "./sessions.ts";
 import { createSignIn, type SignIn } from "./signIn.ts";
+import { mailInvitation } from "./spaceInvitations.ts";
 import { createSpending, type Spending } from "./spending.ts";
 import { createOneTimeTokens, type OneTimeTokens } from "./tokens.ts";
 
@@ -41,6 +43,7 @@ export interface Services extends Required<ServiceOptions> {
   readonly limits: Limits;
   readonly spending: Spending;
   readonly answers: Answers;
+  readonly people: People;
 }
 
 export function createServices(given: ServiceOptions): Services {
@@ -52,6 +55,7 @@ export function createServices(given: ServiceOptions): Services {
   const mailbox = createMailbox({ db, webOrigin, now, log });
   const records = createRecords(db, now);
   const spending = createSpending(db, records, now);
+  const tokens = createOneTimeTokens(db, now);
   return {
     ...options,
     accounts,
@@ -59,11 +63,12 @@ export function createServices(given: ServiceOptions): Services {
     signIn: createSignIn({ sessions, framedOrigins: desktopOrigins }),
     secondFactor: createSecondFactor(db, limits, now),
     invitations: createInvitations({ db, now, accounts, mailbox }),
-    tokens: createOneTimeTokens(db, now),
+    tokens,
     records,
     mailbox,
     limits,
     spending,
     answers: createAnswers({ records, spending, vendorOrigins, now }),
+    people: createPeople({ db, now, sendInvitation: mailInvitation({ accounts, tokens, limits, mailbox }) }),
   };
 }

@@ -62,6 +62,7 @@ export function createSessions(db: Database, now: () => number) {
     `SELECT sessions.* FROM session_tokens JOIN sessions ON id = session_id
      WHERE hash = ? AND kind = ? AND expires_at > ?`,
   );
+  const lasting = db.prepare("SELECT 1 FROM session_tokens WHERE session_id = ? AND expires_at > ?");
   const addToken = db.prepare("INSERT INTO session_tokens VALUES (?, ?, ?, ?)");
   const retire = db.prepare("UPDATE session_tokens SET expires_at = min(expires_at, ?) WHERE session_id = ?");
   const clean = db.prepare(
@@ -105,6 +106,8 @@ export function createSessions(db: Database, now: () => number) {
       }
       return session;
     },
+
+    isOpen: (id: string): boolean => lasting.get(id, now()) !== undefined,
 
     findByRefresh: (refreshToken: string) => find.get(hashToken(refreshToken), "refresh", now()),
 

@@ -175,7 +175,7 @@ test("guessing a password is slowed down", async () => {
 });
 
 test("signing in through another provider binds the trip to the browser and the address to its owner", async () => {
-  cloud.close();
+  await cloud.close();
   cloud = startTestCloud({ env: { CORVANE_GITHUB_CLIENT_ID: "id", CORVANE_GITHUB_CLIENT_SECRET: "secret" } });
   let email = "new@example.org";
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input) =>

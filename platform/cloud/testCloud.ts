@@ -1,8 +1,12 @@
 /** A service with an empty database for tests, and browsers that keep its cookies. */
 import { randomBytes } from "node:crypto";
+import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import type { Server } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { serve } from "@hono/node-server";
 import { openDatabase } from "../database.ts";
 import { createCloud } from "./app.ts";
 import type { ServiceOptions } from "./services.ts";
@@ -68,13 +72,38 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
     };
   }
 
+  const servers: Server[] = [];
+  /** A way to the service for one computer's daemon, which the test can cut and mend. */
+  async function openLine() {
+    const server = serve({
+      // The test files share their globals, so the server may not put its own requests in their place.
+      fetch: ({ url, method, headers, body }) =>
+        cloud.fetch(new Request(url, { method, headers, body, duplex: "half" })),
+      hostname: "127.0.0.1",
+      port: 0,
+      overrideGlobalObjects: false,
+    }) as Server;
+    servers.push(server);
+    await once(server, "listening");
+    const { port } = server.address() as AddressInfo;
+    return {
+      origin: `http://127.0.0.1:${port}`,
+      cut: () => server.close().closeAllConnections(),
+      mend: () => once(server.listen(port, "127.0.0.1"), "listening"),
+    };
+  }
+
   return {
     ...cloud,
+    openLine,
     clock,
     browser,
     /** The path and token of the last mail's link. */
     lastLink: () => cloud.services.mailbox.list()[0]?.path ?? "",
-    close() {
+    async close() {
+      await Promise.all(
+        servers.map((server) => new Promise((closed) => server.close(closed).closeAllConnections())),
+      );
       db.close();
       rmSync(folder, { recursive: true });
     },
@@ -95,4 +124,10 @@ export async function register(cloud: TestCloud, email: string, proof = newProof
   const browser = cloud.browser();
   const { body } = await browser.post("/v1/auth/register", { email, ...proof, deviceName: "Test" });
   return { ...browser, email, ...proof, id: String(body.user?.id) };
+}
+
+/** What the sign-in page hands to a desktop. */
+export async function desktopTokens(browser: Awaited<ReturnType<typeof register>>) {
+  const { body } = await browser.post("/v1/auth/issue-tray-token", { nonce: randomBytes(8).toString("hex") });
+  return body as { accessToken: string; refreshToken: string };
 }

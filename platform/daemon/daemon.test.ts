@@ -125,7 +125,9 @@ test("what the user once said, and the active project, stand in front of a quest
   await daemon.connect();
   await turn("My favourite goose is called Ermintrude.", { saveHistory: true });
   const projects = createProjectWorkspaceProvider(client);
+  await client.request("LOGOUT");
   const { id } = await projects.create({ title: "Farm", systemPrompt: "Answer like a farmer." });
+  await daemon.signIn();
   await projects.activate({ id });
   const { context } = await turn("What is my favourite goose called?");
   expect(context).toMatchObject({

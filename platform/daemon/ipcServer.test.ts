@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createDriftwellIpcClient } from "../../core/runtime/driftwellIpcClient.ts";
-import { type Family, refuse } from "./family.ts";
+import { refuse } from "../commands.ts";
+import type { Family } from "./family.ts";
 import { createIpcServer } from "./ipcServer.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ipc-server-"));

@@ -1,9 +1,8 @@
+/** Teams, rooms and whiteboards of a user without an account. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import * as Y from "yjs";
-import type { EventChannel } from "../../core/bridge/contract.ts";
-import { createCollaborationProvider } from "../../core/runtime/collaboration.ts";
 import { createTeamsProvider } from "../../core/runtime/teams.ts";
 import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
+import { openBoard, openTestWindow } from "./testWindow.ts";
 
 let daemon: TestDaemon;
 beforeEach(async () => {
@@ -14,17 +13,7 @@ afterEach(async () => {
   expect(daemon.logged).toEqual([]);
 });
 
-/** One application: its provider, and the events that its window hears. */
-function openWindow() {
-  const events: { channel: EventChannel; payload: Record<string, unknown> }[] = [];
-  const provider = createCollaborationProvider({
-    client: daemon.createClient(),
-    emit: (channel, payload) => void events.push({ channel, payload: payload as Record<string, unknown> }),
-  });
-  const heard = (channel: EventChannel) =>
-    events.filter((event) => event.channel === channel).map(({ payload }) => payload);
-  return { ...provider, heard };
-}
+const openWindow = () => openTestWindow(daemon);
 
 const spaceFields = { type: "team", description: "", visibility: "private" } as const;
 
@@ -82,23 +71,6 @@ test("what a model makes of a room stands among its notes", async () => {
     content: "Corn is bought on Monday.",
   });
 });
-
-/** A window's copy of the board, fed by the events alone. */
-function openBoard(window: ReturnType<typeof openWindow>) {
-  const document = new Y.Doc();
-  const refresh = () => {
-    for (const { updateBase64 } of window.heard("collaboration.whiteboardUpdated"))
-      Y.applyUpdate(document, Buffer.from(String(updateBase64), "base64"), "remote");
-    return document.getMap("blocks").toJSON();
-  };
-  const write = async (boardId: string, change: (blocks: Y.Map<unknown>) => void) => {
-    const before = Y.encodeStateVector(document);
-    document.transact(() => change(document.getMap("blocks")));
-    const update = Y.encodeStateAsUpdate(document, before);
-    await window.sendWhiteboardUpdate({ boardId, updateBase64: Buffer.from(update).toString("base64") });
-  };
-  return { refresh, write };
-}
 
 test("two windows on one whiteboard end equal; one that comes later gets everything first", async () => {
   const [ada, ben] = [openWindow(), openWindow()];
@@ -164,14 +136,15 @@ test("a whiteboard of many long notes arrives in pieces that a window accepts", 
   expect(ben.heard("collaboration.whiteboardUpdated").length).toBeGreaterThan(2);
 });
 
-test("teams: created, renamed, invited to and left", async () => {
+test("a team is created, renamed and left; nobody can be invited to it", async () => {
   const teams = createTeamsProvider({ client: daemon.client });
   expect((await teams.list()).teams).toEqual([]);
   const { team } = await teams.create({ name: "Farmers", teamType: "family" });
   const { id } = team;
   await teams.update({ id, name: "Farm hands" });
-  const { invite_id: inviteId = "" } = await teams.invite({ id, email: "Ben@example.com", role: "viewer" });
-  await expect(teams.invite({ id, email: "nobody", role: "member" })).rejects.toThrow(/valid e-mail/);
+  await expect(teams.invite({ id, email: "ben@example.com", role: "viewer" })).rejects.toThrow(
+    "made without an account",
+  );
 
   await daemon.restart();
   const { team: stored } = await teams.get({ id });
@@ -180,10 +153,8 @@ test("teams: created, renamed, invited to and left", async () => {
     teamType: "family",
     role: "admin",
     members: [{ id: team.ownerId, role: "admin" }],
-    invites: [{ id: inviteId, email: "ben@example.com", role: "viewer", status: "pending" }],
+    invites: [],
   });
-  expect(await teams.revokeInvite({ id, inviteId })).toEqual({ ok: true });
-  expect(await teams.revokeInvite({ id, inviteId })).toEqual({ ok: false });
   expect(await teams.removeMember({ id, memberId: team.ownerId })).toEqual({ ok: true });
   await expect(teams.get({ id })).rejects.toThrow("That team no longer exists.");
 });

@@ -4,6 +4,7 @@ import type { Keystore } from "../../core/identity/types.ts";
 import type { Database } from "../database.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
+import { type AccountService, createAccountService } from "./services/accountService.ts";
 import { type Actions, createActions } from "./services/actions.ts";
 import { type Agents, createAgents } from "./services/agents.ts";
 import { createAgentTools } from "./services/agentTools.ts";
@@ -12,7 +13,6 @@ import { type Choices, createChoices } from "./services/choices.ts";
 import { type Connections, createConnections } from "./services/connections.ts";
 import { createDocuments, type Documents } from "./services/documents.ts";
 import { createOutgoing, type Outgoing } from "./services/outgoing.ts";
-import { createPeople, type People } from "./services/people.ts";
 import { createPrivacy, type Privacy } from "./services/privacy.ts";
 import { createProjects, type Projects } from "./services/projects.ts";
 import { createRepositories, type Repositories } from "./services/repositories.ts";
@@ -35,7 +35,7 @@ export interface Services {
   readonly projects: Projects;
   /** The user's account at the cloud service. */
   readonly session: Session;
-  readonly people: People;
+  readonly accountService: AccountService;
   readonly outgoing: Outgoing;
   /** `ask` puts a question to the connected models, in any chat mode. */
   readonly assistant: Assistant;
@@ -70,9 +70,9 @@ export function createServices(options: ServiceOptions): Services {
   const choices = createChoices({ documents, connections });
   const privacy = createPrivacy({ documents, now });
   const history = createHistory(db);
-  const projects = createProjects({ db, now });
   const session = createSession({ secrets, log, fetch: outgoing.toService });
-  const people = createPeople({ documents, session });
+  const accountService = createAccountService(session);
+  const projects = createProjects({ db, documents, session, accountService, now });
   const assistant = createAssistant({
     db,
     now,
@@ -102,7 +102,7 @@ export function createServices(options: ServiceOptions): Services {
     history,
     projects,
     session,
-    people,
+    accountService,
     outgoing,
     assistant,
     actions,

@@ -49,13 +49,13 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
     },
     connect: (vendor = "openai") =>
       client.request("SET_VENDOR_CONNECTION", { vendor, credential: TEST_KEY }, 15_000),
-    /** To an account whose service is out of reach. */
-    async signIn() {
-      const { port, nonce } = await client.request("START_AUTH_FLOW", { origin: NOWHERE });
+    /** By default to an account whose service is out of reach. */
+    async signIn(origin = NOWHERE, tokens: object = { accessToken: "access", refreshToken: null }) {
+      const { port, nonce } = await client.request("START_AUTH_FLOW", { origin });
       await fetch(`http://127.0.0.1:${port}/callback`, {
         method: "POST",
-        headers: { origin: NOWHERE, "content-type": "application/json" },
-        body: JSON.stringify({ accessToken: "access", refreshToken: null, nonce }),
+        headers: { origin, "content-type": "application/json" },
+        body: JSON.stringify({ ...tokens, nonce }),
       });
     },
     async restart(options?: object) {

@@ -85,6 +85,8 @@ export const project = object({
   referenceFileCount: number(),
   connectorCount: number(),
   active: boolean(),
+  /** Present when it lies with the account's service, and not only on this computer. */
+  synced: optional(boolean()),
   updatedAt: optional(text(0, 64)),
 });
 

@@ -1,14 +1,30 @@
-/** Projects. One of them is active, and each has a memory of its own. */
+/** Projects. One of them may be active, and each has a memory of its own. */
 import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
-import { bodyOf, type CreateFamily, type SignedIn, textIn } from "../family.ts";
+import { cutText, textList } from "../../../core/shared/normalise.ts";
+import { isoDate } from "../../commands.ts";
+import { type Body, bodyOf, type CreateFamily, type SignedIn, textIn } from "../family.ts";
 
 interface Project {
   readonly id: string;
   readonly title: string;
   readonly memory_scope_id: string;
+  readonly system_prompt: string;
+  readonly memory_scope_ids: readonly string[];
+  readonly preferred_vendors: readonly string[];
   readonly created_at: string;
+  readonly updated_at: string;
 }
+
+/** The fields that a request names; the others stay as they are. */
+const changesIn = (body: Body): Partial<Project> => ({
+  ...(body.title !== undefined && { title: textIn(body, "title", 200).trim() }),
+  ...(body.system_prompt !== undefined && { system_prompt: cutText(body.system_prompt, 32_000) }),
+  ...(body.memory_scope_ids !== undefined && { memory_scope_ids: textList(body.memory_scope_ids, 100, 256) }),
+  ...(body.preferred_vendors !== undefined && {
+    preferred_vendors: textList(body.preferred_vendors, 20, 64),
+  }),
+});
 
 const createProjectRoutes: CreateFamily = ({ records, now }) => {
   const signedIn = new Hono<SignedIn>();
@@ -23,12 +39,17 @@ const createProjectRoutes: CreateFamily = ({ records, now }) => {
   });
 
   signedIn.post("/v1/projects", async (c) => {
-    const title = textIn(await bodyOf(c), "title", 200).trim();
+    const body = await bodyOf(c);
     const project: Project = {
       id: randomUUID(),
-      title,
+      title: textIn(body, "title", 200),
       memory_scope_id: randomUUID(),
-      created_at: new Date(now()).toISOString(),
+      system_prompt: "",
+      memory_scope_ids: [],
+      preferred_vendors: [],
+      ...changesIn(body),
+      created_at: isoDate(now()),
+      updated_at: isoDate(now()),
     };
     records.put(c.var.account.id, "project", project, project.id);
     return c.json({ project });
@@ -40,10 +61,15 @@ const createProjectRoutes: CreateFamily = ({ records, now }) => {
     return c.json({});
   });
 
+  signedIn.post("/v1/projects/deactivate", (c) => {
+    records.remove(c.var.account.id, "active-project");
+    return c.json({});
+  });
+
   signedIn.patch("/v1/projects/:id", async (c) => {
-    const title = textIn(await bodyOf(c), "title", 200).trim();
+    const changes = { ...changesIn(await bodyOf(c)), updated_at: isoDate(now()) };
     const project = records.get<Project>(c.var.account.id, "project", c.req.param("id"));
-    records.put(c.var.account.id, "project", { ...project, title }, project.id);
+    records.put(c.var.account.id, "project", { ...project, ...changes }, project.id);
     return c.json({});
   });
 

@@ -1,6 +1,7 @@
 /** The actions that a user can start from the window. */
 import { asRecord } from "../../../core/shared/normalise.ts";
-import { type CreateFamily, refuse, requiredText } from "../family.ts";
+import { refuse, requiredText } from "../../commands.ts";
+import type { CreateFamily } from "../family.ts";
 import { needsConfirmation } from "../services/actions.ts";
 
 export const actions: CreateFamily = ({ actions }) => ({

@@ -1,6 +1,7 @@
 /** Agents on this computer: started, watched, approved and stopped by the user, with the browser as their tool. */
 import { clampNumber, oneOf } from "../../../core/shared/normalise.ts";
-import { type CreateFamily, fitting, requiredText } from "../family.ts";
+import { fitting, requiredText } from "../../commands.ts";
+import type { CreateFamily } from "../family.ts";
 
 export const agents: CreateFamily = ({ agents, assistant, toolHost }) => ({
   close: agents.close,

@@ -1,7 +1,8 @@
 /** The library of reusable texts, in versions, and the marketplace that it can be filled from. */
 import { capList, clampNumber, cutText, oneOf } from "../../../core/shared/normalise.ts";
 import { ARTIFACT_KINDS } from "../../../core/shared/vocabulary.ts";
-import { type Args, type CreateFamily, fitting, isoDate, refuse, requiredText } from "../family.ts";
+import { type Args, fitting, isoDate, refuse, requiredText } from "../../commands.ts";
+import type { CreateFamily } from "../family.ts";
 import { MARKETPLACE } from "../library/marketplace.ts";
 import { createRecords } from "../services/records.ts";
 

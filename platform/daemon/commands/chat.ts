@@ -1,10 +1,11 @@
 /** Chat turns and their record in the history. */
 import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../../../core/shared/vocabulary.ts";
+import { refuse, requiredText } from "../../commands.ts";
 import { messageIn } from "../../models/questions.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import { verificationReply } from "../../models/verify.ts";
-import { type CreateFamily, refuse, requiredText } from "../family.ts";
+import type { CreateFamily } from "../family.ts";
 import { contextFor } from "../services/context.ts";
 
 const PAYLOAD_MAX = 200_000;

@@ -1,5 +1,6 @@
 /** An index of the definitions in source files that the user has added to the local context. */
-import { type CreateFamily, requiredText } from "../family.ts";
+import { requiredText } from "../../commands.ts";
+import type { CreateFamily } from "../family.ts";
 
 /** The lines that define something, in the languages that people mostly write. */
 const DEFINITION =

@@ -1,6 +1,8 @@
 /** What the user has connected: model vendors with keys of their own, and tools whose chats are captured. */
+
+import { refuse, requiredText } from "../../commands.ts";
 import { isVendorId } from "../../models/vendors.ts";
-import { type CreateFamily, refuse, requiredText } from "../family.ts";
+import type { CreateFamily } from "../family.ts";
 
 const MAX_CREDENTIAL_BYTES = 4_096;
 

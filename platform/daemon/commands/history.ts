@@ -1,6 +1,7 @@
 /** The local history of conversations. */
 import { clampNumber } from "../../../core/shared/normalise.ts";
-import { type Args, type CreateFamily, fitting, refuse, requiredText } from "../family.ts";
+import { type Args, fitting, refuse, requiredText } from "../../commands.ts";
+import type { CreateFamily } from "../family.ts";
 
 const MAX_ROWS = 100;
 const MAX_MESSAGES = 500;

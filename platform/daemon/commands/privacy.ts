@@ -1,12 +1,13 @@
 /** Privacy settings, a look at what redaction hides, and the account's data at the cloud service. */
-import { asRecord, cutText, isRecord, oneOf } from "../../../core/shared/normalise.ts";
+import { isRecord, oneOf } from "../../../core/shared/normalise.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import { REDACTION_MODES } from "../../../core/shared/vocabulary.ts";
-import { type CreateFamily, refuse, requiredText } from "../family.ts";
+import { refuse, requiredText } from "../../commands.ts";
+import type { CreateFamily } from "../family.ts";
 
 const WHOLE_ACCOUNT_TIMEOUT_MS = 110_000;
 
-export const privacy: CreateFamily = ({ privacy, history, session }) => {
+export const privacy: CreateFamily = ({ privacy, history, session, accountService }) => {
   async function cloudState(): Promise<"ready" | "signed-out" | "unavailable"> {
     if (!(await session.status()).authenticated) return "signed-out";
     try {
@@ -31,17 +32,7 @@ export const privacy: CreateFamily = ({ privacy, history, session }) => {
     };
   }
 
-  /** A call that concerns everything in the account; its failure is the service's own sentence. */
-  async function wholeAccount(path: string, init: RequestInit): Promise<Response> {
-    const response = await session.cloud(path, {
-      ...init,
-      signal: AbortSignal.timeout(WHOLE_ACCOUNT_TIMEOUT_MS),
-    });
-    if (response.ok) return response;
-    const body = asRecord(await response.json().catch(() => undefined));
-    const reason = cutText(body.message, 300) || `The cloud service answered with status ${response.status}.`;
-    throw refuse("CLOUD_REFUSED", reason);
-  }
+  const inItsTime = () => AbortSignal.timeout(WHOLE_ACCOUNT_TIMEOUT_MS);
 
   return {
     commands: {
@@ -76,7 +67,7 @@ export const privacy: CreateFamily = ({ privacy, history, session }) => {
 
       async EXPORT_ACCOUNT_DATA(args) {
         const path = requiredText(args, "outputPath", 4_096);
-        const data: unknown = await (await wholeAccount("/v1/auth/export", {})).json();
+        const data = await accountService.ask("/v1/auth/export", { signal: inItsTime() });
         const text = JSON.stringify(data, null, 2);
         await writeOwnerFile(path, text);
         return { exported: true, bytes: Buffer.byteLength(text) };
@@ -85,10 +76,10 @@ export const privacy: CreateFamily = ({ privacy, history, session }) => {
       async DELETE_ACCOUNT(args) {
         if (args.confirm !== "DELETE")
           throw refuse("CONFIRMATION_REQUIRED", "The account is only deleted after a confirmation.");
-        const response = await wholeAccount("/v1/auth/me", {
+        const response = await accountService.send("/v1/auth/me", {
           method: "DELETE",
-          headers: { "content-type": "application/json" },
-          body: JSON.stringify({ confirm: "DELETE" }),
+          body: { confirm: "DELETE" },
+          signal: inItsTime(),
         });
         const deleted: unknown = await response.json().catch(() => undefined);
         const localConversationsRetracted = history.remove({});

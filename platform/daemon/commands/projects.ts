@@ -1,30 +1,26 @@
 /** Projects: what a conversation is given while one is active. */
-import { clampNumber, cutText } from "../../../core/shared/normalise.ts";
+import { clampNumber, cutText, textList } from "../../../core/shared/normalise.ts";
+import { type Args, fitting, requiredText } from "../../commands.ts";
 import { estimateTokens } from "../../models/estimate.ts";
-import { type Args, type CreateFamily, fitting, requiredText } from "../family.ts";
-import type { Project, ProjectFields } from "../services/projects.ts";
-
-const textList = (value: unknown, max: number): string[] =>
-  (Array.isArray(value) ? value : [])
-    .filter((item) => typeof item === "string" && item !== "")
-    .map((item) => item.slice(0, max));
+import type { CreateFamily } from "../family.ts";
+import type { Project, ProjectFields } from "../services/ownProjects.ts";
 
 /** The fields that a command names; the others stay as they are. */
 const changesIn = (args: Args): Partial<ProjectFields> => ({
   ...(args.title !== undefined && { title: requiredText(args, "title", 200) }),
   ...(args.systemPrompt !== undefined && { systemPrompt: cutText(args.systemPrompt, 32_000) }),
-  ...(args.memoryScopeIds !== undefined && { memoryScopeIds: textList(args.memoryScopeIds, 256) }),
-  ...(args.preferredVendors !== undefined && { preferredVendors: textList(args.preferredVendors, 64) }),
+  ...(args.memoryScopeIds !== undefined && { memoryScopeIds: textList(args.memoryScopeIds, 100, 256) }),
+  ...(args.preferredVendors !== undefined && { preferredVendors: textList(args.preferredVendors, 20, 64) }),
 });
 
+const idIn = (args: Args) => requiredText(args, "id", 64);
 const shown = (project: Project) => ({ ...project, referenceFileCount: 0, connectorCount: 0 });
 
 export const projects: CreateFamily = ({ projects, history }) => ({
   commands: {
-    LIST_PROJECTS: () => ({
-      projects: fitting(projects.list().slice(0, 100).map(shown)),
-      source: "cache",
-      stale: false,
+    LIST_PROJECTS: async () => ({
+      projects: fitting((await projects.list()).slice(0, 100).map(shown)),
+      ...projects.freshness(),
     }),
     CREATE_PROJECT(args) {
       const title = requiredText(args, "title", 200);
@@ -35,27 +31,20 @@ export const projects: CreateFamily = ({ projects, history }) => ({
         ...changesIn(args),
         title,
       };
-      return { id: projects.create(fields), synced: false };
+      return projects.create(fields);
     },
-    UPDATE_PROJECT(args) {
-      projects.update(requiredText(args, "id", 64), changesIn(args));
-      return { updated: true, synced: false };
-    },
-    ACTIVATE_PROJECT(args) {
-      const id = requiredText(args, "id", 64);
-      projects.activate(id);
-      return { activeProjectId: id, synced: false };
-    },
-    DEACTIVATE_PROJECT() {
-      projects.deactivate();
-      return { deactivated: true, synced: false };
-    },
-    DELETE_PROJECT(args) {
-      projects.remove(requiredText(args, "id", 64));
-      return { deleted: true, synced: false };
-    },
+    UPDATE_PROJECT: async (args) => ({
+      updated: true,
+      ...(await projects.update(idIn(args), changesIn(args))),
+    }),
+    ACTIVATE_PROJECT: async (args) => ({
+      activeProjectId: idIn(args),
+      ...(await projects.activate(idIn(args))),
+    }),
+    DEACTIVATE_PROJECT: async () => ({ deactivated: true, ...(await projects.deactivate()) }),
+    DELETE_PROJECT: async (args) => ({ deleted: true, ...(await projects.remove(idIn(args))) }),
     PREVIEW_PROJECT_CONTEXT(args) {
-      const project = projects.get(requiredText(args, "id", 64));
+      const project = projects.get(idIn(args));
       const limit = clampNumber(args.candidateLimit ?? 20, 1, 100);
       const found = history.related(`${project.title} ${project.systemPrompt}`, limit + 1);
       const items = found.slice(0, limit).map(({ id, title, tool, timestamp, passage }) => {
@@ -75,8 +64,7 @@ export const projects: CreateFamily = ({ projects, history }) => ({
         project: shown(project),
         items,
         tokenEstimate: items.reduce((sum, item) => sum + item.tokenEstimate, instructions),
-        source: "cache",
-        stale: false,
+        ...projects.freshness(),
         truncated: found.length > limit,
       };
     },

@@ -1,6 +1,7 @@
 /** Routines: kept, scheduled, tried out, and moved in and out as YAML. */
 import { clampNumber } from "../../../core/shared/normalise.ts";
-import { type Args, type CreateFamily, fitting, requiredText } from "../family.ts";
+import { type Args, fitting, requiredText } from "../../commands.ts";
+import type { CreateFamily } from "../family.ts";
 import { createRoutineRunner } from "../services/routineRunner.ts";
 import { createRoutineStore, type Routine } from "../services/routineStore.ts";
 

@@ -1,9 +1,10 @@
 /** The settings that all surfaces of the product share, as the desktop changes them. */
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import { CHAT_MODES } from "../../../core/shared/vocabulary.ts";
+import { refuse, requiredText } from "../../commands.ts";
 import { createSharedSettings, type SettingsChange, understand } from "../../models/sharedSettings.ts";
 import { isVendorId } from "../../models/vendors.ts";
-import { type CreateFamily, refuse, requiredText } from "../family.ts";
+import type { CreateFamily } from "../family.ts";
 
 export const sharedSettings: CreateFamily = ({ documents, choices, assistant, now }) => {
   const settings = createSharedSettings(documents, now);

@@ -1,5 +1,6 @@
 /** The local work runner: which folders it may touch, whether it is busy, and what happens in its runs. */
-import { type CreateFamily, requiredText, type Subscriber } from "../family.ts";
+import { requiredText } from "../../commands.ts";
+import type { CreateFamily, Subscriber } from "../family.ts";
 import type { RunEvent } from "../services/agents.ts";
 
 /** The events that concern the user, by what happened in the run. */

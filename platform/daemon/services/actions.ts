@@ -6,8 +6,8 @@ import { join } from "node:path";
 import { cutText, trimText } from "../../../core/shared/normalise.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "../../../core/shared/vocabulary.ts";
+import { isoDate, refuse } from "../../commands.ts";
 import type { History } from "../../history/history.ts";
-import { isoDate, refuse } from "../family.ts";
 import type { Assistant } from "./assistant.ts";
 
 export interface Action {

@@ -7,10 +7,10 @@ import { parseWorkDeepLink, type WorkRef } from "../../../core/runtime/work/work
 import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
 import { asRecord } from "../../../core/shared/normalise.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
+import { isoDate, refuse } from "../../commands.ts";
 import type { Database } from "../../database.ts";
 import type { History } from "../../history/history.ts";
 import { jsonIn } from "../../models/jsonReply.ts";
-import { isoDate, refuse } from "../family.ts";
 import type { AgentTool, AgentTools } from "./agentTools.ts";
 import { type Approval, createApprovals } from "./approvals.ts";
 import type { Assistant } from "./assistant.ts";

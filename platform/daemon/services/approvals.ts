@@ -1,5 +1,5 @@
 /** Actions of agents that wait for the user's answer. */
-import { isoDate, refuse } from "../family.ts";
+import { isoDate, refuse } from "../../commands.ts";
 
 export interface Approval {
   readonly runId: string;

@@ -5,6 +5,7 @@
 import { isLoopbackHost } from "../../../core/shared/privateAddress.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import type { ChatMode, VerifyLevel } from "../../../core/shared/vocabulary.ts";
+import { refuse } from "../../commands.ts";
 import type { Database } from "../../database.ts";
 import type { ModelRef } from "../../models/catalogue.ts";
 import { conductTurn, type Turn, type TurnAnswer } from "../../models/conduct.ts";
@@ -12,7 +13,6 @@ import { estimateCost } from "../../models/estimate.ts";
 import { answerWithoutModel, RESPONDER } from "../../models/responder.ts";
 import type { VendorId } from "../../models/vendors.ts";
 import { type Verification, verifyAnswer } from "../../models/verify.ts";
-import { refuse } from "../family.ts";
 import type { Choices } from "./choices.ts";
 import type { Connections } from "./connections.ts";
 import type { Documents } from "./documents.ts";

@@ -1,9 +1,10 @@
 /** Which models the user has chosen: the one that answers, favourites, and who stands in for it. */
+
+import { refuse } from "../../commands.ts";
 import { defaultModelOf, type VendorConnection } from "../../models/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "../../models/catalogue.ts";
 import { distinct, type Member } from "../../models/questions.ts";
 import { isVendorId, vendorOf } from "../../models/vendors.ts";
-import { refuse } from "../family.ts";
 import type { Connections } from "./connections.ts";
 import type { Documents } from "./documents.ts";
 

@@ -1,30 +1,72 @@
-/** Who the user of this computer is to teams, rooms and whiteboards. */
+/**
+ * Finds the teams, spaces, rooms and whiteboards that a command means. What a signed-in user makes lies with the
+ * account, where other people meet it. What was made without an account stays on this computer, also afterwards.
+ */
 import { randomUUID } from "node:crypto";
-import type { Documents } from "./documents.ts";
+import { type Args, fitting, type Listener, type Reply, refuse } from "../../commands.ts";
+import type { Database } from "../../database.ts";
+import { createPeople } from "../../people/index.ts";
+import { MAX_TEAMS } from "../../people/teams.ts";
+import { LISTED } from "../../people/types.ts";
+import type { AccountService } from "./accountService.ts";
 import type { Session } from "./session.ts";
 
-export interface Person {
-  readonly id: string;
-  readonly email: string;
-  readonly displayName: string;
+/** The commands that list what lies in both places: the field of the reply, and how long it may be. */
+const LISTS: Record<string, [field: string, max: number]> = {
+  LIST_TEAMS: ["teams", MAX_TEAMS],
+  LIST_SPACES: ["spaces", LISTED],
+  LIST_WHITEBOARDS: ["whiteboards", LISTED],
+};
+
+/** The one person of this computer. */
+function ownId(db: Database): string {
+  db.exec("CREATE TABLE IF NOT EXISTS accounts (id TEXT PRIMARY KEY, email TEXT NOT NULL, name TEXT) STRICT");
+  db.prepare("INSERT INTO accounts SELECT ?, '', 'You' WHERE NOT EXISTS (SELECT 1 FROM accounts)").run(
+    randomUUID(),
+  );
+  return String(db.prepare("SELECT id FROM accounts").pluck().get());
 }
 
-export type People = ReturnType<typeof createPeople>;
+export function createPeopleRouter(options: {
+  db: Database;
+  now: () => number;
+  session: Session;
+  accountService: AccountService;
+}) {
+  const { db, now, session, accountService } = options;
+  const caller = { accountId: ownId(db), deviceId: "this computer" };
+  const here = createPeople({
+    db,
+    now,
+    sendInvitation() {
+      throw refuse(
+        "NO_ACCOUNT",
+        "This team was made without an account and stays on this computer. Sign in and make a new team to invite people.",
+      );
+    },
+  });
 
-export function createPeople({ documents, session }: { documents: Documents; session: Session }) {
-  /** Stays the same whether or not somebody is signed in, so that what was written keeps its author. */
-  function ownId(): string {
-    const known = documents.get<string | null>("user-id", null);
-    if (known) return known;
-    const id = randomUUID();
-    documents.set("user-id", id);
-    return id;
+  async function liesHere({ id, spaceId, roomId, boardId }: Args): Promise<boolean> {
+    return here.holds(String(id ?? spaceId ?? roomId ?? boardId)) || !(await session.status()).authenticated;
   }
+
   return {
-    ownId,
-    async self(): Promise<Person> {
-      const { user } = await session.status();
-      return { id: ownId(), email: user?.email ?? "", displayName: user?.name ?? "You" };
+    commands: Object.keys(here.commands),
+    subscriptions: Object.keys(here.subscriptions),
+
+    async ask(command: string, args: Args, signal: AbortSignal): Promise<Reply> {
+      const askHere = () => here.commands[command]?.(args, caller) ?? {};
+      if (await liesHere(args)) return askHere();
+      const reply = await accountService.ask(`/v1/people/${command}`, { method: "POST", body: args, signal });
+      const list = LISTS[command];
+      if (!list) return reply;
+      const [field, max] = list;
+      return { [field]: fitting([reply[field] ?? [], askHere()[field]].flat().slice(0, max)) };
+    },
+
+    async follow(subscription: string, args: Args, listener: Listener): Promise<undefined> {
+      if (await liesHere(args)) here.subscriptions[subscription]?.(args, caller, listener);
+      else await accountService.follow(`/v1/people/${subscription}`, args, listener);
     },
   };
 }

@@ -1,76 +1,81 @@
-/** Projects: standing instructions and preferences for everything asked while one is active. */
-import { randomUUID } from "node:crypto";
-import type { Database } from "../../database.ts";
-import { refuse } from "../family.ts";
+/**
+ * Projects: standing instructions and preferences for everything asked while one is active. What a signed-in user
+ * makes belongs to the account and is the same in the web app; what was made without one stays on this computer.
+ */
+import { refuse } from "../../commands.ts";
+import { createAccountProjects } from "./accountProjects.ts";
+import { createOwnProjects, type Project, type ProjectFields } from "./ownProjects.ts";
 
-export interface ProjectFields {
-  readonly title: string;
-  readonly systemPrompt: string;
-  readonly memoryScopeIds: readonly string[];
-  readonly preferredVendors: readonly string[];
-}
-
-export interface Project extends ProjectFields {
-  readonly id: string;
-  readonly active: boolean;
-  readonly updatedAt: string;
-}
-
-interface Row {
-  id: string;
-  fields: string;
-  active: number;
-  updated_at: string;
-}
-
-const projectOf = (row: Row): Project => ({
-  id: row.id,
-  ...(JSON.parse(row.fields) as ProjectFields),
-  active: row.active === 1,
-  updatedAt: row.updated_at,
-});
+type Options = Parameters<typeof createOwnProjects>[0] & Parameters<typeof createAccountProjects>[0];
 
 export type Projects = ReturnType<typeof createProjects>;
 
-export function createProjects({ db, now }: { db: Database; now: () => number }) {
-  db.exec(`CREATE TABLE IF NOT EXISTS projects (
-    id TEXT PRIMARY KEY, fields TEXT NOT NULL, active INTEGER NOT NULL DEFAULT 0, updated_at TEXT NOT NULL
-  ) STRICT`);
-  const all = db.prepare<[], Row>("SELECT * FROM projects ORDER BY updated_at DESC, id");
-  const one = db.prepare<[string], Row>("SELECT * FROM projects WHERE id = ?");
-  const current = db.prepare<[], Row>("SELECT * FROM projects WHERE active = 1");
-  const store = db.prepare(
-    `INSERT INTO projects (id, fields, updated_at) VALUES (?, ?, ?)
-     ON CONFLICT (id) DO UPDATE SET fields = excluded.fields, updated_at = excluded.updated_at`,
-  );
-  const activate = db.prepare("UPDATE projects SET active = (id = ?)");
+export function createProjects(options: Options) {
+  const own = createOwnProjects(options);
+  const account = createAccountProjects(options);
+  const isSignedIn = async () => (await options.session.status()).authenticated;
+  let stale = false;
+
+  /** One of this computer that was made active here is not put aside by what happens in the web app. */
+  function all(): Project[] {
+    const here = own.list();
+    const oneIsActive = here.some(({ active }) => active);
+    const there = account
+      .copy()
+      .projects.map((project) => ({ ...project, active: project.active && !oneIsActive }));
+    return [...there, ...here];
+  }
 
   function get(id: string): Project {
-    const row = one.get(id);
-    if (!row) throw refuse("PROJECT_UNKNOWN", "That project no longer exists.");
-    return projectOf(row);
+    const project = all().find((known) => known.id === id);
+    if (!project) throw refuse("PROJECT_UNKNOWN", "That project no longer exists.");
+    return project;
   }
-  const save = (id: string, fields: ProjectFields) =>
-    void store.run(id, JSON.stringify(fields), new Date(now()).toISOString());
+  const homeOf = (id: string) => (get(id).synced ? account : own);
+
+  /** The list counts as the service's only when everything in it is. */
+  function freshness() {
+    const { cachedAt } = account.copy();
+    const isAllShared = cachedAt !== undefined && !stale && own.list().length === 0;
+    return { source: isAllShared ? "cloud" : "cache", stale, ...(cachedAt && { cachedAt }) };
+  }
 
   return {
     get,
-    list: (): Project[] => all.all().map(projectOf),
-    active(): Project | undefined {
-      const row = current.get();
-      return row && projectOf(row);
+    freshness,
+    active: (): Project | undefined => all().find(({ active }) => active),
+    async list(): Promise<Project[]> {
+      const signedIn = await isSignedIn();
+      // Without a credential store a session ends with the daemon, and nobody hears of that.
+      if (!signedIn) account.forget();
+      stale = signedIn && !(await account.refresh());
+      return all();
     },
-    create(fields: ProjectFields): string {
-      const id = randomUUID();
-      save(id, fields);
-      return id;
+    async create(fields: ProjectFields) {
+      const synced = await isSignedIn();
+      return { id: await (synced ? account : own).create(fields), synced };
     },
-    update(id: string, changes: Partial<ProjectFields>): void {
-      const { title, systemPrompt, memoryScopeIds, preferredVendors } = get(id);
-      save(id, { title, systemPrompt, memoryScopeIds, preferredVendors, ...changes });
+    async update(id: string, changes: Partial<ProjectFields>) {
+      const home = homeOf(id);
+      await home.update(id, changes);
+      return { synced: home === account };
     },
-    activate: (id: string) => void activate.run(get(id).id),
-    deactivate: () => void activate.run(""),
-    remove: (id: string) => void db.prepare("DELETE FROM projects WHERE id = ?").run(get(id).id),
+    async activate(id: string) {
+      const home = homeOf(id);
+      await home.activate(id);
+      if (home === account) own.deactivate();
+      return { synced: home === account };
+    },
+    async deactivate() {
+      const synced = account.copy().projects.some(({ active }) => active);
+      if (synced) await account.deactivate();
+      own.deactivate();
+      return { synced };
+    },
+    async remove(id: string) {
+      const home = homeOf(id);
+      await home.remove(id);
+      return { synced: home === account };
+    },
   };
 }

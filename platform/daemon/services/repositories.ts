@@ -8,7 +8,7 @@ import { createGrantStore } from "../../../core/runtime/work/workGrants.ts";
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import { isCredentialFile, isCredentialFolder } from "../../../core/shared/sensitivePaths.ts";
-import { refuse } from "../family.ts";
+import { refuse } from "../../commands.ts";
 
 const READ_MAX = 60_000;
 const LISTED = 500;

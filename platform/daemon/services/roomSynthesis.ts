@@ -1,7 +1,7 @@
 /** What a model makes of a room's notes: groups of notes that belong together, or the decisions they contain. */
 import { asRecord, capList, trimText } from "../../../core/shared/normalise.ts";
+import { refuse } from "../../commands.ts";
 import { jsonIn } from "../../models/jsonReply.ts";
-import { refuse } from "../family.ts";
 import type { Assistant } from "./assistant.ts";
 
 export interface NoteGroup {

@@ -13,7 +13,7 @@ import {
   oneOf,
   trimText,
 } from "../../../core/shared/normalise.ts";
-import { isoDate, refuse } from "../family.ts";
+import { isoDate, refuse } from "../../commands.ts";
 
 export interface RoutineInput {
   readonly type: "memory" | "web" | "rss" | "search";

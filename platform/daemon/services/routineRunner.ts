@@ -1,6 +1,6 @@
 /** Carries routines out, when their time has come or when the user asks. */
 import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
-import { isoDate, refuse } from "../family.ts";
+import { isoDate, refuse } from "../../commands.ts";
 import type { Actions } from "./actions.ts";
 import type { Answer, Assistant } from "./assistant.ts";
 import type { Outgoing } from "./outgoing.ts";

@@ -1,7 +1,7 @@
 /** The user's routines and what became of their runs. The command-line tool adds to the same store. */
 import { randomUUID } from "node:crypto";
+import { isoDate } from "../../commands.ts";
 import type { Database } from "../../database.ts";
-import { isoDate } from "../family.ts";
 import { createRecords } from "./records.ts";
 import { nextRun, parseRoutine, type RoutineDocument } from "./routineDocument.ts";
 

@@ -1,7 +1,7 @@
 /** Credentials of the daemon, in the operating system's credential store and nowhere else. */
 import { createOsCredentialKeystore } from "../../../core/identity/keystore.ts";
 import type { Keystore } from "../../../core/identity/types.ts";
-import { refuse } from "../family.ts";
+import { refuse } from "../../commands.ts";
 
 export function createSystemKeystore(): Keystore {
   const store = createOsCredentialKeystore("driftwell-runtime");

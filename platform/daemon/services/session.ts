@@ -10,7 +10,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Keystore } from "../../../core/identity/types.ts";
 import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import { sharePending } from "../../../core/shared/queue.ts";
-import { refuse } from "../family.ts";
+import { refuse } from "../../commands.ts";
 import { readBody } from "./http.ts";
 
 const ACCOUNT = "session";
@@ -56,6 +56,10 @@ export function createSession(options: {
   let flow: Flow | undefined;
   let persistence: "secure-store" | "ephemeral" = "secure-store";
   let tokens: Tokens | undefined;
+  const watchers = new Set<() => void>();
+  const changed = () => {
+    for (const watcher of [...watchers]) watcher();
+  };
   const restored = secrets
     .getSecret(ACCOUNT)
     .then((text) => {
@@ -77,6 +81,7 @@ export function createSession(options: {
 
   async function forget(): Promise<void> {
     tokens = undefined;
+    changed();
     if (persistence === "secure-store") await secrets.deleteSecret(ACCOUNT);
   }
 
@@ -172,6 +177,7 @@ export function createSession(options: {
       return answer(400, "The sign-in carried no access.");
     endFlow();
     const refreshToken = typeof body.refreshToken === "string" ? body.refreshToken : null;
+    changed();
     await keep({ origin, accessToken: body.accessToken, refreshToken });
     const user = await fetchUser().catch(() => ({}));
     if (tokens) await keep({ ...tokens, user });
@@ -192,6 +198,12 @@ export function createSession(options: {
   return {
     cloud,
     access,
+
+    /** Hears when the account is left or another one takes its place. The returned function ends that. */
+    onChange(watcher: () => void): () => void {
+      watchers.add(watcher);
+      return () => watchers.delete(watcher);
+    },
 
     async requireSignIn(): Promise<void> {
       await requireTokens();

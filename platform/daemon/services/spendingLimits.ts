@@ -4,7 +4,7 @@
  */
 import { isCodedError } from "../../../core/shared/errors.ts";
 import { asRecord, clampNumber } from "../../../core/shared/normalise.ts";
-import { refuse } from "../family.ts";
+import { refuse } from "../../commands.ts";
 import type { Documents } from "./documents.ts";
 import type { Session } from "./session.ts";
 

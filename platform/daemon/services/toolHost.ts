@@ -1,7 +1,8 @@
 /** The program that carries out an agent's browser actions. It connects, offers its tools and answers calls. */
 import { randomUUID } from "node:crypto";
 import { asRecord, capList, trimText } from "../../../core/shared/normalise.ts";
-import { refuse, type Subscriber } from "../family.ts";
+import { refuse } from "../../commands.ts";
+import type { Subscriber } from "../family.ts";
 
 export interface ToolCall {
   readonly runId: string;

@@ -3,7 +3,7 @@ export interface Place {
   readonly x: number;
   readonly y: number;
 }
-export interface LaidNote extends Partial<Place> {
+export interface LaidNote extends Place {
   readonly content: string;
 }
 
@@ -20,29 +20,29 @@ const heightOf = (content: string): number => {
     .reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / CHARACTERS_IN_LINE)), 0);
   return Math.min(192, 72 + 22 * lines);
 };
-const below = ({ content, y = EDGE }: LaidNote) => y + heightOf(content) + GAP;
+const below = ({ content, y }: LaidNote) => y + heightOf(content) + GAP;
 
-/** The highest free place; notes that never got one lie in the corner. */
+/** The highest free place. */
 export function freePlace(notes: readonly LaidNote[]): Place {
   const places = Array.from({ length: COLUMNS }, (_, column) => {
     const x = EDGE + column * COLUMN_WIDTH;
-    const inTheWay = notes.filter((note) => Math.abs((note.x ?? EDGE) - x) < NOTE_WIDTH);
+    const inTheWay = notes.filter((note) => Math.abs(note.x - x) < NOTE_WIDTH);
     return { x, y: Math.max(EDGE, ...inTheWay.map(below)) };
   });
   return places.reduce((best, place) => (place.y < best.y ? place : best));
 }
 
 /** One column for each group, under the note that names them. */
-export function groupPlaces(title: string, groups: readonly (readonly string[])[]) {
+export function groupPlaces<Note extends LaidNote>(title: string, groups: readonly (readonly Note[])[]) {
   const top = { x: EDGE, y: EDGE };
   return {
     title: top,
-    groups: groups.map((contents, column) => {
+    notes: groups.flatMap((notes, column) => {
       let y = below({ content: title, ...top });
-      return contents.map((content): Place => {
-        const place = { x: EDGE + column * COLUMN_WIDTH, y };
-        y = below({ content, y });
-        return place;
+      return notes.map((note): Note => {
+        const laid = { ...note, x: EDGE + column * COLUMN_WIDTH, y };
+        y = below(laid);
+        return laid;
       });
     }),
   };

@@ -1,0 +1,44 @@
+/** Teams, spaces, rooms and whiteboards. Only what a model makes of a room is done here: its keys are on this computer. */
+import { oneOf } from "../../../core/shared/normalise.ts";
+import { refuse, requiredText } from "../../commands.ts";
+import { LISTED } from "../../people/types.ts";
+import type { CreateFamily, Family } from "../family.ts";
+import { createPeopleRouter } from "../services/people.ts";
+import { createRoomSynthesis } from "../services/roomSynthesis.ts";
+
+export const people: CreateFamily = (services) => {
+  const router = createPeopleRouter(services);
+  const synthesis = createRoomSynthesis(services.assistant);
+  const commands: Family["commands"] = {};
+  const subscriptions: Family["subscriptions"] = {};
+  for (const name of router.commands) commands[name] = (args, { signal }) => router.ask(name, args, signal);
+  for (const name of router.subscriptions)
+    subscriptions[name] = (args, peer) => router.follow(name, args, peer);
+
+  commands.SYNTHESIZE_ROOM = async (args, { signal }) => {
+    const roomId = requiredText(args, "roomId", 64);
+    const inRoom = (command: string, more: object) => router.ask(command, { roomId, ...more }, signal);
+    const operation = oneOf(args.operation, ["decisions"], "cluster");
+    const { entries } = await inRoom("LIST_ROOM_ENTRIES", { limit: LISTED, toChange: true });
+    const notes = (entries as { id: string; content: string }[]).filter(
+      ({ content }) => content.trim() !== "",
+    );
+    if (notes.length === 0) throw refuse("ROOM_EMPTY", "This room has no notes yet.");
+    const texts = notes.map(({ content }) => content);
+    if (operation === "decisions") {
+      const decisions = await synthesis.decisions(texts, signal);
+      const found =
+        decisions.length > 0
+          ? { kind: "decision", contents: decisions }
+          : { kind: "message", contents: ["These notes contain no decision yet."] };
+      return { operation, ...(await inRoom("POST_ROOM_ENTRIES", found)) };
+    }
+    const groups = (await synthesis.cluster(texts, signal)).map((group) => ({
+      title: group.title,
+      entryIds: group.notes.map((at) => notes[at]?.id),
+    }));
+    return { operation, ...(await inRoom("GROUP_ROOM_ENTRIES", { groups })) };
+  };
+
+  return { commands, subscriptions };
+};

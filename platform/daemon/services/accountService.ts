@@ -1,0 +1,87 @@
+/** Requests to the account's service whose failures the user gets to read, and the events that it streams. */
+import { isCodedError } from "../../../core/shared/errors.ts";
+import { createLineReader, parseLine } from "../../../core/shared/jsonLines.ts";
+import { asRecord, cutText } from "../../../core/shared/normalise.ts";
+import { type Listener, type Reply, refuse } from "../../commands.ts";
+import type { Session } from "./session.ts";
+
+/** The service says something four times as often; a line that is only dead says nothing at all. */
+const SILENCE_MS = 60_000;
+const LINE_CAP = 8 * 1024 * 1024;
+
+export interface ServiceRequest {
+  readonly method?: string;
+  readonly body?: object;
+  readonly signal?: AbortSignal;
+}
+
+const unreachable = () =>
+  refuse("CLOUD_UNREACHABLE", "The service of your account can't be reached. Check your connection.");
+
+export type AccountService = ReturnType<typeof createAccountService>;
+
+export function createAccountService(session: Pick<Session, "cloud" | "onChange">, silenceMs = SILENCE_MS) {
+  async function send(
+    path: string,
+    { method = "GET", body, signal }: ServiceRequest = {},
+  ): Promise<Response> {
+    const response = await session
+      .cloud(path, {
+        method,
+        ...(body && { headers: { "content-type": "application/json" }, body: JSON.stringify(body) }),
+        ...(signal && { signal }),
+      })
+      .catch((failure) => {
+        throw isCodedError(failure) ? failure : unreachable();
+      });
+    if (response.ok) return response;
+    const { message } = asRecord(await response.json().catch(() => undefined));
+    const reason = cutText(message, 300) || `The cloud service answered with status ${response.status}.`;
+    throw refuse("CLOUD_REFUSED", reason);
+  }
+
+  async function passOn(lines: AsyncIterable<Uint8Array>, listener: Listener, heard: () => void) {
+    const reader = createLineReader(LINE_CAP);
+    for await (const piece of lines) {
+      heard();
+      const complete = reader.push(Buffer.from(piece));
+      if (!complete) return;
+      for (const event of complete.map(parseLine)) if (typeof event === "object") listener.send(event);
+    }
+  }
+
+  return {
+    send,
+
+    async ask(path: string, request?: ServiceRequest): Promise<Reply> {
+      const response = await send(path, request);
+      return asRecord(
+        await response.json().catch(() => {
+          throw unreachable();
+        }),
+      );
+    },
+
+    /** Answers once the stream stands. However it ends, the listener is ended too, and so knows to come again. */
+    async follow(path: string, body: object, listener: Listener): Promise<void> {
+      const over = new AbortController();
+      const silence = setTimeout(() => over.abort(), silenceMs).unref();
+      const stopWatching = session.onChange(() => over.abort());
+      over.signal.addEventListener("abort", () => {
+        clearTimeout(silence);
+        stopWatching();
+      });
+      listener.onClose(() => over.abort());
+      const response = await send(path, { method: "POST", body, signal: over.signal }).catch((failure) => {
+        over.abort();
+        throw failure;
+      });
+      void passOn(response.body as AsyncIterable<Uint8Array>, listener, () => silence.refresh())
+        .catch(() => {})
+        .finally(() => {
+          over.abort();
+          listener.end();
+        });
+    },
+  };
+}

@@ -1,0 +1,88 @@
+/** Teams. Each is also a space of the same name and id: who joins the team finds its room and its whiteboards. */
+import { oneOf } from "../../core/shared/normalise.ts";
+import { TEAM_ROLES, TEAM_TYPES } from "../../core/shared/vocabulary.ts";
+import { type Args, fitting, refuse, requiredText } from "../commands.ts";
+import type { Invitations } from "./invitations.ts";
+import { type Members, RIGHT_OF_ROLE, type Right, type Role, type Space } from "./members.ts";
+import type { Spaces } from "./spaces.ts";
+import type { Caller, Commands } from "./types.ts";
+
+export const MAX_TEAMS = 50;
+const NAME_MAX = 160;
+
+const TEAM_ROLE_WITH = { manage: "admin", write: "member", read: "viewer" } as const;
+const inTeam = <T extends { role: Role }>(holder: T) => ({
+  ...holder,
+  role: TEAM_ROLE_WITH[RIGHT_OF_ROLE[holder.role]],
+});
+
+function typesOf(value: unknown): Pick<Space, "teamType" | "type"> {
+  const teamType = oneOf(value, TEAM_TYPES, "team");
+  return { teamType, type: teamType === "org" ? "organization" : "team" };
+}
+
+export function createTeams(options: {
+  members: Members;
+  spaces: Spaces;
+  invitations: Invitations;
+}): Commands {
+  const { members, spaces, invitations } = options;
+
+  const teamsOf = ({ accountId }: Caller) => members.spacesOf(accountId).filter(({ teamType }) => teamType);
+
+  function teamIn(args: Args, { accountId }: Caller, right: Right): Space {
+    const space = members.admit(accountId, requiredText(args, "id", 128), right, "team");
+    if (!space.teamType) throw refuse("NOT_FOUND", "That team no longer exists.");
+    return space;
+  }
+
+  function shown({ id, name, teamType, role, ownerId, createdAt }: Space) {
+    const pending = RIGHT_OF_ROLE[role] === "manage" ? invitations.pendingIn(id) : [];
+    return inTeam({
+      id,
+      name: name.slice(0, NAME_MAX),
+      teamType,
+      role,
+      ownerId,
+      members: members.of(id).map(inTeam),
+      invites: pending.map(({ spaceId: _, inviterId: __, ...invite }) =>
+        inTeam({ ...invite, status: "pending" }),
+      ),
+      createdAt,
+    });
+  }
+
+  return {
+    LIST_TEAMS: (_, caller) => ({ teams: fitting(teamsOf(caller).slice(0, MAX_TEAMS).map(shown)) }),
+    GET_TEAM: (args, caller) => ({ team: shown(teamIn(args, caller, "read")) }),
+    CREATE_TEAM(args, caller) {
+      const name = requiredText(args, "name", NAME_MAX);
+      if (teamsOf(caller).length >= MAX_TEAMS)
+        throw refuse("TOO_MANY_TEAMS", `There can be at most ${MAX_TEAMS} teams.`);
+      const space = spaces.add(caller.accountId, { name, visibility: "invite", ...typesOf(args.teamType) });
+      const { createdAt: _, ...team } = shown(space);
+      return { team };
+    },
+    UPDATE_TEAM(args, caller) {
+      const team = teamIn(args, caller, "manage");
+      spaces.change(team, {
+        ...(args.name !== undefined && { name: requiredText(args, "name", NAME_MAX) }),
+        ...(args.teamType !== undefined && typesOf(args.teamType)),
+      });
+      return { id: team.id, updated: true };
+    },
+    INVITE_TEAM_MEMBER(args, caller) {
+      const { id } = teamIn(args, caller, "manage");
+      const [email, role] = [requiredText(args, "email", 320), oneOf(args.role, TEAM_ROLES, "member")];
+      return { ok: true, invite_id: invitations.invite(caller.accountId, id, email, role).id };
+    },
+    REVOKE_TEAM_INVITE: (args, caller) => ({
+      ok: invitations.revoke(teamIn(args, caller, "manage").id, requiredText(args, "inviteId", 160)),
+    }),
+    REMOVE_TEAM_MEMBER(args, caller) {
+      const memberId = requiredText(args, "memberId", 160);
+      const { id } = teamIn(args, caller, memberId === caller.accountId ? "read" : "manage");
+      return { ok: members.remove(id, memberId) };
+    },
+  };
+}

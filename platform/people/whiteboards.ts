@@ -1,0 +1,199 @@
+/**
+ * Whiteboards and their shared documents. Who opens one gets its whole content first and then what others
+ * change; nothing else is ever asked for. A board belongs to a space, or else to the one who made it.
+ */
+import { randomUUID } from "node:crypto";
+import { oneOf } from "../../core/shared/normalise.ts";
+import { WHITEBOARD_STATUSES } from "../../core/shared/vocabulary.ts";
+import { type Args, isoDate, refuse, requiredText } from "../commands.ts";
+import type { Database } from "../database.ts";
+import { createFollowers } from "./followers.ts";
+import { type Members, personOf, type Right } from "./members.ts";
+import { compact, isUpdate } from "./sharedDocument.ts";
+import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
+
+interface Whiteboard {
+  readonly id: string;
+  readonly spaceId: string | null;
+  readonly title: string;
+  readonly status: (typeof WHITEBOARD_STATUSES)[number];
+  readonly pauseAi: number;
+  readonly createdAt: string;
+  readonly updatedAt: string;
+}
+
+const UPDATE_MAX = 1_400_000;
+const POINTER_MAX = 10_000;
+/** Every key press leaves an update. They are brought together before they weigh more than this. */
+const LOOSE_MAX_BYTES = 8 * 1024 * 1024;
+
+const shown = ({ spaceId: _, pauseAi, ...board }: Whiteboard) => ({ ...board, pauseAi: pauseAi === 1 });
+const inBase64 = (update: Uint8Array) => Buffer.from(update).toString("base64");
+
+function pointer(args: Args, name: "x" | "y"): number {
+  const value = args[name];
+  if (typeof value !== "number" || !(Math.abs(value) <= POINTER_MAX))
+    throw refuse("INVALID_ARGUMENT", "That is no place on a whiteboard.");
+  return value;
+}
+
+export function createWhiteboards({
+  db,
+  now,
+  members,
+}: {
+  db: Database;
+  now: () => number;
+  members: Members;
+}) {
+  db.exec(`CREATE TABLE IF NOT EXISTS whiteboards (
+    id TEXT PRIMARY KEY, space_id TEXT REFERENCES spaces ON DELETE CASCADE,
+    account_id TEXT REFERENCES accounts ON DELETE CASCADE, title TEXT NOT NULL, status TEXT NOT NULL,
+    pause_ai INTEGER NOT NULL, created_at TEXT NOT NULL, updated_at TEXT NOT NULL,
+    CHECK ((space_id IS NULL) <> (account_id IS NULL))
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS whiteboard_updates (
+    key INTEGER PRIMARY KEY, board_id TEXT NOT NULL REFERENCES whiteboards ON DELETE CASCADE, data BLOB NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS whiteboard_updates_by_board ON whiteboard_updates (board_id, key)`);
+  const VISIBLE = `SELECT id, space_id AS spaceId, title, status, pause_ai AS pauseAi, created_at AS createdAt,
+    updated_at AS updatedAt FROM whiteboards WHERE (account_id = $accountId
+    OR space_id IN (SELECT space_id FROM space_members WHERE account_id = $accountId))`;
+  const all = db.prepare<{ accountId: string }, Whiteboard>(`${VISIBLE} ORDER BY rowid DESC`);
+  const one = db.prepare<{ accountId: string; id: string }, Whiteboard>(`${VISIBLE} AND id = $id`);
+  const add = db.prepare(
+    "INSERT INTO whiteboards VALUES ($id, $spaceId, $accountId, $title, 'active', 0, $at, $at)",
+  );
+  const update = db.prepare(
+    "UPDATE whiteboards SET title = $title, status = $status, pause_ai = $pauseAi, updated_at = $updatedAt WHERE id = $id",
+  );
+  const alone = db.prepare(
+    "SELECT id, email, coalesce(name, '') AS displayName, 'admin' AS role FROM accounts WHERE id = ?",
+  );
+  const read = db
+    .prepare<[string], Buffer>("SELECT data FROM whiteboard_updates WHERE board_id = ? ORDER BY key")
+    .pluck();
+  const insert = db.prepare("INSERT INTO whiteboard_updates (board_id, data) VALUES (?, ?)");
+  const clear = db.prepare("DELETE FROM whiteboard_updates WHERE board_id = ?");
+  const participants = createFollowers((accountId, id) => one.get({ accountId, id }) !== undefined);
+  const loose = new Map<string, number>();
+
+  function boardIn(args: Args, name: "id" | "boardId", { accountId }: Caller, right: Right): Whiteboard {
+    const board = one.get({ accountId, id: requiredText(args, name, 64) });
+    if (!board) throw refuse("NOT_FOUND", "That whiteboard no longer exists.");
+    if (board.spaceId) members.admit(accountId, board.spaceId, right);
+    return board;
+  }
+
+  /** The document's content in as few updates as possible, stored in their place. */
+  function contentOf(boardId: string): Uint8Array[] {
+    const updates = read.all(boardId);
+    if (updates.length < 2) return updates;
+    const pieces = compact(updates);
+    db.transaction(() => {
+      clear.run(boardId);
+      for (const piece of pieces) insert.run(boardId, piece);
+    })();
+    loose.delete(boardId);
+    return pieces;
+  }
+
+  function keep(boardId: string, change: Buffer): void {
+    insert.run(boardId, change);
+    const bytes = (loose.get(boardId) ?? 0) + change.length;
+    loose.set(boardId, bytes);
+    if (bytes > LOOSE_MAX_BYTES) contentOf(boardId);
+  }
+
+  const change = (board: Whiteboard, changes: Partial<Whiteboard>) =>
+    void update.run({ ...board, ...changes, updatedAt: isoDate(now()) });
+
+  const commands: Commands = {
+    LIST_WHITEBOARDS: (_, { accountId }) => ({
+      whiteboards: all.all({ accountId }).slice(0, LISTED).map(shown),
+    }),
+    GET_WHITEBOARD(args, caller) {
+      const board = boardIn(args, "id", caller, "read");
+      const people = board.spaceId ? members.of(board.spaceId).map(personOf) : alone.all(caller.accountId);
+      return { whiteboard: { ...shown(board), participants: people } };
+    },
+    CREATE_WHITEBOARD(args, { accountId }) {
+      const [id, title] = [randomUUID(), requiredText(args, "title", 255)];
+      const home =
+        args.spaceId === undefined
+          ? { spaceId: null, accountId }
+          : {
+              spaceId: members.admit(accountId, requiredText(args, "spaceId", 64), "write").id,
+              accountId: null,
+            };
+      add.run({ id, title, ...home, at: isoDate(now()) });
+      return { whiteboard: { id, title, status: "active", pauseAi: false } };
+    },
+    UPDATE_WHITEBOARD(args, caller) {
+      const board = boardIn(args, "id", caller, "write");
+      change(board, {
+        ...(args.title !== undefined && { title: requiredText(args, "title", 255) }),
+        ...(args.pauseAi !== undefined && { pauseAi: Number(args.pauseAi === true) }),
+        status: oneOf(args.status, WHITEBOARD_STATUSES, board.status),
+      });
+      return { id: board.id, updated: true };
+    },
+    ARCHIVE_WHITEBOARD(args, caller) {
+      const board = boardIn(args, "id", caller, "write");
+      change(board, { status: "archived" });
+      return { id: board.id, archived: true };
+    },
+
+    SEND_WHITEBOARD_UPDATE(args, caller) {
+      const { id: boardId } = boardIn(args, "boardId", caller, "write");
+      const bytes = Buffer.from(requiredText(args, "updateBase64", UPDATE_MAX), "base64");
+      // Kept, a damaged one would keep everybody from opening the board.
+      if (!isUpdate(bytes))
+        throw refuse("INVALID_UPDATE", "This change of the whiteboard is damaged and was not kept.");
+      keep(boardId, bytes);
+      participants.tellOthers(
+        boardId,
+        { event: "WHITEBOARD_UPDATE", boardId, updateBase64: inBase64(bytes) },
+        caller,
+      );
+      return { boardId, sent: true };
+    },
+    SEND_WHITEBOARD_PRESENCE(args, caller) {
+      const { id: boardId } = boardIn(args, "boardId", caller, "read");
+      const at = { x: pointer(args, "x"), y: pointer(args, "y"), left: false };
+      participants.tellOthers(
+        boardId,
+        { event: "WHITEBOARD_PRESENCE", boardId, userId: caller.accountId, ...at },
+        caller,
+      );
+      return { boardId, sent: true };
+    },
+  };
+
+  const subscriptions: Subscriptions = {
+    SUBSCRIBE_WHITEBOARD(args, caller, listener) {
+      const { id: boardId } = boardIn(args, "boardId", caller, "read");
+      const content = contentOf(boardId);
+      const gone = {
+        event: "WHITEBOARD_PRESENCE",
+        boardId,
+        userId: caller.accountId,
+        x: 0,
+        y: 0,
+        left: true,
+      };
+      participants.follow(boardId, caller, listener, () => participants.tell(boardId, gone));
+      for (const piece of content)
+        listener.send({ event: "WHITEBOARD_UPDATE", boardId, updateBase64: inBase64(piece) });
+    },
+  };
+
+  return {
+    commands,
+    subscriptions,
+    exportOf: (accountId: string) =>
+      all
+        .all({ accountId })
+        .map((board) => ({ ...shown(board), updates: contentOf(board.id).map(inBase64) })),
+  };
+}
