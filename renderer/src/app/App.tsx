@@ -1,13 +1,25 @@
 /** The window's root: finds out whether this device has an identity, and shows the way in or the shell. */
 import { useCallback, useEffect, useState } from "react";
 import { CenteredSpinner } from "../../../ui/index.ts";
-import { type ClientError, identityBridge } from "../lib/bridge/index.ts";
+import { type ClientError, identityBridge, type Result } from "../lib/bridge/index.ts";
 import { errorText } from "../lib/errorText.ts";
 import { Onboarding } from "../onboarding/Onboarding.tsx";
-import { type BootFailure, BridgeErrorScreen } from "./BootScreens.tsx";
+import { type BootFailure, BridgeErrorScreen, KeysOutOfReachScreen } from "./BootScreens.tsx";
 import { Shell } from "./Shell.tsx";
 
-type BootState = "checking" | "bridge-unavailable" | "needs-identity" | "pending-recovery" | "ready";
+type BootState =
+  "checking" | "bridge-unavailable" | "keys-out-of-reach" | "needs-identity" | "pending-recovery" | "ready";
+
+function bootStateOf({
+  configured,
+  recoveryPhrasePending,
+  fingerprint,
+}: Result<"identity.getStatus">): BootState {
+  if (configured) return "ready";
+  if (recoveryPhrasePending) return "pending-recovery";
+  // Greeted as a newcomer, a returning user would believe that everything is gone.
+  return fingerprint ? "keys-out-of-reach" : "needs-identity";
+}
 
 export function App() {
   const [bootState, setBootState] = useState<BootState>("checking");
@@ -19,9 +31,8 @@ export function App() {
     let current = true;
     setBootState("checking");
     identityBridge.getIdentityStatus().then(
-      ({ configured, recoveryPhrasePending }) => {
-        if (!current) return;
-        setBootState(configured ? "ready" : recoveryPhrasePending ? "pending-recovery" : "needs-identity");
+      (status) => {
+        if (current) setBootState(bootStateOf(status));
       },
       (error: ClientError) => {
         if (!current) return;
@@ -35,12 +46,15 @@ export function App() {
   }, [retries]);
 
   const enter = useCallback(() => setBootState("ready"), []);
+  const retry = () => setRetries((count) => count + 1);
 
   switch (bootState) {
     case "checking":
       return <CenteredSpinner label="Opening Corvane" />;
     case "bridge-unavailable":
-      return <BridgeErrorScreen error={failure} onRetry={() => setRetries((count) => count + 1)} />;
+      return <BridgeErrorScreen error={failure} onRetry={retry} />;
+    case "keys-out-of-reach":
+      return <KeysOutOfReachScreen onRetry={retry} onSetUp={() => setBootState("needs-identity")} />;
     case "ready":
       return <Shell />;
     default:

@@ -1,6 +1,6 @@
 /** What the window shows when it can't start, and when drawing it has failed. */
 import { Component, type ErrorInfo, type ReactNode } from "react";
-import { Button, Reveal } from "../../../ui/index.ts";
+import { Button, LinkButton, Reveal } from "../../../ui/index.ts";
 import { desktopBridge } from "../lib/bridge/index.ts";
 
 function FailureScreen({
@@ -8,13 +8,14 @@ function FailureScreen({
   text,
   action,
   onAction,
-  diagnostics,
+  children,
 }: {
   title: string;
   text: string;
   action: string;
   onAction(): void;
-  diagnostics: ReactNode;
+  /** What stands under the way out. */
+  children: ReactNode;
 }) {
   return (
     <main className="failure-screen">
@@ -24,7 +25,7 @@ function FailureScreen({
         <Button look="primary" className="pane-empty-state__action" onClick={onAction}>
           {action}
         </Button>
-        <Reveal summary="Diagnostics">{diagnostics}</Reveal>
+        {children}
       </div>
     </main>
   );
@@ -47,13 +48,26 @@ export function BridgeErrorScreen({ error, onRetry }: { error: BootFailure | und
       }
       action="Retry"
       onAction={onRetry}
-      diagnostics={
-        <>
-          <p>window.corvaneDesktop: {present ? "present" : "not present"}</p>
-          {error && <pre>{error.code ? `${error.message}\ncode: ${error.code}` : error.message}</pre>}
-        </>
-      }
-    />
+    >
+      <Reveal summary="Diagnostics">
+        <p>window.corvaneDesktop: {present ? "present" : "not present"}</p>
+        {error && <pre>{error.code ? `${error.message}\ncode: ${error.code}` : error.message}</pre>}
+      </Reveal>
+    </FailureScreen>
+  );
+}
+
+/** Nothing tells a locked credential store from one that has lost the key, so there is a way on for both. */
+export function KeysOutOfReachScreen({ onRetry, onSetUp }: { onRetry(): void; onSetUp(): void }) {
+  return (
+    <FailureScreen
+      title="Corvane can't reach your keys"
+      text="This computer has an identity, but the system's credential store didn't hand out its key. It is probably locked: unlock it and try again. Nothing has been changed."
+      action="Try again"
+      onAction={onRetry}
+    >
+      <LinkButton onClick={onSetUp}>Lost the key? Restore it or start anew</LinkButton>
+    </FailureScreen>
   );
 }
 
@@ -79,8 +93,11 @@ export class RendererErrorBoundary extends Component<{ children: ReactNode }, { 
         text="Corvane Desktop ran into an error it couldn't recover from on its own. Reloading usually fixes it."
         action="Reload Corvane Desktop"
         onAction={() => window.location.reload()}
-        diagnostics={<pre>{stack ? `${message}\n\n${stack}` : message}</pre>}
-      />
+      >
+        <Reveal summary="Diagnostics">
+          <pre>{stack ? `${message}\n\n${stack}` : message}</pre>
+        </Reveal>
+      </FailureScreen>
     );
   }
 }
