@@ -1,5 +1,5 @@
 /** The web app's whole address space: which page shows, and who may see it. */
-import { type ComponentType, type ReactNode, Suspense, useEffect } from "react";
+import { type ComponentType, type ReactNode, Suspense, useEffect, useState } from "react";
 import { Navigate, Route, Routes } from "react-router";
 import { trackProductEvent } from "../lib/consent/productEvents.ts";
 import type { Level } from "../lib/preferences/userMode.tsx";
@@ -177,9 +177,11 @@ export function AppRoutes() {
   const user = authStore((state) => state.user);
   const isLoggedIn = authStore((state) => state.isLoggedIn);
 
+  // Read before any page is drawn: one that was opened with a token takes it out of the address at once.
+  const [pathAtLoad] = useState(window.location.pathname);
   useEffect(() => {
-    void checkSessionAtBoot(window.location.pathname);
-  }, []);
+    void checkSessionAtBoot(pathAtLoad);
+  }, [pathAtLoad]);
 
   const account = user?.id;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account may follow without a sign-out
