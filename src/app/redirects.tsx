@@ -1,10 +1,10 @@
 /** Addresses that only lead on to another one. */
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { Navigate, useParams } from "react-router";
 import { MEMORY_HOME } from "../lib/navigation/sections.ts";
 import { useSimpleHome } from "../lib/preferences/simpleHome.ts";
 import { authStore } from "../lib/stores/auth.ts";
-import { projectsStore } from "../lib/stores/projects.ts";
+import { listProjects } from "../lib/stores/projects.ts";
 
 export function RootRedirect() {
   const { bootChecked, isLoggedIn } = authStore();
@@ -20,14 +20,19 @@ export function MemoryLibraryIdRedirect() {
   return <Navigate to={`/app/memory/library/${encodeURIComponent(id)}`} replace />;
 }
 
-/** The desktop's work screen opens the board of the project that is being worked in. */
+/**
+ * The desktop's work screen opens the board of the project that is being worked in. The desktop has chosen it, so
+ * the service is asked, and not what this browser remembers.
+ */
 export function WorkHomeRedirect() {
-  const { activeProject, status, load } = projectsStore();
+  const [target, setTarget] = useState<string>();
   useEffect(() => {
-    if (!projectsStore.getState().activeProject) void load();
-  }, [load]);
-  if (activeProject) {
-    return <Navigate to={`/app/projects/${encodeURIComponent(activeProject.id)}/work`} replace />;
-  }
-  return status === "error" ? <Navigate to="/app/projects" replace /> : null;
+    void listProjects()
+      .catch(() => [])
+      .then((projects) => {
+        const active = projects.find(({ is_active }) => is_active);
+        setTarget(active ? `/app/projects/${encodeURIComponent(active.id)}/work` : "/app/projects");
+      });
+  }, []);
+  return target ? <Navigate to={target} replace /> : null;
 }

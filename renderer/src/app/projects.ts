@@ -37,6 +37,12 @@ export function useProjects(): { projectState: ProjectState; reloadProjects(): P
     }
   }, []);
 
+  // The user may come back from the web app, where the same projects are.
+  useEffect(() => {
+    window.addEventListener("focus", reloadProjects);
+    return () => window.removeEventListener("focus", reloadProjects);
+  }, [reloadProjects]);
+
   // Without a current list nothing can be changed, and so nothing else would ask again.
   useEffect(() => {
     if (!projectState.error && !projectState.stale) return;

@@ -1,5 +1,5 @@
 /** The account session: sign in through the browser, cancel that, or sign out on this device. */
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { LinkButton, Popover, StatusDot } from "../../../ui/index.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
 import { useAction } from "../lib/useAction.ts";
@@ -14,13 +14,19 @@ function useAccount() {
   return { account, refresh };
 }
 
-export function DesktopAccountMenu() {
+export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): void }) {
   const { account, refresh } = useAccount();
   const [open, setOpen] = useState(false);
   const { busy, error, run } = useAction();
   const { state, user } = account;
   const signedIn = state === "signed-in";
   const name = user?.name || user?.email || "";
+
+  const wasSignedIn = useRef(signedIn);
+  useEffect(() => {
+    if (wasSignedIn.current !== signedIn) onAccountChanged();
+    wasSignedIn.current = signedIn;
+  }, [signedIn, onAccountChanged]);
 
   const press = async () => {
     if (signedIn) {

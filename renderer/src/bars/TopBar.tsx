@@ -58,7 +58,7 @@ export function TopBar({
         <span>Search Corvane…</span>
         <KeyCap drawn="Ctrl K" />
       </button>
-      <DesktopAccountMenu />
+      <DesktopAccountMenu onAccountChanged={onProjectsChanged} />
     </header>
   );
 }

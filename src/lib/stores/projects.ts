@@ -44,14 +44,18 @@ async function createOnService(title: string): Promise<Project> {
   return { id, memory_scope_id, title, is_active: 0 };
 }
 
-async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeProject">> {
+/** As the service has them. Unlike loading the store, this makes none and activates none. */
+export async function listProjects(): Promise<Project[]> {
   type Listed = Project & { project_id?: string };
   const reply = await apiClient.get<{ projects?: Listed[] }>("/v1/projects");
-  const projects = (reply?.projects ?? []).map((project) => ({
+  return (reply?.projects ?? []).map((project) => ({
     ...project,
     id: project.id ?? project.project_id,
   })) as Project[];
+}
 
+async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeProject">> {
+  const projects = await listProjects();
   if (projects.length === 0) {
     const first = { ...(await createOnService(FIRST_PROJECT_TITLE)), is_active: 1 };
     await activateOnService(first.id);

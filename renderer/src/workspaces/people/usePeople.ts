@@ -27,6 +27,8 @@ export function usePeople() {
   const beginTeam = useLatest();
   /** The team that the user looks at or has just asked for. */
   const wanted = useRef<string | undefined>(undefined);
+  /** Why the lists could not be read. Once they can, that is no longer true; what an action said still is. */
+  const unread = useRef("");
 
   const select = useCallback(
     async (id: string) => {
@@ -52,9 +54,11 @@ export function usePeople() {
     if (!isNewest()) return;
     setLoading(false);
     if (teamList.status === "rejected") {
-      setError(errorText(teamList.reason));
+      unread.current = errorText(teamList.reason);
+      setError(unread.current);
       return;
     }
+    setError((shown) => (shown === unread.current ? "" : shown));
     setSpaces(spaceList.status === "fulfilled" ? spaceList.value.spaces : []);
     setWhiteboards(boardList.status === "fulfilled" ? boardList.value.whiteboards : []);
     setTeams(teamList.value.teams);

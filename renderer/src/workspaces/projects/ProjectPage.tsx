@@ -59,7 +59,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
       <header className="record-head">
         <div className="row note">
           {project.active ? "Active project" : "Project dossier"}
-          <DesktopPlaneBadge plane="private-device" />
+          <DesktopPlaneBadge plane={project.synced ? "cloud" : "private-device"} />
         </div>
         <h2 className="title">{project.title}</h2>
         <p className="note">

@@ -1,5 +1,5 @@
 /** The live whiteboard: notes and tasks that several people write at the same time. */
-import { type PointerEvent, useRef, useState } from "react";
+import { type PointerEvent, useEffect, useRef, useState } from "react";
 import { AlertLine, Button, PaneEmptyState, Select, StatusDot } from "../../../../../ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { offsetIn } from "../offsetIn.ts";
@@ -42,6 +42,9 @@ export function DesktopWhiteboard({ whiteboards, onRenamed }: DesktopWhiteboardI
   const { session, connection, error } = board;
   const blocks = session?.blocks() ?? [];
   const title = board.title || listed?.title || UNTITLED;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a list that was read anew shows that the service answers
+  useEffect(() => session?.resume(), [whiteboards]);
 
   const [added, setAdded] = useState("");
   const add = (type: DesktopWhiteboardBlock["type"]) => {

@@ -167,3 +167,20 @@ test("a damaged change is reported, and the board goes on", async () => {
   board.write(block("one", "text"));
   expect(board.blocks()).toHaveLength(1);
 });
+
+test("a board that has given up sends what it holds once the service is known to answer", async () => {
+  const service = createService();
+  const { link, open } = service.join();
+  const board = open();
+  await settle();
+  link.broken = true;
+  board.write(block("late", "written on the train"));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(board.view.connection).toBe("offline");
+
+  link.broken = false;
+  board.resume();
+  await settle();
+  expect(board.view.connection).toBe("live");
+  expect(service.stored).toHaveLength(1);
+});

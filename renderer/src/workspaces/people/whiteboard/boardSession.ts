@@ -165,6 +165,12 @@ export function openBoard({
       const sound = normalizeWhiteboardBlock(block);
       if (sound) change(() => map.set(sound.id, JSON.stringify(sound)));
     },
+    /** For when the service is known to answer again: a board that has given up tries anew. */
+    resume(): void {
+      if (connection !== "offline") return;
+      attempts = 0;
+      void connect();
+    },
     remove: (id: string): void => change(() => map.delete(id)),
     close(): void {
       active = false;
