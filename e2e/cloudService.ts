@@ -1,15 +1,16 @@
 /** The cloud service on a port of its own, and the way of a new account through its pages. */
 import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, type Page } from "@playwright/test";
+import { type BrowserContext, expect, type Page } from "@playwright/test";
 
 export const PASSWORD = "correct horse battery";
 
-async function freePort(): Promise<number> {
+export async function freePort(): Promise<number> {
   const server = createServer().listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
@@ -71,4 +72,44 @@ export async function acceptAgreement(page: Page) {
   await page.getByRole("button", { name: "No", exact: true }).click();
   for (const box of await page.getByRole("checkbox").all()) await box.check();
   await page.getByRole("button", { name: "Accept and join" }).click();
+}
+
+export const refuseAnalytics = (context: BrowserContext) =>
+  context.addInitScript(() => {
+    localStorage.setItem("corvane:consent:v1", JSON.stringify({ analytics: false, version: "1" }));
+  });
+
+export const invite = (page: Page, origin: string, email: string) =>
+  page.request.post(`${origin}/api/api/tester/signup`, {
+    data: {
+      email,
+      legalName: "Somebody",
+      isAdult: true,
+      notSanctioned: true,
+      agreedTerms: true,
+      dataAck: true,
+      voluntaryAck: true,
+    },
+  });
+
+/** A new account, signed in and past the agreement. */
+export async function joinUp(
+  page: Page,
+  origin: string,
+  email = `${randomUUID()}@example.org`,
+): Promise<string> {
+  await invite(page, origin, email);
+  await page.goto(`${origin}/register`);
+  await fillRegistration(page, email);
+  await acceptAgreement(page);
+  await page.waitForURL("**/app/chat");
+  return email;
+}
+
+/** On the sign-in page. */
+export async function signIn(page: Page, email: string, password = PASSWORD) {
+  await page.getByText("Use email + password instead").click();
+  await page.getByLabel("Email").fill(email);
+  await page.getByLabel("Password").fill(password);
+  await page.getByRole("button", { name: "Sign in", exact: true }).click();
 }

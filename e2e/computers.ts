@@ -10,13 +10,14 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  writeFileSync,
 } from "node:fs";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
-import { type Browser, chromium, type Page } from "@playwright/test";
+import { type Browser, chromium, expect, type Page } from "@playwright/test";
 import { createTestCertificate } from "../core/shared/vendors/testCertificate.ts";
 import { TEST_KEY } from "../core/shared/vendors/testVendors.ts";
 import { startDisplay } from "../platform/shell/testShell.ts";
@@ -48,11 +49,11 @@ export function connectTwoNetworks(): { networks: [string[], string[]]; remove()
   return { networks: [inside(names[0]), inside(names[1])], remove };
 }
 
-/** A socket that leads to another one until the line is cut. */
-export function createLine(from: string, to: string) {
+/** A port of this computer that leads to another one until the line is cut. */
+export function createLine(from: number, to: number) {
   const ends = new Set<Socket>();
   const server = createServer((near) => {
-    const far = connect(to);
+    const far = connect(to, "127.0.0.1");
     for (const [end, other] of [
       [near, far],
       [far, near],
@@ -63,7 +64,7 @@ export function createLine(from: string, to: string) {
       end.on("close", () => ends.delete(end));
     }
   });
-  const mend = () => void server.listen(from);
+  const mend = () => void server.listen(from, "127.0.0.1");
   mend();
   return {
     mend,
@@ -103,11 +104,11 @@ async function enter(door: string): Promise<{ browser: Browser; close(): void }>
 }
 
 /** Answers a dialog of the system by its title, as the user would. */
-export async function typeIntoDialog(title: string, text: string): Promise<void> {
+export async function typeIntoDialog(title: string, text: string, lastKey = "Return"): Promise<void> {
   const keys = (...command: string[]) => promisify(execFile)("xdotool", command);
   await keys("search", "--sync", "--onlyvisible", "--name", title, "windowactivate", "--sync");
   await keys("type", "--delay", "30", text);
-  await keys("key", "Return");
+  await keys("key", lastKey);
 }
 
 export interface Computer {
@@ -115,6 +116,8 @@ export interface Computer {
   readonly home: string;
   /** Gives it a model vendor that answers every question with "To the marshes.". */
   connectVendor(): Promise<void>;
+  /** From then on the system asks for the password "test" before it hands out a secret. */
+  lockKeyring(): Promise<void>;
   /** Ends the application as its user would. */
   end(): Promise<void>;
   /** Ends it without a warning. The computer can be started again under its name, with all that it holds. */
@@ -124,8 +127,6 @@ export interface Computer {
 export interface ComputerOptions {
   name: string;
   network?: readonly string[];
-  /** The folder of the daemon; several windows may share one. */
-  daemon?: string;
   env?: NodeJS.ProcessEnv;
 }
 
@@ -135,10 +136,10 @@ export async function createRoom() {
   const display = await startDisplay();
   const running: Computer[] = [];
 
-  async function start({ name, network = [], daemon = name, env = {} }: ComputerOptions): Promise<Computer> {
+  async function start({ name, network = [], env = {} }: ComputerOptions): Promise<Computer> {
     const home = join(folder, name);
     const keyring = join(home, "keyring");
-    for (const needed of [keyring, join(folder, daemon)]) mkdirSync(needed, { recursive: true });
+    mkdirSync(keyring, { recursive: true });
     const door = join(home, "door");
     // After a crash it still stands there.
     rmSync(door, { force: true });
@@ -166,8 +167,8 @@ export async function createRoom() {
         HOME: home,
         KEYRING_FOLDER: keyring,
         NODE_EXTRA_CA_CERTS: certificate.certFile,
-        DRIFTWELL_IPC_ENDPOINT: join(folder, daemon, "daemon.sock"),
-        DRIFTWELL_IPC_TOKEN_FILE: join(folder, daemon, "daemon-token"),
+        DRIFTWELL_IPC_ENDPOINT: join(home, "daemon.sock"),
+        DRIFTWELL_IPC_TOKEN_FILE: join(home, "daemon-token"),
         ...env,
       },
     });
@@ -194,6 +195,17 @@ export async function createRoom() {
           `corvaneDesktop.connections.set(${JSON.stringify({ vendor: "azure", ...fields })})`,
         );
       },
+      async lockKeyring() {
+        const [pid] = [...processesOf(home)].find(([, command]) => command.startsWith("gnome-keyring")) ?? [];
+        const bus = /DBUS_SESSION_BUS_ADDRESS=([^\0]+)/.exec(
+          readFileSync(`/proc/${pid}/environ`, "utf8"),
+        )?.[1];
+        await promisify(execFile)("gdbus", [
+          ...["call", "--address", String(bus), "--dest", "org.freedesktop.secrets"],
+          ...["--object-path", "/org/freedesktop/secrets", "--method", "org.freedesktop.Secret.Service.Lock"],
+          "[objectpath '/org/freedesktop/secrets/collection/login']",
+        ]);
+      },
       async end() {
         running.splice(running.indexOf(computer), 1);
         await browser.close();
@@ -214,9 +226,31 @@ export async function createRoom() {
     return computer;
   }
 
+  /** Puts a program in the place of one that would ask the user or show another window. */
+  function programInstead(name: string, script: string): NodeJS.ProcessEnv {
+    const programs = mkdtempSync(join(folder, "bin-"));
+    writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    return { PATH: `${programs}:${process.env.PATH}` };
+  }
+
   return {
     folder,
     start,
+    programInstead,
+
+    /** A new computer whose user has asked to sign in, with the address that it opened in the browser. */
+    async startSignIn(options: ComputerOptions, cloudPort: number) {
+      const opened = join(folder, `${options.name}-opened`);
+      writeFileSync(opened, "");
+      const toBrowser = programInstead("xdg-open", `echo "$1" > '${opened}'`);
+      const env = { ...options.env, ...toBrowser, CORVANE_CLOUD_PORT: String(cloudPort) };
+      const computer = await start({ ...options, env });
+      await computer.page.getByRole("button", { name: "Sign in or create an account" }).click();
+      await expect(computer.page.getByText("Finish signing in in your browser")).toBeVisible();
+      await expect.poll(() => readFileSync(opened, "utf8")).toContain("\n");
+      return { ...computer, address: readFileSync(opened, "utf8").trim() };
+    },
+
     async end() {
       for (const computer of [...running]) await computer.end();
       await display.end();

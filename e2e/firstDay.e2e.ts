@@ -1,10 +1,10 @@
 /** The first day with the application, in its real window: the roads that everybody walks. */
-import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testVendors.ts";
 import { acceptAgreement, fillRegistration, startCloudService } from "./cloudService.ts";
-import { createRoom, processesOf } from "./computers.ts";
+import { createRoom, processesOf, typeIntoDialog } from "./computers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
@@ -30,15 +30,6 @@ function vendorsAround(): NodeJS.ProcessEnv {
       return own(hostname.startsWith("api.") ? "${vendors.origins.mistral}" + pathname + search : input, init);
     };`;
   return { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(script)}` };
-}
-
-/** Puts a program in the place of one that would ask the user or show another window. */
-function programInstead(name: string, script: string): NodeJS.ProcessEnv {
-  const folder = join(room.folder, "bin");
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(join(folder, name), `#!/bin/sh\n${script}\n`);
-  chmodSync(join(folder, name), 0o755);
-  return { PATH: `${folder}:${process.env.PATH}` };
 }
 
 async function ask(page: Page, question: string) {
@@ -80,13 +71,38 @@ test("without an account: a question, its answer, its trace, and all of it again
   await expect(again.getByRole("region", { name: "Conversation memory" })).toContainText("To the marshes.");
 });
 
+test("a locked credential store is named, on the first start and on a later one, and costs nothing", async () => {
+  const { page, lockKeyring } = await room.start({ name: "mara" });
+  const refuseToUnlock = () => typeIntoDialog("Unlock Login Keyring", "", "Escape");
+  const unlock = () => typeIntoDialog("Unlock Login Keyring", "test");
+  const identity = () => page.evaluate("corvaneDesktop.identity.getStatus()");
+
+  await lockKeyring();
+  await button(page, "Use Corvane without an account").click();
+  await refuseToUnlock();
+  await expect(page.getByRole("alert")).toContainText("Install or unlock a keychain service");
+  await button(page, "Use Corvane without an account").click();
+  await unlock();
+  await expect(page.getByText("No conversations found")).toBeVisible();
+  const before = await identity();
+
+  await lockKeyring();
+  await page.reload();
+  await refuseToUnlock();
+  await expect(page.getByRole("alert")).toContainText("Corvane can't reach your keys");
+  await button(page, "Try again").click();
+  await unlock();
+  await expect(page.getByText("No conversations found")).toBeVisible();
+  expect(await identity()).toEqual(before);
+});
+
 test("a folder answers here, and what is secret in a question reaches no vendor", async () => {
   const folder = join(room.folder, "Floor model");
   mkdirSync(folder);
   writeFileSync(join(folder, "survey.txt"), "The joists of 1911 carry 3.4 kilonewtons.\n");
   const { page } = await room.start({
     name: "mara",
-    env: { ...vendorsAround(), ...programInstead("zenity", `echo '${folder}'`) },
+    env: { ...vendorsAround(), ...room.programInstead("zenity", `echo '${folder}'`) },
   });
   await button(page, "Use Corvane without an account").click();
   await page.evaluate(`corvaneDesktop.connections.set({ vendor: "mistral", credential: "${TEST_KEY}" })`);
@@ -116,18 +132,8 @@ test("signed in through the browser: every strategy, a project, and its work pag
 }) => {
   const cloud = await startCloudService();
   try {
-    const opened = join(room.folder, "opened");
-    const { page } = await room.start({
-      name: "mara",
-      env: {
-        ...vendorsAround(),
-        ...programInstead("xdg-open", `echo "$1" > '${opened}'`),
-        CORVANE_CLOUD_PORT: String(cloud.port),
-      },
-    });
-    await button(page, "Sign in or create an account").click();
-    await expect(page.getByText("Finish signing in in your browser")).toBeVisible();
-    await browser.goto(readFileSync(opened, "utf8").trim());
+    const { page, address } = await room.startSignIn({ name: "mara", env: vendorsAround() }, cloud.port);
+    await browser.goto(address);
     await browser.getByRole("button", { name: "Reject all" }).click();
     await browser.getByRole("link", { name: "Sign in →" }).click();
     await browser.getByRole("link", { name: "Request alpha access" }).click();
@@ -160,12 +166,19 @@ test("signed in through the browser: every strategy, a project, and its work pag
     await page.getByLabel("Project name").fill("Harbour Library");
     await button(page, "Create project").click();
     await button(page, "Make active").click();
+    await expect(page.getByRole("article").getByRole("button", { name: "Cloud" })).toBeVisible();
+    await expect(page.getByText("Active everywhere")).toBeVisible();
+    const { projects } = await (await browser.request.get(`${cloud.origin}/api/v1/projects`)).json();
+    expect(projects).toMatchObject([{ title: "Harbour Library", is_active: true }]);
     await page.keyboard.press("Control+k");
     await page.getByLabel("Search commands").fill("all project work");
     await page.keyboard.press("Enter");
     const work = page.frameLocator("iframe[title='Project work']");
     await expect(work.getByText("mara@harbour.example")).toBeVisible();
     await expect(work.getByRole("heading", { level: 1 })).toBeVisible();
+    expect(await work.locator("body").evaluate(() => location.pathname)).toBe(
+      `/app/projects/${projects[0].id}/work`,
+    );
   } finally {
     await cloud.end();
   }

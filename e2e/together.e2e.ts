@@ -1,6 +1,6 @@
-/** Two people in one room and on one whiteboard: two windows on one daemon, one of them away for a while. */
-import { join } from "node:path";
+/** Two people in one room and on one whiteboard: each with an account and a computer, one of them away for a while. */
 import { expect, type Page, test } from "@playwright/test";
+import { freePort, joinUp, refuseAnalytics, signIn, startCloudService } from "./cloudService.ts";
 import { createLine, createRoom } from "./computers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -48,25 +48,45 @@ const blocksOn = async (page: Page) =>
       .evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value))
   ).sort();
 
-test("two windows share a room and a whiteboard, also after one was cut off", async () => {
-  test.setTimeout(180_000);
+test("two accounts share a room and a whiteboard, also after one was cut off", async ({ browser }) => {
+  test.setTimeout(300_000);
   const room = await createRoom();
-  const near = join(room.folder, "ben.sock");
-  const line = createLine(near, join(room.folder, "ada/daemon.sock"));
+  const cloud = await startCloudService();
+  const near = await freePort();
+  const line = createLine(near, cloud.port);
+
+  async function personAt(name: string, cloudPort: number) {
+    const context = await browser.newContext();
+    await refuseAnalytics(context);
+    const web = await context.newPage();
+    const email = await joinUp(web, cloud.origin, `${name}@farm.example`);
+    const computer = await room.startSignIn({ name }, cloudPort);
+    await web.goto(computer.address);
+    await button(web, "Authorize").click();
+    await expect(computer.page.getByText(email)).toBeVisible();
+    return { ...computer, web, email };
+  }
+
   try {
-    const { page: ada, connectVendor } = await room.start({ name: "ada" });
-    const { page: ben } = await room.start({
-      name: "ben",
-      daemon: "ada",
-      env: { DRIFTWELL_IPC_ENDPOINT: near },
-    });
+    const { page: ada } = await personAt("ada", cloud.port);
+    const { page: ben, web, email, connectVendor } = await personAt("ben", near);
     await connectVendor();
-    for (const page of [ada, ben]) await button(page, "Use Corvane without an account").click();
     await button(ada, "People").click();
-    await answerQuestion(ada, "New space", "Farm");
+    await answerQuestion(ada, "New team", "Farm");
     await expect(ada.getByLabel("Space", { exact: true })).toHaveText(/Farm/);
     await answerQuestion(ada, "New whiteboard", "Barn");
+    await ada.getByLabel("Invite email").fill(email);
+    await button(ada, "Send invite").click();
+    await expect(ada.getByText("member · pending")).toBeVisible();
+
+    await expect.poll(() => cloud.mailedLink(email)).toContain("/invite/");
+    await web.goto(cloud.mailedLink(email));
+    await button(web, "Log in to accept").click();
+    await signIn(web, email);
+    await button(web, "Accept invite").click();
+    await web.waitForURL("**/app/rooms");
     await button(ben, "People").click();
+    await expect(ben.getByText("2 members · your role: member")).toBeVisible();
 
     await post(ada, "Buy corn");
     await post(ben, "Paint the gate");
@@ -85,14 +105,28 @@ test("two windows share a room and a whiteboard, also after one was cut off", as
     await add(ben, "Hinges");
     await add(ada, "Roof");
     await ada.getByLabel("Block content").first().fill("Two metres wide");
+    await post(ada, "The vet comes on Monday");
+    await ben.getByLabel("New note").fill("Hinges are ordered");
+    await button(ben, "Post note").click();
+    await expect(ben.getByRole("region", { name: "Shared room" }).getByRole("alert")).toContainText(
+      "can't be reached",
+    );
+    await expect(board.getByRole("status")).toHaveText(/offline/, { timeout: 60_000 });
+
     line.mend();
-    await expect(board.getByRole("status")).toHaveText(/live/);
+    await expect(board.getByRole("status")).toHaveText(/live/, { timeout: 60_000 });
+    await button(ben, "Post note").click();
     for (const page of [ada, ben]) {
+      await expect
+        .poll(async () => (await notesIn(page)).slice(4))
+        .toEqual(["The vet comes on Monday", "Hinges are ordered"]);
+      await expect(page.getByRole("alert")).toHaveCount(0);
       await expect.poll(() => blocksOn(page)).toEqual(["Door", "Hinges", "Roof"]);
       await expect(page.getByLabel("Block content").first()).toHaveValue("Two metres wide");
     }
   } finally {
     line.cut();
     await room.end();
+    await cloud.end();
   }
 });

@@ -1,13 +1,15 @@
 /** The web app together with the cloud service, as people use them. */
 import { execFileSync } from "node:child_process";
-import { createCipheriv, randomBytes, randomUUID } from "node:crypto";
+import { createCipheriv, randomBytes } from "node:crypto";
 import { type BrowserContext, expect, type Page, test } from "@playwright/test";
 import { createSession } from "../platform/daemon/services/session.ts";
 import {
-  acceptAgreement,
   type CloudService,
   fillRegistration,
-  PASSWORD,
+  invite,
+  joinUp,
+  refuseAnalytics,
+  signIn,
   startCloudService,
 } from "./cloudService.ts";
 
@@ -20,11 +22,7 @@ test.beforeAll(async () => {
 });
 test.afterAll(() => service.end());
 
-test.beforeEach(({ context }) =>
-  context.addInitScript(() => {
-    localStorage.setItem("corvane:consent:v1", JSON.stringify({ analytics: false, version: "1" }));
-  }),
-);
+test.beforeEach(({ context }) => refuseAnalytics(context));
 
 const call = async (page: Page, method: "GET" | "POST", path: string, data?: object) =>
   (await page.request.fetch(`${origin}/api${path}`, { method, ...(data && { data }) })).json();
@@ -34,46 +32,18 @@ async function register(page: Page, email: string) {
   await fillRegistration(page, email);
 }
 
-const invite = (page: Page, email: string) =>
-  call(page, "POST", "/api/tester/signup", {
-    email,
-    legalName: "Somebody",
-    isAdult: true,
-    notSanctioned: true,
-    agreedTerms: true,
-    dataAck: true,
-    voluntaryAck: true,
-  });
-
-/** A new account, signed in and past the agreement. */
-async function joinUp(page: Page): Promise<string> {
-  const email = `${randomUUID()}@example.org`;
-  await invite(page, email);
-  await register(page, email);
-  await acceptAgreement(page);
-  await page.waitForURL("**/app/chat");
-  return email;
-}
-
 async function signOut(page: Page) {
   await page.getByRole("button", { name: "Sign out" }).click();
   await page.waitForURL(/\/login/);
 }
 
-async function signIn(page: Page, email: string, password = PASSWORD) {
-  await page.getByText("Use email + password instead").click();
-  await page.getByLabel("Email").fill(email);
-  await page.getByLabel("Password").fill(password);
-  await page.getByRole("button", { name: "Sign in", exact: true }).click();
-}
-
 test("registering is for the invited, and ends in the agreement", async ({ page }) => {
-  await joinUp(page);
+  await joinUp(page, origin);
   await signOut(page);
   const email = "late@example.org";
   await register(page, email);
   await expect(page.getByText("The email address you used was not invited")).toBeVisible();
-  await invite(page, email);
+  await invite(page, origin, email);
   await page.goto(service.mailedLink(email));
   await register(page, email);
   await expect(page.getByText(`Signing in as ${email}`)).toBeVisible();
@@ -84,7 +54,7 @@ test("registering is for the invited, and ends in the agreement", async ({ page 
 test("signing in with a second factor, and with a new password after forgetting the old one", async ({
   page,
 }) => {
-  const email = await joinUp(page);
+  const email = await joinUp(page, origin);
   const { secret } = await call(page, "POST", "/v1/auth/corvane-2fa/setup");
   const code = (...args: string[]) =>
     execFileSync("oathtool", ["--totp", "--base32", ...args, secret], { encoding: "utf8" }).trim();
@@ -122,7 +92,7 @@ test("a shared conversation opens for whoever has its link, and only with the ke
   page,
   browser,
 }) => {
-  await joinUp(page);
+  await joinUp(page, origin);
   const [key, iv] = [randomBytes(32), randomBytes(12)];
   const cipher = createCipheriv("aes-256-gcm", key, iv);
   const text = JSON.stringify({
@@ -146,7 +116,7 @@ test("a shared conversation opens for whoever has its link, and only with the ke
 });
 
 test("two tabs with a lapsed session renew it once", async ({ context, page }) => {
-  await joinUp(page);
+  await joinUp(page, origin);
   const other = await context.newPage();
   const renewals: string[] = [];
   context.on("request", (request) => {
@@ -172,7 +142,7 @@ const reloadOffline = async (context: BrowserContext, page: Page, offline: boole
 };
 
 test("without a network the app still opens, and with it the session is back", async ({ context, page }) => {
-  await joinUp(page);
+  await joinUp(page, origin);
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await page.reload();
   await reloadOffline(context, page, true);
@@ -183,7 +153,7 @@ test("without a network the app still opens, and with it the session is back", a
 });
 
 test("the desktop signs in through the browser", async ({ page }) => {
-  const email = await joinUp(page);
+  const email = await joinUp(page, origin);
   await signOut(page);
   const kept = new Map<string, string>();
   const desktop = createSession({
