@@ -9,28 +9,39 @@ export interface Row {
   readonly unit: string;
 }
 
-/** Times both ways in turn, so that a busy machine slows them alike, and compares their medians. */
-export async function compare(
+export const median = (times: readonly number[]): number =>
+  times.toSorted((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
+
+/** Takes the times that both ways report in turn, so that a busy machine slows them alike, and compares their medians. */
+export async function compareReported(
   what: string,
   limit: number,
-  ours: () => unknown,
-  plain: () => unknown,
+  ours: () => Promise<number>,
+  plain: () => Promise<number>,
   rounds = 9,
 ): Promise<Row> {
-  const time = async (task: () => unknown) => {
-    const started = performance.now();
-    await task();
-    return performance.now() - started;
-  };
-  const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
   await ours();
   await plain();
   const a: number[] = [];
   const b: number[] = [];
   for (let round = 0; round < rounds; round++) {
-    a.push(await time(ours));
-    b.push(await time(plain));
+    a.push(await ours());
+    b.push(await plain());
   }
   const [mine, theirs] = [median(a), median(b)];
   return { what, ours: mine, plain: theirs, ratio: mine / theirs, limit, unit: "ms" };
 }
+
+const timed = (task: () => unknown) => async () => {
+  const started = performance.now();
+  await task();
+  return performance.now() - started;
+};
+
+export const compare = (
+  what: string,
+  limit: number,
+  ours: () => unknown,
+  plain: () => unknown,
+  rounds?: number,
+) => compareReported(what, limit, timed(ours), timed(plain), rounds);

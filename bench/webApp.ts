@@ -6,7 +6,7 @@ import { extname, join } from "node:path";
 import { gzipSync } from "node:zlib";
 import { chromium, type Page } from "@playwright/test";
 import { build } from "vite";
-import type { Row } from "./row.ts";
+import { compareReported, type Row } from "./row.ts";
 import type { TaskName } from "./web/measure.ts";
 
 const ROUNDS = 7;
@@ -40,24 +40,14 @@ async function openMeasures(page: Page, folder: string): Promise<void> {
   await page.waitForFunction("window.measure");
 }
 
-async function compareInPage(
+function compareInPage(
   page: Page,
   what: string,
   limit: number,
-  names: [TaskName, TaskName],
+  [ours, plain]: [TaskName, TaskName],
 ): Promise<Row> {
-  const times: [number[], number[]] = [[], []];
-  for (let round = 0; round <= ROUNDS; round++) {
-    for (const [at, name] of names.entries()) {
-      const time = await page.evaluate<number>(`measure("${name}")`);
-      if (round > 0) times[at]?.push(time);
-    }
-  }
-  const [ours, plain] = times.map((list) => list.sort((a, b) => a - b)[list.length >> 1] ?? Number.NaN) as [
-    number,
-    number,
-  ];
-  return { what, ours, plain, ratio: ours / plain, limit, unit: "ms" };
+  const measured = (name: TaskName) => () => page.evaluate<number>(`measure("${name}")`);
+  return compareReported(what, limit, measured(ours), measured(plain), ROUNDS);
 }
 
 export async function run(): Promise<Row[]> {

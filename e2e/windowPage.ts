@@ -23,10 +23,14 @@ const bundleStandIn = async () => {
   return outputFiles[0]?.text ?? "";
 };
 
-/** `address` is what follows the page's name: "?scene=first-run", "#/privacy". */
-export async function openWindow(page: Page, address = ""): Promise<void> {
+export async function addStandIn(page: Page): Promise<void> {
   standIn ??= bundleStandIn();
   await page.addInitScript({ content: await standIn });
+}
+
+/** `address` is what follows the page's name: "?scene=first-run", "#/privacy". */
+export async function openWindow(page: Page, address = ""): Promise<void> {
+  await addStandIn(page);
   await page.route(`${origin}/**`, async (route) => {
     const { pathname } = new URL(route.request().url());
     const body = await readFile(join(root, "dist/renderer", pathname)).catch(() => undefined);

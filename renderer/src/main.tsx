@@ -9,12 +9,12 @@ import { fetchFirstScreen } from "./app/workspaces.ts";
 import { applyAppearance, readStoredAppearance } from "./settings/appearance/appearance.ts";
 
 applyAppearance(readStoredAppearance());
-fetchFirstScreen(readRoute(window.location.hash));
+const firstScreen = fetchFirstScreen(readRoute(window.location.hash));
 
 const root = document.getElementById("root");
 if (root)
   createRoot(root).render(
     <RendererErrorBoundary>
-      <App />
+      <App firstScreen={firstScreen} />
     </RendererErrorBoundary>,
   );

@@ -21,7 +21,8 @@ function bootStateOf({
   return fingerprint ? "keys-out-of-reach" : "needs-identity";
 }
 
-export function App() {
+/** The shell waits for its first screen: drawn without it, it would be laid out twice, and jump. */
+export function App({ firstScreen }: { firstScreen?: Promise<void> }) {
   const [bootState, setBootState] = useState<BootState>("checking");
   const [failure, setFailure] = useState<BootFailure>();
   const [retries, setRetries] = useState(0);
@@ -30,8 +31,8 @@ export function App() {
   useEffect(() => {
     let current = true;
     setBootState("checking");
-    identityBridge.getIdentityStatus().then(
-      (status) => {
+    Promise.all([identityBridge.getIdentityStatus(), firstScreen]).then(
+      ([status]) => {
         if (current) setBootState(bootStateOf(status));
       },
       (error: ClientError) => {

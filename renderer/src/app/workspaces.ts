@@ -35,7 +35,7 @@ export const ProjectsWorkspace = later<ProjectsWorkspaceInput>(
 export const DesktopSettingsPage = later(() => import("../settings/DesktopSettingsPage.tsx"));
 
 /** The first screen is fetched while the window still asks for the identity. */
-export function fetchFirstScreen(route: HashRoute): void {
+export function fetchFirstScreen(route: HashRoute): Promise<void> {
   const screens: { [R in HashRoute]?: { load(): Promise<void> } } = {
     chat: ChatWorkbench,
     library: LibraryWorkspace,
@@ -44,7 +44,7 @@ export function fetchFirstScreen(route: HashRoute): void {
     people: PeopleWorkspace,
     projects: ProjectsWorkspace,
   };
-  fetchQuietly(isSettingsRoute(route) ? DesktopSettingsPage : (screens[route] ?? MemoryWorkspace));
+  return fetchQuietly(isSettingsRoute(route) ? DesktopSettingsPage : (screens[route] ?? MemoryWorkspace));
 }
 
 /** The others follow when the window has nothing better to do, so that a change of route has nothing to wait for. */
@@ -59,8 +59,8 @@ export function fetchEveryScreen(): void {
     LibraryWorkspace,
     RoutinesWorkspace,
   ])
-    fetchQuietly(screen);
+    void fetchQuietly(screen);
 }
 
 /** A screen that can't be fetched ahead says so when it is opened. */
-const fetchQuietly = (screen: { load(): Promise<void> }) => void screen.load().catch(() => {});
+const fetchQuietly = (screen: { load(): Promise<void> }) => screen.load().catch(() => {});
