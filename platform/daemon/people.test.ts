@@ -1,5 +1,6 @@
 /** Teams, rooms and whiteboards of a user without an account. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import * as Y from "yjs";
 import { createTeamsProvider } from "../../core/runtime/teams.ts";
 import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
 import { openBoard, openTestWindow } from "./testWindow.ts";
@@ -134,6 +135,19 @@ test("a whiteboard of many long notes arrives in pieces that a window accepts", 
   await vi.waitFor(() => expect(Object.keys(board.refresh())).toHaveLength(124));
   expect(board.refresh()).toEqual(writer.refresh());
   expect(ben.heard("collaboration.whiteboardUpdated").length).toBeGreaterThan(2);
+});
+
+test("a change that would keep the others from opening a whiteboard is refused", async () => {
+  const window = openWindow();
+  const boardId = (await window.createWhiteboard({ title: "Plan" })).whiteboard.id;
+  const followsItself = Uint8Array.of(1, 1, 7, 0, 0x88, 7, 0, 1, 119, 0, 0);
+  const deletesNothing = Uint8Array.of(0, 1, 7, 1, 0, 0);
+  const growingText = new Y.Doc();
+  growingText.getText("text").insert(0, "x");
+  for (const update of [followsItself, deletesNothing, Y.encodeStateAsUpdate(growingText)]) {
+    const updateBase64 = Buffer.from(update).toString("base64");
+    await expect(window.sendWhiteboardUpdate({ boardId, updateBase64 })).rejects.toThrow(/damaged/);
+  }
 });
 
 test("a team is created, renamed and left; nobody can be invited to it", async () => {

@@ -8,10 +8,19 @@ export function createFollowers(mayRead: (accountId: string, id: string) => bool
   const followers = new Map<string, Set<Follower>>();
   const of = (id: string): readonly Follower[] => [...(followers.get(id) ?? [])];
 
-  function tell(id: string, event: Reply, whom = of(id)): void {
-    for (const { accountId, listener } of whom) {
-      if (mayRead(accountId, id)) listener.send(event);
-      else listener.end();
+  const due: { id: string; event: Reply; whom: readonly Follower[] | undefined }[] = [];
+
+  /** Ending a follower is news itself. It waits its turn, or a long row of them would overflow the stack. */
+  function tell(id: string, event: Reply, whom?: readonly Follower[]): void {
+    if (due.push({ id, event, whom }) > 1) return;
+    try {
+      for (const news of due)
+        for (const { accountId, listener } of news.whom ?? of(news.id)) {
+          if (mayRead(accountId, news.id)) listener.send(news.event);
+          else listener.end();
+        }
+    } finally {
+      due.length = 0;
     }
   }
 

@@ -14,11 +14,39 @@ function varUint(value: number): number[] {
   return [...bytes, rest];
 }
 
-/** Whether the bytes are an update that every participant can apply. */
+/** Larger numbers do not come back the same from every encoding that an update goes through. */
+const COUNT_MAX = 2 ** 32;
+/** A participant, a count and a range, each at its longest. */
+const DELETION_MAX_BYTES = 16;
+
+const isRange = (client: number, clock: number, length: number) =>
+  length > 0 && client < COUNT_MAX && clock + length < COUNT_MAX;
+
+/** A text under a key of a map, or what is left of texts that were written over. */
+function isEntry(struct: Y.Item | Y.GC | Y.Skip): boolean {
+  if (!isRange(struct.id.client, struct.id.clock, struct.length)) return false;
+  if (!(struct instanceof Y.Item)) return struct instanceof Y.Skip;
+  const { id, origin, rightOrigin, parent, parentSub, content } = struct;
+  const isText = content instanceof Y.ContentAny && struct.length === 1 && typeof content.arr[0] === "string";
+  const hasPlace = origin
+    ? isRange(origin.client, origin.clock, 1) && (origin.client !== id.client || origin.clock < id.clock)
+    : typeof parent === "string" && parentSub !== null;
+  return hasPlace && !rightOrigin && (isText || content instanceof Y.ContentDeleted);
+}
+
+const deletionsIn = ({ clients }: ReturnType<typeof Y.decodeUpdate>["ds"]) =>
+  [...clients].flatMap(([client, ranges]) => ranges.map(({ clock, len }) => ({ client, clock, len })));
+
+/**
+ * Whether the bytes are an update that every participant can apply, whatever came before it. Much that can be read
+ * fails to apply, or grows together beyond any piece, so only what a whiteboard is made of passes.
+ */
 export function isUpdate(update: Uint8Array): boolean {
   try {
-    Y.decodeUpdate(update);
-    return true;
+    const { structs, ds } = Y.decodeUpdate(update);
+    return (
+      structs.every(isEntry) && deletionsIn(ds).every(({ client, clock, len }) => isRange(client, clock, len))
+    );
   } catch {
     return false;
   }
@@ -37,7 +65,7 @@ function encodeRun(structs: readonly (Y.Item | Y.GC | Y.Skip)[]): Uint8Array {
 }
 
 function split(state: Uint8Array, maxBytes: number): Uint8Array[] {
-  const { structs } = Y.decodeUpdate(state);
+  const { structs, ds } = Y.decodeUpdate(state);
   const pieces: Uint8Array[] = [];
   let run: (Y.Item | Y.GC | Y.Skip)[] = [];
   let bytes = 0;
@@ -53,8 +81,19 @@ function split(state: Uint8Array, maxBytes: number): Uint8Array[] {
     bytes += size;
   }
   finish();
-  // What is left of the state beyond all changes are the deletions.
-  return [...pieces, Y.diffUpdate(state, Y.encodeStateVectorFromUpdate(state))];
+  const deletions = deletionsIn(ds);
+  const inOnePiece = Math.floor(maxBytes / DELETION_MAX_BYTES);
+  for (let at = 0; at < deletions.length; at += inOnePiece) {
+    const some = deletions.slice(at, at + inOnePiece);
+    const noChanges = 0;
+    const numbers = [
+      noChanges,
+      some.length,
+      ...some.flatMap(({ client, clock, len }) => [client, 1, clock, len]),
+    ];
+    pieces.push(Buffer.from(numbers.flatMap(varUint)));
+  }
+  return pieces;
 }
 
 /** The same document in as few updates as fit the size, for a participant that starts from nothing. */

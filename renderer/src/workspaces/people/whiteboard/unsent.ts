@@ -20,7 +20,11 @@ export function createUnsent(document: Y.Doc, earlier: readonly Uint8Array[] = [
   function squeeze(): void {
     const known = Y.decodeStateVector(Y.encodeStateVector(document));
     known.set(document.clientID, looseFrom);
+    // Others' changes that still wait would be written too, and could make the piece one that the service refuses.
+    const { pendingStructs, pendingDs } = document.store;
+    Object.assign(document.store, { pendingStructs: null, pendingDs: null });
     const piece = Y.encodeStateAsUpdate(document, Y.encodeStateVector(known));
+    Object.assign(document.store, { pendingStructs, pendingDs });
     loose = [piece];
     looseBytes = piece.length;
     if (looseBytes < SQUEEZE_BYTES / 2) return;
