@@ -220,3 +220,12 @@ test("an account's projects are the same in the web app, readable offline, and g
   await daemon.client.request("LOGOUT");
   await expect(projects.preview({ id })).rejects.toThrow("no longer exists");
 });
+
+test("an account's projects go with a session that ended with the daemon", async () => {
+  const { projects, daemon, signIn } = await computerOf("ada");
+  await signIn();
+  const { id } = await projects.create({ title: "Farm" });
+  await daemon.secrets.deleteSecret("session");
+  await daemon.restart();
+  await expect(projects.preview({ id })).rejects.toThrow("no longer exists");
+});

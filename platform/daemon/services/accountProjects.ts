@@ -79,7 +79,8 @@ export function createAccountProjects(options: {
   return {
     refresh,
     forget,
-    copy: (): Copy => documents.get(COPY, NONE),
+    /** A chat may ask before any list has shown that the session ended with the last daemon. */
+    copy: (): Copy => (session.isSignedOut() ? NONE : documents.get(COPY, NONE)),
     create: async (fields: ProjectFields) =>
       cutText(asRecord((await change("POST", "", bodyOf(fields))).project).id, 64),
     update: (id: string, changes: Partial<ProjectFields>) => change("PATCH", pathOf(id), bodyOf(changes)),

@@ -43,3 +43,25 @@ test("who signs out during a renewal stays signed out", async () => {
   expect(await session.status()).toMatchObject({ authenticated: false });
   expect(await secrets.getSecret("session")).toBeNull();
 });
+
+test("what was refused to one account is not sent again in the name of the next", async () => {
+  const origin = "https://a.example";
+  const secrets = createInMemoryKeystore();
+  await secrets.setSecret("session", JSON.stringify({ origin, accessToken: "ada", refreshToken: null }));
+  const senders: unknown[] = [];
+  const session = createSession({
+    secrets,
+    log: () => {},
+    async fetch(url, init) {
+      if (!String(url).endsWith("/projects")) return new Response("{}");
+      senders.push(new Headers(init?.headers).get("authorization"));
+      await session.signOut();
+      const { port, nonce } = await session.startFlow(origin);
+      const body = JSON.stringify({ nonce, accessToken: "ben" });
+      await fetch(`http://127.0.0.1:${port}/callback`, { method: "POST", headers: { origin }, body });
+      return new Response("{}", { status: 401 });
+    },
+  });
+  await session.cloud("/v1/projects", { method: "POST" });
+  expect(senders).toEqual(["Bearer ada"]);
+});

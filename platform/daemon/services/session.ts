@@ -57,7 +57,10 @@ export function createSession(options: {
   let persistence: "secure-store" | "ephemeral" = "secure-store";
   let tokens: Tokens | undefined;
   const watchers = new Set<() => void>();
+  let changes = 0;
+  let isRestored = false;
   const changed = () => {
+    changes++;
     for (const watcher of [...watchers]) watcher();
   };
   const restored = secrets
@@ -67,6 +70,9 @@ export function createSession(options: {
     })
     .catch(() => {
       persistence = "ephemeral";
+    })
+    .finally(() => {
+      isRestored = true;
     });
 
   async function keep(next: Tokens): Promise<void> {
@@ -127,9 +133,12 @@ export function createSession(options: {
   async function cloud(path: string, init?: RequestInit): Promise<Response> {
     const held = await requireTokens();
     const { accessToken } = held;
+    const changesBefore = changes;
     const response = await call(held, path, init);
     if (response.status !== 401) return response;
     if (tokens?.accessToken === accessToken) await renew();
+    // New tokens may be another account's, which must not get what this one has sent.
+    if (changes !== changesBefore) return response;
     return tokens && tokens.accessToken !== accessToken ? call(tokens, path, init) : response;
   }
 
@@ -204,6 +213,9 @@ export function createSession(options: {
       watchers.add(watcher);
       return () => watchers.delete(watcher);
     },
+
+    /** False while the credential store has not answered. */
+    isSignedOut: (): boolean => isRestored && !tokens,
 
     async requireSignIn(): Promise<void> {
       await requireTokens();

@@ -50,8 +50,12 @@ export default function PeopleWorkspace() {
           busy={busy !== ""}
           onAct={people.act}
         />
-        <RoomWorkbench spaces={people.spaces} />
-        <DesktopWhiteboard whiteboards={people.whiteboards} onRenamed={() => void people.load()} />
+        <RoomWorkbench spaces={people.spaces} complete={people.complete} />
+        <DesktopWhiteboard
+          whiteboards={people.whiteboards}
+          complete={people.complete}
+          onRenamed={() => void people.load()}
+        />
       </div>
     </section>
   );

@@ -125,6 +125,28 @@ test("rooms that could not be listed are there after the next try", async () => 
   expect(await screen.findByLabelText("New note")).toBeTruthy();
 });
 
+test("the open room and board outlast a list that fails, but not the account they belong to", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  const { fake } = open();
+  const shown = () =>
+    ["Room notes canvas", "Whiteboard canvas"].filter((name) => screen.queryByLabelText(name));
+  await waitFor(() => expect(shown()).toHaveLength(2));
+  const fail = () => {
+    throw new Error("The service can't be reached.");
+  };
+  fake.answer({ "collaboration.listSpaces": fail, "collaboration.listWhiteboards": fail });
+  vi.advanceTimersByTime(15_000);
+  await screen.findByText("No whiteboards available.");
+  expect(shown()).toHaveLength(2);
+
+  fake.answer({
+    "collaboration.listSpaces": () => ({ spaces: [] }),
+    "collaboration.listWhiteboards": () => ({ whiteboards: [] }),
+  });
+  vi.advanceTimersByTime(15_000);
+  await waitFor(() => expect(shown()).toEqual([]));
+});
+
 test("a board is renamed only when its name was changed", async () => {
   const { user, sent } = open();
   const title = await screen.findByLabelText("Whiteboard title");

@@ -20,6 +20,8 @@ export function usePeople() {
   const [team, setTeam] = useState<Team>();
   const [spaces, setSpaces] = useState<readonly Space[]>([]);
   const [whiteboards, setWhiteboards] = useState<readonly Whiteboard[]>([]);
+  /** Both lists were read: what they lack is gone, or was another account's. */
+  const [complete, setComplete] = useState(false);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState("");
   const [busy, setBusy] = useState("");
@@ -61,6 +63,7 @@ export function usePeople() {
     setError((shown) => (shown === unread.current ? "" : shown));
     setSpaces(spaceList.status === "fulfilled" ? spaceList.value.spaces : []);
     setWhiteboards(boardList.status === "fulfilled" ? boardList.value.whiteboards : []);
+    setComplete(spaceList.status === "fulfilled" && boardList.status === "fulfilled");
     setTeams(teamList.value.teams);
     const { teams: listed } = teamList.value;
     const shown = listed.find(({ id }) => id === wanted.current) ?? listed[0];
@@ -99,5 +102,5 @@ export function usePeople() {
     if (name) void act("create", () => teamsBridge.create(name));
   };
 
-  return { teams, team, spaces, whiteboards, loading, error, busy, select, load, act, createTeam };
+  return { teams, team, spaces, whiteboards, complete, loading, error, busy, select, load, act, createTeam };
 }

@@ -11,7 +11,7 @@ import "./rooms.css";
 
 type RoomSummary = Result<"collaboration.listRooms">["rooms"][number];
 
-export function RoomWorkbench({ spaces }: { spaces: readonly Space[] }) {
+export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; complete: boolean }) {
   const [spaceId, setSpaceId] = useState("");
   const [found, setFound] = useState<{ spaceId: string; rooms: RoomSummary[] }>();
   /** Empty when the user has chosen none. */
@@ -21,6 +21,7 @@ export function RoomWorkbench({ spaces }: { spaces: readonly Space[] }) {
   const begin = useLatest();
 
   if (!spaceId && spaces[0]) setSpaceId(spaces[0].id);
+  else if (spaceId && complete && !spaces.some(({ id }) => id === spaceId)) setSpaceId("");
 
   // With the spaces, the rooms are read again too: the last attempt may have failed.
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above

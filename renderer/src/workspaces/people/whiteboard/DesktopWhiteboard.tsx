@@ -21,16 +21,18 @@ const CONNECTION_TONES = {
 
 interface DesktopWhiteboardInput {
   whiteboards: readonly Whiteboard[];
+  complete: boolean;
   onRenamed(): void;
 }
 
-export function DesktopWhiteboard({ whiteboards, onRenamed }: DesktopWhiteboardInput) {
+export function DesktopWhiteboard({ whiteboards, complete, onRenamed }: DesktopWhiteboardInput) {
   const [chosen, setChosen] = useState({ id: "", opening: 0 });
   const offered = whiteboards.filter(({ status }) => status !== "archived");
   const listed = whiteboards.find(({ id }) => id === chosen.id);
   const choose = (id: string) => setChosen({ id, opening: chosen.opening + 1 });
-  // A board that is only missing from the list stays open: the list may have failed to load.
-  if (listed?.status === "archived") choose(offered[0]?.id ?? "");
+  // A board that is only missing from a list that failed to load stays open.
+  const isGone = chosen.id !== "" && complete && !listed;
+  if (isGone || listed?.status === "archived") choose(offered[0]?.id ?? "");
   else if (!chosen.id && offered[0]) choose(offered[0].id);
 
   const board = useWhiteboard({
