@@ -43,6 +43,32 @@ test("without a credential service nothing is stored, and nowhere else either", 
   expect(readdirSync(dir)).toEqual([]);
 });
 
+test("any number of reads needs one connection, and a restarted credential service is found again", () => {
+  const program = `
+    import { execSync } from "node:child_process";
+    import { readdirSync } from "node:fs";
+    import { createDefaultKeystore } from ${JSON.stringify(import.meta.resolve("./keystore.ts"))};
+    const keystore = createDefaultKeystore();
+    const open = () => readdirSync("/proc/self/fd").length;
+    await keystore.setSecret("phrase:a", "kept");
+    const before = open();
+    for (let read = 0; read < 200; read++) await keystore.getSecret("phrase:a");
+    console.log(open() - before < 10);
+    const owner = () => String(execSync(
+      "gdbus call -e -d org.freedesktop.DBus -o / -m org.freedesktop.DBus.GetNameOwner org.freedesktop.secrets 2>/dev/null || true",
+    ));
+    const first = owner();
+    execSync("printf test | gnome-keyring-daemon --replace --unlock --components=secrets", { stdio: "ignore" });
+    while ([first, ""].includes(owner()));
+    console.log(await keystore.getSecret("phrase:a"));`;
+  const node = [process.execPath, "--import", "tsx", "--input-type=module", "-e", program];
+  const { stdout } = spawnSync("dbus-run-session", ["--", "tools/withKeyring.sh", ...node], {
+    encoding: "utf8",
+    timeout: 120_000,
+  });
+  expect(stdout).toBe("true\nkept\n");
+});
+
 test("every failure of the credential store is one and the same", async () => {
   const fails = async () => {
     throw new Error("org.freedesktop.Secret.Error.IsLocked /home/someone");

@@ -2,34 +2,55 @@
  * The operating system's credential store, the only place where this application keeps secrets. Where there is
  * none, every operation fails: nothing falls back to a file or to memory.
  */
+import type { AsyncEntry } from "@napi-rs/keyring";
 import { CodedError } from "../shared/errors.ts";
+import { asRecord } from "../shared/normalise.ts";
 import { createDefaultKeyring } from "./defaultKeyring.ts";
 import type { Keystore } from "./types.ts";
 
 export const KEYCHAIN_SERVICE = "corvane-desktop";
 
-let client: Promise<typeof import("@napi-rs/keyring")> | undefined;
+/**
+ * On Linux each entry is a connection to the credential service, and only the garbage collector closes it. With a
+ * new one for every read the process hangs at the thousandth, and the service itself now and then dies of the crowd.
+ */
+const connected = new Map<string, AsyncEntry>();
 
 export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore {
-  const entry = async (account: string) => {
-    client ??= import("@napi-rs/keyring");
-    const { AsyncEntry } = await client;
+  async function using<T>(
+    account: string,
+    operation: (entry: AsyncEntry) => Promise<T>,
+    isRetry = false,
+  ): Promise<T> {
+    const { AsyncEntry } = await import("@napi-rs/keyring");
+    const key = JSON.stringify([service, account]);
     // Without the pin, Linux quietly falls back to the kernel's keyring, which a restart empties.
-    return new AsyncEntry(service, account, { linux: { store: "secret-service" } });
-  };
+    const entry =
+      connected.get(key) ?? new AsyncEntry(service, account, { linux: { store: "secret-service" } });
+    connected.set(key, entry);
+    try {
+      return await operation(entry);
+    } catch (failure) {
+      // A service that was restarted has forgotten the connection. A user who refused to unlock is not asked twice.
+      if (isRetry || asRecord(failure).code !== "PlatformFailure") throw failure;
+      if (connected.get(key) === entry) connected.delete(key);
+      return using(account, operation, true);
+    }
+  }
+
   return {
-    setSecret: async (account, value) => {
-      const place = await entry(account);
+    async setSecret(account, value) {
+      const store = () => using(account, (entry) => entry.setPassword(value));
       try {
-        await place.setPassword(value);
+        await store();
       } catch (failure) {
         if (process.platform !== "linux" || !(await createDefaultKeyring())) throw failure;
-        await place.setPassword(value);
+        await store();
       }
     },
-    getSecret: async (account) => (await entry(account)).getPassword(),
-    deleteSecret: async (account) => {
-      await (await entry(account)).deleteCredential();
+    getSecret: (account) => using(account, (entry) => entry.getPassword()),
+    async deleteSecret(account) {
+      await using(account, (entry) => entry.deleteCredential());
     },
   };
 }
