@@ -63,11 +63,15 @@ export function startScan(keepContents: boolean): Scan {
       if (at === piece.length) yield* more();
       const end = piece.indexOf(QUOTE, at);
       const stop = end === -1 ? piece.length : end;
-      if (keep) text += piece.toString("latin1", at, stop);
+      if (keep) {
+        // Looked at piece by piece: a search in the whole text would first join its megabytes, in one long pause.
+        const part = piece.toString("latin1", at, stop);
+        if (part.includes("\\")) throw new UnusualForm();
+        text += part;
+      }
       at = stop;
       if (end === -1) continue;
       at++;
-      if (text.includes("\\")) throw new UnusualForm();
       return text;
     }
   }
