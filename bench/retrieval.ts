@@ -18,7 +18,7 @@ import { createVectorStore } from "../core/retrieval/vectorStore.ts";
 import { writeOwnerFile } from "../core/shared/ownerFiles.ts";
 import { createVaultStore } from "../core/vault/store.ts";
 import { conversation } from "../core/vault/testDevice.ts";
-import { compare, type Row } from "./row.ts";
+import { compare, median, type Row } from "./row.ts";
 
 const CONVERSATIONS = 500;
 const WORDS = Array.from({ length: 8_000 }, (_, at) => `word${at.toString(36)}`);
@@ -96,8 +96,7 @@ async function indexing(folder: string): Promise<Row[]> {
     delay.disable();
     pauses.push(delay.max / 1e6);
   }
-  const median = pauses.sort((a, b) => a - b)[pauses.length >> 1] ?? Number.NaN;
-  return [row, bound("Longest pause of the core while indexing", median, 50)];
+  return [row, bound("Longest pause of the core while indexing", median(pauses), 50)];
 }
 
 async function query(): Promise<Row> {

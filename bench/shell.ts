@@ -7,7 +7,7 @@ import { startBrowser } from "../platform/shell/browser.ts";
 import type { Session } from "../platform/shell/client.ts";
 import { createChromiumShell } from "../platform/shell/index.ts";
 import type { WindowControl } from "../platform/shell/window.ts";
-import { compare, type Row } from "./row.ts";
+import { compare, compareReported, type Row } from "./row.ts";
 
 const rendererFolder = join(import.meta.dirname, "../dist/renderer");
 const page = join(rendererFolder, "index.html");
@@ -133,29 +133,15 @@ async function paintBare(): Promise<() => Promise<void>> {
   };
 }
 
-async function firstPaint(): Promise<Row> {
-  const time = async (paint: typeof paintOurs) => {
+function firstPaint(): Promise<Row> {
+  const timed = (paint: typeof paintOurs) => async () => {
     const started = performance.now();
     const end = await paint();
     const taken = performance.now() - started;
     await end();
     return taken;
   };
-  const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
-  const [mine, bare]: [number[], number[]] = [[], []];
-  for (let round = 0; round < 9; round++) {
-    mine.push(await time(paintOurs));
-    bare.push(await time(paintBare));
-  }
-  const [ours, plain] = [median(mine), median(bare)];
-  return {
-    what: "first paint / bare shell, empty page",
-    ours,
-    plain,
-    ratio: ours / plain,
-    limit: 1.5,
-    unit: "ms",
-  };
+  return compareReported("first paint / bare shell, empty page", 1.5, timed(paintOurs), timed(paintBare));
 }
 
 export async function run(): Promise<Row[]> {
