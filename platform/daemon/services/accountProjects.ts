@@ -53,7 +53,11 @@ export function createAccountProjects(options: {
     kept = turn;
     documents.set(COPY, copy);
   }
-  const forget = () => keep(NONE, ++begun);
+  /** Every list of a user without an account comes here, and should not write to the disk. */
+  function forget(): void {
+    kept = ++begun;
+    if (documents.get(COPY, NONE).cachedAt) documents.set(COPY, NONE);
+  }
   session.onChange(forget);
 
   /** Whether the copy is current now. */
