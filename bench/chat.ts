@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { chromium, type Page } from "@playwright/test";
 import { build } from "vite";
 import { openWindow } from "../e2e/windowPage.ts";
-import type { Row } from "./row.ts";
+import { median, type Row } from "./row.ts";
 
 const ENTRIES = 100;
 const ROUNDS = 8;
@@ -67,8 +67,7 @@ async function type(page: Page): Promise<void> {
 
 async function medianOf(page: Page): Promise<number> {
   const times = await page.evaluate(() => (window as unknown as { keyTimes: number[] }).keyTimes);
-  const counted = times.slice(KEYS).sort((a, b) => a - b);
-  return counted[counted.length >> 1] ?? Number.NaN;
+  return median(times.slice(KEYS));
 }
 
 export async function run(): Promise<Row[]> {

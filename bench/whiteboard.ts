@@ -5,7 +5,7 @@
 import { execFileSync } from "node:child_process";
 import { chromium } from "@playwright/test";
 import { build } from "esbuild";
-import type { Row } from "./row.ts";
+import { median, type Row } from "./row.ts";
 
 /** Runs in the window's browser. Every key press brings a whole block, to both sides alike. */
 const PAGE = `
@@ -108,9 +108,7 @@ export async function run(): Promise<Row[]> {
     await page.addScriptTag({ content: outputFiles[0]?.text ?? "" });
     const rounds: { ours: number; plain: number }[] = [];
     for (let round = 0; round < ROUNDS; round++) rounds.push(await page.evaluate("measure()"));
-    const median = (side: "ours" | "plain") =>
-      rounds.map((round) => round[side]).sort((a, b) => a - b)[ROUNDS >> 1] ?? Number.NaN;
-    const [ours, plain] = [median("ours"), median("plain")];
+    const [ours, plain] = [median(rounds.map(({ ours }) => ours)), median(rounds.map(({ plain }) => plain))];
     const what = "Whiteboard: another's change, 500 full blocks";
     return [{ what, ours, plain, ratio: ours / plain, limit: 2, unit: "ms" }];
   } finally {

@@ -19,6 +19,8 @@ export function trimText(value: unknown, max: number): string {
   return typeof value === "string" ? value.trim().slice(0, max) : "";
 }
 
+export const isEmailAddress = (text: string): boolean => /^[^\s@]+@[^\s@]+$/.test(text);
+
 /** A date as it was written, or undefined for anything that is none. */
 export function dateText(value: unknown): string | undefined {
   return typeof value === "string" && value.length <= 64 && !Number.isNaN(Date.parse(value))

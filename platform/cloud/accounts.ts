@@ -1,5 +1,6 @@
 /** Who has an account. A password never arrives here, only a key that was made from it in the browser. */
 import { createHash, randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
+import { isEmailAddress } from "../../core/shared/normalise.ts";
 import type { Database } from "../database.ts";
 import { type Body, refuse, textIn } from "./family.ts";
 
@@ -35,7 +36,7 @@ const SALT_BYTES = 16;
 
 export function emailIn(body: Body, field = "email"): string {
   const email = textIn(body, field, 320).trim().toLowerCase();
-  if (!/^[^\s@]+@[^\s@]+$/.test(email)) throw refuse(400, "invalid_email", "Enter a valid email address.");
+  if (!isEmailAddress(email)) throw refuse(400, "invalid_email", "Enter a valid email address.");
   return email;
 }
 

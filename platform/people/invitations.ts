@@ -1,5 +1,6 @@
 /** Invitations into a space. One ends when it is accepted, revoked or too old, or when its sender has left. */
 import { randomUUID } from "node:crypto";
+import { isEmailAddress } from "../../core/shared/normalise.ts";
 import { isoDate, refuse } from "../commands.ts";
 import type { Database } from "../database.ts";
 import type { Members, Role, Space } from "./members.ts";
@@ -54,7 +55,7 @@ export function createInvitations(options: {
     invite(inviterId: string, spaceId: string, address: string, role: Role): Invitation {
       const space = members.admit(inviterId, spaceId, "manage");
       const email = address.trim().toLowerCase();
-      if (!/^[^\s@]+@[^\s@]+$/.test(email)) throw refuse("INVALID_EMAIL", "Enter a valid e-mail address.");
+      if (!isEmailAddress(email)) throw refuse("INVALID_EMAIL", "Enter a valid e-mail address.");
       if (members.of(spaceId).some((member) => member.email === email))
         throw refuse("ALREADY_MEMBER", "This person is a member already.");
       if (pendingIn(spaceId).filter((pending) => pending.email !== email).length >= MAX_PENDING)

@@ -96,9 +96,7 @@ export function createMembers(db: Database, now: () => number) {
       return space;
     },
 
-    /** Who is there already keeps the role. */
     add(spaceId: string, accountId: string, role: Role): void {
-      if (find(accountId, spaceId)) return;
       if (ofSpace.all(spaceId).length >= MAX_MEMBERS)
         throw refuse("TOO_MANY_MEMBERS", `There can be at most ${MAX_MEMBERS} members.`);
       insert.run(spaceId, accountId, role, isoDate(now()));

@@ -20,7 +20,7 @@ const unreachable = () =>
 
 export type AccountService = ReturnType<typeof createAccountService>;
 
-export function createAccountService(session: Pick<Session, "cloud" | "onChange">, silenceMs = SILENCE_MS) {
+export function createAccountService(session: Pick<Session, "cloud" | "onChange">) {
   async function send(
     path: string,
     { method = "GET", body, signal }: ServiceRequest = {},
@@ -65,7 +65,7 @@ export function createAccountService(session: Pick<Session, "cloud" | "onChange"
     /** Answers once the stream stands. However it ends, the listener is ended too, and so knows to come again. */
     async follow(path: string, body: object, listener: Listener): Promise<void> {
       const over = new AbortController();
-      const silence = setTimeout(() => over.abort(), silenceMs).unref();
+      const silence = setTimeout(() => over.abort(), SILENCE_MS).unref();
       const stopWatching = session.onChange(() => over.abort());
       over.signal.addEventListener("abort", () => {
         clearTimeout(silence);
