@@ -37,6 +37,9 @@ const TO_TEST = {
   // Other people's readers of what the vaults write.
   "/usr/lib/python3/dist-packages/nacl": "python3-nacl",
   "/usr/lib/python3/dist-packages/jsonschema": "python3-jsonschema",
+  // Other readers of the YAML and the PDF files that the web app writes.
+  "/usr/lib/python3/dist-packages/yaml": "python3-yaml",
+  pdftotext: "poppler-utils",
 };
 
 export function onPath(program) {
