@@ -6,9 +6,9 @@ import { monitorEventLoopDelay } from "node:perf_hooks";
 import Database from "better-sqlite3";
 import sodium from "sodium-native";
 import { load } from "sqlite-vec";
+import { redact } from "../common/redaction/redaction.ts";
 import { createFilesProvider } from "../core/files/filesProvider.ts";
 import { createInMemoryKeystore } from "../core/identity/keystore.ts";
-import { redact } from "../core/primary-stage/redaction.ts";
 import { chunkText, hashText } from "../core/retrieval/documents.ts";
 import { embedText } from "../core/retrieval/embedding.ts";
 import { bundleToText, createIndexer } from "../core/retrieval/indexer.ts";
@@ -17,7 +17,7 @@ import { createVaultBackedVectorStore } from "../core/retrieval/vaultBackedStore
 import { createVectorStore } from "../core/retrieval/vectorStore.ts";
 import { writeOwnerFile } from "../core/shared/ownerFiles.ts";
 import { createVaultStore } from "../core/vault/store.ts";
-import { conversation } from "../core/vault/testDevice.ts";
+import { conversation } from "../core/vault/testing/testDevice.ts";
 import { compare, median, type Row } from "./row.ts";
 
 const CONVERSATIONS = 500;

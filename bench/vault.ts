@@ -7,7 +7,7 @@ import sodium from "sodium-native";
 import { createDefaultKeystore, createInMemoryKeystore } from "../core/identity/keystore.ts";
 import { decryptStream, deviceKeysFromSeed, encryptStream, unwrapKey } from "../core/vault/crypto.ts";
 import { createVaultStore } from "../core/vault/store.ts";
-import { conversation } from "../core/vault/testDevice.ts";
+import { conversation } from "../core/vault/testing/testDevice.ts";
 import { compare, type Row } from "./row.ts";
 
 const MIB = 1 << 20;

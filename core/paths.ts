@@ -4,7 +4,7 @@
  */
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { wayInside } from "./shared/wayInside.ts";
+import { relativePathWithin } from "./shared/relativePathWithin.ts";
 import type { Shell } from "./shell/types.ts";
 
 const DATA_FILES = {
@@ -26,7 +26,7 @@ export const dataPath = (shell: Pick<Shell, "paths">, name: keyof typeof DATA_FI
 
 /** Where the user finds what their other devices share with this one. */
 export const receivedFolder = (): string => join(homedir(), "Corvane");
-export const isReceived = (path: string): boolean => wayInside(receivedFolder(), path) !== undefined;
+export const isReceived = (path: string): boolean => relativePathWithin(receivedFolder(), path) !== undefined;
 
 /** The window's built page. */
 export const rendererFile = (shell: Pick<Shell, "paths">): string =>

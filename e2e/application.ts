@@ -6,10 +6,10 @@
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { settings } from "../core/settings.ts";
-import { readCertificate } from "../core/shared/vendors/testCertificate.ts";
-import { startTestVendors } from "../core/shared/vendors/testVendors.ts";
+import { readCertificate } from "../core/shared/vendors/testing/testCertificate.ts";
+import { startTestVendors } from "../core/shared/vendors/testing/testVendors.ts";
 import { startApplication, UNTHROTTLED } from "../platform/application.ts";
-import { until } from "../platform/shell/testShell.ts";
+import { until } from "../platform/shell/testing/testShell.ts";
 import { modelSays, openShop } from "./world.ts";
 
 const [door = "", certFile = "", keyFile = ""] = process.argv.slice(2);

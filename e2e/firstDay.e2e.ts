@@ -2,7 +2,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
-import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testVendors.ts";
+import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration, startCloudService } from "./cloudService.ts";
 import { createRoom, processesOf, typeIntoDialog } from "./computers.ts";
 

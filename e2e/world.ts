@@ -1,7 +1,7 @@
 /** For tests: what a computer finds outside. A model vendor, and a small shop at every address. */
 import { createServer } from "node:http";
 import { type AddressInfo, connect } from "node:net";
-import type { ReceivedQuestion } from "../core/shared/vendors/testVendors.ts";
+import type { ReceivedQuestion } from "../core/shared/vendors/testing/testVendors.ts";
 import type { Network } from "../platform/shell/viewBrowser.ts";
 
 const PAGES: Record<string, string> = {

@@ -7,8 +7,8 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createAgentBrowser } from "../core/browser/agentBrowser.ts";
 import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "../core/browser/pageViews.ts";
 import { createToolHostClient } from "../core/browser/toolHostClient.ts";
-import { startTestDaemon, type TestDaemon } from "./daemon/testDaemon.ts";
-import { startTestShell, type TestShell } from "./shell/testShell.ts";
+import { startTestDaemon, type TestDaemon } from "./daemon/testing/testDaemon.ts";
+import { startTestShell, type TestShell } from "./shell/testing/testShell.ts";
 
 const PUBLIC = "93.184.216.34";
 

@@ -15,13 +15,13 @@ import { createDispatcher, type Dispatcher } from "../core/bridge/dispatcher.ts"
 import { createBridgeEventBus } from "../core/bridge/eventBus.ts";
 import { createHandlers } from "../core/bridge/handlers.ts";
 import { type SchemaNode, validate } from "../core/bridge/schema.ts";
-import { TEST_KEY } from "../core/shared/vendors/testVendors.ts";
+import { TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { createFakeShell, type FakeShell } from "../core/shell/fake.ts";
 import { createDialogs } from "../core/wiring/dialogs.ts";
 import { createStores } from "../core/wiring/stores.ts";
-import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testCloud.ts";
-import { startTestDaemon, type TestDaemon } from "./daemon/testDaemon.ts";
-import { buildPrograms } from "./daemon/testPrograms.ts";
+import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testing/testCloud.ts";
+import { startTestDaemon, type TestDaemon } from "./daemon/testing/testDaemon.ts";
+import { buildPrograms } from "./daemon/testing/testPrograms.ts";
 
 /** What the window asks and the daemon or its tool answers. */
 const SERVED: readonly Namespace[] = [

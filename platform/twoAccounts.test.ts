@@ -2,9 +2,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createProjectWorkspaceProvider } from "../core/runtime/projectWorkspace.ts";
 import { createTeamsProvider } from "../core/runtime/teams.ts";
-import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testCloud.ts";
-import { startTestDaemon, type TestDaemon } from "./daemon/testDaemon.ts";
-import { openBoard, openTestWindow } from "./daemon/testWindow.ts";
+import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testing/testCloud.ts";
+import { startTestDaemon, type TestDaemon } from "./daemon/testing/testDaemon.ts";
+import { openBoard, openTestWindow } from "./daemon/testing/testWindow.ts";
 
 let cloud: TestCloud;
 const daemons: TestDaemon[] = [];

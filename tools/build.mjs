@@ -19,7 +19,7 @@ import { join } from "node:path";
 import { root } from "./prepare.mjs";
 
 const vite = join(root, "node_modules/vite/bin/vite.js");
-const common = ["package-lock.json", "tools/build.mjs"];
+const common = ["package-lock.json", "tools/build.mjs", "common"];
 
 /** Name, sources, the program that builds it, what must be there afterwards. */
 const TARGETS = [
@@ -103,14 +103,17 @@ async function buildTarget({ name, sources, args, result }) {
   return true;
 }
 
-export async function build() {
+/** Builds the named targets; without names all of them. */
+export async function build(names = []) {
+  const isWanted = ({ name }) => names.length === 0 || names.includes(name);
   // When one fails, the others still end before the caller does.
-  const results = await Promise.allSettled(TARGETS.map(buildTarget));
+  const results = await Promise.allSettled(TARGETS.map((target) => isWanted(target) && buildTarget(target)));
   for (const { reason } of results) if (reason) throw reason;
   const [web, renderer] = results.map(({ value }) => value);
   // The window frames the web app's work pages from its own files.
   const framed = join(root, "dist/renderer/vendor-spa");
-  if (web || renderer || !existsSync(framed)) {
+  const hasBoth = TARGETS.slice(0, 2).every(({ result }) => existsSync(join(root, result)));
+  if (hasBoth && (web || renderer || !existsSync(framed))) {
     const copy = `${framed}.new`;
     for (const folder of [framed, copy]) rmSync(folder, { recursive: true, force: true });
     cpSync(join(root, "dist/web"), copy, { recursive: true });
@@ -118,4 +121,4 @@ export async function build() {
   }
 }
 
-if (process.argv[1] === import.meta.filename) await build();
+if (process.argv[1] === import.meta.filename) await build(process.argv.slice(2));

@@ -1,7 +1,8 @@
 /** The agent browser as the window sees it: its state in bounded form, and the user's hand on it. */
+
+import { cutText } from "../../common/normalise.ts";
 import type { EventPayload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { cutText } from "../shared/normalise.ts";
 import { type ApprovalChoice, type ApprovalPrompt, createApprovalQueue } from "./approvalQueue.ts";
 import { type BrowserHostOptions, createBrowserHost } from "./host.ts";
 import { createSiteApprovals } from "./siteApprovals.ts";

@@ -2,8 +2,9 @@
  * The browser that the daemon's agents drive: carries out their calls, asks the user before anything of
  * consequence, and lets the user take over or stop a run. Failures are codes in the answer, never exceptions.
  */
+
+import { asRecord } from "../../common/normalise.ts";
 import { dropOldest } from "../shared/dropOldest.ts";
-import { asRecord } from "../shared/normalise.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
 import type { Session } from "../shell/types.ts";
 import { createActions } from "./actions.ts";

@@ -1,5 +1,5 @@
 /** The sites that each agent may always open, in one small file. */
-import { asRecord } from "../shared/normalise.ts";
+import { asRecord } from "../../common/normalise.ts";
 import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
 
 export const MAX_HOSTS_PER_AGENT = 200;

@@ -1,6 +1,7 @@
 /** Offers the agent browser to the daemon as a tool of its agents, for as long as the application runs. */
+
+import { cutText } from "../../common/normalise.ts";
 import type { DaemonReply, DaemonSubscription, IpcClient } from "../runtime/driftwellIpcClient.ts";
-import { cutText } from "../shared/normalise.ts";
 import type { BrowserHost } from "./host.ts";
 import type { BrowserToolResult } from "./types.ts";
 

@@ -2,10 +2,11 @@
  * Whether conversations are captured, as the user has chosen and as far as the daemon runs. It begins anew,
  * and paused, with every start.
  */
+
+import { isRecord, trimText } from "../../common/normalise.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { RuntimeStatus } from "../runtime/driftwellIpcClient.ts";
 import { CodedError } from "../shared/errors.ts";
-import { isRecord, trimText } from "../shared/normalise.ts";
 
 export type CaptureStatus = Result<"capture.getStatus">;
 export type CaptureSource = Result<"capture.listSources">["sources"][number];

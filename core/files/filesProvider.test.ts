@@ -12,7 +12,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
-import { createTestClient } from "../runtime/testClient.ts";
+import { createTestClient } from "../runtime/testing/testClient.ts";
 import { createFilesProvider } from "./filesProvider.ts";
 
 const folders: string[] = [];

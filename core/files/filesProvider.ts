@@ -4,13 +4,13 @@
  */
 import { stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
+import { clampNumber } from "../../common/normalise.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { isReceived } from "../paths.ts";
 import type { VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { CodedError } from "../shared/errors.ts";
-import { clampNumber } from "../shared/normalise.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
 import { beginnings, contextTextOf, createContextPieces } from "./contextText.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";

@@ -4,8 +4,8 @@
  */
 import { chmod, rename, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
+import { asRecord, capList, clampNumber, cutText, oneOf } from "../../common/normalise.ts";
 import { safeFileName } from "../shared/fileName.ts";
-import { asRecord, capList, clampNumber, cutText, oneOf } from "../shared/normalise.ts";
 import { sharePending } from "../shared/queue.ts";
 import type { Wsp3Node } from "../wsp/node.ts";
 import type { Download, Wsp3ShareEngine } from "./shareEngine.ts";

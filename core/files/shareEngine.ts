@@ -1,7 +1,7 @@
 /** Serves the user's shares to the peers that may see them, and fetches files from a peer's share. */
 import { createHash, randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { asRecord, clampNumber, cutText } from "../shared/normalise.ts";
+import { asRecord, clampNumber, cutText } from "../../common/normalise.ts";
 import { writeOwnerFile } from "../shared/ownerFiles.ts";
 import type { PeerCall, PeerHandlers, PeerSession, Wsp3Node } from "../wsp/node.ts";
 import { listTree } from "./listTree.ts";

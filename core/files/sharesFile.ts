@@ -1,5 +1,5 @@
 /** The user's shares as they are kept on disk. */
-import { isRecord } from "../shared/normalise.ts";
+import { isRecord } from "../../common/normalise.ts";
 import { readJsonFile, setAside, writeOwnerFile } from "../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
 import type { FileShareRecord } from "./types.ts";

@@ -3,8 +3,8 @@
  * none, every operation fails: nothing falls back to a file or to memory.
  */
 import type { AsyncEntry } from "@napi-rs/keyring";
+import { asRecord } from "../../common/normalise.ts";
 import { CodedError } from "../shared/errors.ts";
-import { asRecord } from "../shared/normalise.ts";
 import { createDefaultKeyring } from "./defaultKeyring.ts";
 import type { Keystore } from "./types.ts";
 

@@ -1,8 +1,9 @@
 /** The one prompt that private mode sends: the question with what the index knows, both without secrets. */
+
+import { asRecord } from "../../common/normalise.ts";
+import { mergeFindings, type RedactionFinding, redact } from "../../common/redaction/redaction.ts";
 import { dedupeSources, type RetrievalSource, type VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
-import { asRecord } from "../shared/normalise.ts";
-import { mergeFindings, type RedactionFinding, redact } from "./redaction.ts";
 
 /** An excerpt may begin or end in the middle of a key, so what stands around it is looked at too. */
 export type Excerpt = string | { readonly before: string; readonly text: string; readonly after: string };

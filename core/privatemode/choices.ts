@@ -1,6 +1,7 @@
 /** Which vendor answers in which context of the window. */
+
+import { asRecord, isRecord } from "../../common/normalise.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { asRecord, isRecord } from "../shared/normalise.ts";
 import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 

@@ -1,7 +1,8 @@
 /** Puts the daemon's web requests into the trace ledger: they leave this computer like the core's own. */
+
+import { asRecord, cutText, oneOf } from "../../common/normalise.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createLiveSubscriptions } from "../runtime/liveSubscriptions.ts";
-import { asRecord, cutText, oneOf } from "../shared/normalise.ts";
 import type { TraceLedger } from "./traceLedger.ts";
 
 const RETRY_MS = 2_000;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
-import { createTestClient } from "../runtime/testClient.ts";
+import { createTestClient } from "../runtime/testing/testClient.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { CodedError } from "../shared/errors.ts";
 import { choosingFirstConnected, createChoiceStore } from "./choices.ts";

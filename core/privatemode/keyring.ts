@@ -2,11 +2,12 @@
  * The user's own vendor keys in the system's credential store. Private mode reads them from there alone, so it
  * works without the daemon, which gets each key as well.
  */
+
+import { isRecord, parseJson } from "../../common/normalise.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import type { Keystore } from "../identity/types.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
-import { isRecord, parseJson } from "../shared/normalise.ts";
 import type { VendorId } from "../shared/vendors/vendors.ts";
 import { PROVIDER_VENDORS } from "./providers.ts";
 

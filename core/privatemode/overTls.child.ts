@@ -1,4 +1,4 @@
-/** Asks a vendor of each family over an encrypted connection. Started by the test beside it. */
+/** Asks a vendor of each protocol over an encrypted connection. Started by the test beside it. */
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createProviderKeyring } from "./keyring.ts";

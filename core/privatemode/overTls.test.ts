@@ -4,16 +4,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
-import { buildProgram } from "../shared/testProgram.ts";
-import { createTestCertificate, readCertificate } from "../shared/vendors/testCertificate.ts";
-import { startTestVendors, TEST_KEY } from "../shared/vendors/testVendors.ts";
+import { buildProgram } from "../shared/testing/testProgram.ts";
+import { createTestCertificate, readCertificate } from "../shared/vendors/testing/testCertificate.ts";
+import { startTestVendors, TEST_KEY } from "../shared/vendors/testing/testVendors.ts";
 
-test("every family of vendors answers over an encrypted connection, and only to who trusts it", async () => {
+test("every vendor protocol answers over an encrypted connection, and only to who trusts it", async () => {
   const folder = mkdtempSync(join(tmpdir(), "tls-"));
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const certificate = createTestCertificate(folder);
   const vendors = await startTestVendors(
-    ({ family }) => `Twelve, says ${family}.`,
+    ({ protocol }) => `Twelve, says ${protocol}.`,
     readCertificate(certificate),
   );
   onTestFinished(vendors.stop);
@@ -27,7 +27,7 @@ test("every family of vendors answers over an encrypted connection, and only to 
     );
   const { stdout } = await ask({ NODE_EXTRA_CA_CERTS: certificate.certFile });
   expect(stdout.trim().split("\n")).toEqual(
-    ["openai", "anthropic", "google", "cohere", "azure"].map((family) => `Twelve, says ${family}.`),
+    ["openai", "anthropic", "google", "cohere", "azure"].map((protocol) => `Twelve, says ${protocol}.`),
   );
   await expect(ask({})).rejects.toThrow("PROVIDER_UNREACHABLE");
   expect(vendors.questions).toHaveLength(5);

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
-import { startTestVendors, TEST_KEY } from "../shared/vendors/testVendors.ts";
+import { startTestVendors, TEST_KEY } from "../shared/vendors/testing/testVendors.ts";
 import { createChoiceStore } from "./choices.ts";
 import { createProviderKeyring } from "./keyring.ts";
 import { createPrivateModeProvider, type PrivateModeOptions } from "./provider.ts";

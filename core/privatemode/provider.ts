@@ -2,8 +2,9 @@
  * Answers without the cloud service: what the question needs is found and cleaned here, and one request with the
  * user's own key goes to the vendor of their choice.
  */
+
+import { RULES } from "../../common/redaction/redaction.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { RULES } from "../primary-stage/redaction.ts";
 import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { VectorStore } from "../retrieval/types.ts";
 import type { AnsweredTurn } from "../runtime/history/turnRecord.ts";

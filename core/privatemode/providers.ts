@@ -3,11 +3,11 @@ import { CodedError } from "../shared/errors.ts";
 import { DIALECTS } from "../shared/vendors/dialects.ts";
 import {
   assertHttps,
-  type Family,
   questionAddress,
   VENDORS,
   type VendorConnection,
   type VendorId,
+  type VendorProtocol,
 } from "../shared/vendors/vendors.ts";
 
 const MAX_TOKENS = 2_048;
@@ -35,7 +35,7 @@ export const PROVIDER_VENDORS = Object.keys(DEFAULT_MODELS) as VendorId[];
 
 export interface PrivateProvider {
   readonly label: string;
-  readonly kind: Family;
+  readonly kind: VendorProtocol;
   /** Azure has none: its users choose it as they deploy. */
   readonly defaultModel: string | undefined;
 }
@@ -44,7 +44,7 @@ export interface PrivateProvider {
 export function providerOf(vendor: string): PrivateProvider | undefined {
   if (!Object.hasOwn(DEFAULT_MODELS, vendor)) return undefined;
   const id = vendor as VendorId;
-  return { label: VENDORS[id].label, kind: VENDORS[id].family, defaultModel: DEFAULT_MODELS[id] };
+  return { label: VENDORS[id].label, kind: VENDORS[id].protocol, defaultModel: DEFAULT_MODELS[id] };
 }
 
 export const unsupportedProvider = () =>
@@ -88,7 +88,7 @@ export function buildProviderRequest({
 
 /** The answer's text in a vendor's parsed reply. */
 export function parseProviderResponse(vendor: VendorId, payload: unknown): string {
-  const text = DIALECTS[VENDORS[vendor].family].text(payload);
+  const text = DIALECTS[VENDORS[vendor].protocol].text(payload);
   if (text.trim() === "")
     throw new CodedError("PROVIDER_EMPTY_RESPONSE", "The provider returned an empty answer.");
   return text.slice(0, MAX_ANSWER);

@@ -5,8 +5,8 @@
 import { randomUUID } from "node:crypto";
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readSync } from "node:fs";
 import { dirname } from "node:path";
+import { isRecord, parseJson } from "../../common/normalise.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
-import { isRecord, parseJson } from "../shared/normalise.ts";
 
 const LIMIT = 500;
 const BLOCK = 64 * 1024;

@@ -1,5 +1,5 @@
 /** Hands every request of the core process and of the window to the trace ledger before it is sent. */
-import { asRecord, parseJson } from "../shared/normalise.ts";
+import { asRecord, parseJson } from "../../common/normalise.ts";
 import { isLoopbackHost } from "../shared/privateAddress.ts";
 import type { Session } from "../shell/types.ts";
 import type { Plane, TraceLedger } from "./traceLedger.ts";

@@ -3,7 +3,6 @@
  * so it is built and read in pieces, with pauses between them.
  */
 import { timingSafeEqual } from "node:crypto";
-import { createBreath } from "../shared/breaths.ts";
 import {
   BOX_NONCE_BYTES,
   BOX_TAG_BYTES,
@@ -13,6 +12,7 @@ import {
   randomBytes,
   toHex,
 } from "../shared/sodium.ts";
+import { createYielder } from "../shared/yielder.ts";
 
 const PIECE = 64 * 1024;
 
@@ -46,7 +46,7 @@ export async function sealIndex(
   const file = Buffer.allocUnsafeSlow(head.length + 2 * bytes + 2);
   file.write(head, "latin1");
   const box = boxInPieces(nonce, key);
-  const breathe = createBreath();
+  const yieldIfDue = createYielder();
   let at = head.length + 2 * BOX_TAG_BYTES;
   for (const part of plain) {
     for (const piece of piecesOf(part)) {
@@ -54,7 +54,7 @@ export async function sealIndex(
       box.cipher(sealed);
       box.authenticate(sealed);
       at += file.write(toHex(sealed), at, "latin1");
-      await breathe();
+      await yieldIfDue();
     }
   }
   file.write(toHex(box.finish()), head.length, "latin1");
@@ -70,11 +70,11 @@ async function decrypt(file: Buffer, key: Bytes): Promise<Buffer> {
   if (!head?.[1] || !tail) throw new UnreadableIndexError();
   const hex = file.subarray(head[0].length, file.length - tail[0].length);
   const sealed = Buffer.allocUnsafeSlow(hex.length >> 1);
-  const breathe = createBreath();
+  const yieldIfDue = createYielder();
   let length = 0;
   for (const piece of piecesOf(hex)) {
     length += sealed.write(piece.toString("latin1"), length, "hex");
-    await breathe();
+    await yieldIfDue();
   }
   if (length * 2 !== hex.length || length < BOX_TAG_BYTES) throw new UnreadableIndexError();
 
@@ -83,7 +83,7 @@ async function decrypt(file: Buffer, key: Bytes): Promise<Buffer> {
   for (const piece of piecesOf(message)) {
     box.authenticate(piece);
     box.cipher(piece);
-    await breathe();
+    await yieldIfDue();
   }
   if (!timingSafeEqual(box.finish(), sealed.subarray(0, BOX_TAG_BYTES))) throw new UnreadableIndexError();
   return message;

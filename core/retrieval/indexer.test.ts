@@ -1,7 +1,12 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { createTestClient } from "../runtime/testClient.ts";
+import { createTestClient } from "../runtime/testing/testClient.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
-import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../vault/testDevice.ts";
+import {
+  conversation,
+  createTestDevice,
+  removeTestDevice,
+  type TestDevice,
+} from "../vault/testing/testDevice.ts";
 import { bundleToText, createIndexer } from "./indexer.ts";
 import { createRetrievalProvider } from "./provider.ts";
 import { createVectorStore } from "./vectorStore.ts";

@@ -1,7 +1,7 @@
 /** Keeps the index in step with the conversations of the personal vault. */
 import type { EmitEvent } from "../bridge/eventBus.ts";
 import { isForModels } from "../runtime/history/sharedHistory.ts";
-import { createBreath } from "../shared/breaths.ts";
+import { createYielder } from "../shared/yielder.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";
 import type { VectorStore } from "./types.ts";
@@ -64,7 +64,7 @@ export function createIndexer({
     );
     let counts: IndexCounts = { ...NOTHING, total: bundles.size };
     report("running", counts);
-    const breathe = createBreath();
+    const yieldIfDue = createYielder();
     let written = performance.now();
     try {
       for (const [sourceId, bundle] of bundles) {
@@ -82,7 +82,7 @@ export function createIndexer({
           await vectorStore.save();
           written = performance.now();
         }
-        await breathe();
+        await yieldIfDue();
       }
       await removeOthers(new Set(bundles.keys()));
     } finally {

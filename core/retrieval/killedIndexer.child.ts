@@ -3,7 +3,7 @@ import { writeSync } from "node:fs";
 import { join } from "node:path";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVaultStore } from "../vault/store.ts";
-import { conversation } from "../vault/testDevice.ts";
+import { conversation } from "../vault/testing/testDevice.ts";
 import { createIndexer } from "./indexer.ts";
 import { createVaultBackedVectorStore } from "./vaultBackedStore.ts";
 

@@ -1,8 +1,8 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { buildProgram, runAndKill } from "../shared/testProgram.ts";
-import { createTestDevice, removeTestDevice } from "../vault/testDevice.ts";
+import { buildProgram, runAndKill } from "../shared/testing/testProgram.ts";
+import { createTestDevice, removeTestDevice } from "../vault/testing/testDevice.ts";
 import { createIndexer } from "./indexer.ts";
 import { createVaultBackedVectorStore } from "./vaultBackedStore.ts";
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { createTestDevice, removeTestDevice, type TestDevice } from "../vault/testDevice.ts";
+import { createTestDevice, removeTestDevice, type TestDevice } from "../vault/testing/testDevice.ts";
 import { readLegacyIndexKey, retireLegacyIndexKey } from "./legacyKey.ts";
 import { createSqliteVecEngine } from "./sqliteVecEngine.ts";
 import { createVaultBackedVectorStore, type VaultBackedStoreOptions } from "./vaultBackedStore.ts";

@@ -2,8 +2,9 @@
  * The on-device index: texts in memory, searched by similarity, and kept as one encrypted file. A change that
  * could not be written or searched for yet is owed and made up for at the next one.
  */
-import { createBreath } from "../shared/breaths.ts";
+
 import { type OwnerFs, writeOwnerFile } from "../shared/ownerFiles.ts";
+import { createYielder } from "../shared/yielder.ts";
 import {
   CHUNK_SIZE,
   chunkText,
@@ -159,12 +160,12 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
     async load(file, fileKey) {
       const index = await openIndex(file, fileKey);
       ({ lastIndexedAt } = index);
-      const breathe = createBreath();
+      const yieldIfDue = createYielder();
       for (const json of index.documents) {
         const document = JSON.parse(json.toString()) as IndexedDocument;
         keep(document, json);
         engine?.upsert(document.sourceId, document.chunks);
-        await breathe();
+        await yieldIfDue();
       }
     },
 

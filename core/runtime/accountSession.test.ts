@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { createAccountSessionProvider, resolveAccountAppUrl } from "./accountSession.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 
 const nonce = "a".repeat(64);
 const appUrl = "https://web.test/app/";

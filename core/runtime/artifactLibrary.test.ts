@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createArtifactLibraryProvider } from "./artifactLibrary.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 
 const artifact = { slug: "geese", version: "1.2.3", kind: "prompt", name: " Geese ", tags: "none" };
 const mutation = { ...artifact, description: "", tags: [], content: "x", status: "draft" } as never;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Payload } from "../bridge/contract.ts";
 import { createChatRuntimeProvider } from "./chatRuntime.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 
 const SESSION = "6f1c2d3e-0000-4000-8000-000000000001";
 const payload = (changes: object = {}) =>

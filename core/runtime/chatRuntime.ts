@@ -1,9 +1,9 @@
 /** One chat turn: to the daemon with its context, back as a bounded result, and into the history. */
 import { randomUUID } from "node:crypto";
+import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../../common/normalise.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../../common/vocabulary.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../shared/normalise.ts";
-import { CHAT_MODES, VERIFY_LEVELS } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 import type { SharedHistory } from "./history/sharedHistory.ts";
 import { createTurnRecord } from "./history/turnRecord.ts";

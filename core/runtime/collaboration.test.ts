@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { createCollaborationProvider } from "./collaboration.ts";
 import { createTeamsProvider } from "./teams.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 import { createWspCollaborationProvider } from "./wspCollaboration.ts";
 
 const ID = "6f1c2d3e-0000-4000-8000-000000000001";

@@ -2,17 +2,18 @@
  * Spaces, their rooms, and whiteboards. The daemon's replies go on as they come; what it says about a followed
  * room or whiteboard reaches every window as an event.
  */
-import type { Channel, EventPayload, Result } from "../bridge/contract.ts";
-import type { EmitEvent } from "../bridge/eventBus.ts";
-import type { Provider } from "../bridge/providers.ts";
-import { invalidRequest } from "../shared/errors.ts";
-import { looseNumber, oneOf, trimText } from "../shared/normalise.ts";
+
+import { looseNumber, oneOf, trimText } from "../../common/normalise.ts";
 import {
   ROOM_ENTRY_KINDS,
   SPACE_TYPES,
   SPACE_VISIBILITIES,
   WHITEBOARD_STATUSES,
-} from "../shared/vocabulary.ts";
+} from "../../common/vocabulary.ts";
+import type { Channel, EventPayload, Result } from "../bridge/contract.ts";
+import type { EmitEvent } from "../bridge/eventBus.ts";
+import type { Provider } from "../bridge/providers.ts";
+import { invalidRequest } from "../shared/errors.ts";
 import {
   createDriftwellIpcClient,
   type DaemonArgs,

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createDeveloperIntegrationsProvider } from "./developerIntegrations.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 import { createVendorConnectionsProvider } from "./vendorConnections.ts";
 
 test("connections list the fourteen vendors, whatever the daemon lists", async () => {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { CodedError } from "../shared/errors.ts";
 import { createDeviceAgentsProvider } from "./deviceAgents.ts";
 import { DaemonCommandError } from "./driftwellIpcClient.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 
 const status = { enabled: true, transport: "local", delegateRunning: false, peers: [], servedTools: [] };
 const peer = { idShort: "p", online: true, tools: [] };

@@ -2,12 +2,13 @@
  * Agents that run on this computer through the daemon. Only what the contract declares reaches the window:
  * each reply is projected onto the result's schema and then validated by it.
  */
+
+import { isRecord, looseNumber } from "../../common/normalise.ts";
 import { EVENTS } from "../bridge/contract/events.ts";
 import { type EventPayload, getMethod, type Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type SchemaNode, validate } from "../bridge/schema.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
-import { isRecord, looseNumber } from "../shared/normalise.ts";
 import {
   DaemonCommandError,
   type DaemonReply,

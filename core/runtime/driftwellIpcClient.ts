@@ -8,10 +8,10 @@ import { readFile } from "node:fs/promises";
 import { createConnection, type Socket } from "node:net";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
+import { cutText, oneOf } from "../../common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import { CodedError, isCodedError, messageOf } from "../shared/errors.ts";
 import { createLineReader, parseLine } from "../shared/jsonLines.ts";
-import { cutText, oneOf } from "../shared/normalise.ts";
 
 export const SUPPORTED_PROTOCOL_VERSIONS = [1, 2] as const;
 

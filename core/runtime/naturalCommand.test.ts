@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { normalizeNaturalCommandResult } from "./naturalCommand.ts";
 import { createSharedCommandsProvider } from "./sharedCommands.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 
 const processing = { location: "cloud", provider: "acme", model: "one", cost_usd: 0.0012 };
 test.each([

@@ -1,7 +1,8 @@
 /** Turns a sentence into a proposed command, an answer or a question back. Carries nothing out. */
+
+import { asRecord, cutText, isRecord, oneOf } from "../../common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { asRecord, cutText, isRecord, oneOf } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
 type Resolution = Result<"commands.resolve">;

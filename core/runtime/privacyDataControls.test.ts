@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { DaemonReply } from "./driftwellIpcClient.ts";
 import { createPrivacyDataControlsProvider } from "./privacyDataControls.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 
 const create = (replies: Record<string, DaemonReply>, confirmed = true) => {
   const daemon = createTestClient(replies);

@@ -3,11 +3,11 @@
  * protection is confirmed in a native dialog here, so that no window can do it alone.
  */
 import { basename } from "node:path";
+import { asRecord, capList, cutText, dateText, oneOf } from "../../common/normalise.ts";
+import { REDACTION_MODES } from "../../common/vocabulary.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
-import { asRecord, capList, cutText, dateText, oneOf } from "../shared/normalise.ts";
-import { REDACTION_MODES } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "./driftwellIpcClient.ts";
 import { clearGuiUsageLedger } from "./usage/usageLedger.ts";
 

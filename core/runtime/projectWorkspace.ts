@@ -1,7 +1,8 @@
 /** Projects as the daemon keeps them, and what one would add to a conversation. */
+
+import { asRecord, capList, clampNumber, cutText, textList } from "../../common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { asRecord, capList, clampNumber, cutText, textList } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
 type Project = Result<"projects.preview">["project"];

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createRoutineProvider } from "./routines.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 
 const routine = { id: "r1", name: "Report" };
 

@@ -7,7 +7,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, existsSync, mkdirSync, openSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import type { SpawnLike } from "../shared/child.ts";
-import { wayInside } from "../shared/wayInside.ts";
+import { relativePathWithin } from "../shared/relativePathWithin.ts";
 
 const READINESS_POLL_MS = 100;
 
@@ -27,7 +27,7 @@ export function resolveRuntimePath(options: {
   if (isPackaged) return join(resourcesPath, "runtime", runtimeName);
   if (override) {
     const path = resolve(override);
-    if (wayInside(repoRoot, path)) return path;
+    if (relativePathWithin(repoRoot, path)) return path;
   }
   return join(repoRoot, "build/runtime", runtimeName);
 }

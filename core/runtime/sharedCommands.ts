@@ -1,8 +1,9 @@
 /** The vendor, model and strategy that every surface shares; a revision number guards each change. */
+
+import { asRecord, cutText } from "../../common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
-import { asRecord, cutText } from "../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
 export function normalizeState(value: unknown): Result<"commands.execute">["state"] {

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
 import { DaemonCommandError } from "./driftwellIpcClient.ts";
 import { createTeskBrelProvider, normalizeBrelAction, normalizeToolChainStep } from "./teskBrel.ts";
-import { createTestClient } from "./testClient.ts";
+import { createTestClient } from "./testing/testClient.ts";
 
 const effects = ["network", "file_read", "ui", "none", "process", "secret_access", "external_api"];
 test.each([

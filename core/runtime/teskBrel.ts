@@ -3,11 +3,11 @@
  * rule that an action which changes something needs the user's word first.
  */
 import { createHash } from "node:crypto";
+import { asRecord, capList, isRecord, oneOf, parseJson, trimText } from "../../common/normalise.ts";
+import { SIDE_EFFECTS_REQUIRING_CONFIRMATION, VALID_SIDE_EFFECTS } from "../../common/vocabulary.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
-import { asRecord, capList, isRecord, oneOf, parseJson, trimText } from "../shared/normalise.ts";
-import { SIDE_EFFECTS_REQUIRING_CONFIRMATION, VALID_SIDE_EFFECTS } from "../shared/vocabulary.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
 
 export type BrelActionDescriptor = Result<"tesk.listActions">["actions"][number];

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createTestDevice, removeTestDevice, type TestDevice } from "../vault/testDevice.ts";
+import { createTestDevice, removeTestDevice, type TestDevice } from "../vault/testing/testDevice.ts";
 import { createVaultProvider } from "./vaultProvider.ts";
 
 let device: TestDevice;

@@ -2,10 +2,11 @@
  * The user's own keys for model vendors, as the daemon keeps them. A key goes out over the local connection
  * only and never comes back.
  */
+
+import { capList, cutText, isRecord } from "../../common/normalise.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
-import { capList, cutText, isRecord } from "../shared/normalise.ts";
 import { isVendorId, VENDOR_IDS } from "../shared/vendors/vendors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 

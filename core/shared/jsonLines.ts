@@ -1,5 +1,5 @@
 /** JSON texts that end in a line feed, on either end of a local connection. */
-import { isRecord } from "./normalise.ts";
+import { isRecord } from "../../common/normalise.ts";
 
 const LINE_FEED = 0x0a;
 

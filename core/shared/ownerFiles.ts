@@ -16,8 +16,8 @@ import {
 import { mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { parseJson } from "../../common/normalise.ts";
 import { log } from "./log.ts";
-import { parseJson } from "./normalise.ts";
 
 const OWNER_FILE = 0o600;
 const OWNER_FOLDER = 0o700;

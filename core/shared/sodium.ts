@@ -4,7 +4,7 @@
  */
 import { hkdfSync } from "node:crypto";
 import sodium from "sodium-native";
-import { createBreath } from "./breaths.ts";
+import { createYielder } from "./yielder.ts";
 
 export type Bytes = Uint8Array;
 
@@ -213,11 +213,11 @@ export function sealStream(plain: Bytes, key: Bytes, chunkSize: number): Buffer 
 /** The same, with pauses for the window. */
 export async function sealStreamInBreaths(plain: Bytes, key: Bytes, chunkSize: number): Promise<Buffer> {
   const steps = sealing(plain, key, chunkSize);
-  const breathe = createBreath();
+  const yieldIfDue = createYielder();
   for (;;) {
     const { done, value } = steps.next();
     if (done) return value;
-    await breathe();
+    await yieldIfDue();
   }
 }
 

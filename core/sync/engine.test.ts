@@ -1,12 +1,12 @@
 import { beforeEach, expect, test } from "vitest";
 import type { IdentityFacade } from "../identity/types.ts";
-import { conversation } from "../vault/testDevice.ts";
+import { conversation } from "../vault/testing/testDevice.ts";
 import type { VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import { createSyncEngine } from "./engine.ts";
 import { createMemoryNetwork, type MemoryNetwork } from "./memoryNetwork.ts";
 import { createReplicator } from "./replicator.ts";
-import { createDevice, createTestIdentity } from "./testDevice.ts";
+import { createDevice, createTestIdentity } from "./testing/testDevice.ts";
 import {
   type DeltaBody,
   type DeviceMessage,

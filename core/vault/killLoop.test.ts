@@ -1,8 +1,8 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { buildProgram, runAndKill } from "../shared/testProgram.ts";
-import { conversation, createTestDevice, removeTestDevice } from "./testDevice.ts";
+import { buildProgram, runAndKill } from "../shared/testing/testProgram.ts";
+import { conversation, createTestDevice, removeTestDevice } from "./testing/testDevice.ts";
 
 const LANES = 5;
 const KILLS_PER_LANE = 42;

@@ -5,7 +5,7 @@ import { afterEach, describe, expect, test } from "vitest";
 import { createDefaultKeystore } from "../identity/keystore.ts";
 import { realFs } from "./store/files.ts";
 import { createVaultStore } from "./store.ts";
-import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "./testDevice.ts";
+import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "./testing/testDevice.ts";
 import type { VaultErrorCode } from "./types.ts";
 
 const devices: TestDevice[] = [];

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createBridgeEventBus } from "../bridge/eventBus.ts";
 import { createFakeShell } from "../shell/fake.ts";
-import { conversation } from "../vault/testDevice.ts";
+import { conversation } from "../vault/testing/testDevice.ts";
 import type { Core } from "./core.ts";
 import { createDialogs } from "./dialogs.ts";
 import { createMemoryGroup } from "./memory.ts";

@@ -4,9 +4,9 @@
  */
 import { createHash } from "node:crypto";
 import { createSocket } from "node:dgram";
+import { isRecord } from "../../common/normalise.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { LAN_BEACON_KEY_LABEL } from "../shared/labels.ts";
-import { isRecord } from "../shared/normalise.ts";
 import { toHex } from "../shared/sodium.ts";
 import type { LoadWsp3 } from "./loader.ts";
 import type { Endpoint } from "./node.ts";

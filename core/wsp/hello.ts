@@ -2,8 +2,9 @@
  * How a device shows which one it is: its own key signs the identity of the node that it speaks from, so the
  * proof is of no use on any other session.
  */
+
+import { cutText, isRecord } from "../../common/normalise.ts";
 import { HELLO_PREFIX } from "../shared/labels.ts";
-import { cutText, isRecord } from "../shared/normalise.ts";
 import type { VaultStore } from "../vault/types.ts";
 import type { Wsp3Node } from "./node.ts";
 

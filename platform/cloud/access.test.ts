@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { FRAMED, register, startTestCloud, type TestCloud, WEB } from "./testCloud.ts";
+import { FRAMED, register, startTestCloud, type TestCloud, WEB } from "./testing/testCloud.ts";
 
 let cloud: TestCloud;
 beforeAll(() => {

@@ -1,6 +1,6 @@
 /** Who has an account. A password never arrives here, only a key that was made from it in the browser. */
 import { createHash, randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
-import { isEmailAddress } from "../../core/shared/normalise.ts";
+import { isEmailAddress } from "../../common/normalise.ts";
 import type { Database } from "../database.ts";
 import { type Body, refuse, textIn } from "./family.ts";
 

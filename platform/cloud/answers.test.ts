@@ -1,7 +1,7 @@
 /** AI turns, what they cost, and what is shared of them. */
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
-import { register, startTestCloud, type TestCloud, WEB } from "./testCloud.ts";
+import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { register, startTestCloud, type TestCloud, WEB } from "./testing/testCloud.ts";
 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 let cloud: TestCloud;

@@ -1,7 +1,8 @@
 /** Answers one AI turn of an account: with the models it has keys for, else with the built-in text. */
+
+import { asRecord, capList, cutText, oneOf } from "../../common/normalise.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../../common/vocabulary.ts";
 import { isCodedError } from "../../core/shared/errors.ts";
-import { asRecord, capList, cutText, oneOf } from "../../core/shared/normalise.ts";
-import { CHAT_MODES, VERIFY_LEVELS } from "../../core/shared/vocabulary.ts";
 import type { VendorConnection } from "../models/call.ts";
 import { conductTurn, type Turn, type TurnAnswer } from "../models/conduct.ts";
 import { estimateCost } from "../models/estimate.ts";

@@ -1,7 +1,7 @@
 import { afterAll, expect, test } from "vitest";
 import { createDeviceAttestationClaim } from "../../core/identity/attestation.ts";
 import { generateMnemonic, identityFromMnemonic } from "../../core/identity/crypto.ts";
-import { register, startTestCloud } from "./testCloud.ts";
+import { register, startTestCloud } from "./testing/testCloud.ts";
 
 const cloud = startTestCloud();
 afterAll(() => cloud.close());

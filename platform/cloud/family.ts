@@ -4,8 +4,8 @@
  */
 import type { Context, Hono } from "hono";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { asRecord, parseJson } from "../../common/normalise.ts";
 import { CodedError } from "../../core/shared/errors.ts";
-import { asRecord, parseJson } from "../../core/shared/normalise.ts";
 import type { Account } from "./accounts.ts";
 import type { Services } from "./services.ts";
 import type { Session } from "./sessions.ts";

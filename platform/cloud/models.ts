@@ -1,5 +1,5 @@
 /** Which of the vendor models a turn may ask: those whose keys the request brought, in the order the account wants. */
-import { asRecord, capList, cutText, isRecord } from "../../core/shared/normalise.ts";
+import { asRecord, capList, cutText, isRecord } from "../../common/normalise.ts";
 import { defaultModelOf, type VendorConnection } from "../models/call.ts";
 import { listModels } from "../models/catalogue.ts";
 import type { Member } from "../models/questions.ts";

@@ -1,7 +1,7 @@
 /** The fields that the web app reads of each reply, with and without a session. */
 import { createHash } from "node:crypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { newProof, register, startTestCloud, type TestCloud, WEB } from "./testCloud.ts";
+import { newProof, register, startTestCloud, type TestCloud, WEB } from "./testing/testCloud.ts";
 
 const text = expect.any(String);
 const number = expect.any(Number);

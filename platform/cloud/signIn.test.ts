@@ -1,7 +1,7 @@
 /** Registering, sessions, the second factor and the ways back into an account. */
 import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
-import { newProof, register, startTestCloud, type TestCloud } from "./testCloud.ts";
+import { newProof, register, startTestCloud, type TestCloud } from "./testing/testCloud.ts";
 
 let cloud: TestCloud;
 beforeEach(() => {

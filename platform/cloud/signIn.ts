@@ -1,7 +1,7 @@
 /** Carries sessions in cookies to browsers and reads them back; programs send theirs in the Authorization header. */
 import type { Context } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
-import { cutText } from "../../core/shared/normalise.ts";
+import { cutText } from "../../common/normalise.ts";
 import { type Account, userOf } from "./accounts.ts";
 import type { Body } from "./family.ts";
 import type { Grant, Session, Sessions } from "./sessions.ts";

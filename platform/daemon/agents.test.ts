@@ -7,7 +7,7 @@ import { createGrantStore, grantedRepos } from "../../core/runtime/work/workGran
 import { createWorkNotifier } from "../../core/runtime/work/workNotifier.ts";
 import { createWorkProvider } from "../../core/runtime/work/workProvider.ts";
 import { createWorkRunner, type RunnerStatus } from "../../core/runtime/work/workRunner.ts";
-import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
 let events: DeviceAgentEvent[];

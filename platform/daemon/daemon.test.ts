@@ -12,7 +12,7 @@ import { createPrivacyDataControlsProvider } from "../../core/runtime/privacyDat
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
 import { createUsageDashboardProvider } from "../../core/runtime/usage/usageDashboard.ts";
-import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
 let client: IpcClient;
@@ -165,7 +165,7 @@ test("an answer is checked: its links against the given ones, and by another mod
   });
   const full = await ask("full");
   expect(full.trace.map(({ label }) => label)).toEqual(["Answer", "Verify"]);
-  expect(daemon.questions.slice(-2).map(({ family }) => family)).toEqual(["openai", "anthropic"]);
+  expect(daemon.questions.slice(-2).map(({ protocol }) => protocol)).toEqual(["openai", "anthropic"]);
   expect(full.usage.inputTokens).toBe(2_000);
 });
 

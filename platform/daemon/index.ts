@@ -3,11 +3,11 @@
  * history, privacy and everything else that outlives a window. `build.mjs` makes one executable of it.
  *
  * A command travels like this: `ipcServer.ts` reads its line from the socket, finds the handler in one of the
- * families under `commands/`, and writes what the handler returns as the reply.
+ * groups under `commands/`, and writes what the handler returns as the reply.
  *
- * To add a family of commands, write `commands/<family>.ts` and add its line to `commands/index.ts`:
+ * To add a group of commands, write `commands/<group>.ts` and add its line to `commands/index.ts`:
  *
- *     export const notes: CreateFamily = ({ db, now }) => {
+ *     export const notes: CreateCommandGroup = ({ db, now }) => {
  *       db.exec("CREATE TABLE IF NOT EXISTS notes (id TEXT PRIMARY KEY, text TEXT NOT NULL) STRICT");
  *       return {
  *         commands: {
@@ -22,11 +22,11 @@
  *       };
  *     };
  *
- * - A family makes its own tables and keeps what must last there; `Services` holds what families share.
+ * - A group makes its own tables and keeps what must last there; `Services` holds what groups share.
  * - To refuse a command, `throw refuse("CODE", "Text for the user.")`. Any other failure is logged and answered
  *   without details.
  * - A command that waits for others, a model above all, passes on its call's `signal`: `(args, { signal }) => …`.
- * - A family that does things on its own ends them in `close`.
+ * - A group that does things on its own ends them in `close`.
  * - A reply line must stay under 4 MiB: cut lists with `fitting`.
  * - Peers have proved that they know the token; still check the type of every argument that is stored.
  */
@@ -35,7 +35,7 @@ import { rm } from "node:fs/promises";
 import { createConnection } from "node:net";
 import { writeOwnerFile } from "../../core/shared/ownerFiles.ts";
 import { dataFolderOf, lockFolder, openOrReplaceDatabase } from "../database.ts";
-import * as families from "./commands/index.ts";
+import * as groups from "./commands/index.ts";
 import { createIpcServer } from "./ipcServer.ts";
 import { createLocalHttp } from "./localHttp.ts";
 import { createServices, type ServiceOptions } from "./services.ts";
@@ -73,9 +73,9 @@ export async function startDaemon(daemon: DaemonOptions) {
     const db = openOrReplaceDatabase(folder, log);
     const services = createServices({ db, folder, log, ...options });
     const token = randomBytes(32).toString("hex");
-    const served = Object.values(families).map((create) => create(services));
+    const served = Object.values(groups).map((create) => create(services));
     const ipc = createIpcServer({
-      families: served,
+      groups: served,
       token,
       log,
     });
@@ -92,7 +92,7 @@ export async function startDaemon(daemon: DaemonOptions) {
         http?.close();
         services.session.cancelFlow();
         await ipc.close();
-        for (const family of served) family.close?.();
+        for (const group of served) group.close?.();
         db.close();
         lock.close();
       },

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createDriftwellIpcClient } from "../../core/runtime/driftwellIpcClient.ts";
 import { refuse } from "../commands.ts";
-import type { Family } from "./family.ts";
+import type { CommandGroup } from "./commandGroup.ts";
 import { createIpcServer } from "./ipcServer.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ipc-server-"));
@@ -14,7 +14,7 @@ const log = vi.fn();
 const closed = vi.fn();
 const results: unknown[] = [];
 
-const family: Family = {
+const group: CommandGroup = {
   commands: {
     FAIL: () => {
       throw new Error("/secret/path is missing");
@@ -41,7 +41,7 @@ const family: Family = {
 
 let ipc: ReturnType<typeof createIpcServer>;
 beforeAll(async () => {
-  ipc = createIpcServer({ families: [family], token: "token", log });
+  ipc = createIpcServer({ groups: [group], token: "token", log });
   await new Promise<void>((resolve) => ipc.server.listen(endpoint, resolve));
 });
 afterAll(async () => {

@@ -1,11 +1,11 @@
-/** Serves the families' commands to the peers that know the token: JSON lines over one local socket. */
+/** Serves the groups' commands to the peers that know the token: JSON lines over one local socket. */
 import { timingSafeEqual } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type Socket } from "node:net";
 import { isCodedError } from "../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../core/shared/jsonLines.ts";
 import type { Args, Reply } from "../commands.ts";
-import type { Family, Subscriber } from "./family.ts";
+import type { CommandGroup, Subscriber } from "./commandGroup.ts";
 
 const VERSIONS = [1, 2];
 const NEWEST = 2;
@@ -21,7 +21,7 @@ const STRANGER_TIMEOUT_MS = 10_000;
 const UNREAD_CAP = 64 * MEBIBYTE;
 
 export interface IpcServerOptions {
-  readonly families: readonly Family[];
+  readonly groups: readonly CommandGroup[];
   readonly token: string;
   readonly log: (message: string) => void;
 }
@@ -43,9 +43,9 @@ const unknownCommand = (type: unknown): Reply => ({
   code: "IPC_COMMAND_UNSUPPORTED",
 });
 
-export function createIpcServer({ families, token, log }: IpcServerOptions) {
-  const commands = new Map(families.flatMap((family) => Object.entries(family.commands ?? {})));
-  const subscriptions = new Map(families.flatMap((family) => Object.entries(family.subscriptions ?? {})));
+export function createIpcServer({ groups, token, log }: IpcServerOptions) {
+  const commands = new Map(groups.flatMap((group) => Object.entries(group.commands ?? {})));
+  const subscriptions = new Map(groups.flatMap((group) => Object.entries(group.subscriptions ?? {})));
   const peers = new Set<Socket>();
 
   function failureReply(type: string, failure: unknown): Reply {

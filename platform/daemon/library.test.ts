@@ -7,7 +7,7 @@ import { createConversationHistoryProvider } from "../../core/runtime/history/co
 import { createRoutineProvider } from "../../core/runtime/routines.ts";
 import { createTeskBrelProvider } from "../../core/runtime/teskBrel.ts";
 import { createVendorConnectionsProvider } from "../../core/runtime/vendorConnections.ts";
-import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
 beforeEach(async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createFilesProvider } from "../../core/files/filesProvider.ts";
 import { createRetrievalProvider } from "../../core/retrieval/provider.ts";
-import { startTestDaemon } from "./testDaemon.ts";
+import { startTestDaemon } from "./testing/testDaemon.ts";
 
 test("a folder that leaves the local memory leaves the daemon's index with all its files", async () => {
   const { client, folder, stop, logged } = await startTestDaemon();

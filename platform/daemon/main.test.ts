@@ -8,7 +8,7 @@ import {
   createDriftwellIpcClient,
   createRuntimeStatusProvider,
 } from "../../core/runtime/driftwellIpcClient.ts";
-import { buildPrograms } from "./testPrograms.ts";
+import { buildPrograms } from "./testing/testPrograms.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "dw-daemon-"));
 const endpoint = join(folder, "socket");

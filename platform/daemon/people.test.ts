@@ -2,8 +2,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as Y from "yjs";
 import { createTeamsProvider } from "../../core/runtime/teams.ts";
-import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
-import { openBoard, openTestWindow } from "./testWindow.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
+import { openBoard, openTestWindow } from "./testing/testWindow.ts";
 
 let daemon: TestDaemon;
 beforeEach(async () => {

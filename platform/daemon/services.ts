@@ -1,4 +1,4 @@
-/** What the command families share. Each service stands in a module of its own under services/. */
+/** What the command groups share. Each service stands in a module of its own under services/. */
 import { join } from "node:path";
 import type { Keystore } from "../../core/identity/types.ts";
 import type { Database } from "../database.ts";
@@ -21,9 +21,9 @@ import { createSession, type Session } from "./services/session.ts";
 import { createToolHost, type ToolHost } from "./services/toolHost.ts";
 
 export interface Services {
-  /** For a family's own tables. */
+  /** For a group's own tables. */
   readonly db: Database;
-  /** For a family's small settings, one JSON value under each name. */
+  /** For a group's small settings, one JSON value under each name. */
   readonly documents: Documents;
   /** The operating system's credential store. */
   readonly secrets: Keystore;

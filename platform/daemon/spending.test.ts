@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { followDaemonRequests } from "../../core/privatemode/daemonRequests.ts";
 import { createTraceLedger } from "../../core/privatemode/traceLedger.ts";
 import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
-import { startTestDaemon, type TestDaemon } from "./testDaemon.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
 const servers: Server[] = [];

@@ -6,7 +6,7 @@ import { existsSync, readFileSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { applyEdits, modify, type ParseError, parse } from "jsonc-parser";
-import { isRecord } from "../../core/shared/normalise.ts";
+import { isRecord } from "../../common/normalise.ts";
 import { isMissing, writeOwnerFile } from "../../core/shared/ownerFiles.ts";
 
 export const SERVER_NAME = "corvane";

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { buildPrograms } from "../daemon/testPrograms.ts";
+import { buildPrograms } from "../daemon/testing/testPrograms.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { importHistory } from "../history/imports/importHistory.ts";
 

@@ -1,6 +1,7 @@
 /** The local history as a server of the Model Context Protocol over standard input and output. */
+
+import { asRecord, clampNumber, cutText } from "../../common/normalise.ts";
 import { createLineReader, parseLine } from "../../core/shared/jsonLines.ts";
-import { asRecord, clampNumber, cutText } from "../../core/shared/normalise.ts";
 import type { History } from "../history/history.ts";
 import { withHistory } from "./command.ts";
 import { SERVER_NAME } from "./developerTools.ts";

@@ -2,7 +2,7 @@
  * Conversations that the user has removed. They are gone from everything at once; their words leave the disk behind
  * that, piece by piece, so that the daemon goes on answering. What one daemon does not finish, the next one does.
  */
-import { createBreath } from "../../core/shared/breaths.ts";
+import { createYielder } from "../../core/shared/yielder.ts";
 import type { Database } from "../database.ts";
 
 /** How many pages of the search index are rewritten in one go. */
@@ -37,7 +37,7 @@ export function createForgetting(db: Database) {
   }) as (id: string) => void;
 
   /** Merges the whole search index: only that takes the words of deleted messages out of it. */
-  async function rewriteIndex(breathe: () => Promise<void>): Promise<void> {
+  async function rewriteIndex(yieldIfDue: () => Promise<void>): Promise<void> {
     const merge = db.prepare("INSERT INTO message_index (message_index, rank) VALUES ('merge', ?)");
     const changes = db.prepare<[], number>("SELECT total_changes()").pluck();
     // A negative number begins to merge everything, the next ones go on with it.
@@ -45,7 +45,7 @@ export function createForgetting(db: Database) {
       const before = changes.get() ?? 0;
       merge.run(pages);
       if ((changes.get() ?? 0) - before < 2) return;
-      await breathe();
+      await yieldIfDue();
     }
   }
 
@@ -56,13 +56,13 @@ export function createForgetting(db: Database) {
     async wipeAll(): Promise<void> {
       const next = db.prepare<[], string>("SELECT id FROM unwiped_conversations LIMIT 1").pluck();
       const first = next.get();
-      const breathe = createBreath();
+      const yieldIfDue = createYielder();
       for (let id = first; id !== undefined; id = db.open ? next.get() : undefined) {
         wipe(id);
-        await breathe();
+        await yieldIfDue();
       }
       if (first === undefined) return;
-      await rewriteIndex(breathe);
+      await rewriteIndex(yieldIfDue);
       // The log beside the database may not keep the words either.
       if (db.open) db.pragma("wal_checkpoint(TRUNCATE)");
     },

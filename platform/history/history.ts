@@ -3,7 +3,7 @@
  * imported ones. The command-line tool writes imports into the same tables; they are found by search once
  * `indexNew` has run.
  */
-import { createBreath } from "../../core/shared/breaths.ts";
+import { createYielder } from "../../core/shared/yielder.ts";
 import type { Database } from "../database.ts";
 import { createForgetting } from "./forgetting.ts";
 
@@ -188,11 +188,11 @@ export function createHistory(db: Database) {
 
     /** Makes imported conversations searchable; answers how many were new. Others are served in between. */
     async indexNew(): Promise<number> {
-      const breathe = createBreath();
+      const yieldIfDue = createYielder();
       let total = 0;
       for (let some = indexSome(); some > 0; some = indexSome()) {
         total += some;
-        await breathe();
+        await yieldIfDue();
       }
       return total;
     },

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
+import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
 import { acceptsKey, callVendor, type VendorConnection } from "./call.ts";
 import { VENDOR_IDS, type VendorId } from "./vendors.ts";
 

@@ -1,7 +1,8 @@
 /** One question to one vendor, with the user's own key. */
+
+import { asRecord } from "../../common/normalise.ts";
 import { CodedError, isCodedError } from "../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../core/shared/jsonLines.ts";
-import { asRecord } from "../../core/shared/normalise.ts";
 import { isLoopbackHost } from "../../core/shared/privateAddress.ts";
 import { alternating, at, DIALECTS, type Message } from "../../core/shared/vendors/dialects.ts";
 import { assertHttps, questionAddress, type VendorConnection } from "../../core/shared/vendors/vendors.ts";
@@ -119,11 +120,11 @@ function refusal({ vendor, credential }: VendorConnection, status: number, reply
 
 /** The settings of an answer under the vendor's names. What is undefined stays out of the request. */
 function settingsFor(vendor: VendorId, { temperature, maxTokens }: VendorCall): object {
-  const { family } = vendorOf(vendor);
+  const { protocol } = vendorOf(vendor);
   // Anthropic's questions always carry their limit.
-  if (family === "anthropic") return { temperature };
-  if (family === "google") return { generationConfig: { temperature, maxOutputTokens: maxTokens } };
-  const limit = family === "azure" || vendor === "openai" ? "max_completion_tokens" : "max_tokens";
+  if (protocol === "anthropic") return { temperature };
+  if (protocol === "google") return { generationConfig: { temperature, maxOutputTokens: maxTokens } };
+  const limit = protocol === "azure" || vendor === "openai" ? "max_completion_tokens" : "max_tokens";
   return { temperature, [limit]: maxTokens };
 }
 
@@ -156,9 +157,9 @@ async function ask(call: VendorCall): Promise<VendorAnswer> {
   const { connection, system, messages, onText, signal, origins } = call;
   const { timeoutMs = TIMEOUT_MS, maxTokens = 4_096, fetch: send = fetch } = call;
   const { vendor, credential } = connection;
-  const { label, family } = vendorOf(vendor);
+  const { label, protocol } = vendorOf(vendor);
   const modelId = call.modelId || defaultModelOf(connection);
-  const dialect = DIALECTS[family];
+  const dialect = DIALECTS[protocol];
   const stream = onText !== undefined;
   const url = addressOf(connection, modelId, stream, origins?.[vendor]);
   const timeout = AbortSignal.timeout(timeoutMs);

@@ -81,7 +81,7 @@ const EXTRACTORS = {
 
 /** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */
 export function usageOf({ vendor, modelId }: ModelRef, reply: unknown): TokenUsage {
-  const [provider, flavour] = EXTRACTORS[vendorOf(vendor).family];
+  const [provider, flavour] = EXTRACTORS[vendorOf(vendor).protocol];
   let usage: Counts = {};
   let repliedModel: string | null = null;
   try {

@@ -1,6 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
-import type { ChatMode } from "../../core/shared/vocabulary.ts";
+import type { ChatMode } from "../../common/vocabulary.ts";
+import {
+  type ReceivedQuestion,
+  startTestVendors,
+  TEST_KEY,
+} from "../../core/shared/vendors/testing/testVendors.ts";
 import { conductTurn } from "./conduct.ts";
 import type { Member } from "./questions.ts";
 import type { VendorId } from "./vendors.ts";

@@ -2,7 +2,7 @@
  * One turn of a conversation, answered in the way its mode says: by one model, by several side by side, or by
  * several that advise, argue, criticise or check each other.
  */
-import type { ChatMode } from "../../core/shared/vocabulary.ts";
+import type { ChatMode } from "../../common/vocabulary.ts";
 import {
   type AnsweredCall,
   createQuestions,

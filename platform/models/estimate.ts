@@ -1,5 +1,5 @@
 /** What a turn will cost at the most, known before any model is asked. */
-import type { ChatMode } from "../../core/shared/vocabulary.ts";
+import type { ChatMode } from "../../common/vocabulary.ts";
 import { findModel } from "./catalogue.ts";
 import { type Member, PANEL_SIZE } from "./questions.ts";
 

@@ -3,8 +3,8 @@
  * the turn's time, and whoever hangs leaves some of it to the next.
  */
 import { setTimeout as delay } from "node:timers/promises";
+import { asRecord, oneOf } from "../../common/normalise.ts";
 import { isCodedError, messageOf } from "../../core/shared/errors.ts";
-import { asRecord, oneOf } from "../../core/shared/normalise.ts";
 import type { Message } from "../../core/shared/vendors/dialects.ts";
 import { callVendor, type VendorAnswer, type VendorCall, type VendorConnection } from "./call.ts";
 import { findModel } from "./catalogue.ts";

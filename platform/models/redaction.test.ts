@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { RedactionMode } from "../../core/shared/vocabulary.ts";
+import type { RedactionMode } from "../../common/vocabulary.ts";
 import { createPseudonyms } from "./redaction.ts";
 
 const balanced: [string, string][] = [

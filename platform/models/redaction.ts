@@ -2,9 +2,9 @@
  * Takes personal details and credentials out of what a model vendor sees, and puts them back into the answer.
  * Each value gets a name of its own, so that a model can still tell one address from another.
  */
-import { DETECTORS, type Detector, SECRETS } from "../../core/primary-stage/detectors.ts";
-import { detect } from "../../core/primary-stage/redaction.ts";
-import type { RedactionMode } from "../../core/shared/vocabulary.ts";
+import { DETECTORS, type Detector, SECRETS } from "../../common/redaction/detectors.ts";
+import { detect } from "../../common/redaction/redaction.ts";
+import type { RedactionMode } from "../../common/vocabulary.ts";
 
 const finds = (label: string, pattern: RegExp): Detector => ({
   id: label,

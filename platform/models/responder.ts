@@ -1,5 +1,5 @@
 /** Answers while no model is connected: says so, and repeats what a model would have been given. */
-import { NO_VENDOR } from "../../core/shared/vocabulary.ts";
+import { NO_VENDOR } from "../../common/vocabulary.ts";
 
 /** The names under which its texts stand where a vendor and a model are expected. */
 export const RESPONDER = { vendor: NO_VENDOR, modelId: "built-in" } as const;

@@ -2,8 +2,8 @@
  * The vendor, model and strategy that all surfaces of the product share, and the sentences that change them.
  * A sentence only ever proposes a change; a confirmed command carries it out.
  */
-import { isRecord } from "../../core/shared/normalise.ts";
-import { CHAT_MODES } from "../../core/shared/vocabulary.ts";
+import { isRecord } from "../../common/normalise.ts";
+import { CHAT_MODES } from "../../common/vocabulary.ts";
 import { listModels, type ModelRef } from "./catalogue.ts";
 import { VENDOR_IDS, vendorOf } from "./vendors.ts";
 

@@ -2,8 +2,8 @@
  * A second look at an answer. "basic" costs nothing: it checks whether the links that the answer cites stand in
  * what the model was given. "full" also has another model review it.
  */
-import { asRecord, capList, clampNumber, cutText, oneOf } from "../../core/shared/normalise.ts";
-import type { VerifyLevel } from "../../core/shared/vocabulary.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf } from "../../common/normalise.ts";
+import type { VerifyLevel } from "../../common/vocabulary.ts";
 import { jsonIn } from "./jsonReply.ts";
 
 export interface Verification {

@@ -1,6 +1,6 @@
 /** Invitations into a space. One ends when it is accepted, revoked or too old, or when its sender has left. */
 import { randomUUID } from "node:crypto";
-import { isEmailAddress } from "../../core/shared/normalise.ts";
+import { isEmailAddress } from "../../common/normalise.ts";
 import { isoDate, refuse } from "../commands.ts";
 import type { Database } from "../database.ts";
 import type { Members, Role, Space } from "./members.ts";

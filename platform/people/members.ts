@@ -1,5 +1,5 @@
 /** Who belongs to which space, and what each may do there. Every access to anything in a space asks here. */
-import type { SPACE_TYPES, SPACE_VISIBILITIES, TEAM_TYPES } from "../../core/shared/vocabulary.ts";
+import type { SPACE_TYPES, SPACE_VISIBILITIES, TEAM_TYPES } from "../../common/vocabulary.ts";
 import { isoDate, refuse } from "../commands.ts";
 import type { Database } from "../database.ts";
 

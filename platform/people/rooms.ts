@@ -1,7 +1,7 @@
 /** The rooms of a space and their notes. Who follows a room gets its whole list after each change. */
 import { randomUUID } from "node:crypto";
-import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "../../core/shared/normalise.ts";
-import { ROOM_ENTRY_KINDS } from "../../core/shared/vocabulary.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "../../common/normalise.ts";
+import { ROOM_ENTRY_KINDS } from "../../common/vocabulary.ts";
 import { type Args, fitting, isoDate, requiredText } from "../commands.ts";
 import type { Database } from "../database.ts";
 import { createFollowers } from "./followers.ts";

@@ -1,7 +1,7 @@
 /** Spaces: made, listed and described. */
 import { randomUUID } from "node:crypto";
-import { cutText, oneOf } from "../../core/shared/normalise.ts";
-import { SPACE_TYPES, SPACE_VISIBILITIES } from "../../core/shared/vocabulary.ts";
+import { cutText, oneOf } from "../../common/normalise.ts";
+import { SPACE_TYPES, SPACE_VISIBILITIES } from "../../common/vocabulary.ts";
 import { isoDate, requiredText } from "../commands.ts";
 import type { Database } from "../database.ts";
 import { type Members, personOf, type Space } from "./members.ts";

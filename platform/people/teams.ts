@@ -1,6 +1,6 @@
 /** Teams. Each is also a space of the same name and id: who joins the team finds its room and its whiteboards. */
-import { oneOf } from "../../core/shared/normalise.ts";
-import { TEAM_ROLES, TEAM_TYPES } from "../../core/shared/vocabulary.ts";
+import { oneOf } from "../../common/normalise.ts";
+import { TEAM_ROLES, TEAM_TYPES } from "../../common/vocabulary.ts";
 import { type Args, fitting, refuse, requiredText } from "../commands.ts";
 import type { Invitations } from "./invitations.ts";
 import { type Members, RIGHT_OF_ROLE, type Right, type Role, type Space } from "./members.ts";

@@ -3,8 +3,8 @@
  * change; nothing else is ever asked for. A board belongs to a space, or else to the one who made it.
  */
 import { randomUUID } from "node:crypto";
-import { oneOf } from "../../core/shared/normalise.ts";
-import { WHITEBOARD_STATUSES } from "../../core/shared/vocabulary.ts";
+import { oneOf } from "../../common/normalise.ts";
+import { WHITEBOARD_STATUSES } from "../../common/vocabulary.ts";
 import { type Args, isoDate, refuse, requiredText } from "../commands.ts";
 import type { Database } from "../database.ts";
 import { createFollowers } from "./followers.ts";
@@ -78,7 +78,7 @@ export function createWhiteboards({
   const participants = createFollowers((accountId, id) => one.get({ accountId, id }) !== undefined);
   const loose = new Map<string, number>();
 
-  function boardIn(args: Args, name: "id" | "boardId", { accountId }: Caller, right: Right): Whiteboard {
+  function requireBoard(args: Args, name: "id" | "boardId", { accountId }: Caller, right: Right): Whiteboard {
     const board = one.get({ accountId, id: requiredText(args, name, 64) });
     if (!board) throw refuse("NOT_FOUND", "That whiteboard no longer exists.");
     if (board.spaceId) members.admit(accountId, board.spaceId, right);
@@ -86,7 +86,7 @@ export function createWhiteboards({
   }
 
   /** The document's content in as few updates as possible, stored in their place. */
-  function contentOf(boardId: string): Uint8Array[] {
+  function compactAndLoad(boardId: string): Uint8Array[] {
     const updates = read.all(boardId);
     if (updates.length < 2) return updates;
     const pieces = compact(updates);
@@ -102,7 +102,7 @@ export function createWhiteboards({
     insert.run(boardId, change);
     const bytes = (loose.get(boardId) ?? 0) + change.length;
     loose.set(boardId, bytes);
-    if (bytes > LOOSE_MAX_BYTES) contentOf(boardId);
+    if (bytes > LOOSE_MAX_BYTES) compactAndLoad(boardId);
   }
 
   const change = (board: Whiteboard, changes: Partial<Whiteboard>) =>
@@ -113,7 +113,7 @@ export function createWhiteboards({
       whiteboards: all.all({ accountId }).slice(0, LISTED).map(shown),
     }),
     GET_WHITEBOARD(args, caller) {
-      const board = boardIn(args, "id", caller, "read");
+      const board = requireBoard(args, "id", caller, "read");
       const people = board.spaceId ? members.of(board.spaceId).map(personOf) : alone.all(caller.accountId);
       return { whiteboard: { ...shown(board), participants: people } };
     },
@@ -130,7 +130,7 @@ export function createWhiteboards({
       return { whiteboard: { id, title, status: "active", pauseAi: false } };
     },
     UPDATE_WHITEBOARD(args, caller) {
-      const board = boardIn(args, "id", caller, "write");
+      const board = requireBoard(args, "id", caller, "write");
       change(board, {
         ...(args.title !== undefined && { title: requiredText(args, "title", 255) }),
         ...(args.pauseAi !== undefined && { pauseAi: Number(args.pauseAi === true) }),
@@ -139,13 +139,13 @@ export function createWhiteboards({
       return { id: board.id, updated: true };
     },
     ARCHIVE_WHITEBOARD(args, caller) {
-      const board = boardIn(args, "id", caller, "write");
+      const board = requireBoard(args, "id", caller, "write");
       change(board, { status: "archived" });
       return { id: board.id, archived: true };
     },
 
     SEND_WHITEBOARD_UPDATE(args, caller) {
-      const { id: boardId } = boardIn(args, "boardId", caller, "write");
+      const { id: boardId } = requireBoard(args, "boardId", caller, "write");
       const bytes = Buffer.from(requiredText(args, "updateBase64", UPDATE_MAX), "base64");
       // Kept, a damaged one would keep everybody from opening the board.
       if (!isUpdate(bytes))
@@ -159,7 +159,7 @@ export function createWhiteboards({
       return { boardId, sent: true };
     },
     SEND_WHITEBOARD_PRESENCE(args, caller) {
-      const { id: boardId } = boardIn(args, "boardId", caller, "read");
+      const { id: boardId } = requireBoard(args, "boardId", caller, "read");
       const at = { x: pointer(args, "x"), y: pointer(args, "y"), left: false };
       participants.tellOthers(
         boardId,
@@ -172,8 +172,8 @@ export function createWhiteboards({
 
   const subscriptions: Subscriptions = {
     SUBSCRIBE_WHITEBOARD(args, caller, listener) {
-      const { id: boardId } = boardIn(args, "boardId", caller, "read");
-      const content = contentOf(boardId);
+      const { id: boardId } = requireBoard(args, "boardId", caller, "read");
+      const content = compactAndLoad(boardId);
       const gone = {
         event: "WHITEBOARD_PRESENCE",
         boardId,
@@ -194,6 +194,6 @@ export function createWhiteboards({
     exportOf: (accountId: string) =>
       all
         .all({ accountId })
-        .map((board) => ({ ...shown(board), updates: contentOf(board.id).map(inBase64) })),
+        .map((board) => ({ ...shown(board), updates: compactAndLoad(board.id).map(inBase64) })),
   };
 }

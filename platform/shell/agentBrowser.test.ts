@@ -2,7 +2,7 @@ import { createServer, type Server } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { OutgoingRequest, Session, View } from "../../core/shell/types.ts";
-import { startTestShell, type TestShell, until, WINDOW } from "./testShell.ts";
+import { startTestShell, type TestShell, until, WINDOW } from "./testing/testShell.ts";
 import type { WindowControl } from "./window.ts";
 
 const PARTITION = "persist:agent-browser";

@@ -17,7 +17,7 @@ import { findChromium, startBrowser } from "./browser.ts";
 import { watchGraphics } from "./graphics.ts";
 import { createPlainWindow } from "./plainWindow.ts";
 import { profileFolder, removeProfiles } from "./profile.ts";
-import { temporaryFolder, until } from "./testShell.ts";
+import { temporaryFolder, until } from "./testing/testShell.ts";
 
 let userData: string;
 beforeAll(() => {
@@ -123,7 +123,7 @@ test("notices that the graphics process was lost", async () => {
 test("leaves no process behind when the application is killed", async () => {
   const core = spawn(
     process.execPath,
-    ["--import", "tsx", join(import.meta.dirname, "testOrphan.ts"), userData, findChromium()],
+    ["--import", "tsx", join(import.meta.dirname, "testing/testOrphan.ts"), userData, findChromium()],
     { stdio: ["ignore", "pipe", "inherit"] },
   );
   await new Promise((resolve) => core.stdout.once("data", resolve));
@@ -133,7 +133,7 @@ test("leaves no process behind when the application is killed", async () => {
 });
 
 test("keeps its profile while other applications start and go", async () => {
-  const program = join(import.meta.dirname, "testStarts.ts");
+  const program = join(import.meta.dirname, "testing/testStarts.ts");
   const starts = ["a", "b", "c", "d"].map((name) =>
     promisify(execFile)(process.execPath, ["--import", "tsx", program, join(userData, name)]),
   );

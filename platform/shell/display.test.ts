@@ -2,7 +2,7 @@ import { execFile, execFileSync, spawn } from "node:child_process";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ShellWindow } from "../../core/shell/types.ts";
-import { startDisplay, startTestShell, type TestShell, until, WINDOW } from "./testShell.ts";
+import { startDisplay, startTestShell, type TestShell, until, WINDOW } from "./testing/testShell.ts";
 import type { WindowControl } from "./window.ts";
 import { connectDisplay } from "./x11.ts";
 

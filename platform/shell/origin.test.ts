@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createOrigins, type Origins } from "./origin.ts";
-import { temporaryFolder } from "./testShell.ts";
+import { temporaryFolder } from "./testing/testShell.ts";
 
 let folder: string;
 let origins: Origins;

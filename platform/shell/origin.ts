@@ -6,7 +6,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, resolve, sep } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
-import { wayInside } from "../../core/shared/wayInside.ts";
+import { relativePathWithin } from "../../core/shared/relativePathWithin.ts";
 
 export interface LocalAnswer {
   status: number;
@@ -127,7 +127,7 @@ export function createOrigins({
       return file ? `${pathToFileURL(file)}${url.search}${url.hash}` : address;
     },
     toBrowser(file) {
-      const path = wayInside(windowFolder, file);
+      const path = relativePathWithin(windowFolder, file);
       return path ? `${window}/${path.split(sep).map(encodeURIComponent).join("/")}` : undefined;
     },
   };

@@ -13,8 +13,8 @@ import {
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { asRecord, parseJson } from "../../common/normalise.ts";
 import { CodedError } from "../../core/shared/errors.ts";
-import { asRecord, parseJson } from "../../core/shared/normalise.ts";
 import { writeOwnerFileSync } from "../../core/shared/ownerFiles.ts";
 
 /** Chromium refuses to run as root with its sandbox, so root's browser belongs to the user of nobody. */

@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { OutgoingRequest, Sender } from "../../core/shell/types.ts";
-import { startTestShell, type TestShell, until, WINDOW } from "./testShell.ts";
+import { startTestShell, type TestShell, until, WINDOW } from "./testing/testShell.ts";
 import type { WindowControl } from "./window.ts";
 
 const POLICY =

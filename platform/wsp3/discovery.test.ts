@@ -1,7 +1,7 @@
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
-import { createTestIdentity } from "../../core/sync/testDevice.ts";
+import { createTestIdentity } from "../../core/sync/testing/testDevice.ts";
 import { beaconKeyFromIdentity, startLanDiscovery } from "../../core/wsp/discovery.ts";
 import { createWsp3Loader } from "../../core/wsp/loader.ts";
 import type { Endpoint } from "../../core/wsp/node.ts";

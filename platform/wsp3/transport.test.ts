@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import type { DeviceMessage } from "../../core/sync/types.ts";
-import { createTestDevice, removeTestDevice } from "../../core/vault/testDevice.ts";
+import { createTestDevice, removeTestDevice } from "../../core/vault/testing/testDevice.ts";
 import type { VaultDevice, VaultStore } from "../../core/vault/types.ts";
 import { createWsp3Loader } from "../../core/wsp/loader.ts";
 import { createWsp3Node, type Endpoint, type PeerHandlers } from "../../core/wsp/node.ts";

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { expect, onTestFinished, test } from "vitest";
-import { conversation } from "../../core/vault/testDevice.ts";
+import { conversation } from "../../core/vault/testing/testDevice.ts";
 import type { VaultEnvelope, VaultSummary } from "../../core/vault/types.ts";
 
 const root = join(import.meta.dirname, "../..");
@@ -25,7 +25,7 @@ function startComputer(beaconPort: number, otherBeaconPort: number) {
   const program = [
     "--import",
     "tsx",
-    join(import.meta.dirname, "testComputer.ts"),
+    join(import.meta.dirname, "testing/testComputer.ts"),
     dir,
     beaconPort,
     otherBeaconPort,

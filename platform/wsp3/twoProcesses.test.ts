@@ -6,7 +6,7 @@ import { LARGEST_MESSAGE } from "../../core/sync/types.ts";
 
 /** The lines that a device prints; `prefix` is the command that runs it where it belongs. */
 function start(prefix: string[], ...args: (string | number)[]): AsyncIterator<string> {
-  const script = join(import.meta.dirname, "testPeer.ts");
+  const script = join(import.meta.dirname, "testing/testPeer.ts");
   const [command = "", ...rest] = [
     ...prefix,
     process.execPath,

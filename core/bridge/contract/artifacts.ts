@@ -1,5 +1,5 @@
 /** The library of reusable prompts, personas, policies and the like, and its marketplace. */
-import { ARTIFACT_KINDS } from "../../shared/vocabulary.ts";
+import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
 import { array, boolean, literal, number, object, text } from "../schema.ts";
 import { artifactFields, artifactKind, artifactMutation, artifactSummary } from "./shapes.ts";
 

@@ -1,5 +1,5 @@
 /** Conversation with AI models. */
-import { CHAT_MODES, VERIFY_LEVELS } from "../../shared/vocabulary.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 
 const chatMode = literal(...CHAT_MODES);

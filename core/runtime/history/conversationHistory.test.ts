@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createProjectWorkspaceProvider } from "../projectWorkspace.ts";
-import { createTestClient } from "../testClient.ts";
+import { createTestClient } from "../testing/testClient.ts";
 import { createConversationHistoryProvider } from "./conversationHistory.ts";
 
 const many = (count: number, item: object = {}) => Array.from({ length: count }, () => item);

@@ -1,7 +1,8 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
+
+import { asRecord, capList, clampNumber, cutText } from "../../../common/normalise.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { asRecord, capList, clampNumber, cutText } from "../../shared/normalise.ts";
 import { createDriftwellIpcClient, type DaemonReply, type IpcClient } from "../driftwellIpcClient.ts";
 import { matches, type PrivateConversation } from "./privateConversations.ts";
 import type { SharedHistory } from "./sharedHistory.ts";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import type { DaemonReply } from "../driftwellIpcClient.ts";
-import { createTestClient } from "../testClient.ts";
+import { createTestClient } from "../testing/testClient.ts";
 import { createDataPortabilityProvider } from "./dataPortability.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "portability-"));

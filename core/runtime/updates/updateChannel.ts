@@ -1,6 +1,7 @@
 /** Where a build looks for its successors, and what a manifest must say to be believed there. */
+
+import { isRecord } from "../../../common/normalise.ts";
 import { settings } from "../../settings.ts";
-import { isRecord } from "../../shared/normalise.ts";
 
 const { productSite, repository, internalFeed: INTERNAL_FEED_BASE } = settings.releases;
 

@@ -1,6 +1,7 @@
 /** This month's usage and spend, as the daemon has booked them. */
+
+import { asRecord, capList, clampNumber, cutText } from "../../../common/normalise.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { asRecord, capList, clampNumber, cutText } from "../../shared/normalise.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
 export function createUsageDashboardProvider(

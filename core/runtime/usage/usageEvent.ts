@@ -1,6 +1,6 @@
 /** One counted action of the user, cleaned of everything that could tell more than that it happened. */
 import { randomUUID } from "node:crypto";
-import { asRecord } from "../../shared/normalise.ts";
+import { asRecord } from "../../../common/normalise.ts";
 
 const VALID_OUTCOMES = ["success", "error", "blocked", "validation_error", "not_implemented"] as const;
 

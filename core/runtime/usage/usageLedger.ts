@@ -4,7 +4,7 @@
  * process ends.
  */
 import { readFileSync } from "node:fs";
-import { isRecord } from "../../shared/normalise.ts";
+import { isRecord } from "../../../common/normalise.ts";
 import { writeOwnerFile, writeOwnerFileSync } from "../../shared/ownerFiles.ts";
 import { sanitizeUsageEvent, textOf, type UsageEvent } from "./usageEvent.ts";
 

@@ -10,7 +10,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createTestClient } from "../testClient.ts";
+import { createTestClient } from "../testing/testClient.ts";
 import { createGrantStore, grantedRepos } from "./workGrants.ts";
 import { createWorkNotifier } from "./workNotifier.ts";
 import { createWorkProvider } from "./workProvider.ts";

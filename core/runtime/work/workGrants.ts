@@ -6,11 +6,11 @@ import { randomUUID } from "node:crypto";
 import { realpath as resolveLinks, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
+import { isRecord } from "../../../common/normalise.ts";
 import type { Result } from "../../bridge/contract.ts";
-import { isRecord } from "../../shared/normalise.ts";
 import { isMissing } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
-import { wayInside } from "../../shared/wayInside.ts";
+import { relativePathWithin } from "../../shared/relativePathWithin.ts";
 
 export interface WorkGrant {
   readonly id: string;
@@ -54,7 +54,7 @@ export function createGrantStore({
   const compared = (path: string) => (platform === "win32" ? path.toLowerCase() : path);
   const same = (a: string, b: string) => compared(a) === compared(b);
   const contains = (root: string, path: string) =>
-    wayInside(compared(root), compared(path), paths) !== undefined;
+    relativePathWithin(compared(root), compared(path), paths) !== undefined;
 
   async function checkedFolder(selected: string): Promise<string> {
     const path = await realpath(selected);

@@ -2,8 +2,9 @@
  * Tells the user about work that runs on this computer. The texts are fixed: an event could carry what a model
  * wrote, and none of that may reach the system's notification centre.
  */
+
+import { asRecord } from "../../../common/normalise.ts";
 import { dropOldest } from "../../shared/dropOldest.ts";
-import { asRecord } from "../../shared/normalise.ts";
 import { isWorkId, workDeepLink } from "./workLinks.ts";
 
 export const WORK_NOTIFICATION_TEMPLATES: ReadonlyMap<

@@ -2,8 +2,9 @@
  * What the core process knows of the local work runner, a worker inside the daemon: whether it can take work,
  * what happens in its runs, and which folders it has been told it may touch.
  */
+
+import { asRecord, cutText, oneOf } from "../../../common/normalise.ts";
 import type { EventPayload } from "../../bridge/contract.ts";
-import { asRecord, cutText, oneOf } from "../../shared/normalise.ts";
 import type { DaemonReply, DaemonSubscription, IpcClient } from "../driftwellIpcClient.ts";
 
 export type RunnerStatus = EventPayload<"work.runnerChanged">;

@@ -1,6 +1,6 @@
-/** How each family of vendors is asked and answers, with a whole reply and with a stream of events. */
-import { asRecord, isRecord } from "../normalise.ts";
-import type { Family } from "./vendors.ts";
+/** How vendors of each protocol are asked and answer, with a whole reply and with a stream of events. */
+import { asRecord, isRecord } from "../../../common/normalise.ts";
+import type { VendorProtocol } from "./vendors.ts";
 
 export interface Message {
   readonly role: "user" | "assistant";
@@ -57,7 +57,7 @@ const openai: Dialect = {
   piece: (event) => text(at(event, "choices", 0, "delta", "content")),
 };
 
-export const DIALECTS: Record<Family, Dialect> = {
+export const DIALECTS: Record<VendorProtocol, Dialect> = {
   openai,
   azure: {
     ...openai,

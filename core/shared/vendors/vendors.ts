@@ -1,11 +1,11 @@
 /** The model vendors: where each answers and how it is spoken to. */
 import { CodedError } from "../errors.ts";
 
-export type Family = "openai" | "anthropic" | "google" | "cohere" | "azure";
+export type VendorProtocol = "openai" | "anthropic" | "google" | "cohere" | "azure";
 
 export interface Vendor {
   readonly label: string;
-  readonly family: Family;
+  readonly protocol: VendorProtocol;
   /** Scheme and host of the public API; Azure has none, its users bring their own. */
   readonly origin: string;
   readonly path: string;
@@ -14,75 +14,75 @@ export interface Vendor {
 export const VENDORS = {
   anthropic: {
     label: "Anthropic",
-    family: "anthropic",
+    protocol: "anthropic",
     origin: "https://api.anthropic.com",
     path: "/v1/messages",
   },
   openai: {
     label: "OpenAI",
-    family: "openai",
+    protocol: "openai",
     origin: "https://api.openai.com",
     path: "/v1/chat/completions",
   },
   google: {
     label: "Google",
-    family: "google",
+    protocol: "google",
     origin: "https://generativelanguage.googleapis.com",
     path: "/v1beta/models/{model}:generateContent",
   },
   deepseek: {
     label: "DeepSeek",
-    family: "openai",
+    protocol: "openai",
     origin: "https://api.deepseek.com",
     path: "/chat/completions",
   },
   openrouter: {
     label: "OpenRouter",
-    family: "openai",
+    protocol: "openai",
     origin: "https://openrouter.ai",
     path: "/api/v1/chat/completions",
   },
   mistral: {
     label: "Mistral",
-    family: "openai",
+    protocol: "openai",
     origin: "https://api.mistral.ai",
     path: "/v1/chat/completions",
   },
-  xai: { label: "xAI", family: "openai", origin: "https://api.x.ai", path: "/v1/chat/completions" },
+  xai: { label: "xAI", protocol: "openai", origin: "https://api.x.ai", path: "/v1/chat/completions" },
   groq: {
     label: "Groq",
-    family: "openai",
+    protocol: "openai",
     origin: "https://api.groq.com",
     path: "/openai/v1/chat/completions",
   },
   perplexity: {
     label: "Perplexity",
-    family: "openai",
+    protocol: "openai",
     origin: "https://api.perplexity.ai",
     path: "/chat/completions",
   },
   together: {
     label: "Together AI",
-    family: "openai",
+    protocol: "openai",
     origin: "https://api.together.xyz",
     path: "/v1/chat/completions",
   },
   fireworks: {
     label: "Fireworks AI",
-    family: "openai",
+    protocol: "openai",
     origin: "https://api.fireworks.ai",
     path: "/inference/v1/chat/completions",
   },
   cerebras: {
     label: "Cerebras",
-    family: "openai",
+    protocol: "openai",
     origin: "https://api.cerebras.ai",
     path: "/v1/chat/completions",
   },
-  cohere: { label: "Cohere", family: "cohere", origin: "https://api.cohere.com", path: "/v2/chat" },
+  cohere: { label: "Cohere", protocol: "cohere", origin: "https://api.cohere.com", path: "/v2/chat" },
   azure: {
     label: "Azure OpenAI",
-    family: "azure",
+    protocol: "azure",
     origin: "",
     path: "/openai/deployments/{deployment}/chat/completions",
   },
@@ -116,8 +116,8 @@ export function questionAddress(
   { vendor, endpoint = "", deployment = "", apiVersion = "" }: Omit<VendorConnection, "credential">,
   { model, origin, stream = false }: { model: string; origin?: string | undefined; stream?: boolean },
 ): string {
-  const { family, path, origin: own }: Vendor = VENDORS[vendor];
-  const isAzure = family === "azure";
+  const { protocol, path, origin: own }: Vendor = VENDORS[vendor];
+  const isAzure = protocol === "azure";
   if (isAzure && !((origin || endpoint) && deployment && apiVersion))
     throw new CodedError(
       "PROVIDER_NOT_CONNECTED",
@@ -128,7 +128,7 @@ export function questionAddress(
     template.replace(/\{(model|deployment)\}/, (_, name) =>
       encodeURIComponent(name === "model" ? model : deployment),
     );
-  const method = family === "google" && stream ? ":streamGenerateContent?alt=sse" : ":generateContent";
+  const method = protocol === "google" && stream ? ":streamGenerateContent?alt=sse" : ":generateContent";
   const query = isAzure ? `?api-version=${encodeURIComponent(apiVersion)}` : "";
   return `${base}${fill(path.replace(":generateContent", method))}${query}`;
 }

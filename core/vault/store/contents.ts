@@ -1,10 +1,10 @@
 /** Creating and listing vaults, what goes into them and what comes out. */
 import { randomUUID } from "node:crypto";
 import { dirname } from "node:path";
-import { eachInBreaths } from "../../shared/breaths.ts";
 import { writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
 import { deriveKey, sealStreamInBreaths, wipe } from "../../shared/sodium.ts";
+import { mapYielding } from "../../shared/yielder.ts";
 import { DEFAULT_CHUNK_SIZE, generateContentKey } from "../crypto.ts";
 import { isVaultError, VaultError } from "../errors.ts";
 import { resolveFacts, validateBundle } from "../format.ts";
@@ -44,7 +44,7 @@ export function createContentOperations({
   const personal = createKeyedQueue();
 
   const opened = <T>(entries: readonly VaultEntry[], key: Uint8Array) =>
-    eachInBreaths(entries, ({ ciphertext }) => openJson(ciphertext, key) as T);
+    mapYielding(entries, ({ ciphertext }) => openJson(ciphertext, key) as T);
 
   /** A removed conversation leaves an empty place: without it, another copy of the vault would bring it back. */
   const conversations = async (entries: readonly VaultEntry[], key: Uint8Array) =>
@@ -180,7 +180,7 @@ export function createContentOperations({
     async removeBundles(vaultId, isGone) {
       await access.rewrite(vaultId, "contribute", async ({ contentKey }, envelope) => ({
         ...envelope,
-        bundles: await eachInBreaths(envelope.bundles, (entry) => {
+        bundles: await mapYielding(envelope.bundles, (entry) => {
           const bundle = openJson(entry.ciphertext, contentKey) as TeskConversation | null;
           return bundle && isGone(bundle) ? { ...entry, ciphertext: sealJson(null, contentKey) } : entry;
         }),

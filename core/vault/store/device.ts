@@ -1,8 +1,8 @@
 /** The device that the vaults are opened as: a public record in a file, and its seed in the credential store. */
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
+import { isRecord } from "../../../common/normalise.ts";
 import type { Keystore } from "../../identity/types.ts";
-import { isRecord } from "../../shared/normalise.ts";
 import { asideOf, isMissing, writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { keyBytes, signText, toHex, verifyText, withSecrets } from "../../shared/sodium.ts";
 import {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testDevice.ts";
+import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testing/testDevice.ts";
 import type { AclPolicy, VaultEnvelope, VaultErrorCode } from "../types.ts";
 
 const START = Date.parse("2026-09-01T10:00:00Z");

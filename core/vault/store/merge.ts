@@ -5,8 +5,8 @@
  * under the winner's key, and its removals are made up for by one more change of the key.
  */
 import { timingSafeEqual } from "node:crypto";
-import { eachInBreaths } from "../../shared/breaths.ts";
 import { fromBase64, wipe } from "../../shared/sodium.ts";
+import { mapYielding } from "../../shared/yielder.ts";
 import { evaluateAclPolicy } from "../acl-policy.ts";
 import { decryptStream } from "../crypto.ts";
 import { accessDenied, isVaultError, type VaultError } from "../errors.ts";
@@ -39,7 +39,7 @@ function opens(ciphertext: string, key: Uint8Array): boolean {
 
 /** Leaves out what does not open: such an entry would make the vault unreadable. */
 export async function openable(entries: readonly VaultEntry[], key: Uint8Array): Promise<VaultEntry[]> {
-  const sound = await eachInBreaths(entries, ({ ciphertext }) => opens(ciphertext, key));
+  const sound = await mapYielding(entries, ({ ciphertext }) => opens(ciphertext, key));
   return entries.filter((_, index) => sound[index]);
 }
 

@@ -1,6 +1,6 @@
 import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testDevice.ts";
+import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testing/testDevice.ts";
 import type { DeltaLimit, VaultDelta, VaultErrorCode } from "../types.ts";
 
 const refused = (code: VaultErrorCode) => expect.objectContaining({ name: "VaultError", code });

@@ -1,6 +1,7 @@
 /** A new content key for a vault: every entry is sealed again, and only the holders that stay get the key. */
-import { eachInBreaths } from "../../shared/breaths.ts";
+
 import { type Bytes, wipe } from "../../shared/sodium.ts";
+import { mapYielding } from "../../shared/yielder.ts";
 import { generateContentKey } from "../crypto.ts";
 import type { VaultEntry, VaultEnvelope, VaultHolder, VaultMeta } from "../types.ts";
 import { type Opened, seal, sealJson, unseal, wrapFor } from "./access.ts";
@@ -19,7 +20,7 @@ export const resealEntries = (
   from: Bytes,
   to: Bytes,
 ): Promise<VaultEntry[]> =>
-  eachInBreaths(entries, ({ id, ciphertext }) => ({
+  mapYielding(entries, ({ id, ciphertext }) => ({
     id,
     ciphertext: resealed(ciphertext, from, to) ?? ciphertext,
   }));

@@ -1,7 +1,7 @@
 /** The signed-in account itself: who it is, its devices, its encryption, its export and its end. */
 import { randomInt } from "node:crypto";
 import { Hono } from "hono";
-import { capList, cutText } from "../../../core/shared/normalise.ts";
+import { capList, cutText } from "../../../common/normalise.ts";
 import { userOf } from "../accounts.ts";
 import { bodyOf, type CreateFamily, refuse, type SignedIn, textIn } from "../family.ts";
 

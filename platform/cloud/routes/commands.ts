@@ -1,7 +1,7 @@
 /** The vendor, model and strategy that the account's clients share, changed by a sentence or by hand. */
 import { Hono } from "hono";
-import { asRecord, cutText, oneOf } from "../../../core/shared/normalise.ts";
-import { CHAT_MODES } from "../../../core/shared/vocabulary.ts";
+import { asRecord, cutText, oneOf } from "../../../common/normalise.ts";
+import { CHAT_MODES } from "../../../common/vocabulary.ts";
 import { jsonIn } from "../../models/jsonReply.ts";
 import {
   createSharedSettings,

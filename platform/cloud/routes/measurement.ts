@@ -1,6 +1,6 @@
 /** What the clients report about themselves: consent to cookies, how things went, and bugs. */
 import { Hono } from "hono";
-import { cutText } from "../../../core/shared/normalise.ts";
+import { cutText } from "../../../common/normalise.ts";
 import { bodyOf, type CreateFamily } from "../family.ts";
 
 const KEPT = 10_000;

@@ -1,7 +1,7 @@
 /** Signing in through another provider: there, back to the web app, and the exchange of what it brought. */
 import { type Context, Hono } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
-import { cutText } from "../../../core/shared/normalise.ts";
+import { cutText } from "../../../common/normalise.ts";
 import type { Account } from "../accounts.ts";
 import { bodyOf, type CreateFamily, refuse, textIn } from "../family.ts";
 import {

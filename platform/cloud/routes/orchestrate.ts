@@ -1,9 +1,9 @@
 /** AI turns: their answers in one piece or as a stream, the stages on the way, and what they will cost. */
 import { type Context, Hono } from "hono";
 import { streamSSE } from "hono/streaming";
+import { asRecord, cutText, oneOf } from "../../../common/normalise.ts";
+import { CHAT_MODES } from "../../../common/vocabulary.ts";
 import { isCodedError } from "../../../core/shared/errors.ts";
-import { asRecord, cutText, oneOf } from "../../../core/shared/normalise.ts";
-import { CHAT_MODES } from "../../../core/shared/vocabulary.ts";
 import { findModel } from "../../models/catalogue.ts";
 import { estimateCost, estimateTokens, OUTPUT_TOKENS } from "../../models/estimate.ts";
 import { failureCodeOf, type Listener, stageReply } from "../answers.ts";

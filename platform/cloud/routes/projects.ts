@@ -1,7 +1,7 @@
 /** Projects. One of them may be active, and each has a memory of its own. */
 import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
-import { cutText, textList } from "../../../core/shared/normalise.ts";
+import { cutText, textList } from "../../../common/normalise.ts";
 import { isoDate } from "../../commands.ts";
 import { type Body, bodyOf, type CreateFamily, type SignedIn, textIn } from "../family.ts";
 

@@ -3,7 +3,7 @@
  * everybody with the link may read.
  */
 import { Hono } from "hono";
-import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
+import { asRecord, capList, cutText, oneOf } from "../../../common/normalise.ts";
 import { createPseudonyms } from "../../models/redaction.ts";
 import { bodyOf, type CreateFamily, refuse, type SignedIn, textIn } from "../family.ts";
 import { newToken } from "../tokens.ts";

@@ -1,6 +1,6 @@
 /** Registering, signing in and out, and renewing a session. */
 import { Hono } from "hono";
-import { cutText } from "../../../core/shared/normalise.ts";
+import { cutText } from "../../../common/normalise.ts";
 import { emailIn, passwordProofIn } from "../accounts.ts";
 import { bodyOf, type CreateFamily, refuse } from "../family.ts";
 import { sendVerification } from "../verification.ts";

@@ -1,7 +1,7 @@
 /** Spaces as the web app reaches them, and the links that invite into one. */
 import { Hono } from "hono";
-import { oneOf } from "../../../core/shared/normalise.ts";
-import { SPACE_TYPES } from "../../../core/shared/vocabulary.ts";
+import { oneOf } from "../../../common/normalise.ts";
+import { SPACE_TYPES } from "../../../common/vocabulary.ts";
 import { ROLES, type Space } from "../../people/members.ts";
 import { emailIn } from "../accounts.ts";
 import { bodyOf, type CreateFamily, refuse, type SignedIn, textIn } from "../family.ts";

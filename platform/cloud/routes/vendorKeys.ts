@@ -1,6 +1,6 @@
 /** The account's keys for model vendors, encrypted in the browser before they come here. */
 import { Hono } from "hono";
-import { cutText, isRecord, parseJson } from "../../../core/shared/normalise.ts";
+import { cutText, isRecord, parseJson } from "../../../common/normalise.ts";
 import { acceptsKey } from "../../models/call.ts";
 import { isVendorId } from "../../models/vendors.ts";
 import { bodyOf, type CreateFamily, refuse, type SignedIn, textIn } from "../family.ts";

@@ -1,7 +1,7 @@
 /** The session with the user's account at the cloud service. */
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
-export const account: CreateFamily = ({ session }) => ({
+export const account: CreateCommandGroup = ({ session }) => ({
   commands: {
     AUTH_STATUS: () => session.status(),
     ACCOUNT_ACCESS: async () => ({ accessToken: await session.access() }),

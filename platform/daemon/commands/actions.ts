@@ -1,10 +1,10 @@
 /** The actions that a user can start from the window. */
-import { asRecord } from "../../../core/shared/normalise.ts";
+import { asRecord } from "../../../common/normalise.ts";
 import { refuse, requiredText } from "../../commands.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 import { needsConfirmation } from "../services/actions.ts";
 
-export const actions: CreateFamily = ({ actions }) => ({
+export const actions: CreateCommandGroup = ({ actions }) => ({
   commands: {
     LIST_BREL_ACTIONS: ({ vendor }) => ({
       actions: actions.all

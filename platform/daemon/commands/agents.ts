@@ -1,9 +1,9 @@
 /** Agents on this computer: started, watched, approved and stopped by the user, with the browser as their tool. */
-import { clampNumber, oneOf } from "../../../core/shared/normalise.ts";
+import { clampNumber, oneOf } from "../../../common/normalise.ts";
 import { fitting, requiredText } from "../../commands.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
-export const agents: CreateFamily = ({ agents, assistant, toolHost }) => ({
+export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => ({
   close: agents.close,
   commands: {
     async AGENT_DEVICE_STATUS() {

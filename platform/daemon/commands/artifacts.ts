@@ -1,8 +1,8 @@
 /** The library of reusable texts, in versions, and the marketplace that it can be filled from. */
-import { capList, clampNumber, cutText, oneOf } from "../../../core/shared/normalise.ts";
-import { ARTIFACT_KINDS } from "../../../core/shared/vocabulary.ts";
+import { capList, clampNumber, cutText, oneOf } from "../../../common/normalise.ts";
+import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
 import { type Args, fitting, isoDate, refuse, requiredText } from "../../commands.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 import { MARKETPLACE } from "../library/marketplace.ts";
 import { createRecords } from "../services/records.ts";
 
@@ -39,7 +39,7 @@ function matcher(args: Args) {
 
 const shown = ({ content: _, ...artifact }: Artifact) => ({ ...artifact, owned: true, builtin: false });
 
-export const artifacts: CreateFamily = ({ db, documents, now }) => {
+export const artifacts: CreateCommandGroup = ({ db, documents, now }) => {
   const stored = createRecords<Artifact>(db, "artifacts", "That artifact is no longer in the library.");
   const revoked = createRecords<{ revokedAt: string }>(db, "revoked_artifacts", "");
   const installs = () => documents.get<Record<string, number>>("marketplace-installs", {});

@@ -1,11 +1,11 @@
 /** Chat turns and their record in the history. */
-import { asRecord, capList, cutText, oneOf } from "../../../core/shared/normalise.ts";
-import { CHAT_MODES, VERIFY_LEVELS } from "../../../core/shared/vocabulary.ts";
+import { asRecord, capList, cutText, oneOf } from "../../../common/normalise.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
 import { refuse, requiredText } from "../../commands.ts";
 import { messageIn } from "../../models/questions.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import { verificationReply } from "../../models/verify.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 import { contextFor } from "../services/context.ts";
 
 const PAYLOAD_MAX = 200_000;
@@ -16,7 +16,7 @@ const titleOf = (prompt: string): string => {
   return line.length > TITLE_MAX ? `${line.slice(0, TITLE_MAX - 1)}…` : line;
 };
 
-export const chat: CreateFamily = (services) => {
+export const chat: CreateCommandGroup = (services) => {
   const { assistant, choices, history, session, now } = services;
   return {
     commands: {

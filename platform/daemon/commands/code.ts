@@ -1,12 +1,12 @@
 /** An index of the definitions in source files that the user has added to the local context. */
 import { requiredText } from "../../commands.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
 /** The lines that define something, in the languages that people mostly write. */
 const DEFINITION =
   /^[ \t]*(?:(?:export|default|public|private|protected|internal|static|final|abstract|async|pub(?:\([a-z]+\))?|declare)[ \t]+)*(?:function\*?|class|interface|enum|type|struct|trait|impl|fn|def|func|module|namespace|record|const|let|var)[ \t]+[A-Za-z_$][\w$]*/gm;
 
-export const code: CreateFamily = ({ db, now }) => {
+export const code: CreateCommandGroup = ({ db, now }) => {
   db.exec(
     "CREATE TABLE IF NOT EXISTS code_files (path TEXT PRIMARY KEY, symbols INTEGER NOT NULL, indexed_at INTEGER NOT NULL) STRICT",
   );

@@ -2,7 +2,7 @@
 
 import { refuse, requiredText } from "../../commands.ts";
 import { isVendorId } from "../../models/vendors.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_CREDENTIAL_BYTES = 4_096;
 
@@ -11,7 +11,7 @@ function vendorIn(value: unknown) {
   return value;
 }
 
-export const connections: CreateFamily = ({ connections, history, now }) => ({
+export const connections: CreateCommandGroup = ({ connections, history, now }) => ({
   commands: {
     LIST_VENDOR_CONNECTIONS: () => ({
       vendors: connections.list().map(({ vendor, label, updatedAt }) => ({ vendor, label, updatedAt })),

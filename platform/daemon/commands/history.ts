@@ -1,7 +1,7 @@
 /** The local history of conversations. */
-import { clampNumber } from "../../../core/shared/normalise.ts";
+import { clampNumber } from "../../../common/normalise.ts";
 import { type Args, fitting, refuse, requiredText } from "../../commands.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_ROWS = 100;
 const MAX_MESSAGES = 500;
@@ -12,7 +12,7 @@ const filterOf = (args: Args) => ({
   tool: args.tool === undefined ? undefined : requiredText(args, "tool", 64),
 });
 
-export const history: CreateFamily = ({ history }) => {
+export const history: CreateCommandGroup = ({ history }) => {
   history.wipeRemoved();
   return {
     commands: {

@@ -1,4 +1,4 @@
-/** Every family that the daemon serves: one line each, and nothing else is exported here. */
+/** Every group that the daemon serves: one line each, and nothing else is exported here. */
 export { account } from "./account.ts";
 export { actions } from "./actions.ts";
 export { agents } from "./agents.ts";

@@ -1,10 +1,10 @@
 /** The model catalogue and the user's choices in it. */
-import { asRecord } from "../../../core/shared/normalise.ts";
-import type { CreateFamily } from "../family.ts";
+import { asRecord } from "../../../common/normalise.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_FALLBACKS = 5;
 
-export const models: CreateFamily = ({ choices }) => ({
+export const models: CreateCommandGroup = ({ choices }) => ({
   commands: {
     LIST_MODELS() {
       const selected = choices.selected();

@@ -1,16 +1,16 @@
 /** Teams, spaces, rooms and whiteboards. Only what a model makes of a room is done here: its keys are on this computer. */
-import { oneOf } from "../../../core/shared/normalise.ts";
+import { oneOf } from "../../../common/normalise.ts";
 import { refuse, requiredText } from "../../commands.ts";
+import { createRoomSynthesis } from "../../people/roomSynthesis.ts";
 import { LISTED } from "../../people/types.ts";
-import type { CreateFamily, Family } from "../family.ts";
+import type { CommandGroup, CreateCommandGroup } from "../commandGroup.ts";
 import { createPeopleRouter } from "../services/people.ts";
-import { createRoomSynthesis } from "../services/roomSynthesis.ts";
 
-export const people: CreateFamily = (services) => {
+export const people: CreateCommandGroup = (services) => {
   const router = createPeopleRouter(services);
   const synthesis = createRoomSynthesis(services.assistant);
-  const commands: Family["commands"] = {};
-  const subscriptions: Family["subscriptions"] = {};
+  const commands: CommandGroup["commands"] = {};
+  const subscriptions: CommandGroup["subscriptions"] = {};
   for (const name of router.commands) commands[name] = (args, { signal }) => router.ask(name, args, signal);
   for (const name of router.subscriptions)
     subscriptions[name] = (args, peer) => router.follow(name, args, peer);

@@ -1,13 +1,13 @@
 /** Privacy settings, a look at what redaction hides, and the account's data at the cloud service. */
-import { isRecord, oneOf } from "../../../core/shared/normalise.ts";
+import { isRecord, oneOf } from "../../../common/normalise.ts";
+import { REDACTION_MODES } from "../../../common/vocabulary.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
-import { REDACTION_MODES } from "../../../core/shared/vocabulary.ts";
 import { refuse, requiredText } from "../../commands.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const WHOLE_ACCOUNT_TIMEOUT_MS = 110_000;
 
-export const privacy: CreateFamily = ({ privacy, history, session, accountService }) => {
+export const privacy: CreateCommandGroup = ({ privacy, history, session, accountService }) => {
   async function cloudState(): Promise<"ready" | "signed-out" | "unavailable"> {
     if (!(await session.status()).authenticated) return "signed-out";
     try {

@@ -1,8 +1,8 @@
 /** Projects: what a conversation is given while one is active. */
-import { clampNumber, cutText, textList } from "../../../core/shared/normalise.ts";
+import { clampNumber, cutText, textList } from "../../../common/normalise.ts";
 import { type Args, fitting, requiredText } from "../../commands.ts";
 import { estimateTokens } from "../../models/estimate.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 import type { Project, ProjectFields } from "../services/ownProjects.ts";
 
 /** The fields that a command names; the others stay as they are. */
@@ -16,7 +16,7 @@ const changesIn = (args: Args): Partial<ProjectFields> => ({
 const idIn = (args: Args) => requiredText(args, "id", 64);
 const shown = (project: Project) => ({ ...project, referenceFileCount: 0, connectorCount: 0 });
 
-export const projects: CreateFamily = ({ projects, history }) => ({
+export const projects: CreateCommandGroup = ({ projects, history }) => ({
   commands: {
     LIST_PROJECTS: async () => ({
       projects: fitting((await projects.list()).slice(0, 100).map(shown)),

@@ -1,16 +1,16 @@
 /** Routines: kept, scheduled, tried out, and moved in and out as YAML. */
-import { clampNumber } from "../../../core/shared/normalise.ts";
+import { clampNumber } from "../../../common/normalise.ts";
 import { type Args, fitting, requiredText } from "../../commands.ts";
-import type { CreateFamily } from "../family.ts";
-import { createRoutineRunner } from "../services/routineRunner.ts";
-import { createRoutineStore, type Routine } from "../services/routineStore.ts";
+import { createRoutineRunner } from "../../routines/runner.ts";
+import { createRoutineStore, type Routine } from "../../routines/store.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const LISTED = 100;
 
 const shown = ({ yaml: _, prompt: __, inputs: ___, deliveries: ____, ...routine }: Routine) => routine;
 const idIn = (args: Args) => requiredText(args, "id", 160);
 
-export const routines: CreateFamily = ({ db, assistant, actions, outgoing, now, log }) => {
+export const routines: CreateCommandGroup = ({ db, assistant, actions, outgoing, now, log }) => {
   const store = createRoutineStore({ db, now });
   const runner = createRoutineRunner({ store, assistant, actions, outgoing, now, log });
   return {

@@ -1,12 +1,12 @@
 /** The settings that all surfaces of the product share, as the desktop changes them. */
-import { asRecord, cutText } from "../../../core/shared/normalise.ts";
-import { CHAT_MODES } from "../../../core/shared/vocabulary.ts";
+import { asRecord, cutText } from "../../../common/normalise.ts";
+import { CHAT_MODES } from "../../../common/vocabulary.ts";
 import { refuse, requiredText } from "../../commands.ts";
 import { createSharedSettings, type SettingsChange, understand } from "../../models/sharedSettings.ts";
 import { isVendorId } from "../../models/vendors.ts";
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
-export const sharedSettings: CreateFamily = ({ documents, choices, assistant, now }) => {
+export const sharedSettings: CreateCommandGroup = ({ documents, choices, assistant, now }) => {
   const settings = createSharedSettings(documents, now);
 
   function changeIn(value: unknown): SettingsChange {

@@ -1,7 +1,7 @@
 /** Whether the daemon is there and how it is. */
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 
-export const status: CreateFamily = () => ({
+export const status: CreateCommandGroup = () => ({
   commands: {
     GET_DAEMON_STATUS: () => ({ syncEnabled: false, pendingCount: 0 }),
     CHECK_FOR_UPDATE: () => ({ state: "unavailable", platform: process.platform, reason: "not-configured" }),

@@ -1,8 +1,8 @@
 /** What this month's answers have used and cost. */
-import type { CreateFamily } from "../family.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 import type { Spending } from "../services/assistant.ts";
 
-export const usage: CreateFamily = ({ assistant, now }) => ({
+export const usage: CreateCommandGroup = ({ assistant, now }) => ({
   commands: {
     GET_USAGE_DASHBOARD() {
       const today = new Date(now());

@@ -1,6 +1,6 @@
 /** The local work runner: which folders it may touch, whether it is busy, and what happens in its runs. */
 import { requiredText } from "../../commands.ts";
-import type { CreateFamily, Subscriber } from "../family.ts";
+import type { CreateCommandGroup, Subscriber } from "../commandGroup.ts";
 import type { RunEvent } from "../services/agents.ts";
 
 /** The events that concern the user, by what happened in the run. */
@@ -10,7 +10,7 @@ function workEventOf({ name, run }: RunEvent): string | undefined {
   return run.status === "completed" ? "output.ready" : run.status === "failed" ? "run.failed" : "run.stopped";
 }
 
-export const work: CreateFamily = ({ repositories, agents }) => {
+export const work: CreateCommandGroup = ({ repositories, agents }) => {
   const followers = new Set<Subscriber>();
   const sequences = new Map<string, number>();
 

@@ -1,5 +1,5 @@
 /** The projects of the signed-in account. They lie with its service; a copy answers here while that is out of reach. */
-import { asRecord, capList, cutText, textList } from "../../../core/shared/normalise.ts";
+import { asRecord, capList, cutText, textList } from "../../../common/normalise.ts";
 import { isoDate } from "../../commands.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Documents } from "./documents.ts";

@@ -1,7 +1,8 @@
 /** Requests to the account's service whose failures the user gets to read, and the events that it streams. */
+
+import { asRecord, cutText } from "../../../common/normalise.ts";
 import { isCodedError } from "../../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../../core/shared/jsonLines.ts";
-import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import { type Listener, type Reply, refuse } from "../../commands.ts";
 import type { Session } from "./session.ts";
 

@@ -3,9 +3,9 @@
  * with the user's word.
  */
 import { join } from "node:path";
-import { cutText, trimText } from "../../../core/shared/normalise.ts";
+import { cutText, trimText } from "../../../common/normalise.ts";
+import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "../../../common/vocabulary.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
-import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "../../../core/shared/vocabulary.ts";
 import { isoDate, refuse } from "../../commands.ts";
 import type { History } from "../../history/history.ts";
 import type { Assistant } from "./assistant.ts";

@@ -3,9 +3,9 @@
  * it, until the model has its answer. What changes something waits for the user's approval first.
  */
 import { randomUUID } from "node:crypto";
+import { asRecord } from "../../../common/normalise.ts";
 import { parseWorkDeepLink, type WorkRef } from "../../../core/runtime/work/workLinks.ts";
 import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
-import { asRecord } from "../../../core/shared/normalise.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import { isoDate, refuse } from "../../commands.ts";
 import type { Database } from "../../database.ts";

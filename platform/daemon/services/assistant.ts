@@ -1,10 +1,11 @@
 /**
  * Asks the connected models on the user's behalf: chooses who answers, keeps to the privacy settings, and books
- * what it cost. Every family that needs a model's answer goes through here.
+ * what it cost. Every group that needs a model's answer goes through here.
  */
+
+import type { ChatMode, VerifyLevel } from "../../../common/vocabulary.ts";
 import { isLoopbackHost } from "../../../core/shared/privateAddress.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
-import type { ChatMode, VerifyLevel } from "../../../core/shared/vocabulary.ts";
 import { refuse } from "../../commands.ts";
 import type { Database } from "../../database.ts";
 import type { ModelRef } from "../../models/catalogue.ts";

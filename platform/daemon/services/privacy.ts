@@ -1,5 +1,5 @@
 /** The user's privacy settings, which everything that leaves this computer has to keep to. */
-import type { RedactionMode } from "../../../core/shared/vocabulary.ts";
+import type { RedactionMode } from "../../../common/vocabulary.ts";
 import { createPseudonyms } from "../../models/redaction.ts";
 import type { Documents } from "./documents.ts";
 

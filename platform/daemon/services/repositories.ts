@@ -4,8 +4,8 @@
  */
 import { readdir, readFile, stat } from "node:fs/promises";
 import { basename } from "node:path";
+import { asRecord, cutText } from "../../../common/normalise.ts";
 import { createGrantStore } from "../../../core/runtime/work/workGrants.ts";
-import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import { isCredentialFile, isCredentialFolder } from "../../../core/shared/sensitivePaths.ts";
 import { refuse } from "../../commands.ts";

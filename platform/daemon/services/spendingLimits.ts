@@ -2,8 +2,9 @@
  * The spending limits that the user has set for the account. They stand at the cloud service; while that cannot
  * be reached, the last ones that were read hold.
  */
+
+import { asRecord, clampNumber } from "../../../common/normalise.ts";
 import { isCodedError } from "../../../core/shared/errors.ts";
-import { asRecord, clampNumber } from "../../../core/shared/normalise.ts";
 import { refuse } from "../../commands.ts";
 import type { Documents } from "./documents.ts";
 import type { Session } from "./session.ts";

@@ -1,8 +1,8 @@
 /** The program that carries out an agent's browser actions. It connects, offers its tools and answers calls. */
 import { randomUUID } from "node:crypto";
-import { asRecord, capList, trimText } from "../../../core/shared/normalise.ts";
+import { asRecord, capList, trimText } from "../../../common/normalise.ts";
 import { refuse } from "../../commands.ts";
-import type { Subscriber } from "../family.ts";
+import type { Subscriber } from "../commandGroup.ts";
 
 export interface ToolCall {
   readonly runId: string;

@@ -4,8 +4,8 @@
  */
 import { readFile } from "node:fs/promises";
 import { text as readAll } from "node:stream/consumers";
+import { asRecord, cutText } from "../../../common/normalise.ts";
 import { parseLine } from "../../../core/shared/jsonLines.ts";
-import { asRecord, cutText } from "../../../core/shared/normalise.ts";
 import type { ConversationMessage } from "../../history/history.ts";
 import { contentOf } from "../../history/imports/conversation.ts";
 import { createPseudonyms } from "../../models/redaction.ts";

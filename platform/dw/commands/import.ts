@@ -1,6 +1,6 @@
 /** `dw import <path>`: takes another assistant's export into the local history. */
 import { resolve } from "node:path";
-import { IMPORT_VENDORS } from "../../../core/shared/vocabulary.ts";
+import { IMPORT_VENDORS } from "../../../common/vocabulary.ts";
 import { importHistory } from "../../history/imports/importHistory.ts";
 import { type Command, withHistory } from "../command.ts";
 

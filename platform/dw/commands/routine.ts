@@ -1,8 +1,8 @@
 /** `dw routine`: write a routine to start from, and hand one to the runtime. */
 import { readFile, writeFile } from "node:fs/promises";
 import { resolve } from "node:path";
-import { newRoutine } from "../../daemon/services/routineDocument.ts";
-import { createRoutineStore } from "../../daemon/services/routineStore.ts";
+import { newRoutine } from "../../routines/document.ts";
+import { createRoutineStore } from "../../routines/store.ts";
 import { type Command, withDatabase } from "../command.ts";
 
 export const routineCommand: Command = {

@@ -1,6 +1,6 @@
 /** What every import format is brought into. */
 import { createHash } from "node:crypto";
-import { asRecord, isRecord } from "../../../core/shared/normalise.ts";
+import { asRecord, isRecord } from "../../../common/normalise.ts";
 import type { ConversationMessage } from "../history.ts";
 
 export interface ImportedConversation {

@@ -3,7 +3,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { TextWriter, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
-import { asRecord, parseJson } from "../../../core/shared/normalise.ts";
+import { asRecord, parseJson } from "../../../common/normalise.ts";
 
 export interface ImportDocument {
   readonly name: string;

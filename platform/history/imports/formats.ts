@@ -2,8 +2,8 @@
  * The exports of other assistants. Each format tells whether a document is one of its own and reads the
  * conversations in it.
  */
-import { asRecord, isRecord } from "../../../core/shared/normalise.ts";
-import type { ImportVendor } from "../../../core/shared/vocabulary.ts";
+import { asRecord, isRecord } from "../../../common/normalise.ts";
+import type { ImportVendor } from "../../../common/vocabulary.ts";
 import {
   contentOf,
   type ImportedConversation,

@@ -1,7 +1,7 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
-import { createBreath } from "../../../core/shared/breaths.ts";
-import type { ImportVendor } from "../../../core/shared/vocabulary.ts";
+import type { ImportVendor } from "../../../common/vocabulary.ts";
+import { createYielder } from "../../../core/shared/yielder.ts";
 import { createPseudonyms } from "../../models/redaction.ts";
 import type { History } from "../history.ts";
 import { type ImportedConversation, identityOf } from "./conversation.ts";
@@ -27,7 +27,7 @@ export async function importHistory({
   now?: () => number;
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
-  const breathe = createBreath();
+  const yieldIfDue = createYielder();
   let vendor: ImportVendor | undefined;
   let conversations = 0;
   let written = 0;
@@ -66,7 +66,7 @@ export async function importHistory({
     for (const conversation of found?.conversations ?? []) {
       if (found) take(found.vendor, conversation);
       // The daemon imports too, and answers others meanwhile.
-      await breathe();
+      await yieldIfDue();
     }
   }
   if (!vendor)

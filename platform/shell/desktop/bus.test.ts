@@ -3,7 +3,7 @@ import { rmSync } from "node:fs";
 import { join } from "node:path";
 import dbus from "dbus-next";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { temporaryFolder, until } from "../testShell.ts";
+import { temporaryFolder, until } from "../testing/testShell.ts";
 import { type Bus, isKeyringOpen, openBus } from "./bus.ts";
 import { createNotifications } from "./notifications.ts";
 import { followPower } from "./power.ts";

@@ -1,7 +1,7 @@
 import { chmodSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { temporaryFolder } from "../testShell.ts";
+import { temporaryFolder } from "../testing/testShell.ts";
 import { createDialogs } from "./dialogs.ts";
 
 let folder: string;

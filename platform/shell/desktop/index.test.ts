@@ -1,7 +1,7 @@
 import { chmodSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import { temporaryFolder } from "../testShell.ts";
+import { temporaryFolder } from "../testing/testShell.ts";
 import { createDesktop } from "./index.ts";
 
 const folder = temporaryFolder();

@@ -1,7 +1,7 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
-import { temporaryFolder, until } from "../testShell.ts";
+import { temporaryFolder, until } from "../testing/testShell.ts";
 import { acquireInstance } from "./instance.ts";
 
 const folder = temporaryFolder();

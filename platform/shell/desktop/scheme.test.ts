@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { temporaryFolder, until } from "../testShell.ts";
+import { temporaryFolder, until } from "../testing/testShell.ts";
 import { registerScheme } from "./scheme.ts";
 
 let folder: string;

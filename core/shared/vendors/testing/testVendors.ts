@@ -1,14 +1,14 @@
-/** For tests: one local server that answers, refuses and streams like each family of vendors. */
+/** For tests: one local server that answers, refuses and streams in each vendor protocol. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo } from "node:net";
-import { asRecord } from "../normalise.ts";
-import { VENDOR_IDS, type VendorId } from "./vendors.ts";
+import { asRecord } from "../../../../common/normalise.ts";
+import { VENDOR_IDS, type VendorId } from "../vendors.ts";
 
 export const TEST_KEY = "key-of-the-test-user";
 
 export interface ReceivedQuestion {
-  readonly family: "openai" | "anthropic" | "google" | "cohere" | "azure";
+  readonly protocol: "openai" | "anthropic" | "google" | "cohere" | "azure";
   readonly model: string;
   readonly system: string;
   readonly turns: readonly { role: string; content: string }[];
@@ -19,7 +19,7 @@ type Answer = string | { status: number; body?: unknown };
 type Json = Record<string, unknown>;
 interface Manner {
   readonly key: (request: IncomingMessage) => unknown;
-  readonly read: (body: Json, url: URL) => Omit<ReceivedQuestion, "family"> | undefined;
+  readonly read: (body: Json, url: URL) => Omit<ReceivedQuestion, "protocol"> | undefined;
   readonly whole: (text: string, model: string) => Json;
   readonly events: (pieces: readonly string[], model: string) => Json[];
 }
@@ -47,7 +47,7 @@ const openai: Manner = {
   ],
 };
 
-const MANNERS: Record<ReceivedQuestion["family"], Manner> = {
+const MANNERS: Record<ReceivedQuestion["protocol"], Manner> = {
   openai,
   azure: { ...openai, key: (request) => request.headers["api-key"] },
   anthropic: {
@@ -120,7 +120,7 @@ const MANNERS: Record<ReceivedQuestion["family"], Manner> = {
   },
 };
 
-function familyOf({ pathname, searchParams }: URL): ReceivedQuestion["family"] | undefined {
+function protocolOf({ pathname, searchParams }: URL): ReceivedQuestion["protocol"] | undefined {
   if (pathname === "/v1/messages") return "anthropic";
   if (pathname === "/v2/chat") return "cohere";
   if (/^\/v1beta\/models\/[^/]+:(streamG|g)enerateContent$/.test(pathname)) return "google";
@@ -145,14 +145,14 @@ export async function startTestVendors(
       response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
     const pieces: Buffer[] = [];
     for await (const piece of request) pieces.push(piece);
-    const family = familyOf(url);
-    if (!family) return void json(404, { error: { message: "no such address" } });
-    const manner = MANNERS[family];
+    const protocol = protocolOf(url);
+    if (!protocol) return void json(404, { error: { message: "no such address" } });
+    const manner = MANNERS[protocol];
     if (manner.key(request) !== TEST_KEY) return void json(401, { error: { message: "bad key" } });
     const body = asRecord(JSON.parse(Buffer.concat(pieces).toString()));
     const read = manner.read(body, url);
     if (!read) return void json(400, { error: { message: "roles must alternate" } });
-    const question = { family, ...read };
+    const question = { protocol, ...read };
     questions.push(question);
     const given = await answer(question);
     if (typeof given !== "string") return void json(given.status, given.body ?? {});
@@ -160,7 +160,7 @@ export async function startTestVendors(
     response.writeHead(200, { "content-type": "text/event-stream" });
     for (const event of manner.events(given.split(/(?<= )/), read.model))
       response.write(`event: any\r\ndata: ${JSON.stringify(event)}\r\n\r\n`);
-    response.end(family === "openai" ? "data: [DONE]\n\n" : "");
+    response.end(protocol === "openai" ? "data: [DONE]\n\n" : "");
   }
 
   const listener = (request: IncomingMessage, response: ServerResponse) => {

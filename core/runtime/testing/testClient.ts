@@ -1,5 +1,5 @@
 /** For tests: a daemon client whose replies are written down beforehand and that notes what it was asked. */
-import type { DaemonArgs, DaemonReply, DaemonSubscription, IpcClient } from "./driftwellIpcClient.ts";
+import type { DaemonArgs, DaemonReply, DaemonSubscription, IpcClient } from "../driftwellIpcClient.ts";
 
 type Reply = DaemonReply | Error | ((args: DaemonArgs) => DaemonReply);
 

@@ -2,11 +2,11 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createInMemoryKeystore } from "../identity/keystore.ts";
-import type { Keystore } from "../identity/types.ts";
-import { createVaultStore, type VaultStoreOptions } from "./store.ts";
-import type { TeskConversation } from "./tesk.ts";
-import type { NewHolder, VaultChangeEvent, VaultStore } from "./types.ts";
+import { createInMemoryKeystore } from "../../identity/keystore.ts";
+import type { Keystore } from "../../identity/types.ts";
+import { createVaultStore, type VaultStoreOptions } from "../store.ts";
+import type { TeskConversation } from "../tesk.ts";
+import type { NewHolder, VaultChangeEvent, VaultStore } from "../types.ts";
 
 export interface TestDevice {
   store: VaultStore;

@@ -1,5 +1,5 @@
 /** A process with a browser, for the test that kills it. */
-import { startBrowser } from "./browser.ts";
+import { startBrowser } from "../browser.ts";
 
 const [userData = "", chromium] = process.argv.slice(2);
 await startBrowser({

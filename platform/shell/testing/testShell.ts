@@ -3,8 +3,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import type { Shell, WindowOptions } from "../../core/shell/types.ts";
-import { type ChromiumShellOptions, createChromiumShell } from "./index.ts";
+import type { Shell, WindowOptions } from "../../../core/shell/types.ts";
+import { type ChromiumShellOptions, createChromiumShell } from "../index.ts";
 
 export const SITE = "corvane.example";
 

@@ -7,9 +7,9 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { serve } from "@hono/node-server";
-import { openDatabase } from "../database.ts";
-import { createCloud } from "./app.ts";
-import type { ServiceOptions } from "./services.ts";
+import { openDatabase } from "../../database.ts";
+import { createCloud } from "../app.ts";
+import type { ServiceOptions } from "../services.ts";
 
 export const WEB = "http://127.0.0.1:4000";
 export const FRAMED = "https://web.corvane.example";

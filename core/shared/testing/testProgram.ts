@@ -7,7 +7,7 @@ import { build } from "esbuild";
 export async function buildProgram(entry: string): Promise<string> {
   const outfile = join(
     import.meta.dirname,
-    `../../node_modules/.cache/${basename(entry).replace(/\.ts$/, ".mjs")}`,
+    `../../../node_modules/.cache/${basename(entry).replace(/\.ts$/, ".mjs")}`,
   );
   await build({
     entryPoints: [entry],

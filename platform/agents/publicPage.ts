@@ -3,8 +3,8 @@ import { type LookupAddress, lookup } from "node:dns";
 import { get as getPlain } from "node:http";
 import { get as getSecure } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
-import { isPrivateAddress } from "../../../core/shared/privateAddress.ts";
-import { refuse } from "../../commands.ts";
+import { isPrivateAddress } from "../../core/shared/privateAddress.ts";
+import { refuse } from "../commands.ts";
 import { readableText } from "./readableText.ts";
 
 const PAGE_CAP = 2 * 1024 * 1024;

@@ -2,10 +2,14 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createInMemoryKeystore } from "../../core/identity/keystore.ts";
-import { createDriftwellIpcClient } from "../../core/runtime/driftwellIpcClient.ts";
-import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../../core/shared/vendors/testVendors.ts";
-import { startDaemon } from "./index.ts";
+import { createInMemoryKeystore } from "../../../core/identity/keystore.ts";
+import { createDriftwellIpcClient } from "../../../core/runtime/driftwellIpcClient.ts";
+import {
+  type ReceivedQuestion,
+  startTestVendors,
+  TEST_KEY,
+} from "../../../core/shared/vendors/testing/testVendors.ts";
+import { startDaemon } from "../index.ts";
 
 const NOWHERE = "http://127.0.0.1:9";
 

@@ -1,8 +1,8 @@
 /** What a model makes of a room's notes: groups of notes that belong together, or the decisions they contain. */
-import { asRecord, capList, trimText } from "../../../core/shared/normalise.ts";
-import { refuse } from "../../commands.ts";
-import { jsonIn } from "../../models/jsonReply.ts";
-import type { Assistant } from "./assistant.ts";
+import { asRecord, capList, trimText } from "../../common/normalise.ts";
+import { refuse } from "../commands.ts";
+import type { Assistant } from "../daemon/services/assistant.ts";
+import { jsonIn } from "../models/jsonReply.ts";
 
 export interface NoteGroup {
   readonly title: string;

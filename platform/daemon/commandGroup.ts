@@ -1,4 +1,4 @@
-/** What a family of commands is made of; index.ts tells how to add one. */
+/** What a group of commands is made of; index.ts tells how to add one. */
 import type { Args, Listener, Reply } from "../commands.ts";
 import type { Services } from "./services.ts";
 
@@ -14,7 +14,7 @@ export interface Call {
   readonly signal: AbortSignal;
 }
 
-export interface Family {
+export interface CommandGroup {
   /** The returned object is the reply. To refuse, throw a CodedError: its text is shown to the user. */
   readonly commands?: Record<string, (args: Args, call: Call) => Reply | Promise<Reply>>;
   /** The returned fields stand beside `ok: true` in the opening line. */
@@ -22,8 +22,8 @@ export interface Family {
     string,
     (args: Args, subscriber: Subscriber) => Reply | undefined | Promise<Reply | undefined>
   >;
-  /** Ends what the family does on its own. The data is still open. */
+  /** Ends what the group does on its own. The data is still open. */
   readonly close?: () => void;
 }
 
-export type CreateFamily = (services: Services) => Family;
+export type CreateCommandGroup = (services: Services) => CommandGroup;

@@ -4,7 +4,7 @@ import { setImmediate as pause } from "node:timers/promises";
 const LONGEST_STRETCH_MS = 10;
 
 /** To be called between two steps of the work: it pauses when the last pause is too long ago. */
-export function createBreath(): () => Promise<void> {
+export function createYielder(): () => Promise<void> {
   let since = performance.now();
   return async () => {
     if (performance.now() - since < LONGEST_STRETCH_MS) return;
@@ -13,12 +13,12 @@ export function createBreath(): () => Promise<void> {
   };
 }
 
-export async function eachInBreaths<T, R>(items: readonly T[], work: (item: T) => R): Promise<R[]> {
+export async function mapYielding<T, R>(items: readonly T[], work: (item: T) => R): Promise<R[]> {
   const results: R[] = [];
-  const breathe = createBreath();
+  const yieldIfDue = createYielder();
   for (const item of items) {
     results.push(work(item));
-    await breathe();
+    await yieldIfDue();
   }
   return results;
 }

@@ -2,7 +2,7 @@
 import nodePath from "node:path";
 
 /** Empty for the folder itself, undefined outside of it. A name such as "..tools" is one like any other. */
-export function wayInside(
+export function relativePathWithin(
   folder: string,
   path: string,
   { relative, isAbsolute, sep }: Pick<typeof nodePath, "relative" | "isAbsolute" | "sep"> = nodePath,

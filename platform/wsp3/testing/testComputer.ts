@@ -4,13 +4,13 @@
  */
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { createDefaultKeystore } from "../../core/identity/keystore.ts";
-import { createIdentityStore } from "../../core/identity/store.ts";
-import { messageOf } from "../../core/shared/errors.ts";
-import { createVaultStore } from "../../core/vault/store.ts";
-import { createSync } from "../../core/wiring/sync.ts";
-import type { PeerEngine, PeerMux, PeerServerOptions } from "../../core/wsp/engineTypes.ts";
-import { peerEngine } from "./engine.ts";
+import { createDefaultKeystore } from "../../../core/identity/keystore.ts";
+import { createIdentityStore } from "../../../core/identity/store.ts";
+import { messageOf } from "../../../core/shared/errors.ts";
+import { createVaultStore } from "../../../core/vault/store.ts";
+import { createSync } from "../../../core/wiring/sync.ts";
+import type { PeerEngine, PeerMux, PeerServerOptions } from "../../../core/wsp/engineTypes.ts";
+import { peerEngine } from "../engine.ts";
 
 const [dir = "", beaconPort, otherBeaconPort] = process.argv.slice(2);
 

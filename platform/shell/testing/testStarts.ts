@@ -1,6 +1,6 @@
 /** A process that prepares profiles again and again, for the test that runs several; tells what went wrong. */
 import { existsSync, rmSync } from "node:fs";
-import { prepareProfile, profileFolder } from "./profile.ts";
+import { prepareProfile, profileFolder } from "../profile.ts";
 
 const [userData = ""] = process.argv.slice(2);
 const window = profileFolder(userData, "window");

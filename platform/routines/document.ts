@@ -12,8 +12,8 @@ import {
   isRecord,
   oneOf,
   trimText,
-} from "../../../core/shared/normalise.ts";
-import { isoDate, refuse } from "../../commands.ts";
+} from "../../common/normalise.ts";
+import { isoDate, refuse } from "../commands.ts";
 
 export interface RoutineInput {
   readonly type: "memory" | "web" | "rss" | "search";

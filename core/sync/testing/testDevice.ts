@@ -1,9 +1,9 @@
 /** For tests: devices with real vaults, holding one identity, over a network in memory. */
 import { onTestFinished } from "vitest";
-import { generateMnemonic, identityFromMnemonic, signMessage } from "../identity/crypto.ts";
-import type { IdentityFacade } from "../identity/types.ts";
-import { createTestDevice, removeTestDevice } from "../vault/testDevice.ts";
-import type { MemoryNetwork } from "./memoryNetwork.ts";
+import { generateMnemonic, identityFromMnemonic, signMessage } from "../../identity/crypto.ts";
+import type { IdentityFacade } from "../../identity/types.ts";
+import { createTestDevice, removeTestDevice } from "../../vault/testing/testDevice.ts";
+import type { MemoryNetwork } from "../memoryNetwork.ts";
 
 export function createTestIdentity(): IdentityFacade {
   const { publicKey, secretKey } = identityFromMnemonic(generateMnemonic());

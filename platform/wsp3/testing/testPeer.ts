@@ -3,9 +3,9 @@
  * message; given another device's endpoint and a size, it sends a message of that many bytes and ends.
  */
 import { createHash } from "node:crypto";
-import { createTestDevice, removeTestDevice } from "../../core/vault/testDevice.ts";
-import { createWsp3Loader } from "../../core/wsp/loader.ts";
-import { createWsp3Transport } from "../../core/wsp/transport.ts";
+import { createTestDevice, removeTestDevice } from "../../../core/vault/testing/testDevice.ts";
+import { createWsp3Loader } from "../../../core/wsp/loader.ts";
+import { createWsp3Transport } from "../../../core/wsp/transport.ts";
 
 const [address = "127.0.0.1", host, port, bytes] = process.argv.slice(2);
 const device = createTestDevice();
@@ -13,7 +13,7 @@ process.on("exit", () => removeTestDevice(device));
 process.on("SIGTERM", () => process.exit());
 const transport = await createWsp3Transport({
   vaultStore: device.store,
-  loadWsp3: createWsp3Loader(async () => (await import("./engine.ts")).peerEngine),
+  loadWsp3: createWsp3Loader(async () => (await import("../engine.ts")).peerEngine),
   host: address,
 });
 const describe = (text: string) => `${text.length} ${createHash("sha256").update(text).digest("hex")}`;

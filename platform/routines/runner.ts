@@ -1,12 +1,12 @@
 /** Carries routines out, when their time has come or when the user asks. */
-import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
-import { isoDate, refuse } from "../../commands.ts";
-import type { Actions } from "./actions.ts";
-import type { Answer, Assistant } from "./assistant.ts";
-import type { Outgoing } from "./outgoing.ts";
-import { readPublicPage } from "./publicPage.ts";
-import { nextRun, type RoutineInput } from "./routineDocument.ts";
-import type { Routine, RoutineRun, RoutineStore } from "./routineStore.ts";
+import { isCodedError, messageOf } from "../../core/shared/errors.ts";
+import { readPublicPage } from "../agents/publicPage.ts";
+import { isoDate, refuse } from "../commands.ts";
+import type { Actions } from "../daemon/services/actions.ts";
+import type { Answer, Assistant } from "../daemon/services/assistant.ts";
+import type { Outgoing } from "../daemon/services/outgoing.ts";
+import { nextRun, type RoutineInput } from "./document.ts";
+import type { Routine, RoutineRun, RoutineStore } from "./store.ts";
 
 const OUTPUT_MAX = 40_000;
 const INPUT_MAX = 20_000;
