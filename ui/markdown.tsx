@@ -4,7 +4,7 @@
  */
 import { lexer, type MarkedToken, type Token, type Tokens } from "marked";
 import { createElement, Fragment, memo, type ReactNode, useState } from "react";
-import { Button } from "./buttons.tsx";
+import { Button } from "./Button.tsx";
 import { copyText } from "./copyText.ts";
 
 /** Deeper than this nobody reads, but a hostile text can nest thousands of times. */
@@ -133,7 +133,7 @@ function CodeBlock({ language, code }: { language: string | undefined; code: str
       <header>
         {language?.split(/\s/, 1)[0] || "text"}
         <Button
-          look="quiet"
+          variant="quiet"
           small
           aria-label="Copy code"
           onClick={async () => setCopied(await copyText(code))}

@@ -1,7 +1,7 @@
 /** The frame of every signed-in page: old addresses lead on, the navigation stands beside the page. */
 import { type ReactNode, Suspense } from "react";
 import { Link, Navigate, NavLink, Outlet, useLocation, useNavigate } from "react-router";
-import { LinkButton, Reveal, SvgIcon } from "../../ui/index.ts";
+import { Disclosure, LinkButton, SvgIcon } from "../../ui/index.ts";
 import { navIcon } from "../lib/navigation/icons.ts";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../lib/navigation/routePlan.ts";
 import { accountNav, type NavEntry, SIDEBAR_NAV, visibleMoreNav } from "../lib/navigation/sections.ts";
@@ -55,9 +55,9 @@ function Sidebar() {
   const content = (
     <>
       <NavList label="Main" entries={[...SIDEBAR_NAV.simple, ...(showAdvanced ? SIDEBAR_NAV.pro : [])]} />
-      <Reveal summary="More">
+      <Disclosure summary="More">
         <NavList label="More" entries={visibleMoreNav()} />
-      </Reveal>
+      </Disclosure>
       <div className="sidebar__account">
         <strong>{user?.display_name || user?.name || user?.email}</strong>
         {accountNav(showAdvanced).map(({ label, to }) => (
@@ -75,9 +75,9 @@ function Sidebar() {
         <BrandLogo />
       </Link>
       {isMobile ? (
-        <Reveal key={pathname} summary="Menu">
+        <Disclosure key={pathname} summary="Menu">
           {content}
-        </Reveal>
+        </Disclosure>
       ) : (
         content
       )}

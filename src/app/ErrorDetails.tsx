@@ -16,7 +16,7 @@ export function ErrorDetails({
     <>
       <div className="error-details__buttons">
         {before}
-        <Button look="quiet" aria-expanded={shown} onClick={() => setShown(!shown)}>
+        <Button variant="quiet" aria-expanded={shown} onClick={() => setShown(!shown)}>
           {shown ? "Hide technical details" : "Show technical details"}
         </Button>
         {children}

@@ -70,7 +70,7 @@ function PageError({ error, route, onRetry }: { error: unknown; route: string; o
         The rest of Corvane is still working. Choosing Try again attempts to show this page once more.
       </p>
       <ErrorDetails text={stack || text} before={<Button onClick={onRetry}>Try again</Button>}>
-        <Button look="quiet" onClick={copy}>
+        <Button variant="quiet" onClick={copy}>
           Copy error details
         </Button>
         {copied && <span role="status">Copied</span>}

@@ -44,7 +44,7 @@ export function AdvancedFeatureGate({ children }: { children: ReactNode }) {
         Advanced features add spend analytics, budgets, model controls, Agents and more. They are free to turn
         on, and you can turn them off again in your account menu.
       </p>
-      <Button look="primary" onClick={() => setShowAdvanced(true)}>
+      <Button variant="primary" onClick={() => setShowAdvanced(true)}>
         Turn on Advanced features
       </Button>
     </div>

@@ -1,6 +1,6 @@
 /** What the window shows when it can't start, and when drawing it has failed. */
 import { Component, type ErrorInfo, type ReactNode } from "react";
-import { Button, LinkButton, Reveal } from "../../../ui/index.ts";
+import { Button, Disclosure, LinkButton } from "../../../ui/index.ts";
 import { desktopBridge } from "../lib/bridge/index.ts";
 
 function FailureScreen({
@@ -22,7 +22,7 @@ function FailureScreen({
       <div className="pane-empty-state" role="alert">
         <h1 className="title">{title}</h1>
         <p className="pane-empty-state__text">{text}</p>
-        <Button look="primary" className="pane-empty-state__action" onClick={onAction}>
+        <Button variant="primary" className="pane-empty-state__action" onClick={onAction}>
           {action}
         </Button>
         {children}
@@ -49,10 +49,10 @@ export function BridgeErrorScreen({ error, onRetry }: { error: BootFailure | und
       action="Retry"
       onAction={onRetry}
     >
-      <Reveal summary="Diagnostics">
+      <Disclosure summary="Diagnostics">
         <p>window.corvaneDesktop: {present ? "present" : "not present"}</p>
         {error && <pre>{error.code ? `${error.message}\ncode: ${error.code}` : error.message}</pre>}
-      </Reveal>
+      </Disclosure>
     </FailureScreen>
   );
 }
@@ -94,9 +94,9 @@ export class RendererErrorBoundary extends Component<{ children: ReactNode }, { 
         action="Reload Corvane Desktop"
         onAction={() => window.location.reload()}
       >
-        <Reveal summary="Diagnostics">
+        <Disclosure summary="Diagnostics">
           <pre>{stack ? `${message}\n\n${stack}` : message}</pre>
-        </Reveal>
+        </Disclosure>
       </FailureScreen>
     );
   }

@@ -27,7 +27,7 @@ export function Questions() {
   );
 
   if (!question) return null;
-  const { text, action, look, initial } = question;
+  const { text, action, variant, initial } = question;
   // The first sentence asks; what follows says what the answer means.
   const [asked = text, ...rest] = text.split(/(?<=\?) /);
   const submit = (event: FormEvent) => {
@@ -46,7 +46,7 @@ export function Questions() {
       foot={
         <>
           <Button onClick={() => settle(null)}>Cancel</Button>
-          <Button type="submit" form={formId} look={look}>
+          <Button type="submit" form={formId} variant={variant}>
             {action}
           </Button>
         </>

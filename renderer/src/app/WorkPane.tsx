@@ -1,9 +1,7 @@
 /** Project work: the web app's own pages, framed. They need the account, so a sign-in may come first. */
 import { useEffect, useState } from "react";
-import { Button } from "../../../ui/index.ts";
+import { Button, useAction, usePoll } from "../../../ui/index.ts";
 import { type AccountStatus, accountBridge } from "../lib/bridge/index.ts";
-import { useAction } from "../lib/useAction.ts";
-import { usePoll } from "../lib/usePoll.ts";
 import { workFrameSrc } from "./routes.ts";
 
 const ACCOUNT_POLL_MS = 3000;
@@ -71,7 +69,7 @@ export function WorkSignInPrompt({
         then return here.
       </p>
       <Button
-        look="primary"
+        variant="primary"
         className="pane-empty-state__action"
         busy={signingIn && "Waiting for your browser…"}
         onClick={onSignIn}

@@ -1,7 +1,7 @@
 /** The projects as the whole window sees them. */
 import { useCallback, useEffect, useState } from "react";
+import { errorText } from "../../../ui/index.ts";
 import { type Project, projectsBridge } from "../lib/bridge/index.ts";
-import { errorText } from "../lib/errorText.ts";
 
 export interface ProjectState {
   projects: Project[];

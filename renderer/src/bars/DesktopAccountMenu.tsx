@@ -1,9 +1,7 @@
 /** The account session: sign in through the browser, cancel that, or sign out on this device. */
 import { useEffect, useRef, useState } from "react";
-import { LinkButton, Popover, StatusDot } from "../../../ui/index.ts";
+import { LinkButton, Popover, StatusDot, useAction, usePoll } from "../../../ui/index.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
-import { useAction } from "../lib/useAction.ts";
-import { usePoll } from "../lib/usePoll.ts";
 
 const REFRESH_MS = 5000;
 

@@ -1,5 +1,6 @@
 /** What the status bar reads and follows. It shows no failures: each falls back to what is surely true. */
 import { useCallback, useEffect, useRef, useState } from "react";
+import { usePoll } from "../../../ui/index.ts";
 import {
   type CaptureStatus,
   captureBridge,
@@ -7,7 +8,6 @@ import {
   desktopBridge,
   syncBridge,
 } from "../lib/bridge/index.ts";
-import { usePoll } from "../lib/usePoll.ts";
 import type { RuntimeStatus } from "./statusTexts.ts";
 
 const RUNTIME_READ_MS = 10_000;

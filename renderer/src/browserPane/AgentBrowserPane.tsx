@@ -3,9 +3,8 @@
  * fixed place, so the pane's header and footer keep their exact heights and take no part in the shell's zoom.
  */
 import { useEffect, useState } from "react";
-import { AlertLine, Button } from "../../../ui/index.ts";
+import { AlertLine, Button, useAction } from "../../../ui/index.ts";
 import { type BrowserState, browserBridge } from "../lib/bridge/index.ts";
-import { useAction } from "../lib/useAction.ts";
 import { BrowserPanePrompt } from "./BrowserPanePrompt.tsx";
 
 export function AgentBrowserPane({ initialState }: { initialState?: BrowserState }) {

@@ -1,10 +1,8 @@
 /** The sites that agents may always open, and the agent browser's own data. */
 import { useState } from "react";
-import { Button, StatusLine } from "../../../ui/index.ts";
+import { Button, StatusLine, useAction, useLoad } from "../../../ui/index.ts";
 import { browserBridge } from "../lib/bridge/index.ts";
 import { FailureLine } from "../lib/failureLine.tsx";
-import { useAction } from "../lib/useAction.ts";
-import { useLoad } from "../lib/useLoad.ts";
 
 export function AgentBrowserSettings() {
   const list = useLoad(browserBridge.listAllowedSites);
@@ -42,7 +40,7 @@ export function AgentBrowserSettings() {
                 <li key={host}>
                   <strong>{host}</strong>
                   <Button
-                    look="quiet"
+                    variant="quiet"
                     small
                     disabled={busy}
                     onClick={() => act(() => browserBridge.removeAllowedSite(agentId, host))}

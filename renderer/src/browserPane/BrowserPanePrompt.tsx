@@ -1,5 +1,5 @@
 /** Asks the user before the agent opens a new site or acts on a page. */
-import { Button, Facts } from "../../../ui/index.ts";
+import { Button, DescriptionList } from "../../../ui/index.ts";
 import type { BrowserState, Payload } from "../lib/bridge/index.ts";
 
 type Choice = Payload<"browser.respondToApproval">["choice"];
@@ -37,7 +37,7 @@ export function BrowserPanePrompt({ prompt, busy, onChoose }: PromptInput) {
   return (
     <div className="browser-prompt" role="alertdialog" aria-label={label}>
       <strong>{heading}</strong>
-      <Facts
+      <DescriptionList
         pairs={[
           ["Address", prompt.url],
           isAction && prompt.label ? ["Control", prompt.label] : null,

@@ -3,7 +3,7 @@ export interface Question {
   readonly text: string;
   /** The button that says yes. */
   readonly action: string;
-  readonly look: "danger-now" | "send" | "primary";
+  readonly variant: "danger-now" | "send" | "primary";
   /** Given, a text is asked for, and the field starts with this one. */
   readonly initial?: string;
   /** Null is a no. */
@@ -26,10 +26,10 @@ export function onQuestion(listener: (question: Question) => void): () => void {
 export const confirmed = (
   text: string,
   action: string,
-  look: "danger-now" | "send" = "danger-now",
+  variant: "danger-now" | "send" = "danger-now",
 ): Promise<boolean> =>
-  new Promise((resolve) => show({ text, action, look, answer: (answer) => resolve(answer !== null) }));
+  new Promise((resolve) => show({ text, action, variant, answer: (answer) => resolve(answer !== null) }));
 
 /** The text that the user types, or null. */
 export const askFor = (text: string, initial = ""): Promise<string | null> =>
-  new Promise((resolve) => show({ text, action: "Save", look: "primary", initial, answer: resolve }));
+  new Promise((resolve) => show({ text, action: "Save", variant: "primary", initial, answer: resolve }));

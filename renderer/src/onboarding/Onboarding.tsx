@@ -1,8 +1,7 @@
 /** The first run: sign in, go on without an account, or come back with a recovery phrase. */
 import { useCallback, useEffect, useState } from "react";
-import { Button, CenteredSpinner } from "../../../ui/index.ts";
+import { Button, CenteredSpinner, useAction } from "../../../ui/index.ts";
 import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
-import { useAction } from "../lib/useAction.ts";
 import { RecoveryPhraseReveal } from "./RecoveryPhraseReveal.tsx";
 import { createThenSignIn } from "./signIn.ts";
 import { BrowserSignInWait, RestoreFromPhrase, SignInStartFailed, WelcomeStep } from "./steps.tsx";
@@ -100,7 +99,7 @@ export function Onboarding({
         <>
           <h1 className="title">Your recovery phrase is still awaiting confirmation</h1>
           <div className="row">
-            <Button look="primary" onClick={() => void reveal()}>
+            <Button variant="primary" onClick={() => void reveal()}>
               Retry secure reveal
             </Button>
             <Button onClick={() => void discard()}>Discard this identity and start over</Button>

@@ -35,7 +35,7 @@ export function RecoveryPhraseReveal(input: RecoveryPhraseRevealInput) {
           continuing; this identity will stay in setup until the phrase is confirmed.
         </p>
         <div className="row">
-          <Button look="primary" onClick={input.onRetry}>
+          <Button variant="primary" onClick={input.onRetry}>
             Retry secure reveal
           </Button>
           {input.onDiscard && <Button onClick={input.onDiscard}>Discard this identity and start over</Button>}
@@ -136,7 +136,7 @@ function WordCheck({
         </p>
       )}
       <div>
-        <Button type="submit" look="primary">
+        <Button type="submit" variant="primary">
           Confirm
         </Button>
       </div>

@@ -1,8 +1,7 @@
 /** The steps of the first run, other than the recovery phrase's own ceremony. */
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { Button, LinkButton, TextAreaField } from "../../../ui/index.ts";
+import { Button, LinkButton, TextAreaField, useAction } from "../../../ui/index.ts";
 import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
-import { useAction } from "../lib/useAction.ts";
 import { watchSignIn } from "./signIn.ts";
 
 const SIGN_IN_POLL_MS = 2000;
@@ -25,7 +24,7 @@ export function WelcomeStep({
         <p className="lead">Every major model in one workspace, with a memory that follows you.</p>
       </header>
       <div className="first-run__main">
-        <Button look="primary" disabled={busy} onClick={onSignIn}>
+        <Button variant="primary" disabled={busy} onClick={onSignIn}>
           Sign in or create an account
         </Button>
         <p className="note">Opens your browser. Use Google or your email address.</p>
@@ -57,7 +56,7 @@ export function SignInStartFailed({
         Corvane could not start sign-in on this computer.
       </h1>
       <div className="row">
-        <Button look="primary" onClick={onTryAgain}>
+        <Button variant="primary" onClick={onTryAgain}>
           Try again
         </Button>
         <LinkButton onClick={onContinue}>{continueLabel}</LinkButton>
@@ -96,7 +95,7 @@ export function RestoreFromPhrase({ onRestored, onBack }: { onRestored(): void; 
         onChange={(event) => setPhrase(event.target.value)}
       />
       <div className="row">
-        <Button type="submit" look="primary" busy={busy && "Restoring…"} disabled={!phrase.trim()}>
+        <Button type="submit" variant="primary" busy={busy && "Restoring…"} disabled={!phrase.trim()}>
           Restore identity
         </Button>
         <LinkButton onClick={onBack}>Back</LinkButton>
@@ -157,7 +156,7 @@ export function BrowserSignInWait({
         </p>
       </header>
       <div className="row">
-        <Button look="primary" onClick={openAgain}>
+        <Button variant="primary" onClick={openAgain}>
           Open the sign-in page again
         </Button>
         <Button onClick={leave(onCancel)}>Cancel</Button>

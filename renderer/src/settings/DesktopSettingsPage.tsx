@@ -60,7 +60,7 @@ export default function DesktopSettingsPage(input: SettingsPageInput) {
   return (
     <div className="settings">
       <div className="settings__side">
-        <Button look="quiet" onClick={onClose}>
+        <Button variant="quiet" onClick={onClose}>
           <SvgIcon of={ArrowLeft} small /> Back
         </Button>
         <nav aria-label="Settings sections">

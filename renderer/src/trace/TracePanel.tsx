@@ -1,7 +1,7 @@
 /** The trace panel: how the last answer came about, and everything this computer has sent. */
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { cx, Facts, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
+import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
 import { readStored, writeStored } from "../lib/storage.ts";
 import { answersInEurope, vendorDisplayName } from "../lib/vendorName.ts";
@@ -96,7 +96,7 @@ function Answer({ trace }: { trace: AnswerTrace }) {
         <strong>{vendorDisplayName(trace.vendor)}</strong>
         <small>{trace.model}</small>
       </div>
-      <Facts
+      <DescriptionList
         pairs={[
           ...(trace.mode ? ([["Mode", trace.mode]] as const) : []),
           [

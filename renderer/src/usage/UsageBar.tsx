@@ -47,14 +47,14 @@ export function UsageBar<Context extends object>({
         </div>
         <div className="usage-bar__do">
           <Button
-            look="quiet"
+            variant="quiet"
             small
             aria-expanded={settingsOpen}
             onClick={() => setSettingsOpen(!settingsOpen)}
           >
             Customize
           </Button>
-          <Button look="quiet" small onClick={() => change({ ...prefs, collapsed: !prefs.collapsed })}>
+          <Button variant="quiet" small onClick={() => change({ ...prefs, collapsed: !prefs.collapsed })}>
             {prefs.collapsed ? "Show usage" : "Hide"}
           </Button>
         </div>

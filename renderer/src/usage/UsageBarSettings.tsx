@@ -1,5 +1,5 @@
 /** The panel that puts a usage bar together. Every change holds at once. */
-import { Button, Segments, Select, Tick } from "../../../ui/index.ts";
+import { Button, Checkbox, Segments, Select } from "../../../ui/index.ts";
 import { applyUsageBarPreset, defaultUsageBarPrefs, type UsageBarPrefs } from "./prefs.ts";
 import {
   type ChosenTile,
@@ -43,7 +43,7 @@ export function UsageBarSettings<Context>({
             {preset.label}
           </Button>
         ))}
-        <Button look="quiet" small onClick={() => onChange(defaultUsageBarPrefs(registry, presets))}>
+        <Button variant="quiet" small onClick={() => onChange(defaultUsageBarPrefs(registry, presets))}>
           Reset to default
         </Button>
       </div>
@@ -66,7 +66,7 @@ export function UsageBarSettings<Context>({
           };
           return (
             <li key={id}>
-              <Tick
+              <Checkbox
                 checked={Boolean(entry)}
                 onChange={(event) =>
                   setTiles(
@@ -77,7 +77,7 @@ export function UsageBarSettings<Context>({
                 }
               >
                 {tile.label}
-              </Tick>
+              </Checkbox>
               {entry && tile.scopes.length > 1 && (
                 <Select
                   quiet
@@ -90,7 +90,7 @@ export function UsageBarSettings<Context>({
               {entry && (
                 <span className="usage-settings__order">
                   <Button
-                    look="quiet"
+                    variant="quiet"
                     small
                     aria-label={`Move ${tile.label} earlier`}
                     disabled={at === 0}
@@ -99,7 +99,7 @@ export function UsageBarSettings<Context>({
                     Earlier
                   </Button>
                   <Button
-                    look="quiet"
+                    variant="quiet"
                     small
                     aria-label={`Move ${tile.label} later`}
                     disabled={at === tiles.length - 1}

@@ -72,7 +72,7 @@ export function InstallPrompt() {
       ) : (
         <>
           <p>Install Corvane for a faster, app-like experience.</p>
-          <Button look="primary" small onClick={install}>
+          <Button variant="primary" small onClick={install}>
             <SvgIcon of={Download} small /> Install
           </Button>
         </>

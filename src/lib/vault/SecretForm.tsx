@@ -58,7 +58,7 @@ export function SecretForm({
       )}
       <div className="dialog__foot">
         <Button onClick={onCancel}>Cancel</Button>
-        <Button look="primary" type="submit" busy={busy && busyLabel} disabled={!secret.trim()}>
+        <Button variant="primary" type="submit" busy={busy && busyLabel} disabled={!secret.trim()}>
           {submitLabel}
         </Button>
       </div>

@@ -75,7 +75,7 @@ export function VaultSetupNeededDialog({ onResolved }: { onResolved(): void }) {
               Switch to Shared mode? Conversations already saved with Private encryption stay unreadable,
               because they cannot be decrypted without the passphrase. This cannot be undone.
             </Notice>
-            <Button look="danger" onClick={switchToShared}>
+            <Button variant="danger" onClick={switchToShared}>
               Switch and leave old chats unreadable
             </Button>
             <Button autoFocus onClick={() => setConfirming(false)}>

@@ -2,7 +2,7 @@
 import { Link2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useNavigate, useParams } from "react-router";
-import { Button, Facts, LoadingState } from "../../../ui/index.ts";
+import { Button, DescriptionList, LoadingState } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
@@ -94,7 +94,7 @@ export function InviteAcceptPage() {
           <InviteFacts invite={state.invite} />
           <div className="entry__form">
             <Button
-              look="send"
+              variant="send"
               busy={state.name === "accepting" && "Joining…"}
               onClick={() => accept(state.invite)}
             >
@@ -111,7 +111,7 @@ export function InviteAcceptPage() {
 function InviteFacts({ invite }: { invite: SpaceInvite }) {
   const { space_name, space_type, inviter_name, inviter_handle, role, expires_at } = invite;
   return (
-    <Facts
+    <DescriptionList
       className="entry__facts"
       pairs={[
         ["Space", space_name],

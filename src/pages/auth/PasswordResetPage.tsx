@@ -61,7 +61,7 @@ function PasswordResetRequestForm() {
           onChange={(event) => setEmail(event.target.value)}
         />
         <EntryError>{error}</EntryError>
-        <Button look="send" type="submit" busy={busy && "Sending..."} disabled={!email}>
+        <Button variant="send" type="submit" busy={busy && "Sending..."} disabled={!email}>
           Send reset link
         </Button>
       </form>
@@ -111,7 +111,7 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
           onChange={(event) => setRepeated(event.target.value)}
         />
         <EntryError>{error}</EntryError>
-        <Button look="send" type="submit" busy={busy && "Resetting..."}>
+        <Button variant="send" type="submit" busy={busy && "Resetting..."}>
           Reset password
         </Button>
       </form>

@@ -1,7 +1,7 @@
 /** The sign-up page. The password never leaves the browser, as at every later sign-in. */
 import { useEffect, useState } from "react";
 import { Link, useNavigate } from "react-router";
-import { Button, Notice, Reveal, TextField, Tick } from "../../../ui/index.ts";
+import { Button, Checkbox, Disclosure, Notice, TextField } from "../../../ui/index.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureCode, failureText } from "../../lib/api/errors.ts";
@@ -128,7 +128,7 @@ export function RegisterPage() {
       <section className="plate">
         <EntryHead title="Create account">One click with Google or GitHub. Email fallback below.</EntryHead>
         <ProviderLinks />
-        <Reveal summary="Sign up with email instead">
+        <Disclosure summary="Sign up with email instead">
           <form className="entry__form" onSubmit={onSubmit(submit)}>
             <TextField
               label="Email"
@@ -158,17 +158,17 @@ export function RegisterPage() {
               value={dateOfBirth}
               onChange={(event) => setDateOfBirth(event.target.value)}
             />
-            <Tick checked={rememberMe} onChange={(event) => setRememberMe(event.target.checked)}>
+            <Checkbox checked={rememberMe} onChange={(event) => setRememberMe(event.target.checked)}>
               Remember me on this device
-            </Tick>
+            </Checkbox>
             {consentToken !== null && <ParentalConsent token={consentToken} />}
             <DerivingKeys active={deriving} />
             <EntryError>{error}</EntryError>
-            <Button look="send" type="submit" busy={busy && "Creating account..."}>
+            <Button variant="send" type="submit" busy={busy && "Creating account..."}>
               Create account
             </Button>
           </form>
-        </Reveal>
+        </Disclosure>
         <p className="entry__after note">
           Have an account? <Link to="/login">Sign in</Link>
         </p>

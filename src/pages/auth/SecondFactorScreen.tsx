@@ -72,7 +72,7 @@ export function SecondFactorScreen({
         />
         <EntryError>{error}</EntryError>
         <Button
-          look="send"
+          variant="send"
           type="submit"
           busy={busy && "Verifying..."}
           disabled={code.length < SHORTEST_CODE}

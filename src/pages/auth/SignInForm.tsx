@@ -1,7 +1,7 @@
 /** Signs in through another provider or with e-mail and password. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { Button, Reveal, TextField, Tick } from "../../../ui/index.ts";
+import { Button, Checkbox, Disclosure, TextField } from "../../../ui/index.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
@@ -55,7 +55,7 @@ export function SignInForm({
     <>
       <EntryHead title="Sign in">One click with Google or GitHub. Email fallback below.</EntryHead>
       <ProviderLinks />
-      <Reveal summary="Use email + password instead" open={open}>
+      <Disclosure summary="Use email + password instead" open={open}>
         <form className="entry__form" onSubmit={onSubmit(() => email && password && run(signIn))}>
           <TextField
             label="Email"
@@ -74,20 +74,20 @@ export function SignInForm({
             onChange={(event) => setPassword(event.target.value)}
           />
           <div className="entry__last">
-            <Tick checked={rememberMe} onChange={(event) => setRememberMe(event.target.checked)}>
+            <Checkbox checked={rememberMe} onChange={(event) => setRememberMe(event.target.checked)}>
               Remember me on this device
-            </Tick>
+            </Checkbox>
             <Link className="note" to="/password-reset">
               Forgot password?
             </Link>
           </div>
           <DerivingKeys active={deriving} />
           <EntryError>{error}</EntryError>
-          <Button look="send" type="submit" busy={busy && "Signing in..."} disabled={!email || !password}>
+          <Button variant="send" type="submit" busy={busy && "Signing in..."} disabled={!email || !password}>
             Sign in
           </Button>
         </form>
-      </Reveal>
+      </Disclosure>
       <p className="entry__after note">
         No account? <Link to="/request-access">Request alpha access</Link>
       </p>

@@ -143,7 +143,7 @@ export function TrayAuthorizePage() {
           </p>
           <div className="entry__buttons">
             <Button onClick={() => window.close()}>Cancel</Button>
-            <Button look="send" onClick={authorize}>
+            <Button variant="send" onClick={authorize}>
               Authorize
             </Button>
           </div>

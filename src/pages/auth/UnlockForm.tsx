@@ -66,7 +66,7 @@ export function UnlockForm({
         />
         <DerivingKeys active={deriving} />
         <EntryError>{error}</EntryError>
-        <Button look="send" type="submit" busy={busy && "Unlocking..."}>
+        <Button variant="send" type="submit" busy={busy && "Unlocking..."}>
           Unlock
         </Button>
       </form>

@@ -86,7 +86,7 @@ function VerifyEmailPending() {
       {state === "sent" ? (
         <p role="status">Sent. Check your inbox (and spam folder).</p>
       ) : (
-        <Button look="send" busy={state === "sending" && "Sending…"} onClick={resend}>
+        <Button variant="send" busy={state === "sending" && "Sending…"} onClick={resend}>
           Resend verification email
         </Button>
       )}

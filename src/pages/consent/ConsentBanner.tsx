@@ -39,22 +39,22 @@ export function ConsentBanner() {
             id="toggle-necessary"
             title="Necessary"
             note="Auth session, preferences. Always active."
-            on
+            checked
             disabled
           />
           <ConsentSwitch
             id="toggle-analytics"
             title="Analytics"
             note="Google Analytics and PostHog — helps us understand feature usage. No personal content."
-            on={analytics}
-            onSwitch={setAnalytics}
+            checked={analytics}
+            onChange={setAnalytics}
           />
           <ConsentSwitch
             id="toggle-marketing"
             title="Marketing"
             note="Reserved — no marketing pixels active yet."
-            on={marketing}
-            onSwitch={setMarketing}
+            checked={marketing}
+            onChange={setMarketing}
           />
         </div>
       )}

@@ -5,15 +5,15 @@ export function ConsentSwitch({
   id,
   title,
   note,
-  on,
-  onSwitch = () => {},
+  checked,
+  onChange = () => {},
   disabled = false,
 }: {
   id: string;
   title: string;
   note: string;
-  on: boolean;
-  onSwitch?: (on: boolean) => void;
+  checked: boolean;
+  onChange?: (checked: boolean) => void;
   disabled?: boolean;
 }) {
   return (
@@ -26,8 +26,8 @@ export function ConsentSwitch({
         id={id}
         aria-label={title}
         aria-describedby={`${id}-note`}
-        on={on}
-        onSwitch={onSwitch}
+        checked={checked}
+        onChange={onChange}
         disabled={disabled}
       />
     </div>

@@ -103,7 +103,7 @@ function ScanStep({
       )}
       <ErrorLine text={error} />
       <div className="dialog__foot">
-        <Button look="primary" disabled={!enrolment} onClick={onNext}>
+        <Button variant="primary" disabled={!enrolment} onClick={onNext}>
           Next: verify code
         </Button>
       </div>
@@ -165,7 +165,7 @@ function VerifyStep({ enable, onBack }: { enable(code: string): Promise<void>; o
       <div className="dialog__foot">
         <Button onClick={onBack}>Back</Button>
         <Button
-          look="primary"
+          variant="primary"
           type="submit"
           busy={busy && "Verifying..."}
           disabled={code.length < SHORTEST_CODE}
@@ -196,7 +196,7 @@ function BackupStep({ codes, onDone }: { codes: string[]; onDone(): void }) {
         <Button onClick={() => downloadText("corvane-recovery-codes.txt", codes.join("\n"))}>
           Download recovery codes
         </Button>
-        <Button look="primary" onClick={onDone}>
+        <Button variant="primary" onClick={onDone}>
           Done
         </Button>
       </div>

@@ -177,7 +177,7 @@ export function TesterAccept() {
               {TESTER_API_TEXT}
             </AgreementCheckbox>
           )}
-          <Button look="send" type="submit" busy={busy && "Recording…"} disabled={!complete}>
+          <Button variant="send" type="submit" busy={busy && "Recording…"} disabled={!complete}>
             Accept and join
           </Button>
         </fieldset>

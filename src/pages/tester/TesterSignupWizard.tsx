@@ -120,7 +120,7 @@ export function TesterSignupWizard() {
         <div className="tester__buttons">
           {step > 1 && <Button onClick={goBack}>Back</Button>}
           {step < STEPS.length ? (
-            <Button look="primary" type="submit">
+            <Button variant="primary" type="submit">
               Continue
             </Button>
           ) : (
@@ -128,7 +128,7 @@ export function TesterSignupWizard() {
               <Button disabled={busy} onClick={skip}>
                 Skip
               </Button>
-              <Button look="send" type="submit" busy={busy && "Sending…"}>
+              <Button variant="send" type="submit" busy={busy && "Sending…"}>
                 Submit
               </Button>
             </>

@@ -125,7 +125,7 @@ export default function VendorsBulk() {
             <Button disabled={progress !== null} onClick={() => setStep(0)}>
               ← Back
             </Button>
-            <Button look="primary" disabled={valid.length === 0 || progress !== null} onClick={save}>
+            <Button variant="primary" disabled={valid.length === 0 || progress !== null} onClick={save}>
               {valid.length === 0 ? "Save all" : `Save ${valid.length} ${keys(valid.length)}`}
             </Button>
           </div>
@@ -176,7 +176,7 @@ function SelectStep({
         ))}
       </div>
       <div className="bulk__buttons">
-        <Button look="primary" disabled={selected.length === 0} onClick={onNext}>
+        <Button variant="primary" disabled={selected.length === 0} onClick={onNext}>
           Continue ({selected.length} selected)
         </Button>
       </div>

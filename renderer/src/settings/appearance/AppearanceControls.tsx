@@ -35,8 +35,8 @@ export function AppearanceControls({ value, onChange }: AppearanceInput) {
       <SwitchRow
         title="Reduce motion"
         note="Limit transitions and animated feedback."
-        on={value.reduceMotion}
-        onSwitch={(reduceMotion) => change({ reduceMotion })}
+        checked={value.reduceMotion}
+        onChange={(reduceMotion) => change({ reduceMotion })}
       />
       <footer>
         <LinkButton onClick={() => change(DEFAULT_APPEARANCE)}>Reset to defaults</LinkButton>

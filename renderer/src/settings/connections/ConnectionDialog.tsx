@@ -56,7 +56,7 @@ export function ConnectionDialog(input: ConnectionDialogInput) {
         <>
           {configured && (
             <Button
-              look="quiet"
+              variant="quiet"
               className="start"
               busy={input.removing && "Removing…"}
               disabled={busy}
@@ -71,7 +71,7 @@ export function ConnectionDialog(input: ConnectionDialogInput) {
           <Button
             type="submit"
             form={formId}
-            look="send"
+            variant="send"
             busy={input.saving && "Validating…"}
             disabled={busy || !form.credential}
           >

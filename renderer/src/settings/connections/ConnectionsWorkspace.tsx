@@ -1,11 +1,18 @@
 /** The user's own keys for model vendors: a card for each vendor, whose dialog takes the key and never shows it. */
 
 import { useState } from "react";
-import { AlertLine, Badge, Bones, SearchField, Slip, StatusLine } from "../../../../ui/index.ts";
+import {
+  AlertLine,
+  Badge,
+  SearchField,
+  Skeleton,
+  StatusLine,
+  Tile,
+  useAction,
+  useLoad,
+} from "../../../../ui/index.ts";
 import { type Connection, connectionsBridge, type Payload } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
-import { useAction } from "../../lib/useAction.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { ConnectionDialog } from "./ConnectionDialog.tsx";
 import { matchesProvider, providerLabel } from "./providers.ts";
 
@@ -17,7 +24,7 @@ export function ConnectionsWorkspace() {
   const [selected, setSelected] = useState<Connection>();
   const [notice, setNotice] = useState("");
   const rows = list.error === undefined ? list.data : [];
-  const error = action.error || list.error;
+  const error = action.error || list.error?.message;
 
   const tryAgain = () => {
     action.clearError();
@@ -85,7 +92,7 @@ export function ConnectionsWorkspace() {
             .map((row) => {
               const { name, description } = providerLabel(row.vendor);
               return (
-                <Slip
+                <Tile
                   key={row.vendor}
                   name={name}
                   note={description}
@@ -97,7 +104,7 @@ export function ConnectionsWorkspace() {
             })}
         </div>
       ) : (
-        <Bones lines={6} label="Reading encrypted provider connections…" />
+        <Skeleton lines={6} label="Reading encrypted provider connections…" />
       )}
       {selected && (
         <ConnectionDialog

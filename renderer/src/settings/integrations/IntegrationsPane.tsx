@@ -1,6 +1,14 @@
 /** Everything that Corvane works with on this computer: tools, local tasks, the agent browser, capture, start-up. */
 import { useCallback, useEffect, useState } from "react";
-import { AlertLine, Bones, Button, Mark, Tick } from "../../../../ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  Checkbox,
+  errorText,
+  Mark,
+  Skeleton,
+  useKeptFocus,
+} from "../../../../ui/index.ts";
 import { AgentBrowserSettings } from "../../browserPane/AgentBrowserSettings.tsx";
 import {
   type CaptureStatus,
@@ -10,8 +18,6 @@ import {
   type Result,
   systemBridge,
 } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
-import { useKeptFocus } from "../../lib/useKeptFocus.ts";
 import { CaptureControl, type CaptureSources } from "./CaptureControl.tsx";
 import {
   INTEGRATION_NAMES,
@@ -106,7 +112,7 @@ export function IntegrationsPane() {
                   <h4 className="heading">{name}</h4>
                   <Button
                     small
-                    look={row.configured ? "quiet" : "plain"}
+                    variant={row.configured ? "quiet" : "plain"}
                     busy={pending === row.id && "Configuring…"}
                     disabled={row.configured || pending !== ""}
                     onClick={() => void configure(row.id)}
@@ -120,7 +126,7 @@ export function IntegrationsPane() {
             })}
           </div>
         ) : (
-          <Bones lines={5} label="Reading installed tools and MCP configuration…" />
+          <Skeleton lines={5} label="Reading installed tools and MCP configuration…" />
         )}
       </section>
       {data.guidance && <Guidance guidance={data.guidance} />}
@@ -131,7 +137,7 @@ export function IntegrationsPane() {
             Corvane starts in the background so memory and quick capture are ready. Turn it off here at any
             time.
           </p>
-          <Tick
+          <Checkbox
             checked={launch.enabled}
             disabled={pending !== ""}
             onChange={(event) => {
@@ -144,7 +150,7 @@ export function IntegrationsPane() {
             {launch.enabled
               ? "Corvane opens when you sign in to this computer"
               : "Corvane does not open automatically"}
-          </Tick>
+          </Checkbox>
         </section>
       )}
       <TelegramCompanion disabled={pending !== ""} />

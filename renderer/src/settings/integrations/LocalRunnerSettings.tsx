@@ -1,10 +1,8 @@
 /** The local task runner, and the repositories that its tasks may touch. */
 import { useCallback, useEffect, useState } from "react";
-import { Button } from "../../../../ui/index.ts";
+import { Button, errorText, useAction } from "../../../../ui/index.ts";
 import { type Result, workBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
-import { useAction } from "../../lib/useAction.ts";
 
 const RUNNER_STATE_TEXTS: Record<string, string> = {
   online: "Ready. Local tasks can run on this computer.",
@@ -57,7 +55,7 @@ export function LocalRunnerSettings() {
           <li key={grant.id}>
             <strong>{grant.label}</strong>
             <Button
-              look="quiet"
+              variant="quiet"
               small
               disabled={busy}
               onClick={() => act(() => workBridge.revokeGrant(grant.id))}

@@ -1,6 +1,6 @@
 /** The consent for the Telegram companion, with what it may do. */
 import { useState } from "react";
-import { Button, StatusLine, TextField, Tick } from "../../../../ui/index.ts";
+import { Button, Checkbox, StatusLine, TextField } from "../../../../ui/index.ts";
 import {
   linkTelegram,
   readTelegramLink,
@@ -49,13 +49,13 @@ export function TelegramCompanion({ disabled }: { disabled: boolean }) {
         </div>
         {TELEGRAM_SCOPES.map((scope) => (
           <div key={scope.id}>
-            <Tick
+            <Checkbox
               checked={link.scopes.includes(scope.id)}
               disabled={scope.required || disabled}
               onChange={() => toggle(scope.id)}
             >
               <strong>{scope.label}</strong>
-            </Tick>
+            </Checkbox>
             <small>{scope.description}</small>
           </div>
         ))}
@@ -75,7 +75,7 @@ export function TelegramCompanion({ disabled }: { disabled: boolean }) {
       {status && <StatusLine>{status}</StatusLine>}
       <div className="row">
         <Button
-          look="primary"
+          variant="primary"
           disabled={disabled || !link.consentAccepted}
           onClick={() => {
             setLink(linkTelegram(link));

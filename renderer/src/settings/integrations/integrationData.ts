@@ -1,4 +1,6 @@
 /** What the integrations section reads, and its words for a tool's state. */
+
+import { errorText } from "../../../../ui/index.ts";
 import {
   captureBridge,
   type DeveloperTool,
@@ -6,7 +8,6 @@ import {
   integrationsBridge,
   type Result,
 } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { moment } from "../../lib/format.ts";
 
 export type PermissionGuidance = Result<"capture.getPermissionGuidance">;

@@ -1,9 +1,9 @@
 /** Takes the account's data home, or deletes it for good behind a word that must be typed. */
 import { useState } from "react";
+import type { Action } from "../../../../ui/index.ts";
 import { AlertLine, Badge, Button, StatusLine, TextField } from "../../../../ui/index.ts";
 import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
-import type { Action } from "../../lib/useAction.ts";
 
 const CONFIRMATION = "DELETE";
 
@@ -82,7 +82,7 @@ export function CloudAccountCards({ blocked, exporting, deletion, onDeleted }: C
             onChange={(event) => setTyped(event.target.value)}
           />
           <Button
-            look="danger"
+            variant="danger"
             busy={deletion.busy && "Deleting account…"}
             disabled={blocked || typed !== CONFIRMATION}
             onClick={deleteAccount}

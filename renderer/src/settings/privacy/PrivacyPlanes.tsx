@@ -45,9 +45,9 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
             : "Corvane can save memory to your account and use it on your other devices."}
         </p>
         <Switch
-          on={localPrivateMode}
+          checked={localPrivateMode}
           disabled={busy}
-          onSwitch={(on) => onUpdate({ localPrivateMode: on }, "This device")}
+          onChange={(on) => onUpdate({ localPrivateMode: on }, "This device")}
         >
           {localPrivateMode ? "Local only" : "Connected"}
         </Switch>

@@ -1,10 +1,8 @@
 /** Where the user's words go, and the switches that change it. */
 import { useEffect, useState } from "react";
-import { AlertLine, Bones, cx, StatusLine } from "../../../../ui/index.ts";
+import { AlertLine, cx, errorText, Skeleton, StatusLine, useAction } from "../../../../ui/index.ts";
 import { type Payload, type PrivacyState, privacyBridge, type Result } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { PRODUCT_SITE, WEB_APP } from "../../lib/publicSites.ts";
-import { useAction } from "../../lib/useAction.ts";
 import { CloudAccountCards } from "./CloudAccountCards.tsx";
 import { PrivacyPlanes } from "./PrivacyPlanes.tsx";
 import { PrivateModeSettings } from "./PrivateModeSettings.tsx";
@@ -68,7 +66,9 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
   const alert = error && <AlertLine onRetry={tryAgain}>{error}</AlertLine>;
   if (!state)
     return (
-      <div className="privacy-loading">{alert || <Bones lines={8} label="Loading privacy settings…" />}</div>
+      <div className="privacy-loading">
+        {alert || <Skeleton lines={8} label="Loading privacy settings…" />}
+      </div>
     );
 
   return (

@@ -1,10 +1,8 @@
 /** Which vendor answers in private mode, and the rules that every private prompt passes. */
 import { useState } from "react";
-import { StatusLine } from "../../../../ui/index.ts";
+import { errorText, StatusLine, useLoad } from "../../../../ui/index.ts";
 import { primaryStageBridge, type Result } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
-import { useLoad } from "../../lib/useLoad.ts";
 
 type Provider = Result<"primaryStage.listProviders">["providers"][number];
 

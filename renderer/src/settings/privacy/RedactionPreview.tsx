@@ -1,9 +1,8 @@
 /** Shows what redaction would hide in a text of the user's own, without sending it to a model. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Badge, Button, CardHeader, TextAreaField } from "../../../../ui/index.ts";
+import { AlertLine, Badge, Button, CardHeader, TextAreaField, useAction } from "../../../../ui/index.ts";
 import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
-import { useAction } from "../../lib/useAction.ts";
 
 const LONGEST_SAMPLE = 10_000;
 const SHOWN_FINDINGS = 8;

@@ -1,9 +1,8 @@
 /** This month's model cost, the budget guard and the spend per vendor. Read again whenever the window is focused. */
 import { useEffect } from "react";
-import { AlertLine, Button, cx, Facts, LoadingState } from "../../../../ui/index.ts";
+import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "../../../../ui/index.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
 import { count, money } from "../../lib/format.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { VENDOR_NAMES } from "../../lib/vendorName.ts";
 
 export const spendVendorName = (id: string): string =>
@@ -18,14 +17,14 @@ export function UsageSection() {
     return () => window.removeEventListener("focus", again);
   }, [reload]);
 
-  if (data) return <Dashboard dashboard={data} error={error} onRetry={reload} />;
+  if (data) return <Dashboard dashboard={data} error={error?.message} onRetry={reload} />;
   return (
     <div className="billing-pane billing-pane--centered">
       {error ? (
         <>
           <h2 className="title">Usage needs attention</h2>
-          <p role="alert">{error}</p>
-          <Button look="primary" onClick={() => void reload()}>
+          <p role="alert">{error.message}</p>
+          <Button variant="primary" onClick={() => void reload()}>
             Try again
           </Button>
         </>
@@ -64,7 +63,7 @@ function Dashboard({
           <p className="billing-cards__figure">
             <strong className="moment cost">{money(usage.costUsd)}</strong> managed model cost
           </p>
-          <Facts
+          <DescriptionList
             pairs={[
               ["Tokens", count(usage.inputTokens + usage.outputTokens), "number"],
               [

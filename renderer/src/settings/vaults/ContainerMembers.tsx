@@ -1,10 +1,8 @@
 /** The people who may open a container. */
 import { useState } from "react";
-import { Button } from "../../../../ui/index.ts";
+import { Button, useAction, useLoad } from "../../../../ui/index.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
-import { useAction } from "../../lib/useAction.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { describeMemberPolicy } from "./memberPolicy.ts";
 import { PolicyEditor } from "./PolicyEditor.tsx";
 
@@ -40,7 +38,7 @@ function Members({ vaultId }: { vaultId: string }) {
             {!member.isYou && (
               <div className="ruled-list__actions">
                 <Button
-                  look="quiet"
+                  variant="quiet"
                   small
                   aria-expanded={editing === member.memberId}
                   onClick={() =>
@@ -49,7 +47,7 @@ function Members({ vaultId }: { vaultId: string }) {
                 >
                   Change access
                 </Button>
-                <Button look="quiet" small disabled={busy} onClick={() => remove(member.memberId)}>
+                <Button variant="quiet" small disabled={busy} onClick={() => remove(member.memberId)}>
                   Remove from container
                 </Button>
               </div>

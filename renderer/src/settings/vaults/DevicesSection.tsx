@@ -1,14 +1,12 @@
 /** The devices that share this identity: who is in, letting a new one join, and joining from here. */
 
 import { type FormEvent, useEffect, useState } from "react";
-import { AlertLine, Button, StatusLine, TextField } from "../../../../ui/index.ts";
+import { AlertLine, Button, StatusLine, TextField, useAction, useLoad } from "../../../../ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type Result, syncBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { moment } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
-import { useAction } from "../../lib/useAction.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { RecoveryPhraseBackup } from "./RecoveryPhraseBackup.tsx";
 import { useRecoveryBackedUp } from "./useRecoveryBackedUp.ts";
 
@@ -23,7 +21,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   const backedUp = recoveryPhraseBackedUp ?? ownFlag;
   const blocked = backedUp === false;
   const status = useSyncStatus();
-  const devices = useLoad(syncBridge.listDevices, undefined, status);
+  const devices = useLoad(syncBridge.listDevices, { revision: status });
   const { busy, error, run } = useAction();
   const [notice, setNotice] = useState("");
   const [request, setRequest] = useState<{ label: string }>();
@@ -91,7 +89,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
               <small>{device.lastSeenAt ? `Last seen ${moment(device.lastSeenAt)}` : "Not seen yet"}</small>
             </div>
             {!device.label.endsWith("(this device)") && (
-              <Button look="quiet" small disabled={busy} onClick={() => remove(device)}>
+              <Button variant="quiet" small disabled={busy} onClick={() => remove(device)}>
                 Remove this device
               </Button>
             )}

@@ -1,8 +1,7 @@
 /** Edits what one member may do in a container, until when and at which hours. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, TextField, Tick } from "../../../../ui/index.ts";
+import { AlertLine, Button, Checkbox, TextField, useAction } from "../../../../ui/index.ts";
 import type { VaultMember } from "../../lib/bridge/index.ts";
-import { useAction } from "../../lib/useAction.ts";
 import {
   type AccessWindow,
   CONTAINER_ROLES,
@@ -83,7 +82,7 @@ export function PolicyEditor({ memberId, policy, disabled = false, onSave }: Pol
       </fieldset>
       {(error || problem) && <AlertLine>{error || problem}</AlertLine>}
       <div>
-        <Button type="submit" look="primary" disabled={disabled || busy || problem !== ""}>
+        <Button type="submit" variant="primary" disabled={disabled || busy || problem !== ""}>
           Save access
         </Button>
       </div>
@@ -104,7 +103,7 @@ function WindowRow({
     <div className="policy-window">
       <div className="policy-window__days">
         {DAY_NAMES.map((name, day) => (
-          <Tick
+          <Checkbox
             key={name}
             checked={window.days.includes(day)}
             onChange={(event) =>
@@ -116,7 +115,7 @@ function WindowRow({
             }
           >
             {name}
-          </Tick>
+          </Checkbox>
         ))}
       </div>
       <input
@@ -131,7 +130,7 @@ function WindowRow({
         value={window.end}
         onChange={(event) => onChange({ end: event.target.value })}
       />
-      <Button look="quiet" small onClick={onRemove}>
+      <Button variant="quiet" small onClick={onRemove}>
         Remove hours
       </Button>
     </div>

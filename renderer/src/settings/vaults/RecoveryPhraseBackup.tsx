@@ -1,8 +1,7 @@
 /** Shows the stored recovery phrase, or walks through its backup. The words are forgotten when the block closes. */
 import { useState } from "react";
-import { AlertLine, Button } from "../../../../ui/index.ts";
+import { AlertLine, Button, useAction } from "../../../../ui/index.ts";
 import { identityBridge } from "../../lib/bridge/index.ts";
-import { useAction } from "../../lib/useAction.ts";
 import { RecoveryPhraseReveal } from "../../onboarding/RecoveryPhraseReveal.tsx";
 import { BACKUP_CHANGED } from "./useRecoveryBackedUp.ts";
 

@@ -1,8 +1,7 @@
 /** Creates a vault for a team. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, StatusLine, TextField } from "../../../../ui/index.ts";
+import { AlertLine, Button, StatusLine, TextField, useAction } from "../../../../ui/index.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
-import { useAction } from "../../lib/useAction.ts";
 
 export const VAULTS_CHANGED = "corvane:vaults-changed";
 

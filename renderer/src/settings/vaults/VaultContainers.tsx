@@ -1,12 +1,10 @@
 /** The encrypted containers on this device, who may open them, and their export. */
 import { useEffect, useState } from "react";
-import { Button, Facts, StatusLine } from "../../../../ui/index.ts";
+import { Button, DescriptionList, StatusLine, useAction, useLoad } from "../../../../ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type VaultSummary, vaultBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { moment, sizeInWords } from "../../lib/format.ts";
-import { useAction } from "../../lib/useAction.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { ContainerMembers } from "./ContainerMembers.tsx";
 import { VAULTS_CHANGED } from "./TeamVaultForm.tsx";
 
@@ -30,7 +28,7 @@ const EXPORTS = [
 ] as const;
 
 export function VaultContainers() {
-  const list = useLoad(vaultBridge.list, undefined, useSyncStatus());
+  const list = useLoad(vaultBridge.list, { revision: useSyncStatus() });
   const vaults = list.error ? [] : list.data;
   const { reload } = list;
   const [notice, setNotice] = useState("");
@@ -64,7 +62,7 @@ export function VaultContainers() {
       {vaults?.map((vault) => (
         <article key={vault.vaultId} className="container-card">
           <h3 className="named">{vault.name}</h3>
-          <Facts
+          <DescriptionList
             pairs={[
               ["Kind", CONTAINER_KIND_LABELS[vault.kind] ?? vault.kind],
               ["Size", sizeInWords(vault.sizeBytes, "gigabytes")],

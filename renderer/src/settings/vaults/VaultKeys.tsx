@@ -1,10 +1,16 @@
 /** The identity behind everything private: its account type, its security code and the e-mail address linked to it. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, Facts, PaneEmptyState, TextField } from "../../../../ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  DescriptionList,
+  PaneEmptyState,
+  TextField,
+  useAction,
+  useLoad,
+} from "../../../../ui/index.ts";
 import { accountBridge, type IdentityStatus, identityBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
-import { useAction } from "../../lib/useAction.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { DevicesSection } from "./DevicesSection.tsx";
 import { TeamVaultForm } from "./TeamVaultForm.tsx";
 import { VaultContainers } from "./VaultContainers.tsx";
@@ -38,7 +44,7 @@ export function VaultKeys() {
         <h2 className="title" id="vault-keys">
           Your devices and keys
         </h2>
-        <Facts
+        <DescriptionList
           pairs={[
             ["Account type", ACCOUNT_TYPE_LABELS[status.accountType]],
             ["Security code", <code key="code">{status.fingerprint ?? "Not yet created"}</code>],

@@ -40,7 +40,7 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
         </span>
         <Button
           type="submit"
-          look="send"
+          variant="send"
           small
           aria-label="Send message"
           disabled={busy || text.trim() === ""}

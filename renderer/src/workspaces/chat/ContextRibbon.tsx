@@ -1,5 +1,5 @@
 /** What goes along with a message: memory, a place in the history, a check of the answer. */
-import { Button, cx, Select, Tick } from "../../../../ui/index.ts";
+import { Button, Checkbox, cx, Select } from "../../../../ui/index.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import type { VerifyLevel } from "./chatState.ts";
 import { useChat, useWorkbench } from "./useChat.ts";
@@ -37,16 +37,19 @@ export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbon
         <small title={note}>{note}</small>
       </div>
       <Button
-        look="quiet"
+        variant="quiet"
         small
         aria-pressed={contextEnabled}
         onClick={() => store.setState({ contextEnabled: !contextEnabled })}
       >
         {contextEnabled ? "Context on" : "Raw"}
       </Button>
-      <Tick checked={saveHistory} onChange={(event) => store.setState({ saveHistory: event.target.checked })}>
+      <Checkbox
+        checked={saveHistory}
+        onChange={(event) => store.setState({ saveHistory: event.target.checked })}
+      >
         Save
-      </Tick>
+      </Checkbox>
       <span className="tick">
         Verify
         <Select
@@ -57,7 +60,7 @@ export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbon
           onPick={(level) => store.setState({ verifyLevel: level })}
         />
       </span>
-      <Button look="quiet" small aria-pressed={xrayOpen} onClick={onToggleXray}>
+      <Button variant="quiet" small aria-pressed={xrayOpen} onClick={onToggleXray}>
         {xrayOpen ? (
           "Hide Wire X-Ray"
         ) : (

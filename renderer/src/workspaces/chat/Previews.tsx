@@ -34,7 +34,7 @@ export function OutgoingPreview() {
   if (!isPrivate) return null;
   return (
     <div className="outgoing-preview">
-      <Button look="quiet" small disabled={busy || blank} onClick={() => void workbench.previewOutgoing()}>
+      <Button variant="quiet" small disabled={busy || blank} onClick={() => void workbench.previewOutgoing()}>
         Preview what will be sent
       </Button>
       {preview && (
@@ -43,7 +43,7 @@ export function OutgoingPreview() {
           <pre>{preview.prompt}</pre>
           <p className="row note">
             {preview.sourceCount} local sources used · {preview.redactions} sensitive items hidden
-            <Button look="quiet" small onClick={() => workbench.store.setState({ preview: null })}>
+            <Button variant="quiet" small onClick={() => workbench.store.setState({ preview: null })}>
               Close preview
             </Button>
           </p>

@@ -37,13 +37,13 @@ function OverLimit() {
       action={
         <>
           <Button
-            look="send"
+            variant="send"
             small
             onClick={() => void sendChatTurn(waiting.text, { confirmOverLimit: true })}
           >
             Send anyway
           </Button>
-          <Button look="quiet" small onClick={() => store.setState({ overLimit: null })}>
+          <Button variant="quiet" small onClick={() => store.setState({ overLimit: null })}>
             Cancel
           </Button>
         </>
@@ -88,10 +88,10 @@ function PendingChange() {
       title="Apply to every device?"
       action={
         <>
-          <Button look="primary" small disabled={busy} onClick={() => void applyPendingChange()}>
+          <Button variant="primary" small disabled={busy} onClick={() => void applyPendingChange()}>
             Apply
           </Button>
-          <Button look="quiet" small onClick={() => store.setState({ pendingChange: null })}>
+          <Button variant="quiet" small onClick={() => store.setState({ pendingChange: null })}>
             Cancel
           </Button>
         </>

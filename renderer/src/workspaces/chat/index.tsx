@@ -106,7 +106,7 @@ function Head({ project }: { project: Project | undefined }) {
           {strategyLabel(strategy)} · {context}
         </p>
       )}
-      <Button look="quiet" small disabled={busy} onClick={newConversation}>
+      <Button variant="quiet" small disabled={busy} onClick={newConversation}>
         New conversation <SvgIcon of={ArrowUpRight} small />
       </Button>
     </header>

@@ -3,8 +3,8 @@
  * service. Whatever fails on the way, the text is back in the composer afterwards.
  */
 import type { StoreApi } from "zustand/vanilla";
+import { errorText } from "../../../../ui/index.ts";
 import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { type ChatState, earlierMessages, isAnonymous, type ThreadEntry } from "./chatState.ts";
 import type { Draft } from "./draft.ts";

@@ -3,9 +3,9 @@
  * while it is open.
  */
 import { createStore } from "zustand/vanilla";
+import { errorText } from "../../../../ui/index.ts";
 import { accountBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import { takeChatDraft } from "../../lib/chatDraft.ts";
-import { errorText } from "../../lib/errorText.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {

@@ -1,10 +1,8 @@
 /** Asks about one indexed path. The answer is found on this computer; its trace goes to the window's panel. */
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { AlertLine, Button } from "../../../../ui/index.ts";
+import { AlertLine, Button, useAction, useLatest } from "../../../../ui/index.ts";
 import type { Tracing } from "../../app/workspaces.ts";
 import { type Result, retrievalBridge } from "../../lib/bridge/index.ts";
-import { useAction } from "../../lib/useAction.ts";
-import { useLatest } from "../../lib/useLatest.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import { shortenPath } from "./path.ts";
 
@@ -61,7 +59,7 @@ export function AskAboutPath({ path, onTrace }: Tracing & { path: string }) {
           value={question}
           onChange={(event) => setQuestion(event.target.value)}
         />
-        <Button type="submit" look="primary" busy={busy && "Asking…"} disabled={!question.trim()}>
+        <Button type="submit" variant="primary" busy={busy && "Asking…"} disabled={!question.trim()}>
           Ask
         </Button>
       </form>

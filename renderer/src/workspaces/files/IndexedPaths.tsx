@@ -30,7 +30,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
     <section className="files-list" aria-label="Approved local paths">
       <header>
         <h2 className="named">{heading(entries.length)}</h2>
-        <Button look="quiet" small disabled={loading} onClick={onRefresh}>
+        <Button variant="quiet" small disabled={loading} onClick={onRefresh}>
           Refresh
         </Button>
       </header>
@@ -76,7 +76,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
               >
                 {asked === path ? "Close" : "Ask about this"}
               </Button>
-              <Button look="quiet" small disabled={removing === path} onClick={() => onRemove(path)}>
+              <Button variant="quiet" small disabled={removing === path} onClick={() => onRemove(path)}>
                 {removing === path ? "Removing…" : "Remove"}
               </Button>
             </div>

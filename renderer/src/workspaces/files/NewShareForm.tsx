@@ -1,8 +1,7 @@
 /** Shares a picked file or folder with somebody, or keeps it in step with the user's own devices. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, TextField, Tick } from "../../../../ui/index.ts";
+import { AlertLine, Button, Checkbox, TextField, useAction } from "../../../../ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
-import { useAction } from "../../lib/useAction.ts";
 import { OWN_DEVICES_HANDLE } from "./shareTexts.ts";
 
 export function NewShareForm({ onCreated, onCancel }: { onCreated(): void; onCancel(): void }) {
@@ -52,9 +51,9 @@ export function NewShareForm({ onCreated, onCancel }: { onCreated(): void; onCan
         </Button>
         <span className="new-share__path">{path || "Nothing chosen yet"}</span>
       </div>
-      <Tick checked={folderSync} onChange={(event) => setFolderSync(event.target.checked)}>
+      <Checkbox checked={folderSync} onChange={(event) => setFolderSync(event.target.checked)}>
         Keep this in sync with my other devices (folder sync)
-      </Tick>
+      </Checkbox>
       {!folderSync && (
         <>
           <div className="new-share__fields">
@@ -73,22 +72,22 @@ export function NewShareForm({ onCreated, onCancel }: { onCreated(): void; onCan
               onChange={(event) => setEnd(event.target.value)}
             />
           </div>
-          <Tick checked={readOnly} onChange={(event) => setReadOnly(event.target.checked)}>
+          <Checkbox checked={readOnly} onChange={(event) => setReadOnly(event.target.checked)}>
             They can read but not change files
-          </Tick>
+          </Checkbox>
         </>
       )}
       {error && <AlertLine>{error}</AlertLine>}
       <div className="row">
         <Button
           type="submit"
-          look="send"
+          variant="send"
           busy={creating.busy && "Creating…"}
           disabled={!path || (!folderSync && !handle.trim())}
         >
           Create share
         </Button>
-        <Button look="quiet" onClick={onCancel}>
+        <Button variant="quiet" onClick={onCancel}>
           Cancel
         </Button>
       </div>

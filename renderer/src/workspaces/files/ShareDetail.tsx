@@ -2,12 +2,10 @@
 
 import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
-import { AlertLine, Button, SvgIcon, SwitchRow } from "../../../../ui/index.ts";
+import { AlertLine, Button, errorText, SvgIcon, SwitchRow, useLoad } from "../../../../ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { moment, sizeInWords } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { type Member, memberAccessText, OWN_DEVICES, type ShareDetails, syncText } from "./shareTexts.ts";
 
@@ -34,8 +32,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
       setSyncState(details.syncState);
       return details;
     },
-    undefined,
-    index,
+    { key: shareId, revision: index },
   );
 
   useEffect(() => {
@@ -48,7 +45,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
     return () => window.clearInterval(poll);
   }, [shareId]);
 
-  const shownError = error || loadError;
+  const shownError = error || loadError?.message;
   if (!share)
     return (
       <aside className="share-detail" aria-label="Share">
@@ -85,7 +82,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
       <header>
         <h3 className="named">{share.name}</h3>
         <DesktopPlaneBadge plane={share.planeBadge} />
-        <Button look="quiet" small onClick={onClosed}>
+        <Button variant="quiet" small onClick={onClosed}>
           Close
         </Button>
       </header>
@@ -102,8 +99,8 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
         <SwitchRow
           title="Add to Memory"
           note="These files are indexed and embedded on this computer so you can ask questions about them. They are not uploaded."
-          on={share.askable}
-          onSwitch={(on) =>
+          checked={share.askable}
+          onChange={(on) =>
             void change(() =>
               on ? sharesBridge.addToIndex(share.path) : sharesBridge.removeFromIndex(share.path),
             ).then(onIndexChanged)
@@ -150,7 +147,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
 
       {!share.from && (
         <div>
-          <Button look="danger" small onClick={() => void stop()}>
+          <Button variant="danger" small onClick={() => void stop()}>
             Stop sharing this
           </Button>
         </div>
@@ -179,17 +176,17 @@ function MemberRow({ shareId, member, onChange }: MemberRowInput) {
       </div>
       <div className="ruled-list__actions">
         {!isOwn && (
-          <Button look="quiet" small onClick={() => update({ readOnly: mayChange })}>
+          <Button variant="quiet" small onClick={() => update({ readOnly: mayChange })}>
             {mayChange ? "Make read only" : "Allow changes"}
           </Button>
         )}
         {expiresAt && (
-          <Button look="quiet" small onClick={() => update({ clearExpiry: true })}>
+          <Button variant="quiet" small onClick={() => update({ clearExpiry: true })}>
             Remove end date
           </Button>
         )}
         <Button
-          look="quiet"
+          variant="quiet"
           small
           onClick={() => void onChange(() => sharesBridge.removeShareMember(shareId, memberId))}
         >

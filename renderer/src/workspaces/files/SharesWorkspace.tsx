@@ -1,9 +1,8 @@
 /** What this computer shares with other people's devices, or keeps in step with the user's own. */
 import { Share2 } from "lucide-react";
 import { useEffect, useState } from "react";
-import { AlertLine, Button, PaneEmptyState, SvgIcon } from "../../../../ui/index.ts";
+import { AlertLine, Button, PaneEmptyState, SvgIcon, useLoad } from "../../../../ui/index.ts";
 import { type Result, sharesBridge } from "../../lib/bridge/index.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { ReadyBadge } from "./IndexedPaths.tsx";
 import { NewShareForm } from "./NewShareForm.tsx";
@@ -27,8 +26,8 @@ interface SharesWorkspaceInput {
 }
 
 export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput) {
-  const { data: shares, error, reload: reloadShares } = useLoad(sharesBridge.listShares, undefined, index);
-  const transfers = useLoad(() => sharesBridge.listTransfers().catch(() => []), []);
+  const { data: shares, error, reload: reloadShares } = useLoad(sharesBridge.listShares, { revision: index });
+  const transfers = useLoad(() => sharesBridge.listTransfers().catch(() => []));
   const [selected, setSelected] = useState<string>();
   const [creating, setCreating] = useState(false);
   const { setData: setTransfers, reload: reloadTransfers } = transfers;
@@ -63,7 +62,7 @@ export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput)
           New share
         </Button>
       </header>
-      {error && <AlertLine onRetry={reload}>{error}</AlertLine>}
+      {error && <AlertLine onRetry={reload}>{error.message}</AlertLine>}
       {creating && (
         <NewShareForm
           onCreated={() => {

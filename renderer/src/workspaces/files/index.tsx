@@ -1,12 +1,10 @@
 /** Local files that Corvane may read, questions about them, and what is shared from this computer. */
 
 import { useEffect, useRef, useState } from "react";
-import { AlertLine, Button, StatusLine } from "../../../../ui/index.ts";
+import { AlertLine, Button, errorText, StatusLine, useLoad } from "../../../../ui/index.ts";
 import type { Tracing } from "../../app/workspaces.ts";
 import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { confirmed } from "../../lib/questions.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { FILES_USAGE_PRESETS, FILES_USAGE_TILES, UsageBar } from "../../usage/index.ts";
 import { IndexedPaths } from "./IndexedPaths.tsx";
 import { shortenPath } from "./path.ts";
@@ -79,7 +77,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
   return (
     <section className="files-workspace page" aria-label="Local files and context">
       <section className="files-actions" aria-label="Grant local context access">
-        <Button look="primary" disabled={operation !== ""} onClick={() => grant("file")}>
+        <Button variant="primary" disabled={operation !== ""} onClick={() => grant("file")}>
           {operation === "file" ? "Choosing…" : "Choose a file"}
         </Button>
         <Button disabled={operation !== ""} onClick={() => grant("folder")}>
@@ -104,7 +102,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
       <SharesWorkspace index={data} onIndexChanged={() => void reload()} />
       {(error || loadError || notice) && (
         <div ref={news}>
-          {(error || loadError) && <AlertLine onRetry={retry}>{error || loadError}</AlertLine>}
+          {(error || loadError) && <AlertLine onRetry={retry}>{error || loadError?.message}</AlertLine>}
           {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
         </div>
       )}

@@ -2,16 +2,16 @@
 import { type FormEvent, useId, useState } from "react";
 import {
   Button,
+  Checkbox,
   Dialog,
   Field,
   Notice,
   Select,
   TextAreaField,
   TextField,
-  Tick,
+  useAction,
 } from "../../../../ui/index.ts";
 import { artifactsBridge } from "../../lib/bridge/index.ts";
-import { useAction } from "../../lib/useAction.ts";
 import { ARTIFACT_KINDS, type Artifact, type ArtifactForm, slugifyArtifactName } from "./artifacts.ts";
 import "./library.css";
 
@@ -80,7 +80,7 @@ export default function ArtifactDialog({
       foot={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" form={form} look="primary" busy={busy && "Saving…"}>
+          <Button type="submit" form={form} variant="primary" busy={busy && "Saving…"}>
             {editing ? "Save changes" : "Add to library"}
           </Button>
         </>
@@ -164,12 +164,12 @@ export default function ArtifactDialog({
           value={fields.content}
           onChange={(event) => change({ content: event.target.value })}
         />
-        <Tick
+        <Checkbox
           checked={fields.status === "draft"}
           onChange={(event) => change({ status: event.target.checked ? "draft" : "published" })}
         >
           Keep as draft
-        </Tick>
+        </Checkbox>
         {error && (
           <Notice kind="error" role="alert" className="artifact-form__wide">
             {error}

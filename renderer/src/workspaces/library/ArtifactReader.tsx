@@ -47,14 +47,14 @@ export function ArtifactReader({
         </pre>
       </section>
       <footer className="artifact__do">
-        <Button look="primary" onClick={() => onUse(content)}>
+        <Button variant="primary" onClick={() => onUse(content)}>
           Use in Chat <SvgIcon of={ArrowRight} small />
         </Button>
         {owned && (
           <>
             <Button onClick={onEdit}>Edit</Button>
             <Button
-              look="quiet"
+              variant="quiet"
               disabled={running.includes("revoke")}
               onClick={takeAway(
                 "Revoke",
@@ -65,7 +65,7 @@ export function ArtifactReader({
               Revoke
             </Button>
             <Button
-              look="quiet"
+              variant="quiet"
               disabled={running.includes("delete")}
               onClick={takeAway("Delete", "This cannot be undone.", () => remove(artifact))}
             >

@@ -1,9 +1,8 @@
 /** The user's artifacts, the one that is open, and the marketplace beside them. */
 import { useCallback, useEffect, useRef, useState } from "react";
+import { errorText, useLatest } from "../../../../ui/index.ts";
 import { artifactsBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { useActions } from "../../lib/useActions.ts";
-import { useLatest } from "../../lib/useLatest.ts";
 import type { Artifact, ArtifactDetail, KindFilter, MarketplaceItem } from "./artifacts.ts";
 
 const TYPING_PAUSE = 180;

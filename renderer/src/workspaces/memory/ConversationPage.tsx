@@ -26,7 +26,7 @@ export function ConversationPage({ conversation, onRemove }: ConversationPageInp
           {moment(timestamp)} · {scope} · {messageCount} messages
           {projectId && ` · project ${projectId.slice(0, 8)}`}
         </p>
-        <Button look="quiet" small onClick={onRemove}>
+        <Button variant="quiet" small onClick={onRemove}>
           Remove
         </Button>
       </header>

@@ -1,9 +1,8 @@
 /** Brings conversations in, takes them out, and removes them from this computer. */
 
 import { useState } from "react";
-import { Button, Select } from "../../../../ui/index.ts";
+import { Button, errorText, Select } from "../../../../ui/index.ts";
 import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { counted } from "./texts.ts";
 
@@ -76,7 +75,7 @@ export function Portability({ total, tool, onError, onNotice, onImported, onRemo
 
   const importButton = (sourceType: "file" | "folder") => (
     <Button
-      look="quiet"
+      variant="quiet"
       small
       disabled={busy}
       busy={running === `import-${sourceType}` && "Importing…"}
@@ -108,7 +107,7 @@ export function Portability({ total, tool, onError, onNotice, onImported, onRemo
           />
         </span>
         <Button
-          look="quiet"
+          variant="quiet"
           small
           disabled={busy || total === 0}
           busy={running === "export" && "Exporting…"}
@@ -117,7 +116,7 @@ export function Portability({ total, tool, onError, onNotice, onImported, onRemo
           Export
         </Button>
         <Button
-          look="quiet"
+          variant="quiet"
           small
           disabled={busy || total === 0}
           busy={running === "remove-all" && "Removing…"}

@@ -5,6 +5,7 @@ import { useState } from "react";
 import {
   AlertLine,
   Chip,
+  errorText,
   IconButton,
   Mark,
   PaneEmptyState,
@@ -15,7 +16,6 @@ import {
   SvgIcon,
 } from "../../../../ui/index.ts";
 import { historyBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
@@ -91,11 +91,11 @@ export default function MemoryWorkspace() {
         />
         {/* biome-ignore lint/a11y/useSemanticElements: the filters are no form */}
         <div className="memory-filters" role="group" aria-label="Filter by tool or source">
-          <Chip on={filters.tool === ""} onClick={() => filter({ tool: "" })}>
+          <Chip checked={filters.tool === ""} onClick={() => filter({ tool: "" })}>
             All
           </Chip>
           {history.tools.map((tool) => (
-            <Chip key={tool} on={filters.tool === tool} onClick={() => filter({ tool })}>
+            <Chip key={tool} checked={filters.tool === tool} onClick={() => filter({ tool })}>
               {tool}
             </Chip>
           ))}

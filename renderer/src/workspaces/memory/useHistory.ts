@@ -1,8 +1,7 @@
 /** The conversations that match the filters, and the one of them that is open. */
 import { useCallback, useEffect, useRef, useState } from "react";
+import { errorText, useLatest } from "../../../../ui/index.ts";
 import { historyBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
-import { useLatest } from "../../lib/useLatest.ts";
 
 type ConversationRow = Result<"history.list">["conversations"][number];
 export type Conversation = Result<"history.get">["conversation"];

@@ -68,7 +68,7 @@ export function Collaboration({ spaces, whiteboards, busy, onAct }: Collaboratio
                   <strong>{space.name}</strong>
                   <small>{[space.type, space.visibility, space.role].join(" · ")}</small>
                 </div>
-                <Button look="quiet" small disabled={busy} onClick={() => editSpace(space)}>
+                <Button variant="quiet" small disabled={busy} onClick={() => editSpace(space)}>
                   Edit
                 </Button>
               </li>
@@ -120,18 +120,18 @@ function WhiteboardRow({ board: { id, title, status, pauseAi }, busy, onAct }: W
       </div>
       {status !== "archived" && (
         <div className="ruled-list__actions">
-          <Button look="quiet" small disabled={busy} onClick={edit}>
+          <Button variant="quiet" small disabled={busy} onClick={edit}>
             Edit
           </Button>
           <Button
-            look="quiet"
+            variant="quiet"
             small
             disabled={busy}
             onClick={() => update("whiteboard-pause", { pauseAi: !pauseAi })}
           >
             {pauseAi ? "Resume AI" : "Pause AI"}
           </Button>
-          <Button look="quiet" small disabled={busy} onClick={archive}>
+          <Button variant="quiet" small disabled={busy} onClick={archive}>
             Archive
           </Button>
         </div>

@@ -53,7 +53,7 @@ export function TeamDetail({ team, busy, onAct }: TeamDetailInput) {
                 <small>{[member.email, member.role].filter(Boolean).join(" · ")}</small>
               </div>
               {runsIt && (
-                <Button look="quiet" small disabled={busy !== ""} onClick={() => remove(member.id)}>
+                <Button variant="quiet" small disabled={busy !== ""} onClick={() => remove(member.id)}>
                   Remove
                 </Button>
               )}
@@ -90,7 +90,7 @@ function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
           value={email}
           onChange={(event) => setEmail(event.target.value)}
         />
-        <Button type="submit" look="send" disabled={busy !== ""}>
+        <Button type="submit" variant="send" disabled={busy !== ""}>
           {busy === "invite" ? "Sending…" : "Send invite"}
         </Button>
       </form>
@@ -104,7 +104,7 @@ function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
               </small>
             </div>
             <Button
-              look="quiet"
+              variant="quiet"
               small
               disabled={busy !== ""}
               onClick={() => void onAct("revoke", () => teamsBridge.revokeInvite(id, pending.id))}

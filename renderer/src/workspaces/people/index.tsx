@@ -1,7 +1,6 @@
 /** People: teams and who is in them, who may open which container, and where they work together. */
-import { AlertLine, Bones, Button } from "../../../../ui/index.ts";
+import { AlertLine, Button, Skeleton, useLoad } from "../../../../ui/index.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 import { ContainerMembers } from "../../settings/vaults/ContainerMembers.tsx";
 import { Collaboration } from "./Collaboration.tsx";
 import { RoomWorkbench } from "./rooms/RoomWorkbench.tsx";
@@ -35,7 +34,7 @@ export default function PeopleWorkspace() {
             {team ? (
               <TeamDetail key={team.id} team={team} busy={busy} onAct={people.act} />
             ) : people.loading ? (
-              <Bones />
+              <Skeleton />
             ) : (
               <p className="lead">
                 {error ? "Team data is unavailable." : "Select a team to inspect membership and invites."}

@@ -1,10 +1,9 @@
 /** The account's teams, spaces and whiteboards. After every change everything is read again. */
 
 import { useCallback, useEffect, useRef, useState } from "react";
+import { errorText, useLatest } from "../../../../ui/index.ts";
 import { collaborationBridge, type Result, teamsBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { askFor } from "../../lib/questions.ts";
-import { useLatest } from "../../lib/useLatest.ts";
 
 export type Team = Result<"teams.list">["teams"][number];
 export type Space = Result<"collaboration.listSpaces">["spaces"][number];

@@ -1,9 +1,8 @@
 /** What the project would add to a conversation, and the memories that could be added. */
 import { Check, Plus } from "lucide-react";
-import { AlertLine, LoadingState, SvgIcon } from "../../../../ui/index.ts";
+import { AlertLine, LoadingState, SvgIcon, useLoad } from "../../../../ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
-import { useLoad } from "../../lib/useLoad.ts";
 
 const CANDIDATES = 30;
 
@@ -17,7 +16,7 @@ interface ContextPreviewInput {
 
 export function ContextPreview({ projectId, revision, locked, onPin }: ContextPreviewInput) {
   const ask = () => projectsBridge.preview(projectId, CANDIDATES);
-  const { data, error, loading, reload } = useLoad(ask, undefined, revision);
+  const { data, error, loading, reload } = useLoad(ask, { key: projectId, revision });
   const items = error ? [] : data?.items;
 
   return (
@@ -28,7 +27,7 @@ export function ContextPreview({ projectId, revision, locked, onPin }: ContextPr
           <strong>~{data ? count(data.tokenEstimate) : "—"}</strong> estimated tokens
         </p>
       </header>
-      {error && <AlertLine onRetry={() => void reload()}>{error}</AlertLine>}
+      {error && <AlertLine onRetry={() => void reload()}>{error.message}</AlertLine>}
       {loading && <LoadingState inline label="Shaping project context…" />}
       {data?.truncated && (
         <p className="note">The preview is bounded. The original memories remain unchanged.</p>

@@ -42,7 +42,7 @@ export function NewProject({ brief, busy, onType, onCreate }: NewProjectInput) {
         onChange={(event) => onType({ ...brief, systemPrompt: event.target.value })}
       />
       <div>
-        <Button type="submit" look="primary" disabled={busy || !brief.title.trim()}>
+        <Button type="submit" variant="primary" disabled={busy || !brief.title.trim()}>
           Create project
         </Button>
       </div>

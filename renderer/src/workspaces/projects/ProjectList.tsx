@@ -1,5 +1,5 @@
 /** Every project, and which of them is active. */
-import { Bones, Mark, PickRow, StatusDot } from "../../../../ui/index.ts";
+import { Mark, PickRow, Skeleton, StatusDot } from "../../../../ui/index.ts";
 import type { ProjectState } from "../../app/projects.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 
@@ -19,7 +19,7 @@ export function ProjectList({ projectState, selected, onPick }: ProjectListInput
       </header>
       {loading && (
         <div className="browser__empty">
-          <Bones label="Loading projects…" />
+          <Skeleton label="Loading projects…" />
         </div>
       )}
       {!loading && projects.length === 0 && (

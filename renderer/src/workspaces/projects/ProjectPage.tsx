@@ -76,7 +76,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
               Make active
             </Button>
           )}
-          <Button look="quiet" small disabled={locked} onClick={remove}>
+          <Button variant="quiet" small disabled={locked} onClick={remove}>
             Delete
           </Button>
         </div>
@@ -102,7 +102,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
         />
         <div className="project-brief__foot">
           <span className="note">{count(systemPrompt.length)} / 32,000 characters</span>
-          <Button type="submit" look="primary" disabled={locked || !dirty}>
+          <Button type="submit" variant="primary" disabled={locked || !dirty}>
             Save brief
           </Button>
         </div>

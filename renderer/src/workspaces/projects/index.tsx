@@ -1,10 +1,9 @@
 /** Projects: a brief and pinned memories that every model is given, whichever of them answers. */
 import { Diamond } from "lucide-react";
 import { useState } from "react";
-import { AlertLine, Button, Notice, PaneEmptyState, SvgIcon } from "../../../../ui/index.ts";
+import { AlertLine, Button, Notice, PaneEmptyState, SvgIcon, useAction } from "../../../../ui/index.ts";
 import type { ProjectsWorkspaceInput } from "../../app/workspaces.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
-import { useAction } from "../../lib/useAction.ts";
 import { useKept } from "../../lib/useKept.ts";
 import { EMPTY_BRIEF, NewProject } from "./NewProject.tsx";
 import { ProjectList } from "./ProjectList.tsx";

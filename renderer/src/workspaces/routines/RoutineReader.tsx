@@ -21,7 +21,7 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
       <p className="routine-page__description">{routine.description || "No description provided."}</p>
       <div className="row">
         <Button
-          look="send"
+          variant="send"
           busy={running.includes("run") && "Running…"}
           onClick={() => routines.runNow(routine)}
         >
@@ -31,14 +31,14 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
           {routine.enabled ? "Pause schedule" : "Enable schedule"}
         </Button>
         <Button
-          look="quiet"
+          variant="quiet"
           busy={running.includes("export") && "Exporting…"}
           onClick={() => routines.export(routine)}
         >
           Export YAML
         </Button>
         <Button
-          look="quiet"
+          variant="quiet"
           busy={running.includes("delete") && "Deleting…"}
           onClick={() => routines.remove(routine)}
         >

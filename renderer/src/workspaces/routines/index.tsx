@@ -19,7 +19,7 @@ export default function RoutinesWorkspace() {
           <p className="note">See when each routine runs, pause it, try it now, and check recent results.</p>
         </div>
         <ImportRoutine busy={routines.running.includes("import")} onImport={routines.importFile} />
-        <Button look="quiet" small onClick={() => void load()}>
+        <Button variant="quiet" small onClick={() => void load()}>
           Refresh
         </Button>
       </header>

@@ -1,12 +1,11 @@
 /** What the routines screen knows, and what can be done from it. */
 
 import { useCallback, useEffect, useState } from "react";
+import { errorText, useLatest } from "../../../../ui/index.ts";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
-import { errorText } from "../../lib/errorText.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { saveText } from "../../lib/saveText.ts";
 import { useActions } from "../../lib/useActions.ts";
-import { useLatest } from "../../lib/useLatest.ts";
 import { centsText, exportName } from "./texts.ts";
 
 export type Routine = Result<"routines.list">["routines"][number];

@@ -70,7 +70,7 @@ export function Dictation({ disabled, onSend, onApplyCommand, onWordsLeft, speec
             kind="error"
             role="alert"
             action={
-              <Button look="quiet" small onClick={() => void controller.requestPermission()}>
+              <Button variant="quiet" small onClick={() => void controller.requestPermission()}>
                 Try again
               </Button>
             }
@@ -110,7 +110,7 @@ function RecordButton({
   if (permission !== "granted" && (requesting || status === "idle" || status === "error"))
     return (
       <Button
-        look="quiet"
+        variant="quiet"
         small
         disabled={disabled}
         busy={requesting && "Waiting for permission…"}
@@ -123,7 +123,7 @@ function RecordButton({
   const recording = status === "recording";
   return (
     <Button
-      look="quiet"
+      variant="quiet"
       small
       aria-pressed={recording}
       aria-label={recording ? "Stop recording" : "Start recording"}

@@ -1,8 +1,7 @@
 /** The spoken words, to read over, to correct, and to send as a message or as a change of the settings. */
 import { useRef, useState } from "react";
-import { Button, Notice } from "../../../../../ui/index.ts";
+import { Button, errorText, Notice } from "../../../../../ui/index.ts";
 import { commandsBridge } from "../../../lib/bridge/index.ts";
-import { errorText } from "../../../lib/errorText.ts";
 import { settingsChangeFromResolution, settingsChangeText } from "../sharedSettings.ts";
 import type { DictationInput } from "./Dictation.tsx";
 import type { VoiceController } from "./voiceController.ts";
@@ -73,13 +72,13 @@ export function DictationReview({ controller, voice, disabled, onSend, onApplyCo
             onChange={(event) => controller.edit(event.target.value)}
           />
           <div className="row">
-            <Button look="send" small disabled={disabled || !text} onClick={send}>
+            <Button variant="send" small disabled={disabled || !text} onClick={send}>
               Send
             </Button>
             <Button small disabled={!text} onClick={() => void checkForChange()}>
               Check for a settings change
             </Button>
-            <Button look="quiet" small onClick={controller.cancel}>
+            <Button variant="quiet" small onClick={controller.cancel}>
               Cancel
             </Button>
           </div>
@@ -92,13 +91,13 @@ export function DictationReview({ controller, voice, disabled, onSend, onApplyCo
           title="Apply to every device?"
           action={
             <>
-              <Button look="primary" small onClick={apply}>
+              <Button variant="primary" small onClick={apply}>
                 Apply
               </Button>
               <Button small onClick={controller.declineCommand}>
                 Keep as text
               </Button>
-              <Button look="quiet" small onClick={controller.cancel}>
+              <Button variant="quiet" small onClick={controller.cancel}>
                 Cancel
               </Button>
             </>

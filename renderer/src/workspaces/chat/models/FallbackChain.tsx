@@ -56,12 +56,12 @@ export function FallbackChain({ models }: { models: ModelCatalogState }) {
         </ol>
       )}
       <div className="row">
-        <Button small look="quiet" disabled={busy || chain.length === 0} onClick={() => setChain([])}>
+        <Button small variant="quiet" disabled={busy || chain.length === 0} onClick={() => setChain([])}>
           Clear
         </Button>
         <Button
           small
-          look="primary"
+          variant="primary"
           disabled={busy || catalog?.stale}
           onClick={() => void models.saveChain()}
         >

@@ -36,7 +36,7 @@ export function ModelCard({ model, models }: { model: CatalogModel; models: Mode
         <small>{[texts.privacy, ...texts.capabilities].join(" · ")}</small>
       </button>
       <Button
-        look="quiet"
+        variant="quiet"
         small
         aria-label={`Add ${model.displayName} to fallback chain`}
         disabled={locked || chained || isActive || chain.length >= LONGEST_CHAIN}

@@ -3,11 +3,11 @@ import { X } from "lucide-react";
 import { type RefObject, useMemo, useState } from "react";
 import {
   AlertLine,
-  Bones,
   Chip,
   IconButton,
   Notice,
   SearchField,
+  Skeleton,
   StatusDot,
 } from "../../../../../ui/index.ts";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
@@ -60,7 +60,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
       {/* biome-ignore lint/a11y/useSemanticElements: the filters are no form */}
       <div className="model-library__filters" role="group" aria-label="Filter models">
         {filters.map(([id, label]) => (
-          <Chip key={id} on={vendor === id} onClick={() => setVendor(id)}>
+          <Chip key={id} checked={vendor === id} onClick={() => setVendor(id)}>
             {label}
           </Chip>
         ))}
@@ -73,7 +73,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
       {error && <AlertLine onRetry={models.load}>{error}</AlertLine>}
       <div className="model-library__body">
         {catalog && <FallbackChain models={models} />}
-        {!catalog && loading && <Bones label="Loading model catalog" />}
+        {!catalog && loading && <Skeleton label="Loading model catalog" />}
         {!catalog && !loading && !error && <p>Sign in to load the current model catalog.</p>}
         {catalog && shown.length === 0 && <p>No models match this view.</p>}
         {shown.map((model) => (

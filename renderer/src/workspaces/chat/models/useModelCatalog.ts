@@ -1,7 +1,7 @@
 /** The catalogue on screen, and the changes to it: one at a time, each taking over only what the account answered. */
 import { useCallback, useEffect, useRef, useState } from "react";
+import { errorText } from "../../../../../ui/index.ts";
 import { modelsBridge } from "../../../lib/bridge/index.ts";
-import { errorText } from "../../../lib/errorText.ts";
 import { type CatalogModel, type DesktopModelCatalog, type ModelChoice, modelKey } from "./catalog.ts";
 
 export const LONGEST_CHAIN = 5;

@@ -96,7 +96,7 @@ function LimitsForm({ onClose }: { onClose(): void }) {
           {formError}
         </Notice>
       )}
-      <Button type="submit" look="primary" busy={saving && "Saving…"}>
+      <Button type="submit" variant="primary" busy={saving && "Saving…"}>
         Save limits
       </Button>
     </form>

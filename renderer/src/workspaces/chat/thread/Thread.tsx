@@ -97,7 +97,7 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
           <span className={cx(meta.usage.costUsd > 0 && "cost")}>{costText(meta.usage.costUsd)}</span>
           <span>{latencyText(meta.usage.latencyMs)}</span>
           <span>{contextText(meta.context)}</span>
-          <Button look="quiet" small onClick={() => onSaveArtifact(entry)}>
+          <Button variant="quiet" small onClick={() => onSaveArtifact(entry)}>
             Save artifact
           </Button>
         </footer>

@@ -1,8 +1,7 @@
 /** One room: its notes on the canvas, a place to write the next one, and the two things AI does with them. */
 import { type Dispatch, type FormEvent, type MouseEvent, type SetStateAction, useRef, useState } from "react";
-import { Button } from "../../../../../ui/index.ts";
+import { Button, errorText } from "../../../../../ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
-import { errorText } from "../../../lib/errorText.ts";
 import { offsetIn } from "../offsetIn.ts";
 import { type DesktopRoomEntry, useRoom } from "./useRoom.ts";
 
@@ -108,7 +107,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
           value={note}
           onChange={(event) => onType(event.target.value)}
         />
-        <Button type="submit" look="send" disabled={busy !== "" || !note.trim()}>
+        <Button type="submit" variant="send" disabled={busy !== "" || !note.trim()}>
           Post note
         </Button>
         <Button disabled={busy !== "" || positions.length === 0} onClick={savePositions}>

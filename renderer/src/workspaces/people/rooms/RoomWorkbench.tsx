@@ -1,10 +1,15 @@
 /** The notes of a shared room, laid out on a canvas, and what AI can make of them. */
 import { useCallback, useEffect, useState } from "react";
-import { AlertLine, LoadingState, PaneEmptyState, Select } from "../../../../../ui/index.ts";
+import {
+  AlertLine,
+  errorText,
+  LoadingState,
+  PaneEmptyState,
+  Select,
+  useLatest,
+} from "../../../../../ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
-import { errorText } from "../../../lib/errorText.ts";
 import { useKept } from "../../../lib/useKept.ts";
-import { useLatest } from "../../../lib/useLatest.ts";
 import type { Space } from "../usePeople.ts";
 import { Room } from "./Room.tsx";
 import "./rooms.css";

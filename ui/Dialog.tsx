@@ -3,7 +3,7 @@ import { Dialog as Base } from "@base-ui/react/dialog";
 import { X } from "lucide-react";
 import { type ReactNode, useRef } from "react";
 import { cx } from "./cx.ts";
-import { SvgIcon } from "./icon.tsx";
+import { SvgIcon } from "./SvgIcon.tsx";
 
 export type DialogSize = "sm" | "md" | "lg" | "xl" | "wide" | "full" | "drawer";
 export type DialogPlacement = "center" | "top" | "left" | "right" | "bottom";

@@ -1,7 +1,7 @@
 import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it, vi } from "vitest";
-import { useConfirmDialog } from "./confirm.tsx";
+import { useConfirmDialog } from "./ConfirmDialog.tsx";
 
 function Page({ onAnswer }: { onAnswer(yes: boolean): void }) {
   const [confirm, question] = useConfirmDialog();

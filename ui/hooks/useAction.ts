@@ -1,21 +1,26 @@
 /** An action that the user started: a marker while it runs, and the text of its failure. */
 import { useCallback, useEffect, useRef, useState } from "react";
-import { errorText } from "./errorText.ts";
+import { errorText } from "../errorText.ts";
 import { useKeptFocus } from "./useKeptFocus.ts";
 
 export interface Action {
   busy: boolean;
   error: string;
+  /** For what the form finds wrong before it sends. */
+  setError(text: string): void;
   clearError(): void;
   /** Answers whether the work succeeded. Nothing starts while another run is under way. */
   run(work: () => Promise<unknown>, fallback?: string): Promise<boolean>;
 }
 
-export function useAction(): Action {
+/** `explain` words a failure for the user (by default its message); "" when the page shows it another way. */
+export function useAction(explain?: (failure: unknown) => string): Action {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   useKeptFocus(busy);
   const running = useRef(false);
+  const explainer = useRef(explain);
+  explainer.current = explain;
   const gone = useRef(false);
   useEffect(() => {
     gone.current = false;
@@ -33,7 +38,7 @@ export function useAction(): Action {
       await work();
       return true;
     } catch (failure) {
-      if (!gone.current) setError(errorText(failure, fallback));
+      if (!gone.current) setError(explainer.current?.(failure) ?? errorText(failure, fallback));
       return false;
     } finally {
       running.current = false;
@@ -41,5 +46,5 @@ export function useAction(): Action {
     }
   }, []);
 
-  return { busy, error, clearError: useCallback(() => setError(""), []), run };
+  return { busy, error, setError, clearError: useCallback(() => setError(""), []), run };
 }

@@ -1,7 +1,7 @@
 /** The last question before something is lost. It starts on "Cancel", and everything but the button cancels. */
 import { type ReactNode, useCallback, useId, useRef, useState } from "react";
-import { Button } from "./buttons.tsx";
-import { useFocusTrap } from "./panels.ts";
+import { Button } from "./Button.tsx";
+import { useFocusTrap } from "./hooks/useFocusTrap.ts";
 
 export interface ConfirmOptions {
   title: ReactNode;
@@ -43,7 +43,7 @@ export function ConfirmDialog({
         {message && <p id={`${id}-message`}>{message}</p>}
         <div className="dialog__foot">
           <Button onClick={onCancel}>{cancelLabel}</Button>
-          <Button look="danger-now" onClick={onConfirm}>
+          <Button variant="danger-now" onClick={onConfirm}>
             {confirmLabel}
           </Button>
         </div>

@@ -1,6 +1,6 @@
 /** A notice whose way out may come from the service, as a link with its label. */
 import { isValidElement, type ReactNode } from "react";
-import { Notice, type NoticeProps } from "./news.tsx";
+import { Notice, type NoticeProps } from "./Notice.tsx";
 
 /** What a banner shows for an `action`: nothing, what was rendered already, or the link that it describes. */
 export function renderAlertAction(action: unknown): ReactNode {

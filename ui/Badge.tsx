@@ -1,0 +1,13 @@
+/** A short status word beside a name. */
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+
+export function Badge({
+  tone,
+  children,
+}: {
+  tone?: "good" | "warning" | "danger" | undefined;
+  children: ReactNode;
+}) {
+  return <span className={cx("badge", tone && `badge--${tone}`)}>{children}</span>;
+}

@@ -1,0 +1,35 @@
+/** A card, and the header of a card or group. */
+import type { ComponentProps, ReactNode } from "react";
+import { cx } from "./cx.ts";
+
+export function Card({
+  padding = "md",
+  className,
+  ...rest
+}: ComponentProps<"article"> & { padding?: "none" | "sm" | "md" | "lg" }) {
+  return <article {...rest} className={cx("card", padding !== "md" && `card--${padding}`, className)} />;
+}
+
+/** The heading of a card or of a group, with its small print and its actions. */
+export function CardHeader({
+  title,
+  note,
+  actions,
+  level = 3,
+}: {
+  title: ReactNode;
+  note?: ReactNode;
+  actions?: ReactNode;
+  level?: 2 | 3 | 4;
+}) {
+  const Heading = `h${level}` as const;
+  return (
+    <header className="card-head">
+      <div>
+        <Heading className="heading">{title}</Heading>
+        {note && <small>{note}</small>}
+      </div>
+      {actions && <div className="card-head__actions">{actions}</div>}
+    </header>
+  );
+}

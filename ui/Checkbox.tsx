@@ -1,0 +1,10 @@
+/** A checkbox with its label beside it. */
+import type { ComponentProps } from "react";
+
+export function Checkbox({ children, ...input }: Omit<ComponentProps<"input">, "type">) {
+  return (
+    <label className="tick">
+      <input type="checkbox" {...input} /> {children}
+    </label>
+  );
+}

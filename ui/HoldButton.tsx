@@ -1,0 +1,65 @@
+/** Fires once it has been held down long enough, by pointer, touch or space bar; letting go starts over. */
+import { type CSSProperties, useEffect, useRef, useState } from "react";
+import { cx } from "./cx.ts";
+
+export interface HoldButtonProps {
+  children: string;
+  holdMs: number;
+  onHeld(): void;
+  disabled?: boolean;
+  className?: string;
+}
+
+export function HoldButton({ children, holdMs, onHeld, disabled = false, className }: HoldButtonProps) {
+  const [held, setHeld] = useState(0);
+  const frame = useRef(0);
+  const fire = useRef(onHeld);
+  fire.current = onHeld;
+
+  const release = () => {
+    cancelAnimationFrame(frame.current);
+    frame.current = 0;
+    setHeld(0);
+  };
+  const press = () => {
+    if (frame.current || disabled) return;
+    const started = performance.now();
+    const grow = () => {
+      const share = Math.min(1, (performance.now() - started) / holdMs);
+      setHeld(share);
+      if (share < 1) {
+        frame.current = requestAnimationFrame(grow);
+        return;
+      }
+      release();
+      fire.current();
+    };
+    frame.current = requestAnimationFrame(grow);
+  };
+  useEffect(() => () => cancelAnimationFrame(frame.current), []);
+
+  return (
+    <button
+      type="button"
+      className={cx("button", "hold", className)}
+      style={{ "--held": held } as CSSProperties}
+      disabled={disabled}
+      onPointerDown={press}
+      onPointerUp={release}
+      onPointerLeave={release}
+      onPointerCancel={release}
+      onBlur={release}
+      onKeyDown={(event) => {
+        if (event.key !== " ") return;
+        event.preventDefault();
+        press();
+      }}
+      onKeyUp={(event) => {
+        if (event.key === " ") release();
+      }}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,10 @@
+/** A small spinner with a label, in place of content that is loading. */
+import { cx } from "./cx.ts";
+
+export function LoadingState({ label = "Loading…", inline = false }: { label?: string; inline?: boolean }) {
+  return (
+    <p className={cx("loading", inline && "loading--inline")} role="status">
+      <span className="ring" aria-hidden="true" /> {label}
+    </p>
+  );
+}

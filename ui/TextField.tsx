@@ -1,0 +1,20 @@
+/** A one-line input with its label, hint and error. */
+import type { ComponentProps } from "react";
+import { cx } from "./cx.ts";
+import { Field, type Labelled } from "./Field.tsx";
+
+export function TextField({
+  label,
+  hint,
+  error,
+  fieldClassName,
+  face,
+  className,
+  ...input
+}: Labelled & ComponentProps<"input">) {
+  return (
+    <Field label={label} hint={hint} error={error} required={input.required} className={fieldClassName}>
+      <input {...input} className={cx("input", face && `input--${face}`, className)} />
+    </Field>
+  );
+}
