@@ -80,7 +80,7 @@ test.each([
 test("a part of a text hides what it holds of a key that reaches beyond it", () => {
   const text = `Mine:\n${pem}\nKeep it safe.`;
   const middle = { start: text.indexOf("PRIVATE") + 30, end: text.indexOf("Keep") + 4 };
-  expect(redact(text, middle)).toEqual({
+  expect(redact(text, { part: middle })).toEqual({
     redacted: "[REDACTED:private_key]\nKeep",
     findings: [{ id: "private_key", label: "Private key", count: 1 }],
   });
@@ -118,4 +118,12 @@ test("the rules are known by name, credentials before contacts", () => {
 test("our own source reads as source", () => {
   const source = readFileSync(`${import.meta.dirname}/detectors.ts`, "utf8");
   expect(redact(source).findings).toEqual([]);
+});
+
+test("a caller chooses the rules and what stands in a find's place", () => {
+  const text = "Card 4111 1111 1111 1111, SSN 123-45-6789";
+  expect(redact(text, { enabled: ["us_ssn"], placeholder: (id) => `<${id}>` })).toEqual({
+    redacted: "Card 4111 1111 1111 1111, SSN <us_ssn>",
+    findings: [{ id: "us_ssn", label: "US SSN", count: 1 }],
+  });
 });

@@ -33,21 +33,32 @@ export function detect(text: string, groups: readonly (readonly Detector[])[] = 
   return kept;
 }
 
-/**
- * With a part, only that part of the text comes back. What it holds of a key that begins before it or ends
- * behind it is hidden like the rest of the key.
- */
+export const defaultPlaceholder = (ruleId: string): string => `[REDACTED:${ruleId}]`;
+
+export interface RedactOptions {
+  /**
+   * Only this part of the text comes back. What it holds of a key that begins before it or ends behind it is
+   * hidden like the rest of the key.
+   */
+  readonly part?: { readonly start: number; readonly end: number };
+  readonly placeholder?: (ruleId: string) => string;
+  /** The ids of the rules to apply; all of them when absent. */
+  readonly enabled?: readonly string[];
+}
+
 export function redact(
   text: string,
-  part = { start: 0, end: typeof text === "string" ? text.length : 0 },
+  { part: given, placeholder = defaultPlaceholder, enabled }: RedactOptions = {},
 ): { redacted: string; findings: RedactionFinding[] } {
   if (typeof text !== "string" || text === "") return { redacted: text, findings: [] };
+  const part = given ?? { start: 0, end: text.length };
+  const groups = enabled && DETECTORS.map((group) => group.filter(({ id }) => enabled.includes(id)));
   const counts = new Map<RedactionRule, number>();
   let redacted = "";
   let at = part.start;
-  for (const { rule, start, end } of detect(text)) {
+  for (const { rule, start, end } of detect(text, groups)) {
     if (end <= part.start || start >= part.end) continue;
-    redacted += `${text.slice(at, Math.max(at, start))}[REDACTED:${rule.id}]`;
+    redacted += text.slice(at, Math.max(at, start)) + placeholder(rule.id);
     at = end;
     counts.set(rule, (counts.get(rule) ?? 0) + 1);
   }

@@ -25,7 +25,7 @@ function redactExcerpt(excerpt: Excerpt) {
   const { before, text, after } =
     typeof excerpt === "string" ? { before: "", text: excerpt, after: "" } : excerpt;
   const part = { start: before.length, end: before.length + text.length };
-  const { redacted, findings } = redact(before + text + after, part);
+  const { redacted, findings } = redact(before + text + after, { part });
   return { redacted: redacted.trim(), findings };
 }
 

@@ -16,7 +16,7 @@ export const SETTINGS_GROUPS = [
   { id: "appearance", label: "Appearance" },
   { id: "chat", label: "Chat" },
   { id: "privacy", label: "Privacy and data" },
-  { id: "plan", label: "Plan and models" },
+  { id: "plan", label: "Models and connections" },
 ] as const satisfies readonly Labelled[];
 
 export type SettingsGroupId = (typeof SETTINGS_GROUPS)[number]["id"];

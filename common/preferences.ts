@@ -1,0 +1,80 @@
+/** The settings that follow an account from browser to browser, as pages write them and the assistant reads them. */
+
+export const RESPONSE_STYLES = ["concise", "balanced", "detailed"] as const;
+export type ResponseStyle = (typeof RESPONSE_STYLES)[number];
+
+export const PSEUDONYMIZER_LEVELS = ["off", "balanced", "strict"] as const;
+export type PseudonymizerMode = (typeof PSEUDONYMIZER_LEVELS)[number];
+
+export const PROMPT_DEFAULT_KEYS = [
+  "saveHistory",
+  "injectContext",
+  "promptEngineering",
+  "applyPolicy",
+  "applyMemory",
+  "showPreview",
+  "showCost",
+] as const;
+export type PromptDefaults = Record<(typeof PROMPT_DEFAULT_KEYS)[number], boolean>;
+
+export interface ModelRef {
+  vendor: string;
+  model_id: string;
+}
+
+/** A favourite is kept whole, with whatever else the catalogue said of it. */
+export interface FavoriteModel extends ModelRef {
+  label?: string | undefined;
+  display_name?: string | undefined;
+}
+
+/** A field that was never saved is absent. */
+export interface AccountPreferences {
+  favorite_vendors: string[];
+  favorite_models: FavoriteModel[];
+  default_model: ModelRef | null;
+  profile_timezone?: string;
+  display_name?: string;
+  avatar_data_url?: string;
+  default_privacy_mode?: "smart" | "private";
+  pseudonymizer_mode?: PseudonymizerMode;
+  /** Read it with `parseAIPreference`. */
+  ai_preference?: string;
+  response_style?: ResponseStyle;
+  always_preview?: boolean;
+  show_actual_cost?: boolean;
+  clean_prompts?: boolean;
+  prompt_defaults?: Partial<PromptDefaults>;
+  system_prompt?: string;
+  appearance?: Record<string, unknown>;
+  mode_config?: Record<string, { count?: number; vendors?: string[] }>;
+}
+
+export const isSameModel = (one?: ModelRef | null, other?: ModelRef | null): boolean =>
+  Boolean(one && other && one.vendor === other.vendor && one.model_id === other.model_id);
+
+export type AIMode = "multi-auto" | "multi-manual" | "solo" | "solo-smart";
+
+const BARE_VENDORS = ["anthropic", "openai", "google", "deepseek", "local"];
+
+/** The two `multi-` modes have no vendor of their own; theirs is what the form preselects. */
+export function parseAIPreference(text = ""): { mode: AIMode; vendor: string } {
+  if (text === "multi-manual") return { mode: text, vendor: "anthropic" };
+  for (const mode of ["solo-smart", "solo"] as const)
+    if (text.startsWith(`${mode}:`)) return { mode, vendor: text.slice(mode.length + 1) };
+  if (BARE_VENDORS.includes(text)) return { mode: "solo", vendor: text };
+  return { mode: "multi-auto", vendor: "anthropic" };
+}
+
+export const formatAIPreference = (mode: AIMode, vendor: string): string =>
+  mode === "multi-auto" || mode === "multi-manual" ? mode : `${mode}:${vendor}`;
+
+/** `Intl.supportedValuesOf` is no test of this: it lacks "UTC", "Asia/Kolkata" and other current names. */
+export function isTimeZone(name: string): boolean {
+  try {
+    new Intl.DateTimeFormat("en", { timeZone: name });
+    return true;
+  } catch {
+    return false;
+  }
+}
