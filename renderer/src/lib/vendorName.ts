@@ -13,6 +13,4 @@ export const vendorDisplayName = (vendor: string): string =>
     .map((part) => part.charAt(0).toUpperCase() + part.slice(1))
     .join(" ");
 
-const IN_EUROPE = ["mistral", "ollama", "local"];
-
-export const answersInEurope = (vendor: string): boolean => IN_EUROPE.includes(vendor.toLowerCase());
+export { answersInEurope } from "../../../common/residency.ts";

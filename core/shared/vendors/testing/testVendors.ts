@@ -1,166 +1,118 @@
-/** For tests: one local server that answers, refuses and streams in each vendor protocol. */
+/** For tests and sample data: one local server that answers, refuses and streams in each vendor protocol. */
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
 import { asRecord } from "../../../../common/normalise.ts";
-import { VENDOR_IDS, type VendorId } from "../vendors.ts";
+import { VENDOR_IDS, type VendorId, type VendorProtocol } from "../vendors.ts";
+import { answerByPrompt } from "./answerByPrompt.ts";
+import { PROTOCOLS, protocolOf, type ReadRequest, type Reply, type StopReason } from "./protocols.ts";
 
+/** Every key that begins with this one is accepted, so that a test can tell whose key was used. */
 export const TEST_KEY = "key-of-the-test-user";
 
-export interface ReceivedQuestion {
-  readonly protocol: "openai" | "anthropic" | "google" | "cohere" | "azure";
-  readonly model: string;
-  readonly system: string;
-  readonly turns: readonly { role: string; content: string }[];
+export interface ReceivedQuestion extends ReadRequest {
+  readonly protocol: VendorProtocol;
+  readonly key: string;
+  readonly stream: boolean;
+  /** The request's body as it arrived: the place to look for what must not have left. */
+  readonly raw: string;
+  readonly body: Record<string, unknown>;
+  /** "aborted" when the caller hung up before the answer's end. */
+  readonly outcome: Promise<"answered" | "aborted">;
 }
 
-type Answer = string | { status: number; body?: unknown };
-
-type Json = Record<string, unknown>;
-interface Manner {
-  readonly key: (request: IncomingMessage) => unknown;
-  readonly read: (body: Json, url: URL) => Omit<ReceivedQuestion, "protocol"> | undefined;
-  readonly whole: (text: string, model: string) => Json;
-  readonly events: (pieces: readonly string[], model: string) => Json[];
+export interface ScriptedAnswer {
+  /** A stream sends it word by word, or in the pieces of a list. */
+  readonly text: string | readonly string[];
+  /** After the text, "stall" keeps the connection open for ever, "break" drops it, "eof" closes it properly. */
+  readonly ending?: StopReason | "stall" | "break" | "eof";
+  readonly pieceDelayMs?: number;
+  /** A stream waits for this between its text and its ending. */
+  readonly holdUntil?: Promise<unknown>;
+  /** 1,000 and 100 when left out. */
+  readonly inputTokens?: number;
+  readonly outputTokens?: number;
+  /** Further fields of a whole reply, or of a stream's closing events. */
+  readonly extra?: object;
 }
 
-const bearer = (request: IncomingMessage) => request.headers.authorization?.replace(/^Bearer /, "");
-const list = (value: unknown) => (Array.isArray(value) ? value.map(asRecord) : []);
-const turnsOf = (messages: unknown) =>
-  list(messages).map(({ role, content }) => ({ role: String(role), content: String(content) }));
+export type Answer = string | ScriptedAnswer | { status: number; body?: unknown };
+export type TestVendors = Awaited<ReturnType<typeof startTestVendors>>;
 
-const openai: Manner = {
-  key: bearer,
-  read(body) {
-    const turns = turnsOf(body.messages);
-    const system = turns[0]?.role === "system" ? (turns.shift()?.content ?? "") : "";
-    return { model: String(body.model ?? ""), system, turns };
-  },
-  whole: (text, model) => ({
-    model,
-    choices: [{ index: 0, message: { role: "assistant", content: text }, finish_reason: "stop" }],
-    usage: { prompt_tokens: 1_000, completion_tokens: 100, total_tokens: 1_100 },
-  }),
-  events: (pieces, model) => [
-    ...pieces.map((content) => ({ model, choices: [{ index: 0, delta: { content } }] })),
-    { model, choices: [], usage: { prompt_tokens: 1_000, completion_tokens: 100, total_tokens: 1_100 } },
-  ],
-};
+const sendJson = (response: ServerResponse, status: number, body: unknown) =>
+  void response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
 
-const MANNERS: Record<ReceivedQuestion["protocol"], Manner> = {
-  openai,
-  azure: { ...openai, key: (request) => request.headers["api-key"] },
-  anthropic: {
-    key: (request) =>
-      request.headers["anthropic-version"] && (request.headers["x-api-key"] ?? bearer(request)),
-    read(body) {
-      const turns = turnsOf(body.messages);
-      const alternate = turns.every(({ role }, at) => role === (at % 2 === 0 ? "user" : "assistant"));
-      if (!alternate || typeof body.max_tokens !== "number") return undefined;
-      return { model: String(body.model), system: String(body.system ?? ""), turns };
-    },
-    whole: (text, model) => ({
-      type: "message",
-      model,
-      content: [
-        { type: "thinking", thinking: "…" },
-        { type: "text", text },
-      ],
-      usage: { input_tokens: 1_000, output_tokens: 100 },
-    }),
-    events: (pieces, model) => [
-      { type: "message_start", message: { model, usage: { input_tokens: 1_000, output_tokens: 1 } } },
-      ...pieces.map((text) => ({ type: "content_block_delta", delta: { type: "text_delta", text } })),
-      { type: "message_delta", delta: { stop_reason: "end_turn" }, usage: { output_tokens: 100 } },
-      { type: "message_stop" },
-    ],
-  },
-  google: {
-    key: (request) => request.headers["x-goog-api-key"],
-    read(body, url) {
-      const textOf = (parts: unknown) =>
-        list(parts)
-          .map(({ text }) => text)
-          .join("");
-      return {
-        model: decodeURIComponent(url.pathname.split("/").at(-1)?.split(":")[0] ?? ""),
-        system: textOf(asRecord(body.systemInstruction).parts),
-        turns: list(body.contents).map(({ role, parts }) => ({
-          role: role === "model" ? "assistant" : String(role),
-          content: textOf(parts),
-        })),
-      };
-    },
-    whole: (text, model) => ({
-      modelVersion: model,
-      candidates: [{ content: { role: "model", parts: [{ text: "…", thought: true }, { text }] } }],
-      usageMetadata: { promptTokenCount: 1_000, candidatesTokenCount: 100, totalTokenCount: 1_100 },
-    }),
-    events: (pieces, model) =>
-      pieces.map((text) => ({
-        modelVersion: model,
-        candidates: [{ content: { role: "model", parts: [{ text }] } }],
-        usageMetadata: { promptTokenCount: 1_000, candidatesTokenCount: 100, totalTokenCount: 1_100 },
-      })),
-  },
-  cohere: {
-    key: bearer,
-    read: openai.read,
-    whole: (text) => ({
-      message: { role: "assistant", content: [{ type: "text", text }] },
-      usage: { billed_units: { input_tokens: 1_000, output_tokens: 100 } },
-    }),
-    events: (pieces) => [
-      ...pieces.map((text) => ({ type: "content-delta", delta: { message: { content: { text } } } })),
-      {
-        type: "message-end",
-        delta: { usage: { billed_units: { input_tokens: 1_000, output_tokens: 100 } } },
-      },
-    ],
-  },
-};
+async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, answer: ScriptedAnswer) {
+  const { text, ending = "complete", inputTokens = 1_000, outputTokens = 100, pieceDelayMs, extra } = answer;
+  const protocol = PROTOCOLS[question.protocol];
+  const isUnfinished = ending === "stall" || ending === "break" || ending === "eof";
+  const stop = isUnfinished ? "complete" : ending;
+  const reply: Reply = { model: question.model, stop, inputTokens, outputTokens };
+  const pieces = typeof text === "string" ? text.split(/(?<= )/) : text;
+  const write = (chunk: string) => new Promise((resolve) => response.write(chunk, resolve));
+  const send = (event: object) => write(`event: any\r\ndata: ${JSON.stringify(event)}\r\n\r\n`);
 
-function protocolOf({ pathname, searchParams }: URL): ReceivedQuestion["protocol"] | undefined {
-  if (pathname === "/v1/messages") return "anthropic";
-  if (pathname === "/v2/chat") return "cohere";
-  if (/^\/v1beta\/models\/[^/]+:(streamG|g)enerateContent$/.test(pathname)) return "google";
-  if (pathname.startsWith("/openai/deployments/"))
-    return searchParams.has("api-version") ? "azure" : undefined;
-  return pathname.endsWith("/chat/completions") ? "openai" : undefined;
+  if (question.stream) {
+    response.writeHead(200, { "content-type": "text/event-stream" });
+    for (const event of protocol.openingEvents?.(reply) ?? []) await send(event);
+    for (const piece of pieces) {
+      if (pieceDelayMs) await delay(pieceDelayMs);
+      if (response.destroyed) return;
+      await send(protocol.textEvent(piece, reply));
+    }
+    await answer.holdUntil;
+    if (!isUnfinished) {
+      for (const event of protocol.closingEvents(reply)) await send({ ...event, ...extra });
+      if (question.protocol === "openai") await write("data: [DONE]\n\n");
+    }
+  } else {
+    if (pieceDelayMs) await delay(pieceDelayMs * pieces.length);
+    const whole = JSON.stringify({ ...protocol.whole(pieces.join(""), reply), ...extra });
+    response.writeHead(200, { "content-type": "application/json" });
+    await write(isUnfinished ? whole.slice(0, whole.length / 2) : whole);
+  }
+  if (ending === "break") response.socket?.end();
+  else if (ending !== "stall") response.end();
 }
 
 /**
- * `answer` decides what each question gets; what was asked stands in `questions`. With a certificate for
- * 127.0.0.1 the server speaks https.
+ * `answer` decides what each question gets, by default from words in the prompt; what was asked stands in
+ * `questions`. With a certificate for 127.0.0.1 the server speaks https.
  */
 export async function startTestVendors(
-  answer: (question: ReceivedQuestion) => Answer | Promise<Answer>,
+  answer: (question: ReceivedQuestion) => Answer | Promise<Answer> = answerByPrompt,
   certificate?: { key: string; cert: string },
 ) {
   const questions: ReceivedQuestion[] = [];
+  const scripted: Answer[] = [];
+  const waiting: ((question: ReceivedQuestion) => void)[] = [];
 
   async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = new URL(request.url ?? "", "http://localhost");
-    const json = (status: number, body: unknown) =>
-      response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
-    const pieces: Buffer[] = [];
-    for await (const piece of request) pieces.push(piece);
+    const chunks: Buffer[] = [];
+    for await (const chunk of request) chunks.push(chunk);
     const protocol = protocolOf(url);
-    if (!protocol) return void json(404, { error: { message: "no such address" } });
-    const manner = MANNERS[protocol];
-    if (manner.key(request) !== TEST_KEY) return void json(401, { error: { message: "bad key" } });
-    const body = asRecord(JSON.parse(Buffer.concat(pieces).toString()));
-    const read = manner.read(body, url);
-    if (!read) return void json(400, { error: { message: "roles must alternate" } });
-    const question = { protocol, ...read };
+    if (!protocol) return sendJson(response, 404, { error: { message: "no such address" } });
+    const key = String(PROTOCOLS[protocol].readKey(request.headers));
+    if (!key.startsWith(TEST_KEY)) return sendJson(response, 401, { error: { message: "bad key" } });
+    const raw = Buffer.concat(chunks).toString();
+    const body = asRecord(JSON.parse(raw));
+    const read = PROTOCOLS[protocol].read(body, url);
+    if (!read) return sendJson(response, 400, { error: { message: "roles must alternate" } });
+
+    const outcome = new Promise<"answered" | "aborted">((resolve) =>
+      response.once("close", () => resolve(response.writableEnded ? "answered" : "aborted")),
+    );
+    const stream = body.stream === true || url.searchParams.has("alt");
+    const question = { protocol, ...read, key, stream, raw, body, outcome };
     questions.push(question);
-    const given = await answer(question);
-    if (typeof given !== "string") return void json(given.status, given.body ?? {});
-    if (!body.stream && !url.searchParams.has("alt")) return void json(200, manner.whole(given, read.model));
-    response.writeHead(200, { "content-type": "text/event-stream" });
-    for (const event of manner.events(given.split(/(?<= )/), read.model))
-      response.write(`event: any\r\ndata: ${JSON.stringify(event)}\r\n\r\n`);
-    response.end(protocol === "openai" ? "data: [DONE]\n\n" : "");
+    for (const resolve of waiting.splice(0)) resolve(question);
+
+    const given = scripted.shift() ?? (await answer(question));
+    if (typeof given === "string") return sendAnswer(response, question, { text: given });
+    if ("status" in given) return sendJson(response, given.status, given.body ?? {});
+    return sendAnswer(response, question, given);
   }
 
   const listener = (request: IncomingMessage, response: ServerResponse) => {
@@ -172,6 +124,15 @@ export async function startTestVendors(
   return {
     questions,
     origins: Object.fromEntries(VENDOR_IDS.map((id) => [id, origin])) as Record<VendorId, string>,
+    /** The next questions get these answers, one each; after them `answer` decides again. */
+    answerNext: (...answers: Answer[]) => void scripted.push(...answers),
+    /** Resolves when the next question has arrived. Call it before the request that causes it. */
+    nextQuestion: () => new Promise<ReceivedQuestion>((resolve) => waiting.push(resolve)),
+    /** Forgets the questions and the answers that nobody has taken. */
+    reset(): void {
+      questions.length = 0;
+      scripted.length = 0;
+    },
     stop: () =>
       new Promise<void>((resolve) => {
         server.close(() => resolve());

@@ -1,0 +1,38 @@
+/**
+ * For tests and sample data: an answer that words in the prompt decide. They can be combined.
+ *
+ *   [[say: Some text]]  answers that text          [[long]]    some 20,000 characters
+ *   [[slow]]            a word every 120 ms        [[stall]]   falls silent after half the text
+ *   [[silent]]          never answers              [[break]]   drops the connection after half the text
+ *   [[length]]          stops at the length limit  [[filtered]] is stopped by the vendor's filter
+ *   [[refuse]]          status 400; [[refuse 429]] another status
+ */
+import type { Answer, ReceivedQuestion } from "./testVendors.ts";
+
+const SLOW_PIECE_MS = 120;
+const ENDINGS = ["stall", "break", "length", "filtered"] as const;
+
+const sampleAnswer = (model: string) =>
+  [
+    `This is a sample answer from the local test vendor, standing in for **${model || "a deployment"}**.`,
+    "- It reads no question and knows nothing.\n- It writes Markdown, so that a page has something to draw.",
+    '```ts\nconst greeting = "Hello";\n```',
+  ].join("\n\n");
+
+export function answerByPrompt({ turns, model }: ReceivedQuestion): Answer | Promise<Answer> {
+  const prompt = turns.at(-1)?.content ?? "";
+  const says = (word: string) => prompt.includes(`[[${word}]]`);
+  const refusal = /\[\[refuse(?: (\d{3}))?\]\]/.exec(prompt);
+  if (refusal)
+    return { status: Number(refusal[1] ?? 400), body: { error: { message: "The test vendor says no." } } };
+  if (says("silent")) return new Promise<never>(() => {});
+
+  const once = /\[\[say: (.*?)\]\](?!\])/s.exec(prompt)?.[1] ?? sampleAnswer(model);
+  const text = says("long") ? `${once}\n\n`.repeat(Math.ceil(20_000 / (once.length + 2))) : once;
+  const ending = ENDINGS.find(says);
+  return {
+    text: ending ? text.slice(0, Math.ceil(text.length / 2)) : text,
+    ...(ending && { ending }),
+    ...(says("slow") && { pieceDelayMs: SLOW_PIECE_MS }),
+  };
+}
