@@ -13,7 +13,7 @@ import { startDaemon } from "../index.ts";
 
 const NOWHERE = "http://127.0.0.1:9";
 
-type Answer = Parameters<typeof startTestVendors>[0];
+type Answer = NonNullable<Parameters<typeof startTestVendors>[0]>;
 
 export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${turns.at(-1)?.content}`) {
   const folder = mkdtempSync(join(tmpdir(), "daemon-"));
