@@ -1,6 +1,34 @@
 /** Which models the pickers offer, given the vendor keys in this browser. */
 import { getVendorKeys } from "../vault/vendorKeys.ts";
 
+/** US dollars for a million tokens. */
+export interface ModelPricing {
+  input_per_mtok?: number | null;
+  output_per_mtok?: number | null;
+  free?: boolean;
+}
+
+export interface NumberOption {
+  supported?: boolean;
+  min?: number;
+  max?: number;
+  step?: number;
+  default?: number;
+  note?: string;
+}
+
+/** What can be set for a model, and what it takes. */
+export interface ModelOptions {
+  temperature?: NumberOption;
+  top_p?: NumberOption;
+  max_output_tokens?: NumberOption;
+  reasoning?: { supported?: boolean; values?: string[]; default?: string };
+  vision?: { supported?: boolean };
+  tools?: { supported?: boolean };
+  web_search?: { supported?: boolean };
+  pdf_input?: { supported?: boolean };
+}
+
 export interface ModelDescriptor {
   vendor: string;
   model_id: string;
@@ -10,6 +38,13 @@ export interface ModelDescriptor {
   keyless_allowed?: boolean;
   secondary?: boolean;
   byok_only?: boolean;
+  deprecated?: boolean;
+  tier?: string;
+  capabilities?: string[];
+  context_window?: number | null;
+  latency_ms?: number | null;
+  pricing?: ModelPricing | null;
+  options?: ModelOptions;
   [field: string]: unknown;
 }
 

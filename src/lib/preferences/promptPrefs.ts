@@ -28,10 +28,14 @@ function announcedPart(prefs: PromptPrefs): PromptPrefs | null {
 
 export const readPromptPrefs = (): PromptPrefs => readStoredObject(localStore, PREFS_KEY);
 
+/** Replaces what is stored, and announces nothing. */
+export const writePromptPrefs = (prefs: PromptPrefs): void =>
+  localStore.set(PREFS_KEY, JSON.stringify(prefs));
+
 export function savePromptPrefs(patch: PromptPrefs): PromptPrefs {
   if (!isObject(patch)) return readPromptPrefs();
   const merged = { ...readPromptPrefs(), ...patch };
-  localStore.set(PREFS_KEY, JSON.stringify(merged));
+  writePromptPrefs(merged);
   const detail = announcedPart(patch);
   if (detail) window.dispatchEvent(new CustomEvent(CHANGED, { detail }));
   return merged;

@@ -1,0 +1,301 @@
+/** What the web app and the service exchange in one AI turn. Field names are those on the wire. */
+
+/** `drift` and `ensemble` are two names of the draft, critique and refine mode. */
+export type ChatMode =
+  "auto" | "single" | "council" | "drift" | "ensemble" | "compare" | "debate" | "pipeline";
+
+/** "auto", or "<vendor>:<model id>". */
+export type ModelPin = string;
+
+export interface WireAttachment {
+  name: string;
+  type: string;
+  size: number;
+  /** The file's whole data URL. */
+  content_base64?: string;
+}
+
+export interface PromptOptions {
+  primary_model?: string;
+  /** Null lets the service choose. */
+  model_pin: ModelPin | null;
+  temperature: number;
+  top_p?: number;
+  max_tokens: number;
+  system_prompt?: string;
+  web_search: boolean;
+  reasoning: string;
+  /** The client stores the conversation itself. */
+  save_history: false;
+  inject_context: boolean;
+  rag_breadth?: string;
+  prompt_engineering: boolean;
+  apply_policy: boolean;
+  apply_memory: boolean;
+  project_id?: string;
+  ephemeral: boolean;
+  rephrase_mode?: string;
+  context_strategy?: string;
+  pinned_source_ids?: string[];
+  excluded_source_ids?: string[];
+  tone?: string;
+  length_target?: string;
+}
+
+export interface PrefsOverride {
+  preferred_vendor?: string;
+  ai_preference?: string;
+  __forced_model?: ModelPin;
+  preferred_model?: ModelPin;
+  privacy_sensitive?: true;
+  blocked_vendors?: string[];
+}
+
+export type QuickToggles = Record<string, "on" | "off">;
+
+/** The body of a chat turn. */
+export interface OrchestrateRequest {
+  prompt: string;
+  session_id: string;
+  mode: ChatMode;
+  context: { role: "user" | "assistant"; content: string }[];
+  flags: { cheap?: true; careful?: true };
+  /** The user's vendor keys in clear: never log or store them. */
+  endpoints: Record<string, { api_key: string }>;
+  task_class: string;
+  attachments: WireAttachment[];
+  prompt_options: PromptOptions;
+  quick_toggles: QuickToggles;
+  behavior_id?: string;
+  prefs_override?: PrefsOverride;
+  verify_level: string;
+  stream: boolean;
+  compact?: false;
+  attachment_memory?: true;
+  retain_attachments?: true;
+  confirm_token?: string;
+}
+
+export interface TraceStage {
+  stage: string;
+  label?: string;
+  /** `running`, `done`, `skipped`, `failed`, `error`, `timeout` or `cancelled`. */
+  status?: string;
+  skipped?: boolean;
+  ts?: number;
+  started_at?: number;
+  duration_ms?: number;
+  detail?: string;
+  tokens_in?: number;
+  tokens_out?: number;
+  cost?: number;
+  model?: ModelPin;
+  sources?: { title?: string; id?: string; score?: number; tokens?: number }[];
+}
+
+export interface TraceTiming {
+  scope?: "first_safe_token" | "completion";
+  total_ms?: number;
+  provider_ms?: number;
+  driftwell_overhead_ms?: number;
+}
+
+export interface Usage {
+  input_tokens?: number;
+  output_tokens?: number;
+  total_tokens?: number;
+  cost_usd?: number;
+  latency_ms?: number;
+  cache_read_tokens?: number;
+  cache_creation_tokens?: number;
+  reasoning_tokens?: number;
+  tool_calls?: number;
+}
+
+export interface Attribution {
+  vendor?: string;
+  model?: string;
+  role?: string;
+}
+
+export interface ContextSource {
+  id?: string;
+  title?: string;
+  score?: number;
+  tokens?: number;
+  snippet?: string;
+  /** `canonical-memory` for a saved memory. */
+  source?: string;
+  scope_type?: string;
+  scope_id?: string;
+  project_id?: string;
+  stale?: boolean;
+  canonical_memory_id?: string;
+  canonical_revision?: number;
+  canonical_source_id?: string;
+  can_mutate?: boolean;
+}
+
+/** The memory that went into a turn. */
+export interface ContextMeta {
+  retrieved_count?: number;
+  chunks_used?: number;
+  chunk_count?: number;
+  top_score?: number;
+  mean_score?: number;
+  tokens_used?: number;
+  tokens_injected?: number;
+  strategy?: string;
+  conversation_turns?: number;
+  summary?: string;
+  sources?: ContextSource[];
+}
+
+/** The service's check of one answer. */
+export interface ReplyVerification {
+  verdict?: string;
+  score?: number;
+  verify_level?: string;
+  auto_upgraded?: boolean;
+  claims?: {
+    id?: string;
+    status?: string;
+    text?: string;
+    type?: string;
+    evidence?: { type?: string; supports?: boolean; verdict?: string; url?: string }[];
+  }[];
+  flags?: { code?: string; severity?: string; details?: string }[];
+  evidence_summary?: {
+    agreement_pct?: number;
+    web_corroborated?: number;
+    numerical_verified?: number;
+    citations_validated?: number;
+  };
+}
+
+/** What the chat reads of a comparison that it asked for to check an answer. */
+export interface VerifyResult {
+  claims?: { agreement?: string; text?: string; canonical_text?: string; representative?: string }[];
+  synthesis?: string;
+  sources?: { model?: ModelPin; ok?: boolean; text?: string }[];
+  meta?: { models_used?: number };
+}
+
+export interface ModelCall {
+  vendor?: string;
+  model?: string;
+  role?: string;
+  latency_ms?: number;
+  cost_usd?: number;
+}
+
+export type Redaction = string | { type?: string; field?: string; reason?: string };
+export type PolicyAction = string | { action?: string; code?: string };
+
+export interface TraceDetails {
+  timeline?: { t_ms?: number; stage?: string; status?: string; detail?: string }[] | null;
+  routing_decision?: string | Record<string, unknown> | null;
+  policy_actions?: PolicyAction[] | null;
+  redactions?: Redaction[] | null;
+}
+
+/** What a finished answer says about itself; the chat keeps all of it with the message. */
+export interface ReplyDetails extends TraceDetails {
+  message_id?: string;
+  model?: string | null;
+  vendor?: string | null;
+  mode?: string;
+  usage?: Usage | null;
+  summary?: { escalations?: number; total_cost_usd?: number; total_ms?: number };
+  latency_ms?: number | null;
+  attribution?: Attribution[];
+  trace?: TraceDetails & Record<string, unknown>;
+  trace_text?: string;
+  trace_stages?: TraceStage[];
+  timing?: TraceTiming | null;
+  stages?: { draft?: string; critique?: string; refined?: string };
+  model_calls?: ModelCall[] | number;
+  council_responses?: { vendor?: string; model?: string; content?: string }[];
+  search_results?: { sources?: { url?: string; title?: string }[] };
+  verification?: ReplyVerification | null;
+  context_meta?: ContextMeta | null;
+  alternate_costs?: unknown;
+  cache_hit?: boolean;
+  degraded?: boolean;
+  degraded_reason?: string;
+  cutoff_flagged?: boolean;
+  cutoff_date?: string | null;
+  /** Text for the user when the answer broke off. */
+  interrupted?: string | null;
+  plan_steps?: unknown[];
+  prompt_engineering?: unknown;
+  compaction_stats?: unknown;
+  tool_chain?: unknown;
+  capture_manifest?: unknown;
+}
+
+/** A finished answer: the JSON body, or the last event of a stream. */
+export interface OrchestrateResult extends ReplyDetails {
+  /** Wins over `content`. */
+  answer?: string;
+  content?: string;
+  cost_usd?: number;
+  ttft_ms?: number;
+  vendor_ttft_ms?: number;
+  engine_overhead_ms?: number;
+  flush_ms?: number;
+  fallback?: { from: string; to: string; reason?: string };
+  rate_limit_fallback?: { original_vendor: string; fallback_vendor: string };
+  model_switched?: { previous_vendor: string; new_vendor: string };
+  byok_fallback?: boolean;
+  byok_fallback_reason?: string;
+  byok_error_code?: string;
+  free_tier_notice?: string;
+  budget_warning?: string;
+  policy_redacted_count?: number;
+}
+
+/** Sent in place of an answer when the turn would be expensive. */
+export interface ConfirmationRequired {
+  type: "confirmation_required";
+  estimated_cost_cents?: number;
+  confirm_token: string;
+  cached_match_available?: boolean;
+  cached_match?: string | null;
+}
+
+export interface CapViolationAction {
+  label?: string;
+  kind?: "navigate" | "external" | "unlock";
+  target_web?: string;
+  target?: string;
+}
+
+/** The body of a refusal that the chat shows as a card. */
+export interface CapViolation {
+  error?: string;
+  message?: string;
+  action?: { primary?: CapViolationAction; secondary?: CapViolationAction };
+}
+
+/** One finding of the service's pseudonymiser. Offsets count UTF-16 units; the end is exclusive. */
+export interface PseudonymSpan {
+  start: number;
+  end: number;
+  token: string;
+  pattern_id: string;
+  pattern_label?: string;
+  /** `built-in`, `custom` or `pack:<name>`. */
+  source?: string;
+}
+
+/** The tokens that the service expects to add to a prompt. */
+export interface InjectionEstimate {
+  total_tokens?: number;
+  memory_tokens?: number;
+  persona_tokens?: number;
+  goals_tokens?: number;
+  family_tokens?: number;
+  primitives_tokens?: number;
+  other_tokens?: number;
+}

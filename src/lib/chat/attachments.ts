@@ -1,0 +1,84 @@
+/** The files that a turn may carry. */
+
+export interface Attachment {
+  name: string;
+  size: number;
+  type: string;
+  dataUrl: string;
+}
+
+type FileFacts = Pick<Attachment, "name" | "size" | "type">;
+
+export const MIB = 1024 * 1024;
+
+export const ATTACHMENT_LIMITS = {
+  maxFiles: 5,
+  maxTotalBytes: 25 * MIB,
+  /** For one picture or PDF. */
+  maxBinaryBytes: 5 * MIB,
+  allowedTypes: ["image/*", "application/pdf", "text/*", "application/json", "application/xml"],
+  allowedLabel: "Images, PDF, text, code",
+  codeExtensions:
+    "js jsx ts tsx mjs cjs py rb go rs java kt c h cpp hpp cs php swift sh bash sql html css scss md txt csv tsv log yaml yml toml ini json xml".split(
+      " ",
+    ),
+};
+
+/** Types that say too little, so that the extension decides. */
+const VAGUE_TYPE = /^$|^application\/(octet-stream$|(x-)?(javascript|typescript|python|sh|sql|yaml|toml))/;
+
+export function isAllowedAttachment(file: { name: string; type?: string }): boolean {
+  const type = (file.type ?? "").toLowerCase();
+  const matches = (allowed: string) =>
+    allowed.endsWith("/*") ? type.startsWith(allowed.slice(0, -1)) : type === allowed;
+  if (ATTACHMENT_LIMITS.allowedTypes.some(matches)) return true;
+  const extension = file.name.slice(file.name.lastIndexOf(".") + 1).toLowerCase();
+  return VAGUE_TYPE.test(type) && ATTACHMENT_LIMITS.codeExtensions.includes(extension);
+}
+
+/** Pictures and PDFs; every other allowed file is text. */
+export const isBinaryAttachment = ({ type }: { type: string }): boolean =>
+  /^image\/|^application\/pdf$/i.test(type);
+
+export const totalSize = (files: readonly { size: number }[]): number =>
+  files.reduce((sum, file) => sum + file.size, 0);
+
+/** Why one file can't be attached, in the order in which the reasons are told. */
+const REFUSALS: [applies: (file: FileFacts) => boolean, reason: string][] = [
+  [(file) => file.size === 0, "is empty (0 bytes), so it was not attached"],
+  [
+    (file) => !isAllowedAttachment(file),
+    `is not a supported file type. Allowed: ${ATTACHMENT_LIMITS.allowedLabel}`,
+  ],
+  [
+    (file) => isBinaryAttachment(file) && file.size > ATTACHMENT_LIMITS.maxBinaryBytes,
+    "is larger than 5 MB, the limit for a picture or PDF, so it was not attached",
+  ],
+];
+
+function findRefusal(files: readonly FileFacts[]): string | null {
+  for (const [applies, reason] of REFUSALS) {
+    const file = files.find(applies);
+    if (file) return `"${file.name}" ${reason}`;
+  }
+  return null;
+}
+
+/** Which of the chosen files may join those already attached, and what to say about the others. */
+export function selectAttachments<F extends FileFacts>(
+  attached: readonly FileFacts[],
+  chosen: readonly F[],
+): { accepted: F[]; error: string | null } {
+  const accepted = chosen.filter((file) => findRefusal([file]) === null);
+  if (accepted.length > 0 && attached.length + accepted.length > ATTACHMENT_LIMITS.maxFiles) {
+    return { accepted: [], error: `Too many files — max ${ATTACHMENT_LIMITS.maxFiles} total` };
+  }
+  let total = totalSize(attached);
+  for (const file of accepted) {
+    total += file.size;
+    if (total > ATTACHMENT_LIMITS.maxTotalBytes) {
+      return { accepted: [], error: `Size limit exceeded — "${file.name}" pushed total over 25 MB` };
+    }
+  }
+  return { accepted, error: findRefusal(chosen) };
+}

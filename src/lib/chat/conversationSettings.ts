@@ -1,0 +1,68 @@
+/** The composer's settings of one conversation, and the defaults that a new one starts with. */
+import type { ChatMode } from "../../../common/chat/wire.ts";
+import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../api/privacyMode.ts";
+import { localStore, readStoredObject } from "../storage.ts";
+import { isPrivacyMode } from "./composerOptions.ts";
+import { type ContextPins, normalizeContextPins } from "./contextPins.ts";
+import { isChatMode } from "./modes.ts";
+
+export interface ConversationSettings {
+  rephraseMode: string;
+  contextStrategy: string;
+  contextPins: ContextPins;
+  tone: string;
+  lengthTarget: string;
+  composerPrivacy: PrivacyMode;
+  chatMode: ChatMode;
+  verifyMode: boolean;
+}
+
+export const CONVERSATION_SETTINGS_PREFIX = "dw_cs_";
+
+/** Where the chat defaults of the settings pages lie. */
+export const CHAT_DEFAULT_KEYS = {
+  rephraseMode: "dw_rephrase_mode",
+  contextStrategy: "dw_context_strategy",
+  tone: "dw_tone",
+  lengthTarget: "dw_length_target",
+  composerPrivacy: COMPOSER_PRIVACY_KEY,
+  chatMode: "dw_chat_mode",
+  verifyMode: "dw_verify_mode",
+} as const;
+
+export const readConversationSettings = (sessionId: string | null): Record<string, unknown> =>
+  sessionId ? readStoredObject(localStore, CONVERSATION_SETTINGS_PREFIX + sessionId) : {};
+
+export function writeConversationSettings(
+  sessionId: string | null,
+  patch: Partial<ConversationSettings>,
+): void {
+  if (!sessionId) return;
+  const merged = { ...readConversationSettings(sessionId), ...patch };
+  localStore.set(CONVERSATION_SETTINGS_PREFIX + sessionId, JSON.stringify(merged));
+}
+
+const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
+
+/** Each setting from the conversation, else from the chat defaults, else the built-in one. */
+export function resolveConversationSettings(sessionId: string | null): ConversationSettings {
+  const own = readConversationSettings(sessionId);
+  const pick = <T>(
+    key: keyof typeof CHAT_DEFAULT_KEYS,
+    isValid: (value: unknown) => value is T,
+    builtIn: T,
+  ) => [own[key], localStore.get(CHAT_DEFAULT_KEYS[key])].find(isValid) ?? builtIn;
+  return {
+    rephraseMode: pick("rephraseMode", isText, "light"),
+    contextStrategy: pick("contextStrategy", isText, "smart"),
+    contextPins: normalizeContextPins(own.contextPins),
+    tone: pick("tone", isText, "match"),
+    lengthTarget: pick("lengthTarget", isText, "auto"),
+    composerPrivacy: pick<PrivacyMode>("composerPrivacy", isPrivacyMode, "smart"),
+    chatMode: pick<ChatMode>("chatMode", isChatMode, "auto"),
+    verifyMode:
+      typeof own.verifyMode === "boolean"
+        ? own.verifyMode
+        : localStore.get(CHAT_DEFAULT_KEYS.verifyMode) === "1",
+  };
+}

@@ -1,0 +1,98 @@
+/** The entries of a chat's message list, and the plan that a turn is run from. */
+import type { ChatMode, ModelPin, ReplyDetails } from "../../../common/chat/wire.ts";
+import type { PrivacyMode } from "../api/privacyMode.ts";
+import type { Attachment } from "./attachments.ts";
+import type { ChatPrefs } from "./preferences.ts";
+
+/** The user's choices for the model of one turn; a missing one means the model's default. */
+export interface ModelOptionValues {
+  temperature?: number;
+  top_p?: number;
+  max_output_tokens?: number;
+  reasoning?: string;
+}
+
+type PlannedPrefs = Pick<
+  ChatPrefs,
+  | "primaryModel"
+  | "modelPin"
+  | "temperature"
+  | "maxTokens"
+  | "systemPrompt"
+  | "webSearch"
+  | "reasoning"
+  | "saveHistory"
+  | "injectContext"
+  | "ragBreadth"
+  | "promptEngineering"
+  | "applyPolicy"
+  | "applyMemory"
+  | "showPreview"
+  | "autoAccept"
+  | "approvalPolicy"
+  | "budget"
+  | "ephemeral"
+>;
+
+/** Everything needed to run one turn. Replies and errors keep it, so that a retry runs the same turn. */
+export interface TurnPlan extends PlannedPrefs {
+  /** Also the `id` of the turn's user message. A copy of the plan is the same turn. */
+  id: string;
+  /** Exactly as typed. */
+  prompt: string;
+  attachments: Attachment[];
+  classified: { task_class: string; complexity: string };
+  mode: ChatMode;
+  turnModelOverride: ModelPin | null;
+  modelOptions: ModelOptionValues;
+  privacyMode: PrivacyMode;
+  vendorHint: string;
+  estCostUsd: number;
+  freeRouter: boolean;
+  /** The user chose "Send as written". */
+  _skipPreview?: boolean;
+}
+
+export interface ChatMessage extends ReplyDetails {
+  /** Made in the page. */
+  id?: string;
+  role: "user" | "assistant" | "system";
+  content: string;
+  attachments?: { name: string }[];
+  task_class?: string;
+  complexity?: string;
+  error?: boolean;
+  retryable?: boolean;
+  action?: { label: string; href: string };
+  canceled?: boolean;
+  plan?: TurnPlan;
+  session_id?: string;
+  turn_idx?: number;
+  key_source?: string;
+  fallback_reason?: string | null;
+  fallback_from_vendor_auth?: boolean;
+  _streaming?: boolean;
+  _sentAt?: string;
+  _receivedAt?: string;
+  _rewritten?: string;
+  /** The privacy mode that the message was sent or received in; absent for one read from history. */
+  _privacy?: PrivacyMode;
+  /** The text that was really sent or received, with its placeholders. */
+  _wireText?: string;
+  /** Never left the device: it is neither context nor history. */
+  _unsent?: boolean;
+  /** Part of a turn that must not be stored. */
+  _ephemeral?: boolean;
+}
+
+export function getMessageRenderKey(message: Partial<ChatMessage>, index: number): string {
+  const role = message.role ?? "message";
+  if (message.message_id) return `id:${message.message_id}`;
+  if (message.turn_idx != null) return `turn:${message.turn_idx}:${role}`;
+  if (message.id != null) return `local:${message.id}:${role}`;
+  return `index:${index}:${role}`;
+}
+
+/** The last user message that stands before the given position. */
+export const findPromptMessage = (messages: readonly ChatMessage[], index: number): ChatMessage | undefined =>
+  messages.findLast((message, position) => position < index && message.role === "user");

@@ -1,0 +1,43 @@
+/** Short texts that describe a model of the catalogue. Null means that there is nothing to show. */
+import type { ModelDescriptor, ModelPricing } from "../preferences/modelFilter.ts";
+
+const CAPABILITY_LABELS = new Map([
+  ["vision", "Images"],
+  ["tools", "Tools"],
+  ["reasoning", "Reasoning"],
+  ["web_search", "Web search"],
+]);
+
+export const modelName = (model: ModelDescriptor): string => model.display_name || model.model_id;
+
+export function matchesModelSearch(model: ModelDescriptor, search: string): boolean {
+  const wanted = search.toLowerCase();
+  return (
+    modelName(model).toLowerCase().includes(wanted) || (model.vendor ?? "").toLowerCase().includes(wanted)
+  );
+}
+
+const dollars = (amount: number) => `$${Number.isInteger(amount) ? amount : amount.toFixed(2)}`;
+
+export function priceLabel(pricing: ModelPricing | null | undefined): string | null {
+  if (!pricing) return null;
+  if (pricing.free) return "Free";
+  const { input_per_mtok: input, output_per_mtok: output } = pricing;
+  return typeof input === "number" && typeof output === "number"
+    ? `${dollars(input)}/${dollars(output)}`
+    : null;
+}
+
+export function contextLabel(tokens: number | null | undefined): string | null {
+  if (!tokens || tokens <= 0) return null;
+  if (tokens >= 1_000_000) return `${(tokens / 1_000_000).toFixed(tokens % 1_000_000 === 0 ? 0 : 1)}M`;
+  return tokens >= 1000 ? `${Math.round(tokens / 1000)}K` : String(tokens);
+}
+
+export function latencyLabel(ms: number | null | undefined): string | null {
+  if (typeof ms !== "number" || !(ms > 0)) return null;
+  return ms >= 1000 ? `${(ms / 1000).toFixed(1)} s` : `${Math.round(ms)} ms`;
+}
+
+export const capabilityLabels = (capabilities: readonly string[] | null | undefined): string[] =>
+  (capabilities ?? []).flatMap((capability) => CAPABILITY_LABELS.get(capability) ?? []);

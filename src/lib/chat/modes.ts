@@ -1,0 +1,66 @@
+/** The ways in which the chat can answer, and the one that a turn really runs in. */
+import type { ChatMode, ModelPin } from "../../../common/chat/wire.ts";
+import { MODE_COSTS, modeCostLabel } from "./modeCosts.ts";
+
+export interface ChatModeEntry {
+  id: ChatMode;
+  label: string;
+  cost?: number;
+  tip: string;
+}
+
+/** The account's participants for each mode. */
+export type ModeConfig = Partial<Record<ChatMode, { count?: number; vendors?: string[] }>>;
+
+const multiModel = (id: ChatMode & keyof typeof MODE_COSTS, label: string, tip: string): ChatModeEntry => ({
+  id,
+  label,
+  cost: MODE_COSTS[id],
+  tip: `${tip} ${modeCostLabel(id)}.`,
+});
+
+const AUTO: ChatModeEntry = {
+  id: "auto",
+  label: "Auto",
+  tip: "Corvane picks the best way to answer your question.",
+};
+
+export const CHAT_MODES: readonly ChatModeEntry[] = [
+  AUTO,
+  { id: "single", label: "One model", cost: MODE_COSTS.single, tip: "One model answers." },
+  multiModel("council", "Best of several", "Several models answer and Corvane combines the best parts."),
+  multiModel(
+    "ensemble",
+    "Draft and polish",
+    "One model drafts, another critiques, then the answer is improved.",
+  ),
+  multiModel("compare", "Compare answers", "See answers from 2–4 models side by side."),
+  multiModel("debate", "Debate", "Models argue different sides, then sum up."),
+  multiModel("pipeline", "Step by step", "Plans the work, does it, then double-checks it."),
+];
+
+export const MODE_DESCRIPTIONS: Partial<Record<ChatMode, string>> = {
+  council: "Council mode: sends to multiple vendors and synthesizes a response. Higher cost.",
+  ensemble: "Ensemble mode: draft → critique → refine across models.",
+  compare: "Compare mode: shows parallel outputs from multiple vendors side-by-side.",
+  debate: "Debate mode: models argue opposing views, then synthesize a conclusion.",
+  pipeline: "Chain mode: planner → executor → verifier sequence.",
+};
+
+export const isChatMode = (value: unknown): value is ChatMode =>
+  value === "drift" || CHAT_MODES.some(({ id }) => id === value);
+
+/** The picker's entry for a mode: `drift` is listed as `ensemble`, and an unknown mode as the first. */
+export function findModeEntry(mode: string): ChatModeEntry {
+  const listedAs = mode === "drift" ? "ensemble" : mode;
+  return CHAT_MODES.find(({ id }) => id === listedAs) ?? AUTO;
+}
+
+export function effectiveChatMode(choice: {
+  freeRouterEnabled?: boolean;
+  turnModelOverride?: ModelPin | null;
+  chatMode?: ChatMode | "" | null;
+}): ChatMode {
+  if (choice.freeRouterEnabled || choice.turnModelOverride) return "single";
+  return choice.chatMode || "single";
+}

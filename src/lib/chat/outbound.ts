@@ -1,0 +1,23 @@
+/** What of a conversation may leave the device. Every request that carries a message's text asks here. */
+import type { PrivacyMode } from "../api/privacyMode.ts";
+import type { ChatMessage } from "./messages.ts";
+
+/** False for what was never sent and for error bubbles: they are neither context nor history. */
+export const isPartOfConversation = (message: ChatMessage): boolean =>
+  !message._unsent && !message.error && !message._streaming;
+
+/**
+ * The text of a message for a request made in the given mode. A private turn only ever leaves again as it was
+ * really sent or received. Null: in private mode, a message of another mode must pass the local step first.
+ */
+export function outboundText(message: ChatMessage, privacy: PrivacyMode): string | null {
+  if (message._privacy === "private") return message._wireText ?? null;
+  return privacy === "private" ? null : message.content;
+}
+
+/** The messages that history may hold. Private turns are stored only under encryption. */
+export const storableMessages = (messages: readonly ChatMessage[], encrypted: boolean): ChatMessage[] =>
+  messages.filter(
+    (message) =>
+      isPartOfConversation(message) && !message._ephemeral && (encrypted || message._privacy !== "private"),
+  );
