@@ -1,0 +1,69 @@
+/** Named-entity recognition for the page. The model is loaded on first use and runs in a worker. */
+import { config } from "../../config.ts";
+import type { NerReply, NerRequest } from "./nerProtocol.ts";
+import type { Entity } from "./piiPatterns.ts";
+
+type Pipeline = (text: string) => Promise<Entity[]>;
+
+let loading: Promise<Pipeline> | undefined;
+let loaded: Pipeline | undefined;
+
+/** Callers share one load. A load that failed, or a worker that crashed, is forgotten: the next call tries again. */
+function loadNerPipeline(): Promise<Pipeline> {
+  loading ??= startPipeline().then(
+    (pipeline) => {
+      loaded = pipeline;
+      return pipeline;
+    },
+    (error: unknown) => {
+      loading = undefined;
+      throw error;
+    },
+  );
+  return loading;
+}
+
+async function startPipeline(): Promise<Pipeline> {
+  const worker = new Worker(new URL("./nerWorker.ts", import.meta.url), { type: "module" });
+  const waiting = new Map<number, (reply: NerReply) => void>();
+  let lastId = 0;
+
+  const pipeline: Pipeline = (text) =>
+    new Promise((resolve, reject) => {
+      const id = ++lastId;
+      waiting.set(id, (reply) => ("error" in reply ? reject(new Error(reply.error)) : resolve(reply.entities)));
+      worker.postMessage({ id, modelUrl: config.entityModelUrl, text } satisfies NerRequest);
+    });
+
+  worker.onmessage = ({ data }: MessageEvent<NerReply>) => {
+    waiting.get(data.id)?.(data);
+    waiting.delete(data.id);
+  };
+  worker.onerror = () => {
+    worker.terminate();
+    if (loaded === pipeline) loaded = loading = undefined;
+    for (const [id, settle] of waiting) settle({ id, error: "The entity model stopped." });
+  };
+
+  try {
+    // The worker loads the model for its first request.
+    await pipeline("");
+    return pipeline;
+  } catch (error) {
+    worker.terminate();
+    throw error;
+  }
+}
+
+/** The people, organisations and places of a text. Fails when the model can't be loaded or run. */
+export async function runNer(text: string): Promise<Entity[]> {
+  return text.trim() ? (await loadNerPipeline())(text) : [];
+}
+
+/** Never waits for the download of the model: until it is there, a call starts it and finds nothing. */
+export async function runNerIfLoaded(text: string): Promise<Entity[]> {
+  if (!text.trim()) return [];
+  if (loaded) return loaded(text);
+  loadNerPipeline().catch(() => {});
+  return [];
+}

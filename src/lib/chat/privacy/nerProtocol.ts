@@ -1,0 +1,30 @@
+/** The messages between the page and the worker that runs the entity model, and the worker's side of them. */
+import { type EntityModel, loadEntityModel } from "./entityModel.ts";
+import type { Entity } from "./piiPatterns.ts";
+
+export interface NerRequest {
+  readonly id: number;
+  readonly modelUrl: string;
+  readonly text: string;
+}
+
+export type NerReply = { id: number; entities: Entity[] } | { id: number; error: string };
+
+export function createNerHandler(): (request: NerRequest) => Promise<NerReply> {
+  let model: Promise<EntityModel> | undefined;
+  // The runtime refuses a run while another is under way.
+  let queue: Promise<unknown> = Promise.resolve();
+
+  return ({ id, modelUrl, text }) => {
+    const reply = queue.then(async (): Promise<NerReply> => {
+      try {
+        model ??= loadEntityModel(modelUrl);
+        return { id, entities: await (await model)(text) };
+      } catch (error) {
+        return { id, error: error instanceof Error ? error.message : String(error) };
+      }
+    });
+    queue = reply;
+    return reply;
+  };
+}

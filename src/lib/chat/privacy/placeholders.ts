@@ -1,0 +1,34 @@
+/** Numbered placeholders such as [PERSON_001], and putting them into a text. */
+import type { Entity } from "./piiPatterns.ts";
+
+export const PLACEHOLDER = /\[[A-Z_]{1,16}_\d{3,}\]/g;
+
+export const formatPlaceholder = (label: string, number: number): string =>
+  `[${label}_${String(number).padStart(3, "0")}]`;
+
+/** One placeholder for each distinct word, numbered from the end of the text. */
+export function assignPlaceholders(
+  entities: readonly Entity[],
+  make: (group: string) => string,
+): Map<string, string> {
+  const byWord = new Map<string, string>();
+  for (const { word, entity_group } of entities.toReversed()) {
+    if (!byWord.has(word)) byWord.set(word, make(entity_group));
+  }
+  return byWord;
+}
+
+/** `entities` are in text order and don't overlap. */
+export function replaceEntities(
+  text: string,
+  entities: readonly Entity[],
+  placeholders: ReadonlyMap<string, string>,
+): string {
+  let result = "";
+  let from = 0;
+  for (const { start, end, word } of entities) {
+    result += text.slice(from, start) + placeholders.get(word);
+    from = end;
+  }
+  return result + text.slice(from);
+}

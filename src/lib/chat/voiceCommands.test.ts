@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { parseVoiceCommand } from "./voiceCommands.ts";
+
+test.each([
+  ["Switch to Claude, please!", { vendor: "anthropic" }],
+  ["Use debate mode with Gemini", { vendor: "google", strategy: "debate" }],
+  ["Make it a council", { strategy: "council" }],
+  ["use gemini 2.5 flash", { vendor: "google" }],
+  ["use gpt-4o", { model: "gpt-4o" }],
+  ["use llama 3.1.", { model: "llama-3-1" }],
+  ["set model to gemma 2", { model: "to-gemma-2" }],
+  ["please switch to claude", undefined],
+  ["change the constructor", undefined],
+])("%j sets %j", (spoken, args) => {
+  const result = parseVoiceCommand(spoken);
+  expect(result.kind === "command" ? result.command.args : undefined).toEqual(args);
+});
