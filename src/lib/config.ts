@@ -25,6 +25,9 @@ export const config = {
   contactAddress: env.VITE_CONTACT_ADDRESS ?? "access@corvane.example",
   issueTracker: env.VITE_ISSUE_TRACKER ?? "https://driftwell.example/issues",
 
+  /** The folder of the BERT model that finds names in a prompt, in the layout of the model hub. */
+  entityModelUrl: env.VITE_ENTITY_MODEL_URL ?? "https://huggingface.co/Xenova/bert-base-NER/resolve/main",
+
   googleTagId: env.VITE_GOOGLE_TAG_ID ?? "G-0000000000",
   sessionReplayId: env.VITE_SESSION_REPLAY_ID ?? "corvanetag",
 

@@ -13,14 +13,14 @@ try {
   if (mode === "light") document.body.classList.add("light");
 
   const CLEANED = "dw_sw_v2_cleaned";
-  // The present worker looks after these itself; without them the app would not open offline.
-  const OWN_CACHES = "dw-shell-";
+  // These stay: the worker's shell, without which the app would not open offline, and the entity model's download.
+  const OWN_CACHES = /^dw-(shell-|entity-model$)/;
   if (navigator.onLine && sessionStorage.getItem(CLEANED) !== "1" && "caches" in window) {
     sessionStorage.setItem(CLEANED, "1");
     caches
       .keys()
       .then((names) => {
-        for (const name of names) if (!name.startsWith(OWN_CACHES)) void caches.delete(name);
+        for (const name of names) if (!OWN_CACHES.test(name)) void caches.delete(name);
       })
       .catch(() => {});
     navigator.serviceWorker
