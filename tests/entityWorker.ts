@@ -31,7 +31,9 @@ export function installEntityModel() {
   vi.stubGlobal("fetch", async (...request: Parameters<typeof fetch>) => {
     const path = String(request[0]).split(`${config.entityModelUrl}/`)[1];
     if (!path) return realFetch(...request);
-    return hub.reachable ? new Response(tinyEntityModel[path] as BodyInit) : new Response(null, { status: 503 });
+    return hub.reachable
+      ? new Response(tinyEntityModel[path] as BodyInit)
+      : new Response(null, { status: 503 });
   });
   onTestFinished(() => {
     // A crashed worker is forgotten, so the next test starts without a model.

@@ -105,7 +105,8 @@ function complexityBySize(
   text: string,
   { length, words, contextSizeTokens }: PromptClassification["metrics"],
 ): Complexity {
-  if (length < 200 && words < 30 && contextSizeTokens < 10_000 && !PATTERNS.codeFence.test(text)) return "quick";
+  if (length < 200 && words < 30 && contextSizeTokens < 10_000 && !PATTERNS.codeFence.test(text))
+    return "quick";
   return length < 1_500 && words < 250 && contextSizeTokens < 50_000 ? "normal" : "complex";
 }
 
@@ -132,7 +133,11 @@ export function recommendGraph(
     return { graph: "pipeline", rationale: "Multi-step research/writing task detected", confidence: 0.8 };
   }
   if (taskClass === "code.review" || PATTERNS.codeReviewGraph.test(prompt)) {
-    return { graph: "drift", rationale: "Code review — critique-refine loop improves quality", confidence: 0.8 };
+    return {
+      graph: "drift",
+      rationale: "Code review — critique-refine loop improves quality",
+      confidence: 0.8,
+    };
   }
   if (COUNCIL_CLASSES.has(taskClass) && (complexity === "complex" || PATTERNS.highStakes.test(prompt))) {
     const rationale = "High-stakes / complex task — multi-model consensus increases accuracy";

@@ -63,7 +63,9 @@ export const CLASSIFIER_PATTERNS = {
   data: words(
     "analyze this data|this CSV|this spreadsheet|parse this table|trend|correlation|dataset|dataframe|pandas|SQL query|aggregate",
   ),
-  document: words("write an email|draft a|compose a|write a (?:report|proposal|memo|README)|write documentation"),
+  document: words(
+    "write an email|draft a|compose a|write a (?:report|proposal|memo|README)|write documentation",
+  ),
   brainstorm: words("brainstorm|give me ideas|alternatives to|options for|what if we|ideate"),
   creative: words(
     "write (?:an? )?(?:poem|story|song|essay|blog|haiku|tweet|post|letter)|draft|brainstorm|rewrite|reword|paraphrase|make (?:it|this) more|improve the wording",
@@ -73,7 +75,9 @@ export const CLASSIFIER_PATTERNS = {
     onOneLine("compare", "options"),
   ),
   planning: anyOf(
-    words("create a plan|roadmap|project plan|task list|milestones?|sprint|how do I approach|step by step plan"),
+    words(
+      "create a plan|roadmap|project plan|task list|milestones?|sprint|how do I approach|step by step plan",
+    ),
     onOneLine("break", "into steps"),
   ),
   learning: anyOf(

@@ -17,7 +17,9 @@ export type VoiceParseResult =
 const VOICE_SET_VERBS = new Set(["switch", "change", "use", "set", "select", "choose", "make"]);
 
 const byWord = (meanings: Record<string, string[]>): ReadonlyMap<string, string> =>
-  new Map(Object.entries(meanings).flatMap(([meaning, words]) => words.map((word) => [word, meaning] as const)));
+  new Map(
+    Object.entries(meanings).flatMap(([meaning, words]) => words.map((word) => [word, meaning] as const)),
+  );
 
 const VOICE_VENDOR_WORDS = byWord({
   anthropic: ["claude", "anthropic"],

@@ -44,7 +44,8 @@ async function createModel(download: (path: string) => Promise<Response>): Promi
   const session = await InferenceSession.create(new Uint8Array(weights), { executionProviders: ["wasm"] });
   const tokenizer = new Tokenizer(tokenizerFile, tokenizerConfig);
   const [opening, closing] = tokenizer.encode("").ids;
-  if (opening === undefined || closing === undefined) throw new Error("The entity model is not a BERT model.");
+  if (opening === undefined || closing === undefined)
+    throw new Error("The entity model is not a BERT model.");
 
   const label = async (pieceIds: readonly number[]): Promise<string[]> => {
     const ids = [opening, ...pieceIds, closing];
@@ -55,7 +56,9 @@ async function createModel(download: (path: string) => Promise<Response>): Promi
     };
     const toTensor = (name: string) =>
       new Tensor("int64", BigInt64Array.from(inputs[name] ?? [], BigInt), [1, ids.length]);
-    const { logits } = await session.run(Object.fromEntries(session.inputNames.map((name) => [name, toTensor(name)])));
+    const { logits } = await session.run(
+      Object.fromEntries(session.inputNames.map((name) => [name, toTensor(name)])),
+    );
     if (!logits) throw new Error("The entity model gave no result.");
     const scores = logits.data as Float32Array;
     const width = scores.length / ids.length;

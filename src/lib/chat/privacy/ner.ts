@@ -31,7 +31,9 @@ async function startPipeline(): Promise<Pipeline> {
   const pipeline: Pipeline = (text) =>
     new Promise((resolve, reject) => {
       const id = ++lastId;
-      waiting.set(id, (reply) => ("error" in reply ? reject(new Error(reply.error)) : resolve(reply.entities)));
+      waiting.set(id, (reply) =>
+        "error" in reply ? reject(new Error(reply.error)) : resolve(reply.entities),
+      );
       worker.postMessage({ id, modelUrl: config.entityModelUrl, text } satisfies NerRequest);
     });
 

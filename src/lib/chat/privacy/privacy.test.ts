@@ -3,7 +3,12 @@ import { InferenceSession, type Tensor } from "onnxruntime-web/wasm";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { installEntityModel } from "../../../../tests/entityWorker.ts";
 import { detectPiiByPattern } from "./piiPatterns.ts";
-import { pseudonymizePrompt, redactLocallyFailClosed, restorePseudonyms, shouldPseudonymize } from "./pseudonymize.ts";
+import {
+  pseudonymizePrompt,
+  redactLocallyFailClosed,
+  restorePseudonyms,
+  shouldPseudonymize,
+} from "./pseudonymize.ts";
 import { redactPii } from "./redactPii.ts";
 
 const withoutNumbers = (text: string) => text.replace(/_\d+\]/g, "]");
@@ -27,7 +32,10 @@ test("a bypassed item stays in the preview and keeps its number", () => {
 
 test("finds the addresses that the plain expression finds", () => {
   const plain = /\b[A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}\b/g;
-  const texts = fc.string({ unit: fc.constantFrom("a", "bc", ".de", ".", "@", "-", "_", "+", " ", "é"), size: "medium" });
+  const texts = fc.string({
+    unit: fc.constantFrom("a", "bc", ".de", ".", "@", "-", "_", "+", " ", "é"),
+    size: "medium",
+  });
   fc.assert(
     fc.property(texts, (text) => {
       expect(detectPiiByPattern(text).map(({ word }) => word)).toEqual([...(text.match(plain) ?? [])]);
@@ -58,7 +66,8 @@ test("nothing is left of an address with a name in it, unless the user lets it t
 });
 
 test("well-known firms stay", () => {
-  const firm = (word: string) => shouldPseudonymize({ entity_group: "ORG", word, start: 0, end: word.length });
+  const firm = (word: string) =>
+    shouldPseudonymize({ entity_group: "ORG", word, start: 0, end: word.length });
   expect(["Google", "##google", "Acme"].map(firm)).toEqual([false, false, true]);
 });
 
@@ -91,5 +100,7 @@ test("an original is put back as it is", () => {
     ["[ORG_001]", "$& [LOC_1000]"],
     ["[LOC_1000]", "Oslo"],
   ]);
-  expect(restorePseudonyms("[ORG_001] in [LOC_1000], [LOC_003]", originals)).toBe("$& [LOC_1000] in Oslo, [LOC_003]");
+  expect(restorePseudonyms("[ORG_001] in [LOC_1000], [LOC_003]", originals)).toBe(
+    "$& [LOC_1000] in Oslo, [LOC_003]",
+  );
 });

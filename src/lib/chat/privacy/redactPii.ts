@@ -16,7 +16,9 @@ export function redactPii(
 ): { redacted: string; pills: RedactionPill[] } {
   const entities = detectPiiByPattern(text);
   let count = 0;
-  const tokens = assignPlaceholders(entities, (group) => formatPlaceholder(group === "SSN" ? "ID" : group, ++count));
+  const tokens = assignPlaceholders(entities, (group) =>
+    formatPlaceholder(group === "SSN" ? "ID" : group, ++count),
+  );
   const replaced = entities.filter(({ word }) => !bypass.has(word));
   return {
     redacted: replaceEntities(text, replaced, tokens),

@@ -58,13 +58,18 @@ export async function labelInWindows(
 }
 
 /** Joins neighbouring pieces of one group. "B-PER" begins an entity, unless it stands inside a word. */
-export function groupEntities(text: string, pieces: readonly WordPiece[], labels: readonly string[]): Entity[] {
+export function groupEntities(
+  text: string,
+  pieces: readonly WordPiece[],
+  labels: readonly string[],
+): Entity[] {
   const entities: Entity[] = [];
   pieces.forEach((piece, index) => {
     const label = labels[index] ?? OUTSIDE;
     if (label === OUTSIDE) return;
     const entity_group = label.slice(2);
-    const goesOn = (piece.continues || label.startsWith("I-")) && labels[index - 1]?.slice(2) === entity_group;
+    const goesOn =
+      (piece.continues || label.startsWith("I-")) && labels[index - 1]?.slice(2) === entity_group;
     const start = (goesOn ? entities.pop()?.start : undefined) ?? piece.start;
     entities.push({ entity_group, start, end: piece.end, word: text.slice(start, piece.end) });
   });
