@@ -15,6 +15,13 @@ function requireKey(): Bytes {
   return key;
 }
 
+/** Encrypts for an account in Private mode; every other account gets the value's text. */
+export async function encryptIfNeeded(value: unknown): Promise<{ body: string; encrypted: boolean }> {
+  if (authStore.getState().user?.encryption_mode === "private")
+    return { body: await encryptBlob(requireKey(), value), encrypted: true };
+  return { body: typeof value === "string" ? value : JSON.stringify(value), encrypted: false };
+}
+
 export function useEncryption() {
   const mode = authStore((state) => state.user?.encryption_mode) ?? "unknown";
 
@@ -22,10 +29,7 @@ export function useEncryption() {
     mode,
     isReady: mode === "shared" || (mode === "private" && getEncryptionKey() !== null),
 
-    async encryptIfNeeded(value: unknown): Promise<{ body: string; encrypted: boolean }> {
-      if (mode === "private") return { body: await encryptBlob(requireKey(), value), encrypted: true };
-      return { body: typeof value === "string" ? value : JSON.stringify(value), encrypted: false };
-    },
+    encryptIfNeeded,
 
     async decryptIfNeeded({ body, encrypted }: StoredBody): Promise<unknown> {
       if (!encrypted) {

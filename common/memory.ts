@@ -1,0 +1,137 @@
+/** Memory as the service and the pages both know it. */
+
+export const MEMORY_SCOPE_TYPES = ["individual", "project", "team"] as const;
+export const MEMORY_STATUSES = ["active", "pending_review", "expired", "tombstoned"] as const;
+export const MEMORY_REVIEW_STATES = ["pending", "processing", "failed", "approved", "rejected"] as const;
+export const MEMORY_DECISIONS = ["approve", "edit", "merge", "authoritative", "reject"] as const;
+export const TOPIC_POLICIES = ["remember", "ask", "never"] as const;
+
+export type MemoryScopeType = (typeof MEMORY_SCOPE_TYPES)[number];
+export type MemoryStatus = (typeof MEMORY_STATUSES)[number];
+export type MemoryReviewState = (typeof MEMORY_REVIEW_STATES)[number];
+export type MemoryDecision = (typeof MEMORY_DECISIONS)[number];
+export type TopicPolicy = (typeof TOPIC_POLICIES)[number];
+
+export interface MemoryScope {
+  scope_type: MemoryScopeType;
+  scope_id: string;
+}
+
+export interface MemoryEvidence {
+  source_type: string;
+  source_id: string;
+  authority: string;
+  relation: string;
+  evidence_json?: unknown;
+}
+
+export interface MemoryRecord extends MemoryScope {
+  id: string;
+  summary: string;
+  /** Text, or the JSON value of a typed profile field. */
+  body: unknown;
+  status: MemoryStatus;
+  pinned: boolean;
+  current_revision?: number;
+  topics_json?: string[];
+  source_tool: string;
+  sources?: MemoryEvidence[];
+  trust?: number;
+  confidence: number;
+  authority: string;
+  sensitivity: string;
+  expires_at: string | null;
+  use_count?: number;
+  last_used_at: string | null;
+  created_at: string;
+  updated_at: string;
+  can_mutate?: boolean;
+}
+
+export interface MemoryRevision {
+  revision_number: number;
+  action: string;
+  created_at: string;
+  rationale: string;
+}
+
+export interface MemoryCitation {
+  authority?: string;
+  type?: string;
+  quote?: string;
+  evidence?: unknown;
+}
+
+/** A candidate that is not stored before the user has decided on it. */
+export interface MemoryReview {
+  id: string;
+  reason: string;
+  scopeType?: string;
+  scope_type?: string;
+  sourceTool?: string;
+  source_tool?: string;
+  state: MemoryReviewState;
+  updatedAt: string;
+  resolutionAction?: MemoryDecision | null;
+  sourceAvailable?: boolean;
+  candidate?: {
+    content: unknown;
+    targetMemoryId?: string | null;
+    relation?: string;
+    confidence?: number;
+    trust?: number;
+    sensitivity?: string;
+    citations?: MemoryCitation[];
+  };
+}
+
+export interface ProfileFieldDefinition {
+  type: string;
+  label?: string;
+  sensitivity?: string;
+}
+
+export interface ProfileSchema {
+  id: string;
+  version: number;
+  display_name: string;
+  migration_rules?: unknown;
+  definition: { fields: Record<string, ProfileFieldDefinition> };
+}
+
+export interface ProfileFieldValue {
+  value: unknown;
+  confidence: number;
+  expiresAt: string | null;
+  trace: { memoryId: string; revision: number };
+}
+
+export interface MemoryProfile {
+  schema?: ProfileSchema;
+  fields: Record<string, ProfileFieldValue>;
+}
+
+export interface TopicPreference {
+  topic: string;
+  policy: TopicPolicy;
+  sensitiveConsent: boolean;
+}
+
+export interface VendorMemoryEntry {
+  id: string;
+  vendor_name: string;
+  content?: string;
+  imported_at?: string;
+  created_at?: string;
+  excluded?: boolean;
+}
+
+export interface VendorMemoryStatus {
+  vendors: Record<string, { count: number; last_sync: string | null }>;
+}
+
+/** A text body unchanged, any other as compact JSON. */
+export function memoryBodyText(body: unknown): string {
+  if (body == null) return "";
+  return typeof body === "string" ? body : JSON.stringify(body);
+}

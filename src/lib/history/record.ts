@@ -1,0 +1,80 @@
+/** A conversation as the history keeps it: one JSON document, written by the chat, the import and the paste tab. */
+import { bytesToHex, utf8 } from "../crypto/encoding.ts";
+
+export interface HistoryMessage {
+  role: string;
+  content: string;
+  timestamp?: string | null;
+  /** What the chat keeps of an answer, see `toHistoryMessage`. */
+  [field: string]: unknown;
+}
+
+export interface CaptureManifest {
+  content_hash?: string;
+  capture_path?: string;
+}
+
+export interface ConversationRecord {
+  tek_version?: string;
+  tool: string;
+  /** The conversation's id inside a vendor's export. */
+  sourceId?: string | null;
+  title: string | null;
+  messages: HistoryMessage[];
+  created_at: string;
+  /** The export gave no creation time, so `created_at` is the time of reading. */
+  undated?: true;
+  updated_at?: string;
+  id?: string;
+  tool_chain?: string[];
+  plane?: string;
+  plane_move?: string;
+  capture_manifest?: CaptureManifest;
+}
+
+const KEPT_WHEN_PRESENT = ["model_calls", "cache_hit", "latency_ms"];
+const KEPT_WHEN_TRUTHY = [
+  "stages",
+  "mode",
+  "verification",
+  "attribution",
+  "trace",
+  "trace_text",
+  "trace_stages",
+  "routing_decision",
+  "policy_actions",
+  "redactions",
+  "usage",
+  "model",
+  "vendor",
+  "timing",
+  "context_meta",
+];
+
+/** The fields of a chat message that the history stores. */
+export function toHistoryMessage(message: { role: string; content: string }): HistoryMessage {
+  const fields: Record<string, unknown> = message;
+  const kept: HistoryMessage = { role: message.role, content: message.content };
+  if (Array.isArray(fields.council_responses) && fields.council_responses.length > 0)
+    kept.council_responses = fields.council_responses;
+  for (const name of KEPT_WHEN_PRESENT) if (fields[name] != null) kept[name] = fields[name];
+  for (const name of KEPT_WHEN_TRUTHY) if (fields[name]) kept[name] = fields[name];
+  return kept;
+}
+
+/** An undated conversation is known by all its words, so that its id never depends on when it was imported. */
+function identityOf({ sourceId, title, created_at, undated, messages = [] }: ConversationRecord): string {
+  if (sourceId != null) return sourceId;
+  const contents = undated ? messages.map(({ content }) => content) : [messages[0]?.content ?? ""];
+  return JSON.stringify([title ?? "", undated ? "" : (created_at ?? ""), messages.length, ...contents]);
+}
+
+/** The id of an imported conversation: the same at every import, and shaped like a version 5 UUID. */
+export async function deriveConversationId(record: ConversationRecord, userId: string): Promise<string> {
+  const digest = await crypto.subtle.digest(
+    "SHA-256",
+    utf8(`${userId}:${record.tool}:${identityOf(record)}`),
+  );
+  const hex = bytesToHex(new Uint8Array(digest, 0, 16));
+  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-5${hex.slice(13, 16)}-a${hex.slice(17, 20)}-${hex.slice(20)}`;
+}

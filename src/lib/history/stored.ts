@@ -1,0 +1,102 @@
+/** Reads a conversation back from the history: the one place that decides whether it is encrypted, and decrypts it. */
+import { asRecord, isRecord, parseJson } from "../../../common/normalise.ts";
+import { apiClient } from "../api/client.ts";
+import { pathSegment } from "../api/pathSegment.ts";
+import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";
+import { getEncryptionKey, restoreEncryptionKey } from "../crypto/contentKey.ts";
+import type { Bytes } from "../crypto/encoding.ts";
+import { authStore } from "../stores/auth.ts";
+import { hasLocalVault } from "../vault/localVault.ts";
+import type { ConversationRecord, HistoryMessage } from "./record.ts";
+
+export interface StoredConversation {
+  blob?: unknown;
+  encrypted?: boolean;
+  storageMode?: string;
+  tool?: string;
+  title?: string | null;
+  updated_at?: string;
+  /** Older records keep their encryption fields, in hex, beside the blob. */
+  iv?: string;
+  ciphertext?: string;
+  authTag?: string;
+}
+
+const PROBLEM_TEXTS = {
+  "vault-locked": "Unlock your vault to read this conversation.",
+  "vault-init": "Set up your vault to read this conversation.",
+  undecryptable: "Conversation data is unavailable.",
+  unparseable: "Failed to parse conversation data.",
+} as const;
+
+/** The conversation arrived but can't be read. */
+export class UnreadableConversation extends Error {
+  readonly problem: keyof typeof PROBLEM_TEXTS;
+
+  constructor(problem: keyof typeof PROBLEM_TEXTS) {
+    super(PROBLEM_TEXTS[problem]);
+    this.name = "UnreadableConversation";
+    this.problem = problem;
+  }
+}
+
+/** A reply that says neither counts as encrypted. */
+export const isEncrypted = ({ encrypted, storageMode }: StoredConversation): boolean =>
+  typeof encrypted === "boolean" ? encrypted : storageMode !== "standard";
+
+async function decryptBody(
+  key: Bytes,
+  { blob, iv, ciphertext, authTag }: StoredConversation,
+): Promise<unknown> {
+  if (typeof blob !== "string") throw new UnreadableConversation("undecryptable");
+  try {
+    return await decryptBlob(key, blob).catch(() =>
+      decryptLegacyBlob(key, { ...(iv && { iv, ciphertext, authTag }), ...JSON.parse(blob) }),
+    );
+  } catch {
+    throw new UnreadableConversation("undecryptable");
+  }
+}
+
+/** The document inside a stored conversation, in whatever shape its writer gave it. */
+export async function openConversationBody(stored: StoredConversation): Promise<unknown> {
+  if (isEncrypted(stored)) {
+    // After a reload the key is still on its way from the device.
+    await restoreEncryptionKey();
+    const key = getEncryptionKey();
+    if (key) return decryptBody(key, stored);
+    if (authStore.getState().user?.encryption_mode !== "shared")
+      throw new UnreadableConversation(hasLocalVault() ? "vault-locked" : "vault-init");
+  }
+  const body = typeof stored.blob === "string" ? parseJson(stored.blob) : stored.blob;
+  if (body === undefined) throw new UnreadableConversation("unparseable");
+  return body;
+}
+
+export async function fetchStoredConversation(id: string): Promise<StoredConversation> {
+  const stored = await apiClient.get<StoredConversation>(`/v1/sync/conversation/${pathSegment(id)}`);
+  if (!stored) throw new Error("The session has ended.");
+  return stored;
+}
+
+const textOrUndefined = (value: unknown) => (typeof value === "string" && value ? value : undefined);
+
+const toMessage = (message: Record<string, unknown>): HistoryMessage => ({
+  ...message,
+  role: textOrUndefined(message.role) ?? "assistant",
+  content: textOrUndefined(message.content) ?? "",
+});
+
+/** Loads and decrypts a conversation. Fails with an `ApiError` or an `UnreadableConversation`. */
+export async function loadConversation(id: string): Promise<ConversationRecord> {
+  const stored = await fetchStoredConversation(id);
+  const record = asRecord(await openConversationBody(stored));
+  return {
+    ...record,
+    tool: stored.tool || (textOrUndefined(record.tool) ?? ""),
+    title: textOrUndefined(record.title) ?? (stored.title || null),
+    created_at: textOrUndefined(record.created_at) ?? "",
+    updated_at: textOrUndefined(record.updated_at) ?? stored.updated_at,
+    messages: Array.isArray(record.messages) ? record.messages.filter(isRecord).map(toMessage) : [],
+  };
+}

@@ -1,0 +1,82 @@
+/** Sends conversations to the account's history, encrypted first when the account keeps its key to itself. */
+import { apiClient } from "../api/client.ts";
+import { authStore } from "../stores/auth.ts";
+import { encryptIfNeeded } from "../vault/useEncryption.ts";
+import { type ConversationRecord, toHistoryMessage } from "./record.ts";
+
+const ENCRYPTED_TITLE = "Private conversation";
+const TITLE_LENGTH = 100;
+
+export interface UploadOptions {
+  /** Without an id the service makes one. */
+  conversationId?: string;
+  privacyLevel?: "personal";
+  teskProjectId?: string | undefined;
+}
+
+export async function uploadConversation(
+  record: ConversationRecord,
+  options: UploadOptions = {},
+): Promise<void> {
+  const { body, encrypted } = await encryptIfNeeded(record);
+  const reply = await apiClient.post("/v1/sync/upload", {
+    ...options,
+    tool: record.tool,
+    title: encrypted ? ENCRYPTED_TITLE : record.title,
+    storageMode: encrypted ? "e2e" : "standard",
+    encrypted,
+    blob: body,
+  });
+  if (!reply) throw new Error("The session has ended.");
+}
+
+export interface ChatSave {
+  conversationId: string;
+  /** The latest prompt as it was typed; it gives the title. */
+  prompt: string;
+  /** The whole conversation, the latest turn included. */
+  messages: readonly { role: string; content: string }[];
+  projectId?: string | undefined;
+  /** For a conversation in private mode: nothing is uploaded unless it can be encrypted here. */
+  onlyEncrypted?: boolean;
+}
+
+interface Queue {
+  last: Promise<unknown>;
+  newest: ChatSave;
+}
+const queues = new Map<string, Queue>();
+
+/**
+ * Saves a chat after a turn. A conversation has one upload at a time, and of those that wait only the newest is sent,
+ * so an earlier turn can never replace a later one. Resolves with whether this save was the one uploaded.
+ */
+export function saveChatConversation(save: ChatSave): Promise<boolean> {
+  const { conversationId } = save;
+  const userId = authStore.getState().user?.id;
+  const queue = queues.get(conversationId) ?? { last: Promise.resolve(), newest: save };
+  queue.newest = save;
+  queues.set(conversationId, queue);
+
+  const saved = queue.last.then(async () => {
+    const { user } = authStore.getState();
+    if (queue.newest !== save || user?.id !== userId) return false;
+    if (save.onlyEncrypted && user?.encryption_mode !== "private") return false;
+    await uploadConversation(
+      {
+        tek_version: "0.1",
+        tool: "dw-web",
+        created_at: new Date().toISOString(),
+        title: save.prompt.slice(0, TITLE_LENGTH),
+        messages: save.messages.map(toHistoryMessage),
+      },
+      { conversationId, privacyLevel: "personal", teskProjectId: save.projectId },
+    );
+    return true;
+  });
+  const release = () => {
+    if (queue.newest === save) queues.delete(conversationId);
+  };
+  queue.last = saved.then(release, release);
+  return saved;
+}
