@@ -1,0 +1,59 @@
+import { File as NodeFile } from "node:buffer";
+import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
+import { expect, it } from "vitest";
+import { readExportFile } from "./exportFile.ts";
+
+/** The test page's own files cannot be streamed. */
+const File = NodeFile as unknown as typeof globalThis.File;
+
+async function zipBytes(entries: Record<string, string>) {
+  const writer = new ZipWriter(new Uint8ArrayWriter(), {
+    useWebWorkers: false,
+    zip64: false,
+    dataDescriptor: false,
+  });
+  for (const [name, text] of Object.entries(entries)) await writer.add(name, new TextReader(text));
+  return Buffer.from(await writer.close());
+}
+const readZip = async (entries: Record<string, string>) =>
+  readExportFile(new File([await zipBytes(entries)], "EXPORT.ZIP"));
+
+it.each<[Record<string, string>, unknown]>([
+  [{ "a_conversations.json": "1", "x/Conversations.JSON": "2" }, 2],
+  [
+    { "shared_conversations.json": "[]", "conversations-010.json": '["B"]', "conversations-9.json": '["A"]' },
+    ["A", "B"],
+  ],
+  [{ "user.json": "1", "chat_conversations_2024.json": "2" }, 2],
+  [{ "user.json": "1", "messages.json": "2" }, 1],
+  [{ "billing.json": "1", "ttl/prod-grok-backend.json": "2" }, 2],
+  [{ "data/account.js": "a = 1", "data/grok-chat-item.js": "a = [2]" }, [2]],
+  [{ "Takeout/Search/MyActivity.json": "1", "Takeout/Gemini Apps/MyActivity.json": "2" }, 2],
+])("picks the conversations of %j", async (entries, data) => {
+  expect((await readZip(entries)).data).toEqual(data);
+});
+
+it.each<[string, Record<string, string>]>([
+  ["Unsafe file in export", { "conversations.json": "[]", "notes..json": "" }],
+  ["No conversations file found", { "a.png": "" }],
+  ["set My Activity to JSON", { "Takeout/Gemini Apps/MyActivity.html": "" }],
+  ["JSON parse error", { "conversations.json": "[" }],
+  ["compression ratio is too high", { "conversations.json": " ".repeat(5_000_000) }],
+  ["too many files (1001)", Object.fromEntries(Array.from({ length: 1001 }, (_, at) => [`${at}.json`, ""]))],
+])("refuses with %s", async (message, entries) => {
+  await expect(readZip(entries)).rejects.toThrow(message);
+});
+
+it.each(["../x.json", "/e/x.json", "di\\x.json"])("refuses the name %s in its own words", async (name) => {
+  const bytes = (await zipBytes({ "abcd.json": "[]" })).toString("latin1").replaceAll("abcd.json", name);
+  await expect(readExportFile(new File([Buffer.from(bytes, "latin1")], "a.zip"))).rejects.toThrow(
+    "Unsafe file in export",
+  );
+});
+
+it("stops at an entry that is larger than it declares", async () => {
+  const bytes = await zipBytes({ "conversations.json": `[${" ".repeat(5_000_000)}]` });
+  bytes.writeUInt32LE(1000, 22);
+  bytes.writeUInt32LE(1000, bytes.lastIndexOf("PK\x01\x02") + 24);
+  await expect(readExportFile(new File([bytes], "a.zip"))).rejects.toThrow();
+});

@@ -1,0 +1,262 @@
+import { describe, expect, it } from "vitest";
+import { deriveConversationId } from "../../../lib/history/record.ts";
+import { detectExportVendor } from "./detect.ts";
+import { readExportFile } from "./exportFile.ts";
+import { htmlToText } from "./htmlToText.ts";
+import { EXPORT_READERS, type ExportVendor, summarizeImport } from "./readers.ts";
+
+const marked = (text: string) =>
+  text.replaceAll("⟦", "\uE200").replaceAll("⟧", "\uE201").replaceAll("¦", "\uE202");
+const node = (role: string, parts: unknown[], create_time?: number, parent?: string, more = {}) => ({
+  parent,
+  message: { author: { role }, content: { parts }, create_time, ...more },
+});
+const tree = (mapping: object) => [{ id: "g", title: "T", mapping }];
+const claude = (...chat_messages: object[]) => [{ uuid: "c", name: "T", chat_messages }];
+const TIME = "2026-01-02T10:00:00.000Z";
+
+const read = (vendor: ExportVendor, document: unknown) =>
+  EXPORT_READERS[vendor](document).map(({ messages }) =>
+    messages.map(({ role, content }) => `${role}: ${content}`),
+  );
+
+describe("exports", () => {
+  it.each<[string, ExportVendor, unknown, string[][]]>([
+    [
+      "an answer timed before its question",
+      "chatgpt",
+      tree({ b: node("assistant", ["Hel", "lo"], 100, "a"), a: node("user", ["Hi"], 100.7) }),
+      [["user: Hi", "assistant: Hello"]],
+    ],
+    [
+      "every branch, without system messages",
+      "chatgpt",
+      tree({
+        s: node("system", ["x"]),
+        a: node("user", ["Q"], 1, "s"),
+        c: node("assistant", ["Two"], 3, "a"),
+        b: node("assistant", ["One"], 2, "a"),
+      }),
+      [["user: Q", "assistant: One", "assistant: Two"]],
+    ],
+    ["a loop of parents", "chatgpt", tree({ a: node("user", ["A"], 1, "a") }), [["user: A"]]],
+    [
+      "speech, but no pictures",
+      "chatgpt",
+      tree({
+        a: node("user", [{ content_type: "audio_transcription", text: "Good morning" }], 1),
+        b: node("user", [{ asset_pointer: "x" }], 2),
+      }),
+      [["user: Good morning"]],
+    ],
+    [
+      "no tool calls, but the canvas",
+      "chatgpt",
+      tree({
+        a: node("assistant", ["Likes tea"], 1, undefined, { recipient: "bio" }),
+        h: node("user", ["x"], 1, undefined, { metadata: { is_visually_hidden_from_conversation: true } }),
+        b: node("assistant", ['{"name":"n","content":"Dear Sam"}'], 2, undefined, {
+          recipient: "canmore.create_textdoc",
+        }),
+      }),
+      [["assistant: Dear Sam"]],
+    ],
+    [
+      "private-use marks",
+      "chatgpt",
+      tree({
+        a: node(
+          "assistant",
+          [marked('Visit ⟦entity¦["city","Oslo"]⟧.⟦cite¦turn0search0⟧ ⟦url¦Map¦https://example.com⟧\uE204')],
+          1,
+        ),
+      }),
+      [["assistant: Visit Oslo. [Map](https://example.com)"]],
+    ],
+    ["a list under data", "chatgpt", { data: tree({ a: node("user", ["A"]) }) }, [["user: A"]]],
+    [
+      "blocks and artifacts",
+      "claude",
+      claude({
+        text: "",
+        content: [
+          { type: "thinking", thinking: "hm" },
+          { type: "text", text: "Yes" },
+          { type: "tool_use", name: "artifacts", input: { content: "Doc" } },
+        ],
+      }),
+      [["assistant: Yes\n\nDoc"]],
+    ],
+    [
+      "pasted text",
+      "claude",
+      claude(
+        { sender: "human", text: "", attachments: [{ extracted_content: "My essay" }] },
+        { sender: "bot", text: " " },
+      ),
+      [["user: My essay"]],
+    ],
+    [
+      "Takeout",
+      "gemini",
+      [
+        { header: "Gemini Apps", title: "Gave feedback", time: TIME },
+        {
+          header: "Gemini Apps",
+          title: "Prompted Hi",
+          time: TIME,
+          safeHtmlItem: [{ html: "<p>A &amp; B</p>" }],
+        },
+      ],
+      [["user: Hi", "assistant: A & B"]],
+    ],
+    [
+      "turns",
+      "gemini",
+      {
+        conversations: [
+          { turns: [{ role: "user", parts: ["a", 1, "b"] }, { role: "model", content: 7 }, { content: {} }] },
+        ],
+      },
+      [["user: ab", "assistant: 7"]],
+    ],
+    [
+      "its own site",
+      "grok",
+      {
+        conversations: [
+          {
+            conversation: { id: "c", title: "T" },
+            responses: [
+              { response: { sender: "Human", message: "Hi" } },
+              { sender: "grok-3", message: "Yo" },
+            ],
+          },
+        ],
+      },
+      [["user: Hi", "assistant: Yo"]],
+    ],
+    [
+      "a plain list",
+      "grok",
+      { conversations: [{ conversation: [{ sender: "human", text: "Hi" }] }] },
+      [["user: Hi"]],
+    ],
+    [
+      "fragments",
+      "deepseek",
+      [
+        {
+          id: "d",
+          mapping: {
+            root: { message: null },
+            1: {
+              parent: "root",
+              message: {
+                fragments: [
+                  { type: "THINK", content: "hm" },
+                  { type: "RESPONSE", content: "Yes" },
+                ],
+              },
+            },
+          },
+        },
+      ],
+      [["assistant: Yes"]],
+    ],
+    [
+      "plain messages",
+      "deepseek",
+      [{ model: "deepseek-chat", messages: [{ author: "user", content: ["a", "b"] }] }],
+      [["user: ab"]],
+    ],
+    ["turns", "copilot", { conversations: [{ turns: [{ role: "human", message: "Hi" }] }] }, [["user: Hi"]]],
+    [
+      "entries",
+      "perplexity",
+      {
+        conversations: [
+          { context_uuid: "p", context_title: "T", entries: [{ query: "Why?", answer: "Because." }] },
+        ],
+      },
+      [["user: Why?", "assistant: Because."]],
+    ],
+    [
+      "question and answer",
+      "perplexity",
+      [{ question: "Why?", answer: "So." }],
+      [["user: Why?", "assistant: So."]],
+    ],
+  ])("%s (%s)", (_, vendor, document, expected) => {
+    expect(detectExportVendor(document)).toBe(vendor);
+    expect(read(vendor, document)).toEqual(expected);
+  });
+
+  it.each<[string, ExportVendor, string, string[][]]>([
+    [
+      "history.csv",
+      "copilot",
+      '\uFEFFConversation,Time,Author,Message\r\nT,2026-01-02T10:00:00,AI,"Yes, ""sure""\nthing"\r\nT,2026-01-02T10:00:00,Human,Can I?\r\n',
+      [["user: Can I?", 'assistant: Yes, "sure"\nthing']],
+    ],
+    [
+      "grok-chat-item.js",
+      "grok",
+      `window.YTD.grok_chat_item.part0 = [{"grokChatItem":{"chatId":"1","createdAt":"${TIME}","sender":{"name":"User"},"message":"a = b"}}]`,
+      [["user: a = b"]],
+    ],
+  ])("a bare %s", async (name, vendor, text, expected) => {
+    const { data } = await readExportFile(new File([text], name));
+    expect(detectExportVendor(data)).toBe(vendor);
+    expect(read(vendor, data)).toEqual(expected);
+  });
+
+  it.each([[[]], [null], [{ other: 1 }]])("recognises nobody in %j", (document) => {
+    expect(detectExportVendor(document)).toBeNull();
+  });
+
+  it("fails on a list that is none, and on a null conversation", () => {
+    expect(() => read("deepseek", { conversations: {} })).toThrow();
+    expect(() => read("claude", [null])).toThrow();
+  });
+
+  it("converts Grok's times, keeps its id, and counts empty conversations", () => {
+    const create_time = { $date: { $numberLong: "1700000000000" } };
+    const records = EXPORT_READERS.grok({
+      conversations: [{ conversation: { id: "c", create_time }, responses: [] }],
+    });
+    expect(records).toMatchObject([{ sourceId: "c", created_at: "2023-11-14T22:13:20.000Z" }]);
+    expect(summarizeImport(records)).toMatchObject({ count: 1, messages: 0 });
+  });
+
+  it("orders a chain of 50,000 nodes listed from its end", () => {
+    const ids = Array.from({ length: 50_000 }, (_, at) => 49_999 - at);
+    const mapping = Object.fromEntries(ids.map((id) => [`n${id}`, node("user", [`${id}`], 1, `n${id - 1}`)]));
+    expect(read("chatgpt", tree(mapping))[0]?.slice(0, 2)).toEqual(["user: 0", "user: 1"]);
+  });
+
+  it("keeps lists, rows and code of an HTML answer on their own lines", () => {
+    const html =
+      "<ul><li><p>a</p></li><li>b</li></ul><table><tr><td>1</td><td>2</td></tr></table><pre> x\n\n\n y</pre><script>no</script>";
+    expect(htmlToText(html)).toBe("- a\n- b\n\n1 | 2\n\n```\n x\n\n\n y\n```");
+  });
+});
+
+describe("the id of an imported conversation", () => {
+  const idOf = (document: unknown, created_at?: string) => {
+    const [record] = EXPORT_READERS.perplexity(document);
+    if (!record) throw new Error("No record");
+    return deriveConversationId({ ...record, ...(created_at && { created_at }) }, "u1");
+  };
+
+  it("is the digest of user, tool and the export's id", async () => {
+    const record = { tool: "claude", sourceId: "abc", title: null, messages: [], created_at: "" };
+    expect(await deriveConversationId(record, "u1")).toBe("38c56b28-ccbe-508f-a801-f4e2010b86cb");
+  });
+
+  it("does not depend on the time of importing, yet tells undated conversations apart", async () => {
+    const id = await idOf([{ query: "Hi", answer: "A" }], "2026-01-01");
+    expect(await idOf([{ query: "Hi", answer: "A" }], "2027-01-01")).toBe(id);
+    expect(await idOf([{ query: "Hi", answer: "B" }], "2026-01-01")).not.toBe(id);
+  });
+});
