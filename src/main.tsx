@@ -7,11 +7,11 @@ import { BrowserRouter } from "react-router";
 import { AppRoutes } from "./app/AppRoutes.tsx";
 import { RootErrorBoundary } from "./app/RootErrorBoundary.tsx";
 import { reloadForNewChunks } from "./app/staleModules.ts";
-import { ThemeProvider } from "./app/ThemeProvider.tsx";
 import { registerServiceWorker } from "./app/updates/registerServiceWorker.ts";
 import { PageViewTracker } from "./lib/consent/PageViewTracker.tsx";
 import { restoreEncryptionKey } from "./lib/crypto/contentKey.ts";
 import { UserModeProvider } from "./lib/preferences/userMode.tsx";
+import { ThemeProvider } from "./theme/ThemeProvider.tsx";
 
 // Pages hear of the key when it has arrived; the first one does not wait for it.
 void restoreEncryptionKey();

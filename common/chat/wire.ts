@@ -192,6 +192,47 @@ export interface ModelCall {
 export type Redaction = string | { type?: string; field?: string; reason?: string };
 export type PolicyAction = string | { action?: string; code?: string };
 
+export interface PromptEngineering {
+  rephrase_mode?: string;
+  tone?: string;
+  length_target?: string;
+  original_prompt_tokens?: number;
+  engineered_prompt_tokens?: number;
+}
+
+export interface CompactionStats {
+  active?: boolean;
+  total_saved?: number;
+  pct_saved?: number;
+  phases?: {
+    layer?: string;
+    strategy?: string;
+    tokens_before?: number;
+    tokens_after?: number;
+    lossless?: boolean;
+  }[];
+}
+
+export interface ToolChainStep {
+  step_id?: string;
+  role?: string;
+  action_name?: string;
+  /** Other spellings of `action_name` in stored traces. */
+  actionName?: string;
+  tool_name?: string;
+  vendor?: string;
+  model?: string;
+  duration_ms?: number;
+  status?: string;
+  descriptor_signature?: string;
+  summary?: string;
+}
+
+export interface CaptureManifest {
+  capture_path?: string;
+  content_hash?: string;
+}
+
 export interface TraceDetails {
   timeline?: { t_ms?: number; stage?: string; status?: string; detail?: string }[] | null;
   routing_decision?: string | Record<string, unknown> | null;
@@ -228,10 +269,10 @@ export interface ReplyDetails extends TraceDetails {
   /** Text for the user when the answer broke off. */
   interrupted?: string | null;
   plan_steps?: unknown[];
-  prompt_engineering?: unknown;
-  compaction_stats?: unknown;
-  tool_chain?: unknown;
-  capture_manifest?: unknown;
+  prompt_engineering?: PromptEngineering | null;
+  compaction_stats?: CompactionStats | null;
+  tool_chain?: ToolChainStep[] | null;
+  capture_manifest?: CaptureManifest | null;
 }
 
 /** A finished answer: the JSON body, or the last event of a stream. */

@@ -2,6 +2,7 @@
 import { type ReactNode, Suspense } from "react";
 import { Link, Navigate, NavLink, Outlet, useLocation, useNavigate } from "react-router";
 import { Disclosure, LinkButton, SvgIcon } from "../../ui/index.ts";
+import { RightRailProvider } from "../lib/inspector/RightRailProvider.tsx";
 import { navIcon } from "../lib/navigation/icons.ts";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../lib/navigation/routePlan.ts";
 import { accountNav, type NavEntry, SIDEBAR_NAV, visibleMoreNav } from "../lib/navigation/sections.ts";
@@ -18,17 +19,19 @@ export function AppShell() {
   const into = MERGED_PATH_REDIRECTS.get(pathname.replace(/(.)\/$/, "$1"));
   if (into) return <Navigate to={mergeRedirectTarget(into, search)} state={state} replace />;
   return (
-    <div className="app">
-      <Sidebar />
-      <main className="page-area" id="page" tabIndex={-1}>
-        <Suspense fallback={<PageSkeleton />}>
-          <RouteErrorBoundary resetKey={pathname}>
-            <Outlet />
-          </RouteErrorBoundary>
-        </Suspense>
-      </main>
-      <InstallPrompt />
-    </div>
+    <RightRailProvider>
+      <div className="app">
+        <Sidebar />
+        <main className="page-area" id="page" tabIndex={-1}>
+          <Suspense fallback={<PageSkeleton />}>
+            <RouteErrorBoundary resetKey={pathname}>
+              <Outlet />
+            </RouteErrorBoundary>
+          </Suspense>
+        </main>
+        <InstallPrompt />
+      </div>
+    </RightRailProvider>
   );
 }
 

@@ -2,34 +2,40 @@
  * Puts the saved theme on the page before anything is drawn, and once in each tab clears the caches of earlier
  * releases. Whatever fails here, the page must still start.
  */
-import { modeWithoutChoice } from "../lib/quickTheme.ts";
+import { modeWithoutChoice } from "../theme/colorScheme.ts";
+import { customThemeVariables, findCustomTheme } from "../theme/customThemes.ts";
+import { THEME_KEYS } from "../theme/keys.ts";
+
+declare const __VERSION__: string;
+
+function showStoredTheme(): void {
+  const root = document.documentElement;
+  const mode = localStorage.getItem(THEME_KEYS.mode) || modeWithoutChoice();
+  const themeId =
+    localStorage.getItem(THEME_KEYS.themeId) || (mode === "light" ? "corvane-light" : "corvane-dark");
+  root.dataset.theme = themeId;
+  document.body.dataset.theme = themeId;
+  if (mode === "light") document.body.classList.add("light");
+  for (const [name, value] of Object.entries(customThemeVariables(findCustomTheme(themeId)))) {
+    root.style.setProperty(name, value);
+  }
+}
+
+/** This release's cache is the offline copy, and caches of other names hold downloads: both stay. */
+async function purgeEarlierReleases(): Promise<void> {
+  const CLEANED = "dw_sw_v2_cleaned";
+  if (!navigator.onLine || sessionStorage.getItem(CLEANED) === "1" || !("caches" in window)) return;
+  sessionStorage.setItem(CLEANED, "1");
+  for (const name of await caches.keys()) {
+    if (name.startsWith("dw-shell-") && name !== `dw-shell-${__VERSION__}`) void caches.delete(name);
+  }
+  const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+  await Promise.all(registrations.map((registration) => registration.update()));
+}
 
 try {
-  const mode = localStorage.getItem("dw_theme") || modeWithoutChoice();
-  const theme =
-    localStorage.getItem("corvane.themeId") || (mode === "light" ? "corvane-light" : "corvane-dark");
-  document.documentElement.setAttribute("data-theme", theme);
-  document.body.setAttribute("data-theme", theme);
-  if (mode === "light") document.body.classList.add("light");
-
-  const CLEANED = "dw_sw_v2_cleaned";
-  // These stay: the worker's shell, without which the app would not open offline, and the entity model's download.
-  const OWN_CACHES = /^dw-(shell-|entity-model$)/;
-  if (navigator.onLine && sessionStorage.getItem(CLEANED) !== "1" && "caches" in window) {
-    sessionStorage.setItem(CLEANED, "1");
-    caches
-      .keys()
-      .then((names) => {
-        for (const name of names) if (!OWN_CACHES.test(name)) void caches.delete(name);
-      })
-      .catch(() => {});
-    navigator.serviceWorker
-      ?.getRegistrations()
-      .then((registrations) => {
-        for (const registration of registrations) registration.update().catch(() => {});
-      })
-      .catch(() => {});
-  }
+  showStoredTheme();
 } catch {
   // The page starts in its default look.
 }
+purgeEarlierReleases().catch(() => {});

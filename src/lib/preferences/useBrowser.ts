@@ -37,9 +37,12 @@ function useMediaQuery(query: string): boolean {
   return useSyncExternalStore(subscribe, () => window.matchMedia?.(query).matches ?? false);
 }
 
+/** Unlike `useResponsive`, this does not draw its component again at every pixel of a resize. */
+export const useIsMobile = (): boolean => useMediaQuery("(max-width: 767px)");
+
 export function useResponsive() {
   return {
-    isMobile: useMediaQuery("(max-width: 767px)"),
+    isMobile: useIsMobile(),
     isTablet: useMediaQuery("(min-width: 768px) and (max-width: 1023px)"),
     isDesktop: useMediaQuery("(min-width: 1024px)"),
     width: useWindowValue(RESIZE, windowWidth),

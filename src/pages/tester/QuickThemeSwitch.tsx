@@ -1,22 +1,17 @@
 /** Turns the page light or dark. */
 import { Moon, Sun } from "lucide-react";
-import { useState } from "react";
 import { IconButton } from "../../../ui/index.ts";
-import { readQuickThemeMode, setQuickTheme } from "../../lib/quickTheme.ts";
+import { useTheme } from "../../theme/ThemeProvider.tsx";
 
 export function QuickThemeSwitch() {
-  const [mode, setMode] = useState(readQuickThemeMode);
-  const other = mode === "dark" ? "light" : "dark";
-  const change = () => {
-    setQuickTheme(other);
-    setMode(other);
-  };
+  const { appearance, setThemeId } = useTheme();
+  const other = appearance.theme === "light" ? "dark" : "light";
   return (
     <IconButton
       className="quick-theme"
       label={`Switch to ${other} mode`}
       icon={other === "light" ? Sun : Moon}
-      onClick={change}
+      onClick={() => setThemeId(`corvane-${other}`)}
     />
   );
 }
