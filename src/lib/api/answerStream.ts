@@ -47,15 +47,16 @@ export async function readAnswer(reply: PendingReply, options: AnswerOptions): P
       options.onFirstByte,
     );
   } catch (failure) {
-    if (!idle || options.signal?.aborted) throw reply.explain(failure);
-    result._streamError = "stream_idle_timeout";
+    if (options.signal?.aborted || (!idle && pieces.length === 0)) throw reply.explain(failure);
+    if (idle) result._streamError = "stream_idle_timeout";
   } finally {
     clearTimeout(timer);
     reply.release();
   }
   result.content = pieces.join("");
 
-  const error = result._streamError;
+  // A stream that ends without its last event was cut, however whole its text looks.
+  const error = result._streamError ?? (result.done ? undefined : "stream_failed");
   if (!error) return result;
   const message = streamErrorMessage(error);
   if (!result.content) {

@@ -71,7 +71,7 @@ export function createApiClient({
     const hasBody = body !== undefined && body !== null;
     const headers: Record<string, string> = {};
     if (hasBody) headers["Content-Type"] = "application/json";
-    const mode = readActivePrivacyMode();
+    const mode = options.privacyMode ?? readActivePrivacyMode();
     if (mode) headers["X-DW-Privacy-Mode"] = mode;
 
     const sentAt = performance.now();

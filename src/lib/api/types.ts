@@ -1,4 +1,5 @@
 /** Shapes that the cloud API and the web app exchange in more than one place. */
+import type { PrivacyMode } from "./privacyMode.ts";
 
 /** The signed-in user as the service sent it. Fields that no page reads stay in it untouched. */
 export interface SessionUser {
@@ -25,6 +26,8 @@ export interface ApiRequestOptions {
   /** Time until the reply's headers have arrived. */
   timeoutMs?: number | undefined;
   signal?: AbortSignal | undefined;
+  /** The mode to announce, for a request of a conversation that may no longer be the one on screen. */
+  privacyMode?: PrivacyMode | undefined;
 }
 
 /** A finished streamed answer: the joined text and every field of the last event. */
