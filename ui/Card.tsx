@@ -1,13 +1,14 @@
 /** A card, and the header of a card or group. */
-import type { ComponentProps, ReactNode } from "react";
+import type { HTMLAttributes, ReactNode } from "react";
 import { cx } from "./cx.ts";
 
-export function Card({
-  padding = "md",
-  className,
-  ...rest
-}: ComponentProps<"article"> & { padding?: "none" | "sm" | "md" | "lg" }) {
-  return <article {...rest} className={cx("card", padding !== "md" && `card--${padding}`, className)} />;
+export interface CardProps extends HTMLAttributes<HTMLElement> {
+  as?: "div" | "section" | "article" | "aside" | "li" | "form";
+  padding?: "none" | "sm" | "md" | "lg";
+}
+
+export function Card({ as: Element = "div", padding = "md", className, ...rest }: CardProps) {
+  return <Element {...rest} className={cx("card", padding !== "md" && `card--${padding}`, className)} />;
 }
 
 /** The heading of a card or of a group, with its small print and its actions. */

@@ -20,18 +20,24 @@ export function ConfirmDialog({
 }: ConfirmOptions & { onConfirm(): void; onCancel(): void }) {
   const id = useId();
   const panel = useRef<HTMLDivElement>(null);
-  useFocusTrap(panel, true, onCancel);
+  useFocusTrap(panel, true);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps Escape from closing what lies behind
+    // biome-ignore lint/a11y/noStaticElementInteractions: catches Escape from anywhere inside
     <div
       onKeyDown={(event) => {
-        if (event.key === "Escape") event.stopPropagation();
+        if (event.key !== "Escape") return;
+        // A dialog behind this one must stay open.
+        event.preventDefault();
+        event.stopPropagation();
+        onCancel();
       }}
     >
       <button className="scrim" type="button" aria-label="Close" tabIndex={-1} onClick={onCancel} />
       <div
         ref={panel}
         className="dialog dialog--sm"
+        // A click on the text then keeps the focus inside.
+        tabIndex={-1}
         role="alertdialog"
         aria-modal="true"
         aria-labelledby={`${id}-title`}

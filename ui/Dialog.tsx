@@ -27,7 +27,9 @@ export interface DialogProps {
   closesOutside?: boolean;
   /** No padding and no visible title: the content draws itself to the edge. */
   bare?: boolean;
+  /** Both go on the panel. */
   className?: string | undefined;
+  contentClassName?: string | undefined;
 }
 
 /** Every dialog and popover is drawn into this element, so that no page clips it. */
@@ -57,6 +59,7 @@ export function Dialog({
   closesOutside = true,
   bare = false,
   className,
+  contentClassName,
 }: DialogProps) {
   const popup = useRef<HTMLDivElement>(null);
   return (
@@ -81,6 +84,7 @@ export function Dialog({
             placement !== "center" && `dialog--${placement}`,
             bare && "dialog--bare",
             className,
+            contentClassName,
           )}
         >
           {bare ? (

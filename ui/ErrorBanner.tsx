@@ -1,6 +1,6 @@
 /** A notice whose way out may come from the service, as a link with its label. */
 import { isValidElement, type ReactNode } from "react";
-import { Notice, type NoticeProps } from "./Notice.tsx";
+import { Notice, type NoticeKind, type NoticeProps } from "./Notice.tsx";
 
 /** What a banner shows for an `action`: nothing, what was rendered already, or the link that it describes. */
 export function renderAlertAction(action: unknown): ReactNode {
@@ -15,10 +15,20 @@ export function renderAlertAction(action: unknown): ReactNode {
   );
 }
 
-export function ErrorBanner({
-  kind = "error",
-  action,
-  ...notice
-}: Omit<NoticeProps, "action"> & { action?: unknown }) {
-  return <Notice {...notice} kind={kind} action={renderAlertAction(action)} />;
+const KINDS: readonly NoticeKind[] = ["error", "warning", "info", "success"];
+
+export interface ErrorBannerProps extends Omit<NoticeProps, "action" | "kind"> {
+  /** May come from the service too: an unknown kind looks like an error. */
+  kind?: string | undefined;
+  action?: unknown;
+}
+
+export function ErrorBanner({ kind, action, ...notice }: ErrorBannerProps) {
+  return (
+    <Notice
+      {...notice}
+      kind={KINDS.find((known) => known === kind) ?? "error"}
+      action={renderAlertAction(action)}
+    />
+  );
 }

@@ -10,7 +10,7 @@ export async function copyText(text: string): Promise<boolean> {
     const before = document.activeElement;
     document.body.append(field);
     field.select();
-    const copied = document.execCommand("copy");
+    const copied = document.execCommand?.("copy") ?? false;
     field.remove();
     if (before instanceof HTMLElement) before.focus();
     return copied;

@@ -2,8 +2,8 @@
 import type { ReactNode } from "react";
 import { Navigate, useLocation } from "react-router";
 import { Button } from "../../ui/index.ts";
+import { sessionStore } from "../../ui/storage.ts";
 import { type Level, useUserMode } from "../lib/preferences/userMode.tsx";
-import { sessionStore } from "../lib/storage.ts";
 import { authStore } from "../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../lib/testerPending.ts";
 

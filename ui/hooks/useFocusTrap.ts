@@ -31,7 +31,7 @@ export function useFocusTrap(
       if (event.key !== "Tab") return;
       const all = focusableIn(container);
       const [from, to] = event.shiftKey ? [all[0], all.at(-1)] : [all.at(-1), all[0]];
-      if (!to || document.activeElement !== from) return;
+      if (!to || (document.activeElement !== from && document.activeElement !== container)) return;
       event.preventDefault();
       to.focus();
     };

@@ -1,16 +1,16 @@
 /** Hands a text to the chat's composer, which takes it the next time it opens. */
-import { readStored, writeStored } from "./storage.ts";
+import { sessionStore } from "../../../ui/storage.ts";
 
 const KEY = "corvane.chatDraft";
 const LONGEST = 100_000;
 
 export function writeChatDraft(text = ""): void {
-  writeStored(KEY, text.slice(0, LONGEST), "sessionStorage");
+  sessionStore.set(KEY, text.slice(0, LONGEST));
 }
 
 /** The text is there once. */
 export function takeChatDraft(): string {
-  const text = readStored(KEY, "sessionStorage") ?? "";
-  writeStored(KEY, null, "sessionStorage");
+  const text = sessionStore.get(KEY) ?? "";
+  sessionStore.remove(KEY);
   return text;
 }

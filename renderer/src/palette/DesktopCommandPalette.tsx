@@ -1,7 +1,6 @@
 /** The command palette: jumps to a place, a settings section or one of the chat's controls. */
-import { Search } from "lucide-react";
-import { Fragment, type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
-import { cx, KeyCap, SvgIcon } from "../../../ui/index.ts";
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
+import { CommandList, KeyCap, Mark } from "../../../ui/index.ts";
 import { requestControlFocus } from "../app/controlFocus.ts";
 import type { HashRoute } from "../app/routes.ts";
 import type { SettingsSection } from "../settings/sections.ts";
@@ -17,13 +16,20 @@ export function DesktopCommandPalette({ open, ...input }: PaletteInput & { open:
   return open ? <Palette {...input} /> : null;
 }
 
+const toItem = (command: PaletteCommand) => ({
+  command,
+  id: command.id,
+  group: command.group,
+  title: command.title,
+  note: command.subtitle,
+  start: <Mark of={command.glyph} letters="sign" mine={Boolean(command.glyphAccent)} />,
+  end: command.shortcut && <KeyCap drawn={command.shortcut} />,
+});
+
 function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
   const [query, setQuery] = useState("");
-  const [selected, setSelected] = useState(0);
   const field = useRef<HTMLInputElement>(null);
-  const list = useRef<HTMLDivElement>(null);
-  const options = useId();
-  const commands = useMemo(() => filterPaletteCommands(query), [query]);
+  const items = useMemo(() => filterPaletteCommands(query).map(toItem), [query]);
 
   useEffect(() => {
     const before = document.activeElement;
@@ -33,10 +39,6 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
       if (before instanceof HTMLElement && before.isConnected) before.focus();
     };
   }, []);
-
-  useEffect(() => {
-    list.current?.querySelectorAll('[role="option"]')[selected]?.scrollIntoView?.({ block: "nearest" });
-  }, [selected]);
 
   const run = (command: PaletteCommand) => {
     onClose();
@@ -57,17 +59,11 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
     }
   };
 
-  const press = (event: KeyboardEvent) => {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    const command = commands[selected];
-    if (event.key === "Escape") {
-      event.stopPropagation();
-      onClose();
-    } else if (step && commands.length > 0)
-      setSelected((selected + step + commands.length) % commands.length);
-    else if (event.key === "Enter" && command) run(command);
-    else if (!step) return;
+  const closeOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== "Escape") return;
     event.preventDefault();
+    event.stopPropagation();
+    onClose();
   };
 
   return (
@@ -86,63 +82,25 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
         role="dialog"
         aria-modal="true"
         aria-label="Command palette"
-        onKeyDown={press}
+        onKeyDown={closeOnEscape}
       >
-        <div className="search">
-          <SvgIcon of={Search} small />
-          <input
-            ref={field}
-            type="search"
-            aria-label="Search commands"
-            aria-controls={options}
-            aria-activedescendant={commands.length > 0 ? `${options}-${selected}` : undefined}
-            placeholder="Jump to workspace, mode, provider keys, privacy controls, or settings…"
-            value={query}
-            onChange={(event) => {
-              setQuery(event.target.value);
-              setSelected(0);
-            }}
-          />
-          <KeyCap>Esc</KeyCap>
-        </div>
-        <div className="menu" role="listbox" aria-label="Available commands" id={options} ref={list}>
-          {commands.map((command, index) => (
-            <Fragment key={command.id}>
-              {command.group !== commands[index - 1]?.group && (
-                <p className="menu__group" role="presentation">
-                  {command.group}
-                </p>
-              )}
-              <button
-                type="button"
-                className="menu__item"
-                role="option"
-                id={`${options}-${index}`}
-                aria-selected={index === selected}
-                onMouseMove={() => setSelected(index)}
-                onFocus={() => setSelected(index)}
-                onClick={() => run(command)}
-              >
-                <span
-                  className={cx("mark", command.glyphAccent && "mark--mine")}
-                  data-drawn={command.glyph}
-                  aria-hidden="true"
-                />
-                <span>
-                  <strong>{command.title}</strong>
-                  <small>{command.subtitle}</small>
-                </span>
-                {command.shortcut && <KeyCap drawn={command.shortcut} />}
-              </button>
-            </Fragment>
-          ))}
-        </div>
-        {commands.length === 0 && (
-          <p className="palette__nothing" role="status">
-            <strong>No matching commands</strong>
-            <span className="note">Try Chat, Memory, Library, Routines, Files, privacy or usage.</span>
-          </p>
-        )}
+        <CommandList
+          items={items}
+          query={query}
+          onQueryChange={setQuery}
+          onRun={(item) => run(item.command)}
+          inputRef={field}
+          searchLabel="Search commands"
+          listLabel="Available commands"
+          placeholder="Jump to workspace, mode, provider keys, privacy controls, or settings…"
+          searchEnd={<KeyCap>Esc</KeyCap>}
+          empty={
+            <>
+              <strong>No matching commands</strong>
+              <span className="note">Try Chat, Memory, Library, Routines, Files, privacy or usage.</span>
+            </>
+          }
+        />
         <div className="palette__foot note">
           <KeyCap>↑</KeyCap> <KeyCap>↓</KeyCap> to navigate <KeyCap>↵</KeyCap> to open <KeyCap>Ctrl K</KeyCap>{" "}
           anywhere

@@ -2,8 +2,8 @@
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
+import { localStore } from "../../../ui/storage.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
-import { readStored, writeStored } from "../lib/storage.ts";
 import { answersInEurope, vendorDisplayName } from "../lib/vendorName.ts";
 import type { AnswerTrace } from "./answerTrace.ts";
 
@@ -39,7 +39,7 @@ function useLedger() {
 }
 
 export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
-  const [open, setOpen] = useState(() => readStored(OPEN_KEY) === "1");
+  const [open, setOpen] = useState(() => localStore.get(OPEN_KEY) === "1");
   const isToggled = useRef(false);
   const { entries, state } = useLedger();
 
@@ -53,7 +53,7 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
       autoFocus={isToggled.current}
       onClick={() => {
         isToggled.current = true;
-        writeStored(OPEN_KEY, open ? "0" : "1");
+        localStore.set(OPEN_KEY, open ? "0" : "1");
         setOpen(!open);
       }}
     />

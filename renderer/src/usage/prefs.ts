@@ -1,5 +1,5 @@
 /** What the user chose for one usage bar, and the cells that follow from it. */
-import { readStored, writeStored } from "../lib/storage.ts";
+import { localStore } from "../../../ui/storage.ts";
 import { CHAT_USAGE_TILES } from "./chatTiles.ts";
 import {
   type ChosenTile,
@@ -74,7 +74,7 @@ export function loadUsageBarPrefs<Context>(
   presets: UsagePresets,
 ): UsageBarPrefs {
   try {
-    return normalizeUsageBarPrefs(JSON.parse(readStored(storageKey) ?? "null"), registry, presets);
+    return normalizeUsageBarPrefs(JSON.parse(localStore.get(storageKey) ?? "null"), registry, presets);
   } catch {
     return defaultUsageBarPrefs(registry, presets);
   }
@@ -87,7 +87,7 @@ export function saveUsageBarPrefs<Context>(
   presets: UsagePresets,
 ): UsageBarPrefs {
   const sound = normalizeUsageBarPrefs(prefs, registry, presets);
-  writeStored(storageKey, JSON.stringify(sound));
+  localStore.set(storageKey, JSON.stringify(sound));
   return sound;
 }
 

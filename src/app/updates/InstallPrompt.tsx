@@ -2,8 +2,8 @@
 import { Download, Share, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Button, IconButton, SvgIcon } from "../../../ui/index.ts";
+import { localStore } from "../../../ui/storage.ts";
 import { useResponsive } from "../../lib/preferences/useBrowser.ts";
-import { localStore } from "../../lib/storage.ts";
 
 const DISMISSED_KEY = "dw_install_dismissed";
 const PROMPT_DELAY_MS = 3000;

@@ -1,7 +1,7 @@
 /** The composer's settings of one conversation, and the defaults that a new one starts with. */
 import type { ChatMode } from "../../../common/chat/wire.ts";
+import { localStore, readStoredObject } from "../../../ui/storage.ts";
 import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../api/privacyMode.ts";
-import { localStore, readStoredObject } from "../storage.ts";
 import { isPrivacyMode } from "./composerOptions.ts";
 import { type ContextPins, normalizeContextPins } from "./contextPins.ts";
 import { isChatMode } from "./modes.ts";

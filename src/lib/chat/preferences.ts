@@ -1,7 +1,7 @@
 /** The chat's choices that hold for all conversations in this browser. */
 import type { ModelPin } from "../../../common/chat/wire.ts";
+import { localStore, readStoredObject } from "../../../ui/storage.ts";
 import { useStoredChoice } from "../preferences/useStoredChoice.ts";
-import { localStore, readStoredObject } from "../storage.ts";
 
 export const DEFAULT_CHAT_PREFS = {
   budget: "balanced",

@@ -1,6 +1,7 @@
 /** Switches all outside measurement of this page on or off. */
+
+import { localStore, sessionStore } from "../../../ui/storage.ts";
 import { ACTIVE_PRIVACY_KEY, COMPOSER_PRIVACY_KEY } from "../api/privacyMode.ts";
-import { localStore, sessionStore } from "../storage.ts";
 import { loadGoogleTag, sendCurrentPageView, setTagConsent } from "./googleTag.ts";
 import { optOutProductAnalytics, startProductAnalytics } from "./productAnalytics.ts";
 

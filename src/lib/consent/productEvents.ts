@@ -1,6 +1,7 @@
 /** The app's own product events, sent to the service up to a monthly limit in each browser. */
+
+import { localStore, readStoredObject } from "../../../ui/storage.ts";
 import { apiClient } from "../api/client.ts";
-import { localStore, readStoredObject } from "../storage.ts";
 
 const CAP_KEY = "corvane_mixpanel_cap_v1";
 const MONTHLY_LIMITS = { events: 800_000, replays: 8_000 } as const;

@@ -1,6 +1,7 @@
 /** The visitor's choice about cookies and storage: kept here, told to the service. */
+
+import { localStore } from "../../../ui/storage.ts";
 import { resolveApiBase } from "../api/base.ts";
-import { localStore } from "../storage.ts";
 import { CONSENT_KEY } from "./consentKey.ts";
 
 export interface ConsentRecord {

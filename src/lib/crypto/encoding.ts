@@ -1,4 +1,5 @@
 /** Bytes as text and back: hex, base64, UTF-8. */
+export { fromBase64, toBase64 } from "../../../ui/base64.ts";
 
 /** Bytes in memory of their own, as the browser's cryptography wants them. */
 export type Bytes = Uint8Array<ArrayBuffer>;
@@ -27,32 +28,5 @@ export function hexToBytes(text: string): Bytes {
   for (let at = 0; at < bytes.length; at += 1) {
     bytes[at] = (digit(text.charCodeAt(at * 2)) << 4) | digit(text.charCodeAt(at * 2 + 1));
   }
-  return bytes;
-}
-
-/** Newer browsers convert by themselves, several times faster. */
-interface NativeBase64 {
-  fromBase64?(text: string): Bytes;
-  prototype: { toBase64?(): string };
-}
-const native = Uint8Array as unknown as NativeBase64;
-
-/** Characters per call: a whole conversation in one call would overflow the stack. */
-const PIECE = 0x8000;
-
-export function toBase64(bytes: Uint8Array): string {
-  if (native.prototype.toBase64) return native.prototype.toBase64.call(bytes);
-  const pieces: string[] = [];
-  for (let at = 0; at < bytes.length; at += PIECE) {
-    pieces.push(String.fromCharCode(...bytes.subarray(at, at + PIECE)));
-  }
-  return btoa(pieces.join(""));
-}
-
-export function fromBase64(text: string): Bytes {
-  if (native.fromBase64) return native.fromBase64(text);
-  const characters = atob(text);
-  const bytes = new Uint8Array(characters.length);
-  for (let at = 0; at < characters.length; at += 1) bytes[at] = characters.charCodeAt(at);
   return bytes;
 }

@@ -1,8 +1,8 @@
 /** The getting-started list of a new account: ask a question, bring in history, add a model key. */
 import { useCallback, useEffect, useState } from "react";
+import { localStore } from "../../../ui/storage.ts";
 import { apiClient } from "../api/client.ts";
 import type { SessionUser } from "../api/types.ts";
-import { localStore } from "../storage.ts";
 import { authStore } from "../stores/auth.ts";
 import { getVendorKeys, VENDOR_KEYS_CHANGED } from "../vault/vendorKeys.ts";
 import { useStoredChoice } from "./useStoredChoice.ts";

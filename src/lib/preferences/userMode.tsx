@@ -1,8 +1,8 @@
 /** How much of the interface shows: the standard or the advanced set. Kept in step across tabs. */
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react";
+import { localStore } from "../../../ui/storage.ts";
 import { apiClient } from "../api/client.ts";
 import { openChannel } from "../openChannel.ts";
-import { localStore } from "../storage.ts";
 
 export type UserMode = "simple" | "standard" | "advanced";
 export type Level = "novice" | "intermediate" | "expert";

@@ -2,6 +2,8 @@
  * The content key on this browser under a typed secret: the way back to it when the device's own copy is missing.
  * Lives in local storage and never leaves it.
  */
+
+import { localStore } from "../../../ui/storage.ts";
 import { argon2id } from "../crypto/argon2.ts";
 import { importAesKey, open, seal } from "../crypto/cipher.ts";
 import {
@@ -15,7 +17,6 @@ import {
   utf8,
 } from "../crypto/encoding.ts";
 import { derivePassphraseKey } from "../crypto/recovery.ts";
-import { localStore } from "../storage.ts";
 
 const VAULT_KEY = "dw_vault";
 const EMAIL_KEY = "dw_vault_email";

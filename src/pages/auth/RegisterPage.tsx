@@ -2,6 +2,7 @@
 import { useEffect, useState } from "react";
 import { Link, useNavigate } from "react-router";
 import { Button, Checkbox, Disclosure, Notice, TextField } from "../../../ui/index.ts";
+import { sessionStore } from "../../../ui/storage.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureCode, failureText } from "../../lib/api/errors.ts";
@@ -13,7 +14,6 @@ import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { reportSignUp } from "../../lib/signUpEvent.ts";
-import { sessionStore } from "../../lib/storage.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
 import { useSubmission } from "../../lib/useSubmission.ts";

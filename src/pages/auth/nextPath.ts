@@ -1,6 +1,7 @@
 /** Where a sign-in leads. The target comes from an address and never leaves the web app. */
+
+import { sessionStore } from "../../../ui/storage.ts";
 import { config } from "../../lib/config.ts";
-import { sessionStore } from "../../lib/storage.ts";
 
 export const DEFAULT_NEXT_PATH = "/app/chat";
 const NEXT_KEY = "dw_auth_next";

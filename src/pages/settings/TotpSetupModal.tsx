@@ -1,10 +1,10 @@
 /** Turns on sign-in with an authenticator app: scan, confirm one code, save the recovery codes. */
 import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useRef, useState } from "react";
+import { downloadText } from "../../../ui/download.ts";
 import { Button, Dialog, LinkButton, LoadingState, Notice, TextField } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
-import { downloadText } from "../../lib/download.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { useSubmission } from "../../lib/useSubmission.ts";
 

@@ -2,11 +2,11 @@
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { Button, LoadingState, Notice } from "../../../ui/index.ts";
+import { sessionStore } from "../../../ui/storage.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { sha256 } from "../../lib/crypto/recovery.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { sessionStore } from "../../lib/storage.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
 import { useSubmission } from "../../lib/useSubmission.ts";

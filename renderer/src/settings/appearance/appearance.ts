@@ -1,5 +1,5 @@
 /** The look of the window: what the user chose, where it is kept, and how it reaches the style sheet. */
-import { readStoredJson, writeStored } from "../../lib/storage.ts";
+import { localStore, readStoredObject } from "../../../../ui/storage.ts";
 
 export const APPEARANCE_OPTIONS = [
   {
@@ -79,10 +79,11 @@ export function normaliseAppearance(value: unknown): DesktopAppearance {
   return { ...Object.fromEntries(chosen), reduceMotion: given.reduceMotion === true } as DesktopAppearance;
 }
 
-export const readStoredAppearance = (): DesktopAppearance => normaliseAppearance(readStoredJson(STORED_AS));
+export const readStoredAppearance = (): DesktopAppearance =>
+  normaliseAppearance(readStoredObject(localStore, STORED_AS));
 
 export const storeAppearance = (appearance: DesktopAppearance): void =>
-  writeStored(STORED_AS, JSON.stringify(appearance));
+  localStore.set(STORED_AS, JSON.stringify(appearance));
 
 const systemPrefersLight = () => window.matchMedia?.("(prefers-color-scheme: light)");
 

@@ -1,6 +1,7 @@
 /** The consent for the Telegram companion. It lives in this window alone; the link is completed in the web app. */
+
+import { localStore, readStoredObject } from "../../../../ui/storage.ts";
 import { WEB_APP } from "../../lib/publicSites.ts";
-import { readStoredJson, writeStored } from "../../lib/storage.ts";
 
 export const TELEGRAM_SCOPES = [
   {
@@ -68,11 +69,12 @@ export function normalizeTelegramLink(value: unknown): TelegramLinkState {
   };
 }
 
-export const readTelegramLink = (): TelegramLinkState => normalizeTelegramLink(readStoredJson(STORED_AS));
+export const readTelegramLink = (): TelegramLinkState =>
+  normalizeTelegramLink(readStoredObject(localStore, STORED_AS));
 
 export function saveTelegramLink(value: unknown): TelegramLinkState {
   const link = normalizeTelegramLink(value);
-  writeStored(STORED_AS, JSON.stringify(link));
+  localStore.set(STORED_AS, JSON.stringify(link));
   return link;
 }
 

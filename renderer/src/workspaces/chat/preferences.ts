@@ -1,5 +1,5 @@
 /** The chat's modes and strategies, and the choice of both that outlives the window. */
-import { readStoredJson, writeStored } from "../../lib/storage.ts";
+import { localStore, readStoredObject } from "../../../../ui/storage.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 
 export interface Choice<Id extends string> {
@@ -60,13 +60,13 @@ export interface ChatPrefs {
 const KEY = "corvane.controlStrip.v1";
 
 export function loadChatPrefs(): ChatPrefs {
-  const stored = readStoredJson(KEY) as Partial<ChatPrefs> | null;
+  const stored = readStoredObject(localStore, KEY) as Partial<ChatPrefs>;
   return {
-    mode: DESKTOP_CHAT_MODES.find(({ id }) => id === stored?.mode)?.id ?? "private",
-    strategy: asStrategy(stored?.strategy) ?? "single",
+    mode: DESKTOP_CHAT_MODES.find(({ id }) => id === stored.mode)?.id ?? "private",
+    strategy: asStrategy(stored.strategy) ?? "single",
   };
 }
 
 export function saveChatPrefs({ mode, strategy }: ChatPrefs): void {
-  writeStored(KEY, JSON.stringify({ mode, strategy }));
+  localStore.set(KEY, JSON.stringify({ mode, strategy }));
 }

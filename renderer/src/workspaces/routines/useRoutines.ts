@@ -1,10 +1,10 @@
 /** What the routines screen knows, and what can be done from it. */
 
 import { useCallback, useEffect, useState } from "react";
+import { downloadText } from "../../../../ui/download.ts";
 import { errorText, useLatest } from "../../../../ui/index.ts";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
-import { saveText } from "../../lib/saveText.ts";
 import { useActions } from "../../lib/useActions.ts";
 import { centsText, exportName } from "./texts.ts";
 
@@ -96,7 +96,7 @@ export function useRoutines() {
     export: ({ id }: Routine) =>
       void run("export", async () => {
         const { yaml } = await routinesBridge.export(id);
-        saveText(exportName(id), yaml, "text/yaml;charset=utf-8");
+        downloadText(exportName(id), yaml, "text/yaml;charset=utf-8");
       }),
 
     async remove({ id, name }: Routine) {

@@ -1,0 +1,52 @@
+/** A place to drop files on, which opens the file chooser by click or keyboard. */
+import { Upload } from "lucide-react";
+import type { ReactNode } from "react";
+import { cx } from "./cx.ts";
+import { useFileDrop } from "./hooks/useFileDrop.ts";
+import { SvgIcon } from "./SvgIcon.tsx";
+import "./styles/fileDrop.css";
+
+export interface FileDropProps {
+  title: ReactNode;
+  note?: ReactNode;
+  icon?: ReactNode;
+  /** Filters the chooser only: a dropped file can be of any kind. */
+  accept?: string;
+  multiple?: boolean;
+  disabled?: boolean;
+  onFiles(files: [File, ...File[]]): void;
+}
+
+export function FileDrop({
+  title,
+  note,
+  icon,
+  accept,
+  multiple = false,
+  disabled = false,
+  onFiles,
+}: FileDropProps) {
+  const take = ([first, ...others]: File[]) => {
+    if (first && !disabled) onFiles(multiple ? [first, ...others] : [first]);
+  };
+  const { isOver, dropProps } = useFileDrop(take);
+  return (
+    <label className={cx("file-drop", isOver && !disabled && "file-drop--over")} {...dropProps}>
+      <input
+        className="unseen"
+        type="file"
+        accept={accept}
+        multiple={multiple}
+        disabled={disabled}
+        onChange={({ target }) => {
+          take([...(target.files ?? [])]);
+          // Otherwise choosing the same file again would not count as a change.
+          target.value = "";
+        }}
+      />
+      <span aria-hidden="true">{icon ?? <SvgIcon of={Upload} />}</span>
+      <strong>{title}</strong>
+      {note && <span className="note">{note}</span>}
+    </label>
+  );
+}

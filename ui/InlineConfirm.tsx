@@ -1,0 +1,100 @@
+/** A button that turns in place into "Confirm" and "Cancel". The focus starts on "Cancel"; Escape cancels. */
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { Button, type ButtonProps } from "./Button.tsx";
+
+export interface InlineConfirmProps extends Omit<ButtonProps, "onClick" | "busy" | "ref"> {
+  /** The pair stays, disabled, until a returned promise settles. Failures are the caller's to show. */
+  onConfirm(): unknown;
+  /** Stands before the pair. */
+  question?: ReactNode;
+  /** Read out by screen readers when the pair appears. */
+  warning?: string;
+  confirmLabel?: string;
+  cancelLabel?: string;
+  busyLabel?: string;
+  /** With `onOpenChange`, for a list in which only one row may ask at a time. */
+  open?: boolean;
+  onOpenChange?(open: boolean): void;
+}
+
+export function InlineConfirm({
+  onConfirm,
+  question,
+  warning,
+  confirmLabel = "Confirm",
+  cancelLabel = "Cancel",
+  busyLabel = confirmLabel,
+  open: givenOpen,
+  onOpenChange,
+  small = true,
+  children = "Delete",
+  ...trigger
+}: InlineConfirmProps) {
+  const [ownOpen, setOwnOpen] = useState(false);
+  const [busy, setBusy] = useState(false);
+  const open = givenOpen ?? ownOpen;
+  const focusTarget = useRef<HTMLButtonElement>(null);
+  const wasOpen = useRef(open);
+
+  useEffect(() => {
+    // The pressed button has just left the page. Focus that has gone elsewhere meanwhile stays there.
+    if (open !== wasOpen.current && (open || document.activeElement === document.body))
+      focusTarget.current?.focus();
+    wasOpen.current = open;
+  }, [open]);
+
+  const setOpen = (next: boolean) => {
+    setOwnOpen(next);
+    onOpenChange?.(next);
+  };
+  const confirm = async () => {
+    setBusy(true);
+    try {
+      await onConfirm();
+    } finally {
+      setBusy(false);
+      setOpen(false);
+    }
+  };
+  const cancelOnEscape = (event: KeyboardEvent) => {
+    if (event.key !== "Escape") return;
+    event.stopPropagation();
+    setOpen(false);
+  };
+
+  if (!open)
+    return (
+      <Button variant="quiet" small={small} {...trigger} ref={focusTarget} onClick={() => setOpen(true)}>
+        {children}
+      </Button>
+    );
+  return (
+    <span className="inline-confirm">
+      {question && <span role="alert">{question}</span>}
+      {warning && (
+        <span className="unseen" role="alert">
+          {warning}
+        </span>
+      )}
+      {/* The second click of a double click on the trigger lands here, and must not confirm. */}
+      <Button
+        variant="danger-now"
+        small={small}
+        busy={busy && busyLabel}
+        onClick={(event) => event.detail < 2 && confirm()}
+        onKeyDown={cancelOnEscape}
+      >
+        {confirmLabel}
+      </Button>
+      <Button
+        small={small}
+        disabled={busy}
+        ref={focusTarget}
+        onClick={() => setOpen(false)}
+        onKeyDown={cancelOnEscape}
+      >
+        {cancelLabel}
+      </Button>
+    </span>
+  );
+}
