@@ -176,7 +176,7 @@ async function context(folder: string): Promise<Row> {
   const { ours } = await compare(
     "",
     1,
-    () => provider.getContextText(),
+    () => provider.getContext().then(({ text }) => text),
     () => undefined,
   );
   return bound("Context of a chat turn from 100 folders", ours, 100);

@@ -11,6 +11,7 @@ const DATA_FILES = {
   agentBrowserSites: "agent-browser-sites.json",
   daemonLog: "driftwell-runtime.log",
   identityState: "identity-state.json",
+  privacySettings: "privacy-settings.json",
   privateModeChoices: "private-mode-choices.json",
   retrievalIndex: "retrieval-index.enc.json",
   sharedTurns: "shared-turns.txt",

@@ -44,15 +44,19 @@ export interface RedactOptions {
   readonly placeholder?: (ruleId: string) => string;
   /** The ids of the rules to apply; all of them when absent. */
   readonly enabled?: readonly string[];
+  /** In the place of the usual ones. */
+  readonly detectors?: typeof DETECTORS;
 }
 
 export function redact(
   text: string,
-  { part: given, placeholder = defaultPlaceholder, enabled }: RedactOptions = {},
+  { part: given, placeholder = defaultPlaceholder, enabled, detectors = DETECTORS }: RedactOptions = {},
 ): { redacted: string; findings: RedactionFinding[] } {
   if (typeof text !== "string" || text === "") return { redacted: text, findings: [] };
   const part = given ?? { start: 0, end: text.length };
-  const groups = enabled && DETECTORS.map((group) => group.filter(({ id }) => enabled.includes(id)));
+  const groups = enabled
+    ? detectors.map((group) => group.filter(({ id }) => enabled.includes(id)))
+    : detectors;
   const counts = new Map<RedactionRule, number>();
   let redacted = "";
   let at = part.start;

@@ -15,6 +15,7 @@ const ENTRIES_AT_ONCE = 16;
 
 export function createContextPieces() {
   const pieces: string[] = [];
+  const paths: string[] = [];
   let bytes = 0;
   return {
     get count() {
@@ -28,9 +29,11 @@ export function createContextPieces() {
       const length = Buffer.byteLength(piece);
       if (bytes + length > MAX_BYTES) return false;
       pieces.push(piece);
+      paths.push(path);
       bytes += length;
       return true;
     },
+    paths: paths as readonly string[],
     text: () => pieces.join("\n\n"),
   };
 }
@@ -62,15 +65,22 @@ async function fittingBeginnings(entry: Entry): Promise<Beginning[]> {
   return found;
 }
 
+export interface FileContext {
+  readonly text: string;
+  /** The files that stand in it. */
+  readonly paths: readonly string[];
+}
+
 /** Ends at the first file for which there is no room. */
-export async function contextTextOf(entries: readonly Entry[]): Promise<string> {
+export async function readFileContext(entries: readonly Entry[]): Promise<FileContext> {
   const pieces = createContextPieces();
+  const result = () => ({ text: pieces.text(), paths: pieces.paths });
   const waiting = [...entries];
   const begun = waiting.splice(0, ENTRIES_AT_ONCE).map(fittingBeginnings);
   for (let found = begun.shift(); found; found = begun.shift()) {
     for (const { file, text } of await found)
-      if (pieces.count >= MAX_FILES || !pieces.add(file, text)) return pieces.text();
+      if (pieces.count >= MAX_FILES || !pieces.add(file, text)) return result();
     begun.push(...waiting.splice(0, 1).map(fittingBeginnings));
   }
-  return pieces.text();
+  return result();
 }

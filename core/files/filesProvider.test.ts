@@ -61,7 +61,7 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect(entries).toMatchObject([{ path: project, sourceType: "folder", fileCount: 2, symbolCount: 4 }]);
   expect(readFileSync(join(userDataPath, "indexed-paths.json"), "utf8")).toContain('\n  {\n    "path"');
   expect(await store.query("geese", { sourceId: project })).toMatchObject([{ sourceTitle: "project" }]);
-  expect((await provider.getContextText()).split("\n\n").sort()).toEqual([
+  expect((await provider.getContext()).text.split("\n\n").sort()).toEqual([
     `--- ${join(project, "a.py")} ---\ngeese = geese * geese`,
     `--- ${join(project, "lib/b.TS")} ---\nswans`,
   ]);
@@ -90,7 +90,7 @@ test("notes in a folder answer questions and give context; the daemon gets the c
   expect(await store.query("Where do the geese sleep?", { sourceId: project })).toMatchObject([
     { text: expect.stringContaining("The geese sleep in the barn.") },
   ]);
-  expect(await provider.getContextText()).toContain("Corn needs rain.");
+  expect((await provider.getContext()).text).toContain("Corn needs rain.");
 });
 
 test("hostile contents of a folder neither get out nor get in the way", async () => {
@@ -113,7 +113,7 @@ test("hostile contents of a folder neither get out nor get in the way", async ()
   execFileSync("mkfifo", [join(project, "endless.py")]);
   await add(project);
   expect(indexed()).toEqual(["Node_Modules/x.js", "binary.go", "good.py"]);
-  const context = await provider.getContextText();
+  const context = (await provider.getContext()).text;
   expect(context).not.toMatch(/PRIVATE|\0|no$/);
   expect(context).toContain("fine");
 });
@@ -141,14 +141,14 @@ test("a context is bounded by files, by characters and by bytes", async () => {
   const { provider, project, write, add, store } = start();
   write(Object.fromEntries(Array.from({ length: 70 }, (_, at) => [`small/${at}.py`, "x"])));
   await add(join(project, "small"));
-  expect((await provider.getContextText()).split("\n\n")).toHaveLength(60);
+  expect((await provider.getContext()).text.split("\n\n")).toHaveLength(60);
   await provider.removeFromIndex({ path: join(project, "small") });
 
   write({ "one.txt": `${"é".repeat(16_383)}🪿 and more` });
   for (let at = 0; at < 4; at++) write({ [`large${at}.txt`]: "漢".repeat(20_000) });
   for (const name of ["one", "large0", "large1", "large2", "large3"])
     await add(join(project, `${name}.txt`), "file");
-  const context = await provider.getContextText();
+  const context = (await provider.getContext()).text;
   expect(context).toContain(`é\ufffd\n\n`);
   expect(context.match(/---\n/g)).toHaveLength(2);
   expect(Buffer.byteLength(context)).toBeLessThanOrEqual(120 * 1024);
@@ -162,7 +162,7 @@ test("what is gone or moved leaves the other files in the context", async () => 
   await add(join(project, "c.txt"), "file");
   renameSync(join(project, "old"), join(project, "moved"));
   rmSync(join(project, "c.txt"));
-  expect(await provider.getContextText()).toBe(`--- ${join(project, "new/b.py")} ---\nnew`);
+  expect((await provider.getContext()).text).toBe(`--- ${join(project, "new/b.py")} ---\nnew`);
 });
 
 test("a hundred paths are the most; failures record nothing", async () => {

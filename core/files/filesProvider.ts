@@ -12,7 +12,7 @@ import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { CodedError } from "../shared/errors.ts";
 import { createKeyedQueue } from "../shared/queue.ts";
-import { beginnings, contextTextOf, createContextPieces } from "./contextText.ts";
+import { beginnings, createContextPieces, type FileContext, readFileContext } from "./contextText.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
 import { isCode, leadsToSecrets, readText, textFiles } from "./textFiles.ts";
 
@@ -33,7 +33,7 @@ export type FilesProvider = Provider<
   /** Whether the user has picked the path since the start. */
   isPathPicked(path: string): boolean;
   /** The beginnings of the files that the user has added, for a chat turn. */
-  getContextText(): Promise<string>;
+  getContext(): Promise<FileContext>;
   /** Puts back what the on-device index lacks of the added paths. The daemon keeps its own. */
   restoreDocuments(): Promise<void>;
 };
@@ -134,7 +134,7 @@ export function createFilesProvider({
 
     isPathPicked: (path) => picked.has(resolve(path)),
 
-    getContextText: async () => contextTextOf(await registry.load()),
+    getContext: async () => readFileContext(await registry.load()),
 
     restoreDocuments: () => changes.run("list", restore),
   };

@@ -23,7 +23,7 @@ export function followDaemonRequests(
     onEvent(line) {
       if (line.event !== "REQUEST_SENT") return;
       const { destination, plane, summary, preview } = asRecord(line.request);
-      const shown = cutText(preview, 300);
+      const shown = cutText(preview, 400);
       ledger.record({
         destination: cutText(destination, 256),
         plane: oneOf(plane, ["private"], "cloud"),

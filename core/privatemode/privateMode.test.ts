@@ -6,13 +6,14 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
+import { parsePrivacySettings } from "../shared/privacySettings.ts";
 import { startTestVendors, TEST_KEY } from "../shared/vendors/testing/testVendors.ts";
 import { createChoiceStore } from "./choices.ts";
 import { createProviderKeyring } from "./keyring.ts";
+import { createOutgoing } from "./outgoing.ts";
 import { createPrivateModeProvider, type PrivateModeOptions } from "./provider.ts";
-import { PROVIDER_VENDORS, providerHosts } from "./providers.ts";
+import { PROVIDER_VENDORS } from "./providers.ts";
 import { createTraceLedger } from "./traceLedger.ts";
-import { installLedgerOnGlobalFetch } from "./traceRequests.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "private-"));
 const originalFetch = globalThis.fetch;
@@ -66,10 +67,8 @@ test.each(PROVIDER_VENDORS.filter((vendor) => vendor !== "groq"))("%s answers", 
 test("no secret reaches the vendor or the disk, and the ledger shows the one request", async () => {
   const filePath = join(folder, "trace-ledger.jsonl");
   const ledger = createTraceLedger({ filePath });
-  const hosts = providerHosts();
-  const uninstall = installLedgerOnGlobalFetch(ledger, {
-    classify: ({ host }) => (hosts.has(host) ? "private" : "cloud"),
-  });
+  const privacy = { read: async () => parsePrivacySettings({}) };
+  const uninstall = createOutgoing({ privacy, ledger, serviceOrigin: "" }).guardGlobalFetch();
   const { ask, store } = await start();
   const body = Array.from({ length: 40 }, (_, at) => `${at}aB3dE5fG7hJ9kL1mN2pQ4+geese+S6tU8vW0xYzA1bC2dE3f`);
   const pem = ["-----BEGIN RSA PRIVATE KEY-----", ...body, "-----END RSA PRIVATE KEY-----"].join("\n");

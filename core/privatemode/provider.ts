@@ -5,13 +5,14 @@
 
 import { RULES } from "../../common/redaction/redaction.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { shapeQuestion } from "../primary-stage/shapePrompt.ts";
-import type { VectorStore } from "../retrieval/types.ts";
+import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { AnsweredTurn } from "../runtime/history/turnRecord.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
-import { CodedError } from "../shared/errors.ts";
+import { CodedError, isCodedError } from "../shared/errors.ts";
+import { LOCAL_ONLY } from "../shared/privacySettings.ts";
 import type { VendorId } from "../shared/vendors/vendors.ts";
-import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT } from "./choices.ts";
+import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoice } from "./choices.ts";
+import type { CallUsage, VendorCall } from "./daemonSupport.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 import {
   buildProviderRequest,
@@ -24,26 +25,31 @@ import {
 
 const REQUEST_TIMEOUT_MS = 90_000;
 
-export interface PrivateModeOptions {
-  readonly store: VectorStore;
+export interface PrivateModeOptions extends ShaperOptions {
   readonly keyring: Pick<ProviderKeyring, "get">;
-  /** The process's present fetch, so that its wrappers see the request. */
+  /** The process's present fetch, behind which "Local only" and the trace ledger stand. */
   readonly fetchImpl?: typeof fetch;
   readonly choices?: ChoiceStore;
   readonly isOnline?: () => boolean;
   readonly timeoutMs?: number;
   /** Keeps an exchange on this computer, where the window asks for it. */
   readonly record?: (turn: AnsweredTurn) => void;
+  readonly bookCall?: (call: VendorCall) => Promise<CallUsage>;
 }
 
+/** Azure's model is whatever its user has deployed. */
+const modelOf = ({ vendor, model }: ProviderChoice) =>
+  model ?? providerOf(vendor)?.defaultModel ?? "deployment";
+
 export function createPrivateModeProvider({
-  store,
   keyring,
   fetchImpl = currentFetch,
   choices = createChoiceStore(),
   isOnline = () => true,
   timeoutMs = REQUEST_TIMEOUT_MS,
   record = () => {},
+  bookCall,
+  ...shaper
 }: PrivateModeOptions): Provider<"primaryStage"> {
   async function send({ url, headers, body }: ProviderRequest): Promise<Response> {
     let response: Response;
@@ -57,6 +63,7 @@ export function createPrivateModeProvider({
         signal: AbortSignal.timeout(timeoutMs),
       });
     } catch (cause) {
+      if (isCodedError(cause) && cause.code === LOCAL_ONLY) throw cause;
       throw new CodedError("PROVIDER_UNREACHABLE", "The provider could not be reached.", { cause });
     }
     if (response.ok) return response;
@@ -68,7 +75,7 @@ export function createPrivateModeProvider({
   }
 
   return {
-    shapePrompt: (input) => shapeQuestion(store, input),
+    shapePrompt: (input) => shapeQuestion(shaper, input),
 
     async listProviders() {
       const online = isOnline();
@@ -88,19 +95,19 @@ export function createPrivateModeProvider({
 
     getProviderChoice({ contextId = DEFAULT_CONTEXT }) {
       const choice = choices.get(contextId);
-      return { contextId, ...(choice && { choice }) };
+      return { contextId, ...(choice && { choice, model: modelOf(choice) }) };
     },
 
     setProviderChoice({ contextId = DEFAULT_CONTEXT, vendor, model }) {
       if (!providerOf(vendor)) throw unsupportedProvider();
       const choice = { vendor, ...(model && { model }) };
       choices.set(contextId, choice);
-      return { contextId, choice };
+      return { contextId, choice, model: modelOf(choice) };
     },
 
     listRules: () => ({ rules: [...RULES] }),
 
-    async dispatch({ question, shareId, contextId, sessionId }) {
+    async dispatch({ contextId, sessionId, ...asked }) {
       const choice = choices.get(contextId);
       if (!choice)
         throw new CodedError("PROVIDER_NOT_CHOSEN", "Choose which provider answers in this context first.");
@@ -110,20 +117,27 @@ export function createPrivateModeProvider({
           "Cloud providers are unavailable while this computer is offline. Local search and shaping still work.",
         );
       const { vendor, model } = choice;
-      const provider = providerOf(vendor);
-      if (!provider) throw unsupportedProvider();
+      if (!providerOf(vendor)) throw unsupportedProvider();
       const connection = await keyring.get(vendor);
       if (!connection)
         throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key on this computer.");
-      const { prompt, sourceCount, redactions, sources } = await shapeQuestion(store, { question, shareId });
+      const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked);
+      const started = performance.now();
       const response = await send(buildProviderRequest({ ...connection, vendor, model, prompt }));
+      const reply: unknown = await response.json();
+      const latencyMs = Math.round(performance.now() - started);
+      // Booked before it is read: an empty answer is paid for too. Without the daemon nobody knows the price.
+      const booked = await bookCall?.({ vendor, modelId: modelOf(choice), reply, latencyMs }).catch(
+        () => undefined,
+      );
+      const usage = booked ?? { inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs, costUnknown: true };
       const answer = {
-        content: parseProviderResponse(vendor as VendorId, await response.json()),
+        content: parseProviderResponse(vendor as VendorId, reply),
         vendor,
-        model: model ?? provider.defaultModel ?? "deployment",
+        model: modelOf(choice),
       };
-      if (sessionId) record({ ...answer, sessionId, prompt: question });
-      return { ...answer, sourceCount, redactions, sources };
+      if (sessionId) record({ ...answer, sessionId, prompt: asked.question });
+      return { ...answer, usage, sourceCount, redactions, sources };
     },
   };
 }

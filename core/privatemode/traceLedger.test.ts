@@ -2,9 +2,8 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import { createFakeShell } from "../shell/fake.ts";
 import { createTraceLedger } from "./traceLedger.ts";
-import { attachRendererRequestLedger, createTracedFetch, previewPrompt } from "./traceRequests.ts";
+import { createTracedFetch, previewPrompt } from "./traceRequests.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ledger-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -67,21 +66,6 @@ test("requests pass through untouched and are recorded before they are sent", as
     "c.test POST /stream 204",
     "b.test:8443 PUT /put 204",
   ]);
-});
-
-test("the window's requests are recorded and always go on", async () => {
-  const ledger = createTraceLedger();
-  const session = createFakeShell().session();
-  attachRendererRequestLedger(session, ledger, { classify: () => "private" });
-  const urls = [
-    "wss://a.test/ws/1",
-    "data:text/plain,x",
-    "blob:https://a.test/1",
-    "http://localhost:5173/",
-    "?",
-  ];
-  for (const url of urls) expect(await session.request({ url })).toBe(true);
-  expect(ledger.list()).toMatchObject([{ destination: "a.test", plane: "private", summary: "GET /ws/1" }]);
 });
 
 test.each([

@@ -1,10 +1,8 @@
-/** Hands every request of the core process and of the window to the trace ledger before it is sent. */
+/** A `fetch` that asks before a request leaves this computer and hands it to the trace ledger, for core and daemon. */
 import { asRecord, parseJson } from "../../common/normalise.ts";
 import { isLoopbackHost } from "../shared/privateAddress.ts";
-import type { Session } from "../shell/types.ts";
 import type { Plane, TraceLedger } from "./traceLedger.ts";
 
-const WINDOW_SCHEMES = ["http:", "https:", "ws:", "wss:"];
 const PREVIEW_MAX = 240;
 
 export interface TraceOptions {
@@ -12,7 +10,7 @@ export interface TraceOptions {
 }
 
 /** Undefined for what never leaves this computer. */
-function destinationOf(address: string): URL | undefined {
+export function destinationOf(address: string): URL | undefined {
   const url = URL.canParse(address) ? new URL(address) : undefined;
   return url && !isLoopbackHost(url.hostname) ? url : undefined;
 }
@@ -36,7 +34,18 @@ export function previewPrompt(body: string): string | undefined {
   return last.length > PREVIEW_MAX ? `${last.slice(0, PREVIEW_MAX)}…` : last;
 }
 
-const recordOf = (url: URL, method: string, { classify = () => "cloud" }: TraceOptions) => ({
+/** The preview, and how much goes along with it: instructions, context and earlier messages. */
+function describeBody(body: string): string | undefined {
+  const preview = previewPrompt(body);
+  const { system, systemInstruction, messages, contents } = asRecord(parseJson(body));
+  const before = [...textsIn(system ?? systemInstruction), ...textsIn(messages ?? contents).slice(0, -1)];
+  const more = before.join("").length;
+  return preview && more > 0
+    ? `${preview} [and ${more.toLocaleString("en-US")} characters of context and earlier messages]`
+    : preview;
+}
+
+export const recordOf = (url: URL, method: string, { classify = () => "cloud" }: TraceOptions) => ({
   destination: url.host,
   plane: classify(url),
   summary: `${method.toUpperCase()} ${url.pathname}`,
@@ -45,16 +54,20 @@ const recordOf = (url: URL, method: string, { classify = () => "cloud" }: TraceO
 export function createTracedFetch({
   fetchImpl,
   ledger,
+  admit,
   ...options
 }: TraceOptions & {
   fetchImpl: typeof fetch;
   ledger: Pick<TraceLedger, "record" | "complete">;
+  /** Throws to keep a request from leaving. */
+  admit?: () => void | Promise<void>;
 }): typeof fetch {
   return async (input, init) => {
     const request = typeof input === "object" && "url" in input ? input : undefined;
     const url = destinationOf(request?.url ?? String(input));
     if (!url) return fetchImpl(input, init);
-    const preview = typeof init?.body === "string" ? previewPrompt(init.body) : undefined;
+    await admit?.();
+    const preview = typeof init?.body === "string" ? describeBody(init.body) : undefined;
     const { id } = ledger.record({
       ...recordOf(url, init?.method ?? request?.method ?? "GET", options),
       ...(preview && { preview }),
@@ -68,25 +81,4 @@ export function createTracedFetch({
       throw failure;
     }
   };
-}
-
-/** Answers a function that puts the process's own fetch back. */
-export function installLedgerOnGlobalFetch(ledger: TraceLedger, options: TraceOptions = {}): () => void {
-  const fetchImpl = globalThis.fetch;
-  globalThis.fetch = createTracedFetch({ fetchImpl, ledger, ...options });
-  return () => {
-    globalThis.fetch = fetchImpl;
-  };
-}
-
-export function attachRendererRequestLedger(
-  requests: Pick<Session, "onBeforeRequest">,
-  ledger: TraceLedger,
-  options: TraceOptions = {},
-): void {
-  requests.onBeforeRequest(({ url: address, method }) => {
-    const url = destinationOf(address);
-    if (url && WINDOW_SCHEMES.includes(url.protocol)) ledger.record(recordOf(url, method || "GET", options));
-    return true;
-  });
 }

@@ -17,7 +17,10 @@ const payload = (changes: object = {}) =>
 
 async function send(changes: object, reply: object, context?: () => Promise<string>) {
   const daemon = createTestClient({ ORCHESTRATE_CHAT: { result: { content: "Because.", ...reply } } });
-  const provider = createChatRuntimeProvider(daemon.client, context && { getContextText: context });
+  const provider = createChatRuntimeProvider(
+    daemon.client,
+    context && { getContext: async () => ({ text: await context(), paths: [] }) },
+  );
   return { turn: await provider.send(payload(changes)), sent: daemon.sent };
 }
 

@@ -1,10 +1,15 @@
 /** One chat turn: to the daemon with its context, back as a bounded result, and into the history. */
+
 import { randomUUID } from "node:crypto";
+import { basename } from "node:path";
 import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../../common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../../common/vocabulary.ts";
+import { MAX_SOURCES } from "../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
+import type { FileContext } from "../files/contextText.ts";
+import { CodedError } from "../shared/errors.ts";
+import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
 import type { SharedHistory } from "./history/sharedHistory.ts";
 import { createTurnRecord } from "./history/turnRecord.ts";
 
@@ -69,7 +74,11 @@ function verificationOf(value: Record<string, unknown>): NonNullable<Turn["verif
   };
 }
 
-function resultOf(reply: Record<string, unknown>, request: ReturnType<typeof requestOf>): Turn {
+function resultOf(
+  reply: Record<string, unknown>,
+  request: ReturnType<typeof requestOf>,
+  files: readonly string[],
+): Turn {
   const usage = asRecord(reply.usage);
   const meta = asRecord(reply.context_meta);
   const retrieval = asRecord(reply.retrieval);
@@ -84,16 +93,27 @@ function resultOf(reply: Record<string, unknown>, request: ReturnType<typeof req
       inputTokens: clampNumber(firstOf(usage.input_tokens, usage.tokensIn)),
       outputTokens: clampNumber(firstOf(usage.output_tokens, usage.tokensOut)),
       costUsd: clampNumber(firstOf(usage.cost_usd, usage.costUsd, asRecord(reply.summary).total_cost_usd)),
+      ...(usage.cost_unknown === true && { costUnknown: true }),
       latencyMs: clampNumber(firstOf(usage.latency_ms, usage.latencyMs, reply.latency_ms)),
     },
+    ...(Array.isArray(reply.destinations) && {
+      destinations: capList(reply.destinations, 50, (entry) => {
+        const { vendor, modelId } = asRecord(entry);
+        return { vendor: cutText(vendor, 64), model: cutText(modelId, 256) };
+      }),
+    }),
     context: {
       enabled: request.contextEnabled && meta.enabled !== false,
-      count: clampNumber(firstOf(meta.chunk_count, retrieval.retrieved_count)),
+      count: files.length + clampNumber(firstOf(meta.chunk_count, retrieval.retrieved_count)),
       tokens: clampNumber(firstOf(meta.tokens_used, retrieval.total_tokens)),
-      sources: capList(meta.sources, 50, (source) => {
-        const { id, title } = asRecord(source);
-        return { id: cutText(id, 256), title: cutText(title, 240) };
-      }),
+      sources: capList(
+        [...files.map((path) => ({ id: path, title: basename(path) })), meta.sources ?? []].flat(),
+        MAX_SOURCES,
+        (source) => {
+          const { id, title } = asRecord(source);
+          return { id: cutText(id, 256), title: cutText(title, 240) };
+        },
+      ),
     },
     trace: capList(listOf(reply.trace_stages, reply.stages), 50, (entry) => {
       const stage = asRecord(entry);
@@ -107,13 +127,22 @@ function resultOf(reply: Record<string, unknown>, request: ReturnType<typeof req
   };
 }
 
+/** The window offers to connect a vendor when it sees this code. */
+function rethrowMissingKey(failure: unknown): never {
+  if (failure instanceof DaemonCommandError && failure.daemonCode === "PROVIDER_NOT_CONNECTED")
+    throw new CodedError(failure.daemonCode, failure.message);
+  throw failure;
+}
+
 export function createChatRuntimeProvider(
   client: IpcClient = createDriftwellIpcClient({
     timeoutMs: CHAT_TIMEOUT_MS,
     maxResponseBytes: CHAT_REPLY_CAP,
   }),
-  contextProvider?: { getContextText(): Promise<string> },
+  contextProvider?: { getContext(): Promise<FileContext> },
   sharedHistory?: Pick<SharedHistory, "keep">,
+  /** Hears of each turn that is not saved. */
+  onUnsaved: (sessionId: string) => void = () => {},
 ): Provider<"chat"> {
   const record = createTurnRecord(client, sharedHistory);
 
@@ -121,25 +150,28 @@ export function createChatRuntimeProvider(
     async send(params) {
       const request = requestOf(params);
       if (request.prompt.trim() === "") throw new Error("Prompt is required.");
-      const contextText = request.contextEnabled
-        ? await contextProvider?.getContextText().catch(() => "")
-        : "";
+      const files = request.contextEnabled
+        ? await contextProvider?.getContext().catch(() => undefined)
+        : undefined;
 
-      const reply = await client.request("ORCHESTRATE_CHAT", {
-        prompt: request.prompt,
-        messages: request.messages,
-        mode: request.mode,
-        allow_context: request.contextEnabled,
-        save_history: request.saveHistory,
-        verify_level: request.verifyLevel,
-        confirm_over_limit: request.confirmOverLimit || undefined,
-        context_text: contextText || undefined,
-        model: request.model,
-      });
-      const turn = resultOf(asRecord(reply.result), request);
+      const reply = await client
+        .request("ORCHESTRATE_CHAT", {
+          prompt: request.prompt,
+          messages: request.messages,
+          mode: request.mode,
+          allow_context: request.contextEnabled,
+          save_history: request.saveHistory,
+          verify_level: request.verifyLevel,
+          confirm_over_limit: request.confirmOverLimit || undefined,
+          context_text: files?.text || undefined,
+          model: request.model,
+        })
+        .catch(rethrowMissingKey);
+      const turn = resultOf(asRecord(reply.result), request, files?.paths ?? []);
       if (turn.content === "") throw new Error("The model returned an empty response.");
       // A turn that could not be recorded has still been answered.
       if (request.saveHistory) await record({ ...request, ...turn }).catch(() => undefined);
+      else onUnsaved(request.sessionId);
       return turn;
     },
   };

@@ -48,19 +48,29 @@ export function createPrivacyDataControlsProvider({
   confirmDanger,
   client = createDriftwellIpcClient({ timeoutMs: 15_000 }),
   telemetryLedgerPath,
+  onSettings = () => {},
+  countUnknownToDaemon,
 }: {
   chooseExport?: () => Promise<string | null | undefined>;
   confirmDanger?: (action: "redaction-off" | "delete-account") => Promise<boolean>;
   client?: IpcClient;
   telemetryLedgerPath?: string;
+  /** Hears the settings in force before the window does. */
+  onSettings?: (reply: unknown) => void;
+  countUnknownToDaemon?: () => Promise<{ private: number; incognito: number }>;
 }): Provider<"privacy"> {
   if (!chooseExport)
     throw new CodedError("PRIVACY_DIALOG_MISSING", "Desktop export selection is unavailable.");
   if (!confirmDanger)
     throw new CodedError("PRIVACY_CONFIRMATION_MISSING", "Desktop privacy confirmation is unavailable.");
 
+  async function takeState(reply: Record<string, unknown>) {
+    onSettings(reply);
+    return stateOf({ ...reply, counts: { ...asRecord(reply.counts), ...(await countUnknownToDaemon?.()) } });
+  }
+
   return {
-    getState: async () => stateOf(await client.request("GET_PRIVACY_STATE")),
+    getState: async () => takeState(await client.request("GET_PRIVACY_STATE")),
 
     async update({ localPrivateMode, cloudMode, redactionMode }) {
       const changes: DaemonArgs = {};
@@ -82,7 +92,7 @@ export function createPrivacyDataControlsProvider({
           throw new CodedError("USER_CANCELED", "Redaction remains enabled.");
         changes.confirmRedactionOff = true;
       }
-      return stateOf(await client.request("SET_PRIVACY_SETTINGS", changes));
+      return takeState(await client.request("SET_PRIVACY_SETTINGS", changes));
     },
 
     async preview({ text }) {

@@ -75,7 +75,7 @@ export function createProjectWorkspaceProvider(
       const reply = await client.request("PREVIEW_PROJECT_CONTEXT", project);
       return {
         project: projectOf(reply.project),
-        items: capList(reply.items, 100, itemOf),
+        items: capList(reply.items, 200, itemOf),
         tokenEstimate: clampNumber(reply.tokenEstimate),
         source: sourceOf(reply.source),
         stale: reply.stale === true,

@@ -3,6 +3,7 @@
 import { asRecord, cutText } from "../../common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
+import type { ProviderChoice } from "../privatemode/choices.ts";
 import { CodedError } from "../shared/errors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
@@ -25,6 +26,8 @@ const shownText = (value: unknown, max: number) => String(value ?? "").slice(0, 
 
 export function createSharedCommandsProvider(
   client: IpcClient = createDriftwellIpcClient({ timeoutMs: 15_000 }),
+  /** Hears that a command has chosen who answers. */
+  onChosen: (choice: ProviderChoice) => void = () => {},
 ): Provider<"commands", "state" | "execute"> {
   return {
     async state() {
@@ -52,11 +55,14 @@ export function createSharedCommandsProvider(
       const status = result.status ?? "completed";
       if (status !== "conflict" && status !== "completed")
         throw new CodedError("COMMAND_NOT_COMPLETED", "The shared settings were not changed.");
+      const state = normalizeState(result.state);
+      if (status === "completed" && result.replayed !== true && (args.vendor || args.model) && state.vendor)
+        onChosen({ vendor: state.vendor, ...(state.model && { model: state.model }) });
       return {
         status,
         changed: result.changed === true,
         replayed: result.replayed === true,
-        state: normalizeState(result.state),
+        state,
       };
     },
   };

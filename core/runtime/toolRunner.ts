@@ -6,6 +6,8 @@ const OUTPUT_CAP = 1024 * 1024;
 
 export interface ToolRunOptions {
   readonly timeoutMs: number;
+  /** For the tool's standard input. */
+  readonly input?: string | undefined;
   readonly timeout: readonly [code: string, message: string];
   readonly tooLarge: readonly [code: string, message: string];
   /** Of a tool that cannot be started or that ends with another code than 0. */
@@ -17,7 +19,9 @@ export interface ToolRunOptions {
 /** Answers what the tool wrote to its output, trimmed. */
 export function runTool(path: string, args: readonly string[], options: ToolRunOptions): Promise<string> {
   return new Promise((resolve, reject) => {
-    const tool = spawn(path, args, { stdio: ["ignore", "pipe", "pipe"], windowsHide: true });
+    const tool = spawn(path, args, { windowsHide: true });
+    // A tool that ends without reading tells why by its exit code.
+    tool.stdin.on("error", () => {}).end(options.input);
     const output: Buffer[] = [];
     const errors: Buffer[] = [];
     let received = 0;

@@ -2,12 +2,15 @@
 import { CodedError } from "../shared/errors.ts";
 import type { DeviceTransport } from "./types.ts";
 
-export function createUnavailableTransport(deviceId: string): DeviceTransport {
+const notInThisBuild = () =>
+  new CodedError(
+    "TRANSPORT_UNAVAILABLE",
+    "Devices cannot find each other yet: the encrypted device-to-device connection is not available in this build.",
+  );
+
+export function createUnavailableTransport(deviceId: string, reason = notInThisBuild): DeviceTransport {
   const fail = async () => {
-    throw new CodedError(
-      "TRANSPORT_UNAVAILABLE",
-      "Devices cannot find each other yet: the encrypted device-to-device connection is not available in this build.",
-    );
+    throw reason();
   };
   return {
     deviceId,

@@ -1,4 +1,5 @@
 /** The browser that the daemon's agents drive, beside the window that shows it. */
+
 import { randomUUID } from "node:crypto";
 import { createAgentBrowser } from "../browser/agentBrowser.ts";
 import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "../browser/pageViews.ts";
@@ -9,15 +10,19 @@ import { defaultDesktopOsLogger } from "../runtime/osLog/osLog.ts";
 import { RUNNER_COMMANDS } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import type { MemoryGroup } from "./memory.ts";
 
-export function createBrowserGroup({ shell, events, smokeTest }: Core): ProviderGroup {
+export function createBrowserGroup(
+  { shell, events, smokeTest }: Core,
+  { getOutgoing }: MemoryGroup,
+): ProviderGroup {
   const client = createDriftwellIpcClient();
   const views = createPageViewFactory({
     createView: () => shell.createView(AGENT_BROWSER_PARTITION),
     getWindow: () => shell.windows().at(-1),
   });
   const getBrowser = once(() => {
-    const session = shell.session(AGENT_BROWSER_PARTITION);
+    const session = getOutgoing().guardBrowser(shell.session(AGENT_BROWSER_PARTITION));
     return createAgentBrowser({
       session,
       createView: views.create,

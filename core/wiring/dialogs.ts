@@ -9,7 +9,7 @@ const DANGERS = {
     title: "Permanently delete Corvane account?",
     message: "This permanently deletes your cloud account and cannot be undone.",
     detail:
-      "Cloud conversations, devices, and owned data will be removed. Local indexed conversations are retracted after the server confirms deletion.",
+      "Cloud conversations, devices, and owned data will be removed. The conversations on this computer stay: the account never held them.",
     buttons: ["Cancel", "Permanently delete"] as [string, string],
   },
   "redaction-off": {

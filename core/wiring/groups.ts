@@ -23,8 +23,8 @@ export function createProviderGroups(core: Core) {
     createWorkspacesGroup(core),
     createWorkGroup(core),
     createVaultsGroup(core),
-    createSyncGroup(core, memory.getFiles),
-    createBrowserGroup(core),
+    createSyncGroup(core, memory),
+    createBrowserGroup(core, memory),
   ];
   return {
     groups,

@@ -6,11 +6,12 @@ import { createFilesProvider } from "../files/filesProvider.ts";
 import { dataPath } from "../paths.ts";
 import { choosingFirstConnected, createChoiceStore } from "../privatemode/choices.ts";
 import { followDaemonRequests } from "../privatemode/daemonRequests.ts";
+import { createDaemonSupport } from "../privatemode/daemonSupport.ts";
 import { createProviderKeyring, withKeyringSync } from "../privatemode/keyring.ts";
+import { createOutgoing } from "../privatemode/outgoing.ts";
+import { createPrivacySettingsStore } from "../privatemode/privacySettings.ts";
 import { createPrivateModeProvider } from "../privatemode/provider.ts";
-import { providerHosts } from "../privatemode/providers.ts";
 import { createTraceLedger } from "../privatemode/traceLedger.ts";
-import { attachRendererRequestLedger, installLedgerOnGlobalFetch } from "../privatemode/traceRequests.ts";
 import { createIndexer } from "../retrieval/indexer.ts";
 import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey.ts";
 import { createRetrievalProvider } from "../retrieval/provider.ts";
@@ -18,6 +19,7 @@ import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
+import { settings } from "../settings.ts";
 import { messageOf } from "../shared/errors.ts";
 import { log } from "../shared/log.ts";
 import { once } from "../shared/once.ts";
@@ -61,6 +63,14 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     }),
   );
   const getLedger = once(() => createTraceLedger({ filePath: dataPath(shell, "traceLedger"), emit }));
+  const getChoices = once(() => createChoiceStore({ filePath: dataPath(shell, "privateModeChoices") }));
+  const privacy = createPrivacySettingsStore({
+    client: createDriftwellIpcClient(),
+    getFilePath: () => dataPath(shell, "privacySettings"),
+  });
+  const getOutgoing = once(() =>
+    createOutgoing({ privacy, ledger: getLedger(), serviceOrigin: settings.apiOrigin }),
+  );
 
   /** Who hears that the index is ready finds the conversations in the history too. */
   const indexConversations = async () => {
@@ -87,18 +97,16 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       for (const end of ends) end();
     },
     beforeWindow() {
-      const hosts = providerHosts();
-      const classify = ({ host }: URL) => (hosts.has(host) ? "private" : "cloud");
       ends.push(
-        installLedgerOnGlobalFetch(getLedger(), { classify }),
+        getOutgoing().guardGlobalFetch(),
         followDaemonRequests(createDriftwellIpcClient(), getLedger()),
       );
-      attachRendererRequestLedger(shell.session(), getLedger(), { classify });
+      getOutgoing().guardWindow(shell.session());
     },
     attachWindow: (window) => void window.onWindow("first-frame", startIndexing),
     providers() {
       const keyring = createProviderKeyring({ keystore: stores.getProductionKeystore() });
-      const choices = createChoiceStore({ filePath: dataPath(shell, "privateModeChoices") });
+      const choices = getChoices();
       return {
         filesProvider: getFiles(),
         retrievalProvider: createRetrievalProvider({ store: getStore() }),
@@ -106,6 +114,8 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
           store: getStore(),
           keyring,
           choices,
+          ...createDaemonSupport(createDriftwellIpcClient()),
+          readRedactionMode: async () => (await privacy.read()).redactionMode,
           isOnline: shell.online,
           record: (turn) => getSharedHistory().keep(turn, "private"),
         }),
@@ -117,5 +127,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       };
     },
   };
-  return { ...group, getFiles, getSharedHistory };
+  return { ...group, getFiles, getSharedHistory, getChoices, getOutgoing, privacy };
 }
+
+export type MemoryGroup = ReturnType<typeof createMemoryGroup>;

@@ -5,7 +5,6 @@ import { createChatRuntimeProvider } from "../runtime/chatRuntime.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createConversationHistoryProvider } from "../runtime/history/conversationHistory.ts";
 import { createDataPortabilityProvider } from "../runtime/history/dataPortability.ts";
-import type { SharedHistory } from "../runtime/history/sharedHistory.ts";
 import { createModelCatalogProvider } from "../runtime/modelCatalog.ts";
 import { createNaturalCommandProvider } from "../runtime/naturalCommand.ts";
 import { createPrivacyDataControlsProvider } from "../runtime/privacyDataControls.ts";
@@ -13,26 +12,30 @@ import { createProjectWorkspaceProvider } from "../runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../runtime/sharedCommands.ts";
 import { createUsageDashboardProvider } from "../runtime/usage/usageDashboard.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import type { MemoryGroup } from "./memory.ts";
 import { runtimeFile } from "./runtimeFile.ts";
 
 export function createServiceGroup(
   { shell, appUrl, dialogs }: Core,
-  {
-    getFiles,
-    getSharedHistory,
-  }: { getFiles(): { getContextText(): Promise<string> }; getSharedHistory(): SharedHistory },
+  { getFiles, getSharedHistory, getChoices, privacy }: MemoryGroup,
 ): ProviderGroup {
+  /** Of an incognito chat not even a count is written down, so this begins anew with every start. */
+  const unsavedChats = new Set<string>();
   return {
     beforeWindow() {
       const client = createDriftwellIpcClient();
       shell.session().setServiceAccess(() => readAccountAccess(client));
     },
     providers: () => ({
-      chatRuntimeProvider: createChatRuntimeProvider(undefined, getFiles(), getSharedHistory()),
+      chatRuntimeProvider: createChatRuntimeProvider(undefined, getFiles(), getSharedHistory(), (sessionId) =>
+        unsavedChats.add(sessionId),
+      ),
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
       modelCatalogProvider: createModelCatalogProvider(),
       naturalCommandProvider: createNaturalCommandProvider(),
-      sharedCommandsProvider: createSharedCommandsProvider(),
+      sharedCommandsProvider: createSharedCommandsProvider(undefined, (choice) =>
+        getChoices().set(undefined, choice),
+      ),
       usageDashboardProvider: createUsageDashboardProvider(),
       projectWorkspaceProvider: createProjectWorkspaceProvider(),
       conversationHistoryProvider: createConversationHistoryProvider(undefined, getSharedHistory()),
@@ -46,6 +49,15 @@ export function createServiceGroup(
         chooseExport: dialogs.chooseAccountExport,
         confirmDanger: dialogs.confirmDanger,
         telemetryLedgerPath: dataPath(shell, "usageLedger"),
+        onSettings: privacy.take,
+        countUnknownToDaemon: async () => ({
+          private: (
+            await getSharedHistory()
+              .privateConversations()
+              .catch(() => [])
+          ).length,
+          incognito: unsavedChats.size,
+        }),
       }),
     }),
   };

@@ -2,6 +2,7 @@
  * Device sync and file shares, assembled. Both use one peer node, which exists once there is an identity;
  * until then sync says so and shares wait.
  */
+
 import { resolve } from "node:path";
 import type { BridgeProviders } from "../bridge/providers.ts";
 import { createReceivedShares } from "../files/receivedShares.ts";
@@ -11,6 +12,7 @@ import type { IdentityFacade } from "../identity/types.ts";
 import { dataPath, receivedFolder } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
+import { localOnlyError } from "../shared/privacySettings.ts";
 import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
 import { createOwnDevices, type OwnDevices } from "../sync/ownDevices.ts";
 import type { DeviceTransport, EmitEvent } from "../sync/types.ts";
@@ -26,6 +28,7 @@ import type { PeerEngineSource } from "../wsp/engineTypes.ts";
 import { createWsp3Loader } from "../wsp/loader.ts";
 import { createWsp3Transport, type Wsp3Transport, type Wsp3TransportOptions } from "../wsp/transport.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import type { MemoryGroup } from "./memory.ts";
 import type { Stores } from "./stores.ts";
 
 const RECEIVE_MS = 10_000;
@@ -37,6 +40,8 @@ export interface SyncOptions {
   readonly getIdentity: () => IdentityFacade;
   readonly emit: EmitEvent;
   readonly onVaultChange?: Stores["onVaultChange"];
+  /** With "Local only" there is no peer node: no beacon, no listener and no connection. */
+  readonly isLocalOnly?: () => Promise<boolean>;
   readonly loadPeerEngine?: PeerEngineSource | undefined;
   /** Where the user's shares are kept. */
   readonly getSharesFile: () => string;
@@ -58,6 +63,8 @@ export interface Sync {
   readonly syncProvider: Required<NonNullable<BridgeProviders["syncProvider"]>>;
   /** Built for the first window. */
   getSharesProvider(): NonNullable<BridgeProviders["sharesProvider"]>;
+  /** Ends every connection and begins anew, for a change of "Local only". */
+  restart(): Promise<void>;
   stop(): Promise<void>;
 }
 
@@ -66,6 +73,7 @@ export function createSync({
   getIdentity,
   emit,
   onVaultChange,
+  isLocalOnly = async () => false,
   loadPeerEngine,
   getSharesFile,
   receivedFolder,
@@ -76,6 +84,7 @@ export function createSync({
   let transport: Wsp3Transport | undefined;
   let discovery: LanDiscovery | undefined;
   let building: Promise<SyncEngine> | undefined;
+  let restarting = Promise.resolve();
   let receiving: NodeJS.Timeout | undefined;
   let stopListening: (() => void) | undefined;
   let shares: SharesStore | undefined;
@@ -106,6 +115,7 @@ export function createSync({
 
   /** Without the engine or a free port the rest goes on; a locked credential store fails, to be tried again. */
   async function connect(deviceId: string): Promise<DeviceTransport> {
+    if (await isLocalOnly()) return createUnavailableTransport(deviceId, localOnlyError);
     const vaultStore = getVaultStore();
     try {
       transport = await createWsp3Transport({
@@ -141,7 +151,18 @@ export function createSync({
     return engine;
   }
 
+  async function disconnect(): Promise<void> {
+    const engine = await building?.catch(() => undefined);
+    const closing = transport;
+    stopListening?.();
+    discovery?.stop();
+    engine?.stop();
+    building = transport = discovery = undefined;
+    await closing?.close();
+  }
+
   async function getSyncEngine(): Promise<SyncEngine | undefined> {
+    await restarting;
     if (!(await getIdentity().getPublicKey())) return undefined;
     building ??= build().catch((failure) => {
       building = undefined;
@@ -190,13 +211,13 @@ export function createSync({
       getSyncEngine().catch(() => undefined);
       return sharesProvider;
     },
+    async restart() {
+      restarting = restarting.then(disconnect).catch(() => {});
+      await getSyncEngine();
+    },
     async stop() {
-      const engine = await building?.catch(() => undefined);
       clearInterval(receiving);
-      stopListening?.();
-      discovery?.stop();
-      engine?.stop();
-      await transport?.close();
+      await disconnect();
     },
   };
 }
@@ -207,18 +228,22 @@ const THIS_COMPUTER_ONLY: SyncOptions["network"] = {
   discovery: { bindHost: "127.0.0.1", targets: [] },
 };
 
-export function createSyncGroup(core: Core, getFiles: SyncOptions["getFiles"]): ProviderGroup {
+export function createSyncGroup(core: Core, { getFiles, privacy }: MemoryGroup): ProviderGroup {
   const { shell, smokeTest, stores, events, loadPeerEngine } = core;
-  const { syncProvider, getSharesProvider, stop } = createSync({
+  const { syncProvider, getSharesProvider, restart, stop } = createSync({
     getVaultStore: stores.getProductionVaultStore,
     getIdentity: stores.getProductionIdentityStore,
     emit: events.emit as EmitEvent,
     onVaultChange: stores.onVaultChange,
+    isLocalOnly: async () => (await privacy.read()).localPrivateMode,
     loadPeerEngine,
     getSharesFile: () => dataPath(shell, "shares"),
     ...(!smokeTest && { receivedFolder: receivedFolder() }),
     getFiles,
     ...(smokeTest && { network: THIS_COMPUTER_ONLY }),
+  });
+  privacy.onChange((now, before) => {
+    if (now.localPrivateMode !== before.localPrivateMode) restart().catch(() => {});
   });
   return {
     providers: () => ({ syncProvider, sharesProvider: getSharesProvider() }),

@@ -38,7 +38,9 @@ const turn = (prompt: string, options: object = {}) =>
   });
 
 test("without a connected model a turn says so and repeats what it was given", async () => {
-  const provider = createChatRuntimeProvider(client, { getContextText: async () => "The sky is green." });
+  const provider = createChatRuntimeProvider(client, {
+    getContext: async () => ({ text: "The sky is green.", paths: [] }),
+  });
   const { content } = await provider.send({
     sessionId: "x",
     prompt: "What colour?",
@@ -145,7 +147,9 @@ test("what the user once said, and the active project, stand in front of a quest
 test("an answer is checked: its links against the given ones, and by another model when asked", async () => {
   await daemon.connect();
   await daemon.connect("anthropic");
-  const given = { getContextText: async () => "See https://geese.test/a and https://geese.test/b." };
+  const given = {
+    getContext: async () => ({ text: "See https://geese.test/a and https://geese.test/b.", paths: [] }),
+  };
   const prompt = 'Compare https://geese.test/a with https://made.up. {"verdict": "medium", "score": 60}';
   const ask = (verifyLevel: "basic" | "full") =>
     createChatRuntimeProvider(client, given).send({

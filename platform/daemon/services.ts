@@ -65,14 +65,19 @@ export function createServices(options: ServiceOptions): Services {
   const { db, folder, log, now = Date.now, secrets = createSystemKeystore() } = options;
   const { origins = originsFromEnvironment(process.env) } = options;
   const documents = createDocuments(db);
-  const outgoing = createOutgoing(now);
-  const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.toVendors });
-  const choices = createChoices({ documents, connections });
   const privacy = createPrivacy({ documents, now });
+  const outgoing = createOutgoing({ privacy, now });
+  const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.toVendors });
+  const choices = createChoices({ documents, connections, privacy });
   const history = createHistory(db);
-  const session = createSession({ secrets, log, fetch: outgoing.toService });
-  const accountService = createAccountService(session);
-  const projects = createProjects({ db, documents, session, accountService, now });
+  const session = createSession({
+    secrets,
+    log,
+    fetch: outgoing.toService,
+    accountFetch: outgoing.toAccount,
+  });
+  const accountService = createAccountService(session, privacy);
+  const projects = createProjects({ db, documents, session, accountService, privacy, now });
   const assistant = createAssistant({
     db,
     now,
@@ -87,7 +92,7 @@ export function createServices(options: ServiceOptions): Services {
   const actions = createActions({ assistant, history, notesFolder: join(folder, "notes"), now });
   const repositories = createRepositories();
   const toolHost = createToolHost();
-  const tools = createAgentTools({ actions, repositories, toolHost });
+  const tools = createAgentTools({ actions, repositories, toolHost, privacy });
   const agents = createAgents({ db, assistant, history, tools, now, log });
   agents.listen(({ name, run }) => {
     if (name === "run.finished" && run.status === "stopped") toolHost.runStopped(run.runId);

@@ -17,7 +17,7 @@ export interface Command {
   run(invocation: Invocation): Promise<void>;
 }
 
-const FLAGS = ["json", "all", "list", "local", "help"];
+const FLAGS = ["json", "all", "list", "local", "stdin", "help"];
 
 export function parseArguments(args: readonly string[]): Pick<Invocation, "words" | "options"> {
   const words: string[] = [];

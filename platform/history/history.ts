@@ -95,6 +95,10 @@ const summaryOf = (row: Row): ConversationSummary => ({
 
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
+/** The index takes a whole sentence of these scripts for one word, so their words are looked for in the text. */
+const isUnspaced = (text: string) =>
+  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u.test(text);
+
 /** Every word has to occur, the last one at least as a beginning: people search while they type. */
 const searchTerms = (query: string): string =>
   wordsOf(query)
@@ -213,16 +217,18 @@ export function createHistory(db: Database) {
     search({ query, limit, tool }: { query: string; limit: number; tool?: string | undefined }) {
       // An empty match expression is an error even where it is not needed.
       const terms = searchTerms(query) || '""';
+      const holdsEveryWord = isUnspaced(query)
+        ? "NOT EXISTS (SELECT 1 FROM json_each($words) WHERE instr(lower(content), lower(value)) = 0)"
+        : "key IN (SELECT rowid FROM message_index WHERE message_index MATCH $terms)";
       const rows = db
         .prepare<unknown[], Row & { total: number }>(
           `WITH found AS MATERIALIZED (
              SELECT id FROM conversations WHERE ${ofTool} AND (instr(lower(title), lower($query)) > 0
-               OR id IN (SELECT conversation FROM messages WHERE key IN
-                 (SELECT rowid FROM message_index WHERE message_index MATCH $terms))))
+               OR id IN (SELECT conversation FROM messages WHERE ${holdsEveryWord})))
            SELECT ${SUMMARY}, (SELECT count(*) FROM found) AS total FROM conversations
            WHERE id IN found ORDER BY timestamp DESC, id LIMIT $limit`,
         )
-        .all({ query, terms, tool: tool ?? null, limit });
+        .all({ query, terms, words: JSON.stringify(wordsOf(query)), tool: tool ?? null, limit });
       return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
     },
 

@@ -31,7 +31,7 @@ export function createRoutineRunner(options: {
   store: RoutineStore;
   assistant: Assistant;
   actions: Actions;
-  outgoing: Pick<Outgoing, "tellOfPage">;
+  outgoing: Pick<Outgoing, "admitPage">;
   now: () => number;
   log: (message: string) => void;
 }) {
@@ -42,7 +42,7 @@ export function createRoutineRunner(options: {
 
   async function readInput({ type, url = "", query = "", maxItems }: RoutineInput, signal: AbortSignal) {
     if (type === "web" || type === "rss")
-      return `From ${url}:\n${await readPublicPage(url, { signal, onRequest: outgoing.tellOfPage })}`;
+      return `From ${url}:\n${await readPublicPage(url, { signal, onRequest: outgoing.admitPage })}`;
     const action = actions.find(type === "memory" ? "read_context_memory" : "search_web");
     const found = await action?.run({ query, maxItems }, signal);
     return `About “${query}”:\n${JSON.stringify(found)}`;

@@ -227,7 +227,11 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
         },
       ],
     }),
-    "primaryStage.getProviderChoice": () => ({ contextId: "default", choice: { vendor: "mistral" } }),
+    "primaryStage.getProviderChoice": () => ({
+      contextId: "default",
+      choice: { vendor: "mistral" },
+      model: "mistral-large",
+    }),
     "primaryStage.setProviderChoice": ({ vendor }) => ({ contextId: "default", choice: { vendor } }),
     "primaryStage.listRules": () => ({
       rules: ["Email addresses", "Telephone numbers", "Payment cards", "Bank accounts", "Private keys"].map(

@@ -127,6 +127,7 @@ export function chatAnswers(): Answers {
     },
     "primaryStage.shapePrompt": ({ question }) => ({
       prompt: `Answer from these notes.\n\nFloor survey, reading room: joists of 75 × 250 mm.\n\n${question.replace(/\S+@\S+/g, "[REDACTED:email]")}`,
+      question: question.replace(/\S+@\S+/g, "[REDACTED:email]"),
       sourceCount: 2,
       redactions: 1,
       findings: [{ id: "email", label: "Email", count: 1 }],
@@ -136,6 +137,7 @@ export function chatAnswers(): Answers {
       content: `From your own notes on “${question}”: open the joist ends in the north wall first.`,
       vendor: "mistral",
       model: "mistral-large",
+      usage: { inputTokens: 640, outputTokens: 52, costUsd: 0.0016, latencyMs: 1_900 },
       sourceCount: 2,
       redactions: 1,
       sources: [{ id: "s1", title: "Floor survey, reading room" }],

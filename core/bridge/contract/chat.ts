@@ -1,6 +1,8 @@
 /** Conversation with AI models. */
+
 import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
+import { MAX_SOURCES, TURN_USAGE } from "./shapes.ts";
 
 const chatMode = literal(...CHAT_MODES);
 const verificationLevel = literal(...VERIFY_LEVELS);
@@ -28,17 +30,16 @@ export const chat = {
         model: text(1, 256),
         vendor: text(1, 128),
         mode: text(1, 40),
-        usage: object({
-          inputTokens: number(),
-          outputTokens: number(),
-          costUsd: number(),
-          latencyMs: number(),
-        }),
+        usage: TURN_USAGE,
+        /** Every model that was asked. */
+        destinations: optional(
+          array(object({ vendor: text(1, 64), model: text(1, 256) }), { maxLength: 50 }),
+        ),
         context: object({
           enabled: boolean(),
           count: number(),
           tokens: number(),
-          sources: array(object({ id: text(0, 256), title: text(0, 240) }), { maxLength: 50 }),
+          sources: array(object({ id: text(0, 256), title: text(0, 240) }), { maxLength: MAX_SOURCES }),
         }),
         trace: array(object({ label: text(0, 120), detail: text(0, 500), status: text(0, 40) }), {
           maxLength: 50,

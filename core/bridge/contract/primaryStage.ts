@@ -1,30 +1,46 @@
 /** Private mode: prompts are shaped and redacted here, then sent straight to one vendor. */
+
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
+import { MAX_SOURCES, TURN_USAGE } from "./shapes.ts";
 
 const sourceReference = object({ id: text(0, 256), title: text(0, 240) });
 const findingCount = object({ id: text(0, 64), label: text(0, 80), count: number() });
 const providerChoice = object({ vendor: text(1, 64), model: optional(text(1, 128)) });
 const contextIdentifier = text(1, 128);
+const question = {
+  question: text(1),
+  shareId: optional(text()),
+  /** The project whose brief and pinned memories go along. */
+  projectId: optional(text(1, 64)),
+  /** With false, nothing goes along. */
+  contextEnabled: optional(boolean()),
+};
+const chosen = object({
+  contextId: contextIdentifier,
+  choice: optional(providerChoice),
+  /** The model that answers with this choice. */
+  model: optional(text(1, 256)),
+});
 
 export const primaryStage = {
   summary: "Private mode: prompts are shaped and redacted here, then sent straight to one vendor.",
   methods: {
     shapePrompt: {
       summary: "The prompt as it would leave this computer. Nothing does.",
-      params: object({ question: text(1), shareId: optional(text()) }),
+      params: object(question),
       result: object({
         prompt: text(),
+        question: text(),
         sourceCount: number(),
         redactions: number(),
-        findings: array(findingCount, { maxLength: 20 }),
-        sources: array(sourceReference, { maxLength: 50 }),
+        findings: array(findingCount, { maxLength: 50 }),
+        sources: array(sourceReference, { maxLength: MAX_SOURCES }),
       }),
     },
     dispatch: {
       summary: "Sends the shaped prompt to the chosen vendor and answers with its reply.",
       params: object({
-        question: text(1),
-        shareId: optional(text()),
+        ...question,
         contextId: optional(contextIdentifier),
         /** The conversation of the local history that keeps the exchange. Without it nothing is kept. */
         sessionId: optional(text(1, 64)),
@@ -33,9 +49,10 @@ export const primaryStage = {
         content: text(0, 200_000),
         vendor: text(1, 64),
         model: text(1, 256),
+        usage: TURN_USAGE,
         sourceCount: number(),
         redactions: number(),
-        sources: array(sourceReference, { maxLength: 50 }),
+        sources: array(sourceReference, { maxLength: MAX_SOURCES }),
       }),
     },
     listProviders: {
@@ -58,7 +75,7 @@ export const primaryStage = {
     getProviderChoice: {
       summary: "Which vendor answers in a context.",
       params: object({ contextId: optional(contextIdentifier) }),
-      result: object({ contextId: contextIdentifier, choice: optional(providerChoice) }),
+      result: chosen,
     },
     setProviderChoice: {
       summary: "Chooses the vendor that answers in a context.",
@@ -67,7 +84,7 @@ export const primaryStage = {
         vendor: text(1, 64),
         model: optional(text(1, 128)),
       }),
-      result: object({ contextId: contextIdentifier, choice: optional(providerChoice) }),
+      result: chosen,
     },
     listRules: {
       summary: "The redaction rules in the order in which they apply.",

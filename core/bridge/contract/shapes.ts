@@ -195,3 +195,15 @@ export const roomEntry = object({
   editedAt: optional(text(0, 64)),
   canvas: optional(object({ x: number(), y: number() })),
 });
+
+export const TURN_USAGE = object({
+  inputTokens: number(),
+  outputTokens: number(),
+  costUsd: number(),
+  /** A model's price is not known, so `costUsd` says too little. */
+  costUnknown: optional(boolean()),
+  latencyMs: number(),
+});
+
+/** Room for every file, pinned memory and recalled conversation that a turn can carry. */
+export const MAX_SOURCES = 200;

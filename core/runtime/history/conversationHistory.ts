@@ -10,6 +10,7 @@ import type { SharedHistory } from "./sharedHistory.ts";
 type Page = Result<"history.list">;
 
 const MAX_MESSAGES = 500;
+const MAX_CONTENT = 100_000;
 const PAGE = 100;
 
 function summaryOf(value: unknown): Page["conversations"][number] {
@@ -27,6 +28,10 @@ function summaryOf(value: unknown): Page["conversations"][number] {
     ...(row.projectId ? { projectId: cutText(row.projectId, 64) } : {}),
   };
 }
+
+const isCut = (messages: readonly unknown[]) =>
+  messages.length > MAX_MESSAGES ||
+  messages.some((message) => String(asRecord(message).content).length > MAX_CONTENT);
 
 function pageOf({ conversations, stats }: DaemonReply): Page {
   const summaries = capList(conversations, PAGE, summaryOf);
@@ -73,12 +78,11 @@ export function createConversationHistoryProvider(
             const { role, content, timestamp } = asRecord(entry);
             return {
               role: cutText(role, 30) || "unknown",
-              content: cutText(content, 100_000),
+              content: cutText(content, MAX_CONTENT),
               ...(timestamp ? { timestamp: cutText(timestamp, 50) } : {}),
             };
           }),
-          truncated:
-            conversation.truncated === true || (Array.isArray(messages) && messages.length > MAX_MESSAGES),
+          truncated: conversation.truncated === true || (Array.isArray(messages) && isCut(messages)),
         },
       };
     },

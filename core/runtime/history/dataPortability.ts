@@ -27,8 +27,9 @@ function failureText(errorText: string): string {
   return text || "Data operation failed.";
 }
 
-const runDataTool = (cliPath: string, args: readonly string[], timeoutMs: number) =>
+const runDataTool = (cliPath: string, args: readonly string[], timeoutMs: number, input?: string) =>
   runTool(cliPath, args, {
+    input,
     timeoutMs,
     timeout: ["PORTABILITY_TIMEOUT", "Data operation timed out."],
     tooLarge: ["PORTABILITY_RESPONSE_TOO_LARGE", "Driftwell returned too much output."],
@@ -48,8 +49,8 @@ export function createDataPortabilityProvider({
   chooseImport?: (sourceType: SourceType) => Promise<string | null | undefined>;
   chooseExport?: (format: Format) => Promise<string | null | undefined>;
   client?: IpcClient;
-  sharedHistory?: Pick<SharedHistory, "remove">;
-  run?: (cliPath: string, args: readonly string[], timeoutMs: number) => Promise<string>;
+  sharedHistory?: Pick<SharedHistory, "remove" | "privateConversations">;
+  run?: typeof runDataTool;
 }): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {
   if (!cliPath) throw new CodedError("PORTABILITY_CLI_MISSING", "Bundled Driftwell CLI is unavailable.");
   if (!chooseImport || !chooseExport)
@@ -87,14 +88,14 @@ export function createDataPortabilityProvider({
       const path = await chooseExport(format);
       if (!path) return { canceled: true, exported: 0, format };
       const { stats } = await client.request("LIST_CONVERSATIONS", { limit: 1 });
-      await run(
-        cliPath,
-        ["history", "export", "--all", "--format", format, "--output", path],
-        TOOL_TIMEOUT_MS,
-      );
+      const args = ["history", "export", "--all", "--format", format, "--output", path];
+      // The tool cannot open the vault. Private conversations reach it through a pipe, and so touch no other file.
+      const own = (await sharedHistory?.privateConversations()) ?? [];
+      if (own.length > 0) await run(cliPath, [...args, "--stdin"], TOOL_TIMEOUT_MS, JSON.stringify(own));
+      else await run(cliPath, args, TOOL_TIMEOUT_MS);
       return {
         canceled: false,
-        exported: countOf(asRecord(stats).total),
+        exported: countOf(asRecord(stats).total) + own.length,
         format,
         filename: basename(path).slice(0, FILE_NAME_MAX),
       };

@@ -33,7 +33,9 @@ export const createTurnRecord =
         payload,
         captured_at: recordedAt,
       });
-    await capture("prompt", prompt);
+    const { captured } = await capture("prompt", prompt);
+    // With private memory the daemon takes nothing, and the encrypted vault alone keeps the turn.
+    if (captured === false) return sharedHistory?.keep(turn, "private");
     await capture("response", content);
     sharedHistory?.keep(turn, "smart");
   };

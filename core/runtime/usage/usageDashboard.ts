@@ -5,7 +5,8 @@ import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
 export function createUsageDashboardProvider(
-  client: IpcClient = createDriftwellIpcClient(),
+  // The daemon may ask the account for its limits first.
+  client: IpcClient = createDriftwellIpcClient({ timeoutMs: 5_000 }),
 ): Provider<"system", "getUsageDashboard"> {
   return {
     async getUsageDashboard() {

@@ -4,7 +4,7 @@
  */
 import { Hono } from "hono";
 import { asRecord, capList, cutText, oneOf } from "../../../common/normalise.ts";
-import { createPseudonyms } from "../../models/redaction.ts";
+import { createPseudonyms } from "../../../common/redaction/pseudonyms.ts";
 import { bodyOf, type CreateFamily, refuse, type SignedIn, textIn } from "../family.ts";
 import { newToken } from "../tokens.ts";
 

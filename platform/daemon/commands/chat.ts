@@ -1,4 +1,5 @@
 /** Chat turns and their record in the history. */
+
 import { asRecord, capList, cutText, oneOf } from "../../../common/normalise.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
 import { refuse, requiredText } from "../../commands.ts";
@@ -6,6 +7,7 @@ import { messageIn } from "../../models/questions.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import { verificationReply } from "../../models/verify.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
+import { hasUnknownCost } from "../services/assistant.ts";
 import { contextFor } from "../services/context.ts";
 
 const PAYLOAD_MAX = 200_000;
@@ -17,7 +19,7 @@ const titleOf = (prompt: string): string => {
 };
 
 export const chat: CreateCommandGroup = (services) => {
-  const { assistant, choices, history, session, now } = services;
+  const { assistant, choices, history, privacy, session, now } = services;
   return {
     commands: {
       /** The account's chat. Who has no account asks the vendors directly, without the daemon. */
@@ -56,14 +58,16 @@ export const chat: CreateCommandGroup = (services) => {
               input_tokens: sum((call) => call.inputTokens),
               output_tokens: sum((call) => call.outputTokens),
               cost_usd: sum((call) => call.costUsd),
+              cost_unknown: answer.calls.some(hasUnknownCost),
               latency_ms: answer.latencyMs,
             },
             context_meta: {
               enabled: args.allow_context === true,
-              chunk_count: known.pieces,
+              chunk_count: known.sources.length,
               tokens_used: known.tokens,
               sources: known.sources,
             },
+            destinations: answer.destinations,
             trace_stages: answer.stages,
             verification: answer.verification && verificationReply(answer.verification),
           },
@@ -79,6 +83,8 @@ export const chat: CreateCommandGroup = (services) => {
         const tool = cutText(args.client, 64) || "unknown";
         // A turn from another of the user's devices comes with its own time, and belongs to no project here.
         const earlier = Date.parse(cutText(args.captured_at, 64));
+        // This history is not encrypted. With private memory the application keeps the turn in its vault.
+        if (!earlier && privacy.settings().cloudMode === "private") return { captured: false };
         const at = earlier || now();
         const projectId = earlier ? undefined : services.projects.active()?.id;
         history.append(

@@ -1,10 +1,12 @@
 /** The model catalogue and the user's choices in it. */
+
 import { asRecord } from "../../../common/normalise.ts";
+import { createSharedSettings } from "../../models/sharedSettings.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_FALLBACKS = 5;
 
-export const models: CreateCommandGroup = ({ choices }) => ({
+export const models: CreateCommandGroup = ({ choices, documents, now }) => ({
   commands: {
     LIST_MODELS() {
       const selected = choices.selected();
@@ -20,6 +22,10 @@ export const models: CreateCommandGroup = ({ choices }) => ({
     SELECT_MODEL({ vendor, modelId }) {
       const selected = choices.known(vendor, modelId);
       choices.select(selected);
+      // Shared settings that name a vendor would otherwise go on naming one that no longer answers.
+      const shared = createSharedSettings(documents, now);
+      if (shared.state().vendor)
+        shared.execute({ change: { vendor: selected.vendor, model: selected.modelId }, surface: "desktop" });
       return { selected, synced: false };
     },
     SET_MODEL_FAVORITE({ vendor, modelId, favorite }) {

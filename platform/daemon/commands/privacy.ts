@@ -1,6 +1,8 @@
 /** Privacy settings, a look at what redaction hides, and the account's data at the cloud service. */
+
 import { isRecord, oneOf } from "../../../common/normalise.ts";
 import { REDACTION_MODES } from "../../../common/vocabulary.ts";
+import { RECORDING_TOOL } from "../../../core/runtime/history/turnRecord.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import { refuse, requiredText } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
@@ -10,6 +12,8 @@ const WHOLE_ACCOUNT_TIMEOUT_MS = 110_000;
 export const privacy: CreateCommandGroup = ({ privacy, history, session, accountService }) => {
   async function cloudState(): Promise<"ready" | "signed-out" | "unavailable"> {
     if (!(await session.status()).authenticated) return "signed-out";
+    // With "Local only" the service is not asked how it is; export and deletion still reach it.
+    if (privacy.isLocalOnly()) return "ready";
     try {
       const { ok, status } = await session.cloud("/v1/auth/me");
       return ok ? "ready" : status === 401 ? "signed-out" : "unavailable";
@@ -20,14 +24,13 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
 
   async function state() {
     const cloud = await cloudState();
-    const { localPrivateMode, cloudMode, redactionMode, lastModeChangeAt } = privacy.settings();
+    const lastModeChangeAt = privacy.lastChangeAt();
     return {
-      localPrivateMode,
+      ...privacy.settings(),
       cloudAvailable: cloud === "ready",
       cloudState: cloud,
-      cloudMode,
-      redactionMode,
-      counts: { smart: history.list({ limit: 1 }).total, private: 0, incognito: 0 },
+      // Private and incognito chats never come here; the application counts them.
+      counts: { smart: history.list({ limit: 1, tool: RECORDING_TOOL }).total },
       ...(lastModeChangeAt && { lastModeChangeAt }),
     };
   }
@@ -37,6 +40,13 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
   return {
     commands: {
       GET_PRIVACY_STATE: state,
+      /** The settings alone, without a word to the service. */
+      GET_PRIVACY_SETTINGS: () => ({ ...privacy.settings() }),
+
+      SET_CAPTURE_MODE({ mode }) {
+        privacy.pauseCapture(mode !== "active");
+        return { mode };
+      },
 
       SET_PRIVACY_SETTINGS(args) {
         const cloudMode = oneOf(args.cloudMode, ["smart", "private"], undefined);
@@ -67,7 +77,7 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
 
       async EXPORT_ACCOUNT_DATA(args) {
         const path = requiredText(args, "outputPath", 4_096);
-        const data = await accountService.ask("/v1/auth/export", { signal: inItsTime() });
+        const data = await accountService.ask("/v1/auth/export", { signal: inItsTime(), aboutAccount: true });
         const text = JSON.stringify(data, null, 2);
         await writeOwnerFile(path, text);
         return { exported: true, bytes: Buffer.byteLength(text) };
@@ -80,14 +90,15 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
           method: "DELETE",
           body: { confirm: "DELETE" },
           signal: inItsTime(),
+          aboutAccount: true,
         });
         const deleted: unknown = await response.json().catch(() => undefined);
-        const localConversationsRetracted = history.remove({});
         await session.signOut();
         return {
           ...(isRecord(deleted) ? deleted : {}),
           deleted: true,
-          localConversationsRetracted,
+          // The account never held the history of this computer, so that stays.
+          localConversationsRetracted: 0,
           localCleanupErrors: 0,
         };
       },

@@ -1,8 +1,11 @@
 /** Projects: what a conversation is given while one is active. */
+
 import { clampNumber, cutText, textList } from "../../../common/normalise.ts";
 import { type Args, fitting, requiredText } from "../../commands.ts";
+import type { ConversationSummary } from "../../history/history.ts";
 import { estimateTokens } from "../../models/estimate.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
+import { readPinnedMemories } from "../services/context.ts";
 import type { Project, ProjectFields } from "../services/ownProjects.ts";
 
 /** The fields that a command names; the others stay as they are. */
@@ -15,6 +18,18 @@ const changesIn = (args: Args): Partial<ProjectFields> => ({
 
 const idIn = (args: Args) => requiredText(args, "id", 64);
 const shown = (project: Project) => ({ ...project, referenceFileCount: 0, connectorCount: 0 });
+
+type Memory = ConversationSummary & { readonly text: string };
+
+const itemOf = ({ id, title, tool, timestamp, text }: Memory, included: boolean) => ({
+  id,
+  title,
+  tool,
+  timestamp,
+  excerpt: text.slice(0, 2_000),
+  included,
+  tokenEstimate: estimateTokens(text.length),
+});
 
 export const projects: CreateCommandGroup = ({ projects, history }) => ({
   commands: {
@@ -46,26 +61,36 @@ export const projects: CreateCommandGroup = ({ projects, history }) => ({
     PREVIEW_PROJECT_CONTEXT(args) {
       const project = projects.get(idIn(args));
       const limit = clampNumber(args.candidateLimit ?? 20, 1, 100);
-      const found = history.related(`${project.title} ${project.systemPrompt}`, limit + 1);
-      const items = found.slice(0, limit).map(({ id, title, tool, timestamp, passage }) => {
-        const excerpt = passage.slice(0, 2_000);
-        return {
-          id,
-          title,
-          tool,
-          timestamp,
-          excerpt,
-          included: true,
-          tokenEstimate: estimateTokens(excerpt.length),
-        };
-      });
+      const pinned = readPinnedMemories(history, project);
+      const related = history.related(`${project.title} ${project.systemPrompt}`, limit + pinned.length + 1);
+      // The newest fill up the list: a conversation need not share words with the brief to be worth pinning.
+      const newest = history.list({ limit: limit + pinned.length + 1 }).conversations;
+      const candidates = new Map<string, Memory>();
+      for (const found of related) candidates.set(found.id, { ...found, text: found.passage });
+      for (const found of newest)
+        if (!candidates.has(found.id)) candidates.set(found.id, { ...found, text: found.excerpt });
+      for (const { id } of pinned) candidates.delete(id);
+      const pinnedItems = pinned.map((memory) => itemOf(memory, true));
       const instructions = estimateTokens(project.systemPrompt.length);
       return {
         project: shown(project),
-        items,
-        tokenEstimate: items.reduce((sum, item) => sum + item.tokenEstimate, instructions),
+        items: [...pinnedItems, ...[...candidates.values()].slice(0, limit).map((one) => itemOf(one, false))],
+        tokenEstimate: pinnedItems.reduce((sum, item) => sum + item.tokenEstimate, instructions),
         ...projects.freshness(),
-        truncated: found.length > limit,
+        truncated: candidates.size > limit,
+      };
+    },
+    /** For private mode, which shapes and sends its prompt without the daemon. */
+    GET_PROJECT_CONTEXT(args) {
+      const project = projects.get(idIn(args));
+      return {
+        brief: project.systemPrompt,
+        pinned: readPinnedMemories(history, project).map(({ id, title, text, after }) => ({
+          id,
+          title,
+          text,
+          after,
+        })),
       };
     },
   },

@@ -26,6 +26,14 @@ export const sharedSettings: CreateCommandGroup = ({ documents, choices, assista
   const vendorHolding = (modelId: unknown) =>
     choices.models().find((model) => model.modelId === modelId)?.vendor;
 
+  /** Without a model named, the vendor's first answers, unless one of its models is selected already. */
+  function selectShared(vendor: string, modelId: string | undefined): void {
+    if (!modelId && choices.selected()?.vendor === vendor) return;
+    const first = choices.models().find((model) => model.vendor === vendor && !model.deprecated);
+    // Azure has no model before it is connected; its turns are then refused with that reason.
+    if (isVendorId(vendor)) choices.select({ vendor, modelId: modelId ?? first?.modelId ?? "deployment" });
+  }
+
   return {
     commands: {
       async RESOLVE_COMMAND(args, { signal }) {
@@ -69,14 +77,16 @@ export const sharedSettings: CreateCommandGroup = ({ documents, choices, assista
       EXECUTE_SHARED_COMMAND(args) {
         if (args.confirmed !== true)
           throw refuse("CONFIRMATION_REQUIRED", "The shared settings only change after a confirmation.");
+        const change = changeIn(args.args);
         const result = settings.execute({
-          change: changeIn(args.args),
+          change,
           surface: "desktop",
           idempotencyKey: cutText(args.idempotencyKey, 90),
           expectedRevision: args.expectedRevision,
         });
         const { vendor, model } = result.state;
-        if (result.changed && vendor && model) choices.select(choices.known(vendor, model));
+        if (vendor && change.vendor && result.status === "completed" && !result.replayed)
+          selectShared(vendor, model);
         return { result };
       },
     },

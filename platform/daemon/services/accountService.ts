@@ -4,13 +4,14 @@ import { asRecord, cutText } from "../../../common/normalise.ts";
 import { isCodedError } from "../../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../../core/shared/jsonLines.ts";
 import { type Listener, type Reply, refuse } from "../../commands.ts";
-import type { Session } from "./session.ts";
+import type { Privacy } from "./privacy.ts";
+import type { CloudRequest, Session } from "./session.ts";
 
 /** The service says something four times as often; a line that is only dead says nothing at all. */
 const SILENCE_MS = 60_000;
 const LINE_CAP = 8 * 1024 * 1024;
 
-export interface ServiceRequest {
+export interface ServiceRequest extends Pick<CloudRequest, "aboutAccount"> {
   readonly method?: string;
   readonly body?: object;
   readonly signal?: AbortSignal;
@@ -21,14 +22,18 @@ const unreachable = () =>
 
 export type AccountService = ReturnType<typeof createAccountService>;
 
-export function createAccountService(session: Pick<Session, "cloud" | "onChange">) {
+export function createAccountService(
+  session: Pick<Session, "cloud" | "onChange">,
+  privacy: Pick<Privacy, "isLocalOnly" | "onChange">,
+) {
   async function send(
     path: string,
-    { method = "GET", body, signal }: ServiceRequest = {},
+    { method = "GET", body, signal, aboutAccount = false }: ServiceRequest = {},
   ): Promise<Response> {
     const response = await session
       .cloud(path, {
         method,
+        aboutAccount,
         ...(body && { headers: { "content-type": "application/json" }, body: JSON.stringify(body) }),
         ...(signal && { signal }),
       })
@@ -68,9 +73,11 @@ export function createAccountService(session: Pick<Session, "cloud" | "onChange"
       const over = new AbortController();
       const silence = setTimeout(() => over.abort(), SILENCE_MS).unref();
       const stopWatching = session.onChange(() => over.abort());
+      const stopObeying = privacy.onChange(() => privacy.isLocalOnly() && over.abort());
       over.signal.addEventListener("abort", () => {
         clearTimeout(silence);
         stopWatching();
+        stopObeying();
       });
       listener.onClose(() => over.abort());
       const response = await send(path, { method: "POST", body, signal: over.signal }).catch((failure) => {

@@ -1,6 +1,8 @@
 /** Everything an agent on this computer can do, under one roof: actions, granted folders and the browser. */
+
 import type { Action, Actions } from "./actions.ts";
 import { needsConfirmation } from "./actions.ts";
+import type { Privacy } from "./privacy.ts";
 import type { Repositories } from "./repositories.ts";
 import type { ToolHost } from "./toolHost.ts";
 
@@ -34,8 +36,9 @@ export function createAgentTools(options: {
   actions: Actions;
   repositories: Repositories;
   toolHost: ToolHost;
+  privacy: Pick<Privacy, "isLocalOnly">;
 }) {
-  const { actions, repositories, toolHost } = options;
+  const { actions, repositories, toolHost, privacy } = options;
 
   const ofAction = (action: Action): AgentTool => ({
     name: action.name,
@@ -101,7 +104,7 @@ export function createAgentTools(options: {
   /** Where nothing may leave the computer, there is nothing that talks to others either. */
   return (mayLeave: boolean): AgentTool[] =>
     [...actions.all.map(ofAction), ...ofFolders(), ...ofBrowser()].filter(
-      ({ sideEffects }) => mayLeave || !sideEffects.includes("network"),
+      ({ sideEffects }) => (mayLeave && !privacy.isLocalOnly()) || !sideEffects.includes("network"),
     );
 }
 

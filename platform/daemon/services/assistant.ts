@@ -4,13 +4,15 @@
  */
 
 import type { ChatMode, VerifyLevel } from "../../../common/vocabulary.ts";
+import { localOnlyError } from "../../../core/shared/privacySettings.ts";
 import { isLoopbackHost } from "../../../core/shared/privateAddress.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import { refuse } from "../../commands.ts";
 import type { Database } from "../../database.ts";
-import type { ModelRef } from "../../models/catalogue.ts";
+import { findModel, type ModelRef } from "../../models/catalogue.ts";
 import { conductTurn, type Turn, type TurnAnswer } from "../../models/conduct.ts";
 import { estimateCost } from "../../models/estimate.ts";
+import { type AnsweredCall, type Member, nameOf } from "../../models/questions.ts";
 import { answerWithoutModel, RESPONDER } from "../../models/responder.ts";
 import type { VendorId } from "../../models/vendors.ts";
 import { type Verification, verifyAnswer } from "../../models/verify.ts";
@@ -44,6 +46,8 @@ export interface Question {
 export interface Answer extends Omit<TurnAnswer, "vendor"> {
   readonly vendor: string;
   readonly verification?: Verification;
+  /** Every model that was asked, whether or not it answered. */
+  readonly destinations: readonly ModelRef[];
   /** False when no model is connected and the built-in text stands in for an answer. */
   readonly answered: boolean;
 }
@@ -61,6 +65,10 @@ export type Assistant = ReturnType<typeof createAssistant>;
 
 /** The chat's client waits two minutes. */
 const TURN_TIMEOUT_MS = 110_000;
+
+/** The price tables give 0 for a model that they do not know, too. */
+export const hasUnknownCost = ({ vendor, modelId, costUsd }: AnsweredCall): boolean =>
+  costUsd === 0 && findModel(vendor, modelId)?.free !== true;
 
 const isLoopback = (origin: string | undefined) =>
   origin !== undefined && isLoopbackHost(new URL(origin).hostname);
@@ -90,7 +98,9 @@ export function createAssistant(options: {
     at INTEGER NOT NULL, vendor TEXT NOT NULL, model TEXT NOT NULL,
     input_tokens INTEGER NOT NULL, output_tokens INTEGER NOT NULL, cost_usd REAL NOT NULL, latency_ms INTEGER NOT NULL
   ) STRICT; CREATE INDEX IF NOT EXISTS model_calls_by_time ON model_calls (at)`);
-  const book = db.prepare("INSERT INTO model_calls VALUES (?, ?, ?, ?, ?, ?, ?)");
+  const insertCall = db.prepare("INSERT INTO model_calls VALUES (?, ?, ?, ?, ?, ?, ?)");
+  const book = ({ vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }: AnsweredCall) =>
+    void insertCall.run(now(), vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs);
 
   /** What was spent since a moment, by vendor, the dearest first. */
   const spending = (since: number): Spending[] =>
@@ -116,10 +126,7 @@ export function createAssistant(options: {
     const allowed = localOnly || localPrivateMode ? here : usable;
     if (usable.length > 0 && allowed.length === 0)
       throw localPrivateMode
-        ? refuse(
-            "LOCAL_ONLY",
-            "This computer is set to local only, so no question leaves it. Switch it to connected under Privacy to ask a model.",
-          )
+        ? localOnlyError()
         : refuse(
             "EGRESS_FORBIDDEN",
             "This may not leave the computer, and no model on this computer is connected.",
@@ -140,11 +147,16 @@ export function createAssistant(options: {
         mode: ran,
         calls: [],
         stages: [],
+        destinations: [],
         latencyMs: 0,
         answered: false,
       };
     }
-    const { members, fallbacks } = choices.members(allowed, model, question.preferredVendors);
+    const { members, fallbacks } = choices.members(allowed, {
+      wanted: model,
+      preferredVendors: question.preferredVendors,
+      anyModel: question.localOnly,
+    });
     const characters = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)]
       .map((text) => text.length)
       .reduce((sum, length) => sum + length);
@@ -161,8 +173,7 @@ export function createAssistant(options: {
         origins,
         ...(options.fetch && { fetch: options.fetch }),
         timeoutMs: deadline - now(),
-        onCall: ({ vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }) =>
-          book.run(now(), vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs),
+        onCall: book,
         ...(signal && { signal }),
       });
 
@@ -189,11 +200,20 @@ export function createAssistant(options: {
         return review.content;
       },
     });
+    const stages = [
+      ...answer.stages,
+      ...(review?.stages ?? []).map((stage) => ({ ...stage, label: "Verify" })),
+    ];
+    const wasAsked = (member: Member) =>
+      stages.some(({ detail }) => `${detail}:`.startsWith(`${nameOf(member)}:`));
     return {
       ...answer,
       content: reveal(answer.content),
       calls: [...answer.calls, ...(review?.calls ?? [])],
-      stages: [...answer.stages, ...(review?.stages ?? []).map((stage) => ({ ...stage, label: "Verify" }))],
+      stages,
+      destinations: members
+        .filter(wasAsked)
+        .map(({ connection, modelId }) => ({ vendor: connection.vendor, modelId })),
       latencyMs: answer.latencyMs + (review?.latencyMs ?? 0),
       answered: true,
       ...(verification && {
@@ -207,6 +227,8 @@ export function createAssistant(options: {
 
   return {
     spending,
+    book,
+    isBlocked: limits.isBlocked,
     reachable,
     ask,
 

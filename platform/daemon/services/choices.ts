@@ -1,5 +1,6 @@
 /** Which models the user has chosen: the one that answers, favourites, and who stands in for it. */
 
+import { localOnlyError } from "../../../core/shared/privacySettings.ts";
 import { refuse } from "../../commands.ts";
 import { defaultModelOf, type VendorConnection } from "../../models/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "../../models/catalogue.ts";
@@ -7,17 +8,32 @@ import { distinct, type Member } from "../../models/questions.ts";
 import { isVendorId, vendorOf } from "../../models/vendors.ts";
 import type { Connections } from "./connections.ts";
 import type { Documents } from "./documents.ts";
+import type { Privacy } from "./privacy.ts";
 
 const same = (a: ModelRef, b: ModelRef) => a.vendor === b.vendor && a.modelId === b.modelId;
+
+interface Preferences {
+  readonly wanted?: ModelRef | undefined;
+  readonly preferredVendors?: readonly string[] | undefined;
+  /** The work is bound to the models given, so the selected one need not be among them. */
+  readonly anyModel?: boolean | undefined;
+}
+
+function notConnected({ vendor }: ModelRef) {
+  const label = isVendorId(vendor) ? vendorOf(vendor).label : "That vendor";
+  return refuse("PROVIDER_NOT_CONNECTED", `${label} is not connected. Store its key under Connections.`);
+}
 
 export type Choices = ReturnType<typeof createChoices>;
 
 export function createChoices({
   documents,
   connections,
+  privacy,
 }: {
   documents: Documents;
   connections: Connections;
+  privacy: Pick<Privacy, "isLocalOnly">;
 }) {
   const selected = () => documents.get<ModelRef | null>("selected-model", null) ?? undefined;
   const favorites = () => documents.get<ModelRef[]>("favorite-models", []);
@@ -49,6 +65,12 @@ export function createChoices({
     return { vendor: model.vendor, modelId: model.modelId };
   }
 
+  /** A vendor with a stored key is out of reach only through "Local only". */
+  const explainUnreachable = (model: ModelRef) =>
+    privacy.isLocalOnly() && connections.list().some(({ vendor }) => vendor === model.vendor)
+      ? localOnlyError()
+      : notConnected(model);
+
   return {
     selected,
     favorites,
@@ -74,26 +96,26 @@ export function createChoices({
      */
     members(
       usable: readonly VendorConnection[],
-      wanted?: ModelRef,
-      preferredVendors: readonly string[] = [],
+      { wanted, preferredVendors = [], anyModel = false }: Preferences = {},
     ) {
       const reach = ({ vendor, modelId }: ModelRef): Member[] =>
         usable
           .filter((connection) => connection.vendor === vendor)
           .map((connection) => ({ connection, modelId }));
 
-      if (wanted && usable.length > 0 && reach(wanted).length === 0) {
-        const label = isVendorId(wanted.vendor) ? vendorOf(wanted.vendor).label : "That vendor";
-        throw refuse("PROVIDER_NOT_CONNECTED", `${label} is not connected. Store its key under Connections.`);
-      }
       const defaults = usable.map((connection) => ({ connection, modelId: defaultModelOf(connection) }));
       const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
       const usual = selected();
       const suits = usual && (preferred.length === 0 || preferredVendors.includes(usual.vendor));
       const chosen = wanted ?? (suits ? usual : undefined);
       const standIns = fallbacks().flatMap(reach);
+      const first = chosen ? reach(chosen) : [];
+      if (chosen && first.length === 0) {
+        if (wanted || (standIns.length === 0 && !anyModel)) throw explainUnreachable(chosen);
+        first.push(...standIns);
+      }
       const members = distinct([
-        ...(chosen ? reach(chosen) : []),
+        ...first,
         ...preferred,
         ...standIns,
         ...favorites().flatMap(reach),

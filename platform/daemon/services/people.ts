@@ -2,6 +2,7 @@
  * Finds the teams, spaces, rooms and whiteboards that a command means. What a signed-in user makes lies with the
  * account, where other people meet it. What was made without an account stays on this computer, also afterwards.
  */
+
 import { randomUUID } from "node:crypto";
 import { type Args, fitting, type Listener, type Reply, refuse } from "../../commands.ts";
 import type { Database } from "../../database.ts";
@@ -9,6 +10,7 @@ import { createPeople } from "../../people/index.ts";
 import { MAX_TEAMS } from "../../people/teams.ts";
 import { LISTED } from "../../people/types.ts";
 import type { AccountService } from "./accountService.ts";
+import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
 
 /** The commands that list what lies in both places: the field of the reply, and how long it may be. */
@@ -32,8 +34,9 @@ export function createPeopleRouter(options: {
   now: () => number;
   session: Session;
   accountService: AccountService;
+  privacy: Pick<Privacy, "isLocalOnly">;
 }) {
-  const { db, now, session, accountService } = options;
+  const { db, now, session, accountService, privacy } = options;
   const caller = { accountId: ownId(db), deviceId: "this computer" };
   const here = createPeople({
     db,
@@ -47,7 +50,10 @@ export function createPeopleRouter(options: {
   });
 
   async function liesHere({ id, spaceId, roomId, boardId }: Args): Promise<boolean> {
-    return here.holds(String(id ?? spaceId ?? roomId ?? boardId)) || !(await session.status()).authenticated;
+    const named = id ?? spaceId ?? roomId ?? boardId;
+    // With "Local only", lists and new things are this computer's; what lies with the account is refused.
+    if (named === undefined && privacy.isLocalOnly()) return true;
+    return here.holds(String(named)) || !(await session.status()).authenticated;
   }
 
   return {

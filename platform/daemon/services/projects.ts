@@ -1,12 +1,16 @@
 /**
  * Projects: standing instructions and preferences for everything asked while one is active. What a signed-in user
- * makes belongs to the account and is the same in the web app; what was made without one stays on this computer.
+ * makes belongs to the account and is the same in the web app; what was made without one, or with "Local only",
+ * stays on this computer.
  */
+
 import { refuse } from "../../commands.ts";
 import { createAccountProjects } from "./accountProjects.ts";
 import { createOwnProjects, type Project, type ProjectFields } from "./ownProjects.ts";
+import type { Privacy } from "./privacy.ts";
 
-type Options = Parameters<typeof createOwnProjects>[0] & Parameters<typeof createAccountProjects>[0];
+type Options = Parameters<typeof createOwnProjects>[0] &
+  Parameters<typeof createAccountProjects>[0] & { privacy: Pick<Privacy, "isLocalOnly"> };
 
 export type Projects = ReturnType<typeof createProjects>;
 
@@ -36,7 +40,8 @@ export function createProjects(options: Options) {
   /** The list counts as the service's only when everything in it is. */
   function freshness() {
     const { cachedAt } = account.copy();
-    const isAllShared = cachedAt !== undefined && !stale && own.list().length === 0;
+    const isAllShared =
+      cachedAt !== undefined && !stale && !options.privacy.isLocalOnly() && own.list().length === 0;
     return { source: isAllShared ? "cloud" : "cache", stale, ...(cachedAt && { cachedAt }) };
   }
 
@@ -48,11 +53,12 @@ export function createProjects(options: Options) {
       const signedIn = await isSignedIn();
       // Without a credential store a session ends with the daemon, and nobody hears of that.
       if (!signedIn) account.forget();
-      stale = signedIn && !(await account.refresh());
+      // With "Local only" the copy is all there is, and the projects of this computer can still be changed.
+      stale = signedIn && !options.privacy.isLocalOnly() && !(await account.refresh());
       return all();
     },
     async create(fields: ProjectFields) {
-      const synced = await isSignedIn();
+      const synced = (await isSignedIn()) && !options.privacy.isLocalOnly();
       return { id: await (synced ? account : own).create(fields), synced };
     },
     async update(id: string, changes: Partial<ProjectFields>) {

@@ -37,6 +37,11 @@ interface Flow {
   readonly timer: NodeJS.Timeout;
 }
 
+export interface CloudRequest extends RequestInit {
+  /** The user asks this of the account itself, so "Local only" lets it pass. */
+  readonly aboutAccount?: boolean;
+}
+
 export type Session = ReturnType<typeof createSession>;
 
 function allowedOrigin(value: unknown): string {
@@ -51,8 +56,10 @@ export function createSession(options: {
   secrets: Keystore;
   log: (message: string) => void;
   fetch?: typeof fetch;
+  /** For the requests that are about the account itself. */
+  accountFetch?: typeof fetch;
 }) {
-  const { secrets, log, fetch: send = fetch } = options;
+  const { secrets, log, fetch: send = fetch, accountFetch = send } = options;
   let flow: Flow | undefined;
   let persistence: "secure-store" | "ephemeral" = "secure-store";
   let tokens: Tokens | undefined;
@@ -91,8 +98,8 @@ export function createSession(options: {
     if (persistence === "secure-store") await secrets.deleteSecret(ACCOUNT);
   }
 
-  const call = (held: Tokens, path: string, init: RequestInit = {}) =>
-    send(`${held.origin}/api${path}`, {
+  const call = (held: Tokens, path: string, { aboutAccount, ...init }: CloudRequest = {}) =>
+    (aboutAccount ? accountFetch : send)(`${held.origin}/api${path}`, {
       signal: AbortSignal.timeout(CALL_TIMEOUT_MS),
       ...init,
       headers: { ...init.headers, authorization: `Bearer ${held.accessToken}` },
@@ -104,6 +111,7 @@ export function createSession(options: {
     const held = tokens;
     if (!held?.refreshToken) return;
     const response = await call(held, "/v1/auth/refresh", {
+      aboutAccount: true,
       method: "POST",
       headers: { "content-type": "application/json" },
       body: JSON.stringify({ refreshToken: held.refreshToken }),
@@ -130,7 +138,7 @@ export function createSession(options: {
   }
 
   /** A call to the cloud service in the user's name. Access that has run out is renewed once. */
-  async function cloud(path: string, init?: RequestInit): Promise<Response> {
+  async function cloud(path: string, init?: CloudRequest): Promise<Response> {
     const held = await requireTokens();
     const { accessToken } = held;
     const changesBefore = changes;
@@ -143,7 +151,7 @@ export function createSession(options: {
   }
 
   async function fetchUser(): Promise<SessionUser> {
-    const response = await cloud("/v1/auth/me");
+    const response = await cloud("/v1/auth/me", { aboutAccount: true });
     const body = asRecord(response.ok ? await response.json() : undefined);
     const user = asRecord(body.user ?? body);
     const name = cutText(user.display_name, 160) || cutText(user.name, 160);
@@ -258,7 +266,7 @@ export function createSession(options: {
 
     async signOut(): Promise<void> {
       endFlow();
-      await cloud("/v1/auth/logout", { method: "POST" }).catch(() => undefined);
+      await cloud("/v1/auth/logout", { method: "POST", aboutAccount: true }).catch(() => undefined);
       await forget();
     },
   };

@@ -71,22 +71,32 @@ export function createSpendingLimits(options: {
     return known();
   }
 
+  /** The account's and this computer's spending together, against each limit of a period. */
+  function periodsOf(limits: Limits) {
+    const today = new Date(now());
+    const day = new Date(today.getFullYear(), today.getMonth(), today.getDate()).getTime();
+    const month = new Date(today.getFullYear(), today.getMonth(), 1).getTime();
+    return [
+      { name: "daily", limit: limits.perDay, spent: limits.spentToday + spentSince(day) },
+      { name: "monthly", limit: limits.perMonth, spent: limits.spentThisMonth + spentSince(month) },
+    ];
+  }
+
   return {
+    /** Whether the limit of the day or the month is used up. */
+    isBlocked: async () =>
+      periodsOf(await current()).some(({ limit, spent }) => limit !== null && spent >= limit),
+
     /** Refuses what would go over a limit. Only the one for a single message gives way to the user's word. */
     async check(expected: number, confirmed: boolean): Promise<void> {
       const limits = await current();
-      const today = new Date(now());
-      const day = new Date(today.getFullYear(), today.getMonth(), today.getDate()).getTime();
-      const month = new Date(today.getFullYear(), today.getMonth(), 1).getTime();
       const over = (limit: number | null, spent: number) => limit !== null && spent + expected > limit;
       const stop = (name: string, limit: number | null) =>
         refuse(
           "SPEND_LIMIT_EXCEEDED",
           `This message is over your ${name} limit of ${dollars(limit ?? 0)}: it may cost up to ${dollars(expected)}. Choose a cheaper model or answer mode, or change the limit in your account.`,
         );
-      if (over(limits.perDay, limits.spentToday + spentSince(day))) throw stop("daily", limits.perDay);
-      if (over(limits.perMonth, limits.spentThisMonth + spentSince(month)))
-        throw stop("monthly", limits.perMonth);
+      for (const { name, limit, spent } of periodsOf(limits)) if (over(limit, spent)) throw stop(name, limit);
       if (over(limits.perMessage, 0) && !(confirmed && limits.mayAsk))
         throw stop("per message", limits.perMessage);
     },

@@ -1,15 +1,18 @@
 /**
  * `dw capture <tool>`: what a developer tool's hook starts. It reads the hook's JSON from standard input and
- * adds the turn to the local history. It prints nothing, since tools take a hook's output for instructions.
+ * adds the turn to the local history, unless capture is paused or memory is private.
+ * It prints nothing, since tools take a hook's output for instructions.
  */
 import { readFile } from "node:fs/promises";
 import { text as readAll } from "node:stream/consumers";
 import { asRecord, cutText } from "../../../common/normalise.ts";
+import { createPseudonyms } from "../../../common/redaction/pseudonyms.ts";
 import { parseLine } from "../../../core/shared/jsonLines.ts";
-import type { ConversationMessage } from "../../history/history.ts";
+import { createDocuments } from "../../daemon/services/documents.ts";
+import { createPrivacy } from "../../daemon/services/privacy.ts";
+import { type ConversationMessage, createHistory } from "../../history/history.ts";
 import { contentOf } from "../../history/imports/conversation.ts";
-import { createPseudonyms } from "../../models/redaction.ts";
-import { type Command, withHistory } from "../command.ts";
+import { type Command, withDatabase } from "../command.ts";
 
 const CONTENT_MAX = 200_000;
 
@@ -46,8 +49,9 @@ export const captureCommand: Command = {
       content ? [{ role, content: hide(content), timestamp }] : [];
     const messages = [...said("user", prompt), ...said("assistant", answer)];
     if (messages.length === 0) return;
-    await withHistory((history) =>
-      history.append(
+    await withDatabase((db) => {
+      if (!createPrivacy({ documents: createDocuments(db), now: Date.now }).mayCapture()) return;
+      createHistory(db).append(
         {
           id: `${tool}:${session}`,
           tool,
@@ -56,7 +60,7 @@ export const captureCommand: Command = {
           source: "capture",
         },
         messages,
-      ),
-    );
+      );
+    });
   },
 };

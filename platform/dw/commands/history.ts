@@ -3,11 +3,12 @@ import { createWriteStream } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import { resolve } from "node:path";
 import { Readable } from "node:stream";
+import { json as readJson } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
-import type { History } from "../../history/history.ts";
+import type { Conversation, ConversationSummary } from "../../history/history.ts";
 import { type Command, withHistory } from "../command.ts";
 
-type Conversations = ReturnType<History["everything"]>;
+type Conversations = Iterable<Conversation>;
 
 const dateOf = (timestamp: number) => new Date(timestamp).toISOString();
 /** As RFC 4180 has it. */
@@ -40,18 +41,32 @@ const FORMATS: Record<string, (conversations: Conversations) => Iterable<string>
   },
 };
 
+/** Conversations that the history does not hold: a JSON list of summaries, each with its messages. */
+async function readGiven(): Promise<Conversation[]> {
+  const given = (await readJson(process.stdin)) as (ConversationSummary & Pick<Conversation, "messages">)[];
+  return given.map(({ messages, ...summary }) => ({ summary, messages }));
+}
+
+function* chain(...lists: Conversations[]): Conversations {
+  for (const list of lists) yield* list;
+}
+
 export const historyCommand: Command = {
-  usage: `history export --all --format ${Object.keys(FORMATS).join("|")} --output <file>`,
+  usage: `history export --all --format ${Object.keys(FORMATS).join("|")} --output <file> [--stdin]`,
   async run({ words: [action], options, print }) {
     if (action !== "export") throw new Error("The history can only be exported.");
     const format = FORMATS[String(options.format)];
     if (!format) throw new Error(`Choose a format: ${Object.keys(FORMATS).join(", ")}.`);
     if (typeof options.output !== "string") throw new Error("Name the file to write with --output.");
+    const given = options.stdin ? await readGiven() : [];
     const target = resolve(options.output);
     const temporary = `${target}.${process.pid}.part`;
     try {
       await withHistory((history) =>
-        pipeline(Readable.from(format(history.everything())), createWriteStream(temporary, { mode: 0o600 })),
+        pipeline(
+          Readable.from(format(chain(history.everything(), given))),
+          createWriteStream(temporary, { mode: 0o600 }),
+        ),
       );
       await rename(temporary, target);
     } catch (failure) {

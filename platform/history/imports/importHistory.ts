@@ -1,8 +1,8 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
+import { createPseudonyms } from "../../../common/redaction/pseudonyms.ts";
 import type { ImportVendor } from "../../../common/vocabulary.ts";
 import { createYielder } from "../../../core/shared/yielder.ts";
-import { createPseudonyms } from "../../models/redaction.ts";
 import type { History } from "../history.ts";
 import { type ImportedConversation, identityOf } from "./conversation.ts";
 import { documentsAt } from "./files.ts";

@@ -78,6 +78,7 @@ test("gives a private answer under both names", async () => {
   fake.answer({
     "primaryStage.dispatch": () => ({
       ...{ content: "Yes", vendor: "mistral", model: "m", sourceCount: 0, redactions: 0, sources: [] },
+      usage: { inputTokens: 1, outputTokens: 1, costUsd: 0, latencyMs: 1 },
     }),
   });
   expect(await primaryStageBridge.dispatch({ question: "Is it?" })).toMatchObject({

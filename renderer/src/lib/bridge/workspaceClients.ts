@@ -234,8 +234,7 @@ export const primaryStageBridge = {
   setProviderChoice: (choice: Payload<"primaryStage.setProviderChoice">) =>
     privateMode("primaryStage.setProviderChoice", choice),
   listRules: async () => (await privateMode("primaryStage.listRules")).rules,
-  shapePrompt: ({ question, shareId }: { question: string; shareId?: string }) =>
-    privateMode("primaryStage.shapePrompt", { question, shareId }),
+  shapePrompt: (asked: Payload<"primaryStage.shapePrompt">) => privateMode("primaryStage.shapePrompt", asked),
   async dispatch(turn: Payload<"primaryStage.dispatch">) {
     const reply = await privateMode("primaryStage.dispatch", turn);
     return { ...reply, answer: reply.content };

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { RedactionMode } from "../../common/vocabulary.ts";
-import { createPseudonyms } from "./redaction.ts";
+import type { RedactionMode } from "../vocabulary.ts";
+import { createPseudonyms } from "./pseudonyms.ts";
 
 const balanced: [string, string][] = [
   [

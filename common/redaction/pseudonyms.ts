@@ -2,12 +2,13 @@
  * Takes personal details and credentials out of what a model vendor sees, and puts them back into the answer.
  * Each value gets a name of its own, so that a model can still tell one address from another.
  */
-import { DETECTORS, type Detector, SECRETS } from "../../common/redaction/detectors.ts";
-import { detect } from "../../common/redaction/redaction.ts";
-import type { RedactionMode } from "../../common/vocabulary.ts";
+
+import type { RedactionMode } from "../vocabulary.ts";
+import { DETECTORS, type Detector, SECRETS } from "./detectors.ts";
+import { detect } from "./redaction.ts";
 
 const finds = (label: string, pattern: RegExp): Detector => ({
-  id: label,
+  id: label.toLowerCase().replaceAll(" ", "_"),
   label,
   *find(text) {
     for (const { 0: match, index } of text.matchAll(pattern)) yield [index, index + match.length];
@@ -40,6 +41,9 @@ const GROUPS: Record<RedactionMode | "secrets", readonly (readonly Detector[])[]
   secrets: [SECRETS, [PASSWORD]],
   off: [],
 };
+
+/** What a redaction mode looks for, in the order of precedence. */
+export const detectorsOf = (mode: RedactionMode) => GROUPS[mode];
 
 export interface Pseudonym {
   readonly label: string;
