@@ -10,6 +10,8 @@ export interface CopyButtonProps extends Omit<ButtonProps, "onClick" | "children
   label?: string;
   copiedLabel?: string;
   copiedMs?: number;
+  /** For screen readers, where the labels say too little. */
+  names?: readonly [idle: string, copied: string];
   /** The labels then only name the button. */
   iconOnly?: boolean;
   onCopied?(): void;
@@ -20,6 +22,7 @@ export function CopyButton({
   label = "Copy",
   copiedLabel = "Copied!",
   copiedMs = 2000,
+  names,
   iconOnly = false,
   onCopied,
   ...button
@@ -34,7 +37,7 @@ export function CopyButton({
   if (iconOnly)
     return <IconButton label={shown} title={shown} icon={copied ? Check : Copy} {...button} onClick={copy} />;
   return (
-    <Button small aria-live="polite" {...button} onClick={copy}>
+    <Button small aria-live="polite" aria-label={names?.[copied ? 1 : 0]} {...button} onClick={copy}>
       {shown}
     </Button>
   );

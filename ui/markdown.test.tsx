@@ -1,26 +1,64 @@
 /** A machine's answer may be long, broken or hostile, and still has to be read. */
-import { render } from "@testing-library/react";
-import { expect, test } from "vitest";
+import { render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+// @ts-expect-error The package has no types.
+import commonMark from "commonmark-spec";
+import { Lexer } from "marked";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { Markdown } from "./markdown.tsx";
 
-const html = (text: string) => render(<Markdown text={text} />).container.innerHTML;
+const draw = (text: string) => render(<Markdown text={text} />).container;
+const html = (text: string) => draw(text).innerHTML.replace(/ dir="\w+"/g, "");
 
 test.each([
-  ["# Top\n\n### Far below", "<h3>Top</h3><h4>Far below</h4>"],
-  ["one\ntwo &amp; *three*", "<p>one<br>two &amp; <em>three</em></p>"],
+  ["# Top\n\n#### Deep", "<h3>Top</h3><h6>Deep</h6>"],
+  ["one\ntwo &copy; &nothing; &#38;lt; *three*", "<p>one<br>two © &amp;nothing; &amp;lt; <em>three</em></p>"],
   ["3. c\n4. d", '<ol start="3"><li>c</li><li>d</li></ol>'],
-  ["<img src=x onerror=alert(1)>", "<p>&lt;img src=x onerror=alert(1)&gt;</p>"],
-  ["[x](javascript:alert(1)) [y](data:text/html,1)", "<p>x y</p>"],
+  ["a <img src=x onerror=alert(1)>", "<p>a &lt;img src=x onerror=alert(1)&gt;</p>"],
+  ["[x](javascript:alert(1)) [y](data:text/html,1) [z](/app/memory)", "<p>x y z</p>"],
+  ["![seen](https://a.example/pixel)", "<p>seen</p>"],
+  ["~5~10 k€, ~~gone~~", "<p>~5~10 k€, <del>gone</del></p>"],
   [
-    "![seen](https://a.example/pixel)",
-    '<p><a href="https://a.example/pixel" target="_blank" rel="noreferrer">seen</a></p>',
+    "[a](https://a.example/?b&amp;c)",
+    '<p><a href="https://a.example/?b&amp;c" target="_blank" rel="noopener noreferrer nofollow">a</a></p>',
   ],
 ])("draws %j", (text, expected) => {
   expect(html(text)).toBe(expected);
 });
 
-test("figures of a right-hand column stand in columns", () => {
-  expect(html("|a|b|\n|-|-:|\n|x|1|")).toContain('<td>x</td><td class="number">1</td>');
+test("tables keep their alignment, and tasks their state", () => {
+  draw("|a|b|\n|-|:-:|\n|x|1|\n\n- [x] paid\n- [ ] sent");
+  expect(screen.getByRole("columnheader", { name: "b" }).style.textAlign).toBe("center");
+  expect(screen.getByRole("cell", { name: "1" }).style.textAlign).toBe("center");
+  expect(screen.getByRole("checkbox", { name: "Done" })).toMatchObject({ checked: true, disabled: true });
+  expect(screen.getByRole("checkbox", { name: "Not done" })).toMatchObject({ checked: false });
+});
+
+test("each block finds its own direction", () => {
+  const blocks = draw("שלום\n\n- [x] مرحبا\n\n- hello\n\n> שלום\n\n```\nשלום\n```");
+  const directions = (selector: string) =>
+    [...blocks.querySelectorAll<HTMLElement>(selector)].map(({ dir }) => dir);
+  expect(directions(":scope > *")).toEqual(["auto", "rtl", "rtl", "ltr"]);
+  expect(directions("li")).toEqual(["rtl", "ltr"]);
+});
+
+test.each([
+  ["Hello [REDACTED:email], **[REDACTED:a*b]**", ["email", "a*b"], "Hello email, a*b"],
+  ["`[REDACTED:email]` [REDACTED:]", [], "[REDACTED:email] [REDACTED:]"],
+  ["[REDACTED:key] \uE0000\uE001 &#xE000;0&#xE001;", ["key"], "key 0 \uE0000\uE001"],
+])("redaction markers in %j", (text, badges, shown) => {
+  const container = draw(text);
+  expect([...container.querySelectorAll(".redacted")].map(({ textContent }) => textContent)).toEqual(badges);
+  expect(container.textContent).toBe(shown);
+});
+
+test("a code block names its language and is copied as it was written", async () => {
+  const user = userEvent.setup();
+  draw("```json title=x\n[REDACTED:email] &amp;\n```");
+  screen.getByText("json");
+  await user.click(screen.getByRole("button", { name: "Copy code" }));
+  await screen.findByRole("button", { name: "Code copied" });
+  expect(await navigator.clipboard.readText()).toBe("[REDACTED:email] &amp;");
 });
 
 test.each([
@@ -28,5 +66,52 @@ test.each([
   ["an open bracket after the other", "[".repeat(200_000)],
   ["stars", "*a ".repeat(60_000)],
 ])("shows a text that is %s", (_, text) => {
-  expect(render(<Markdown text={text} />).container.textContent?.length).toBeGreaterThan(10_000);
+  expect(draw(text).textContent?.length).toBeGreaterThan(10_000);
+});
+
+test("a growing text looks at each step as if it had come at once, and only its end is parsed", () => {
+  const section = [
+    "## A heading with [REDACTED:name]",
+    "1. first of a list\n\n2. second of a list",
+    "A title by its line\n---",
+    "```js\nlet a;\n\nlet b;\n```",
+    "| one | two |\n|---|---|\n| 1 | 2 |",
+    "> a quotation that\ngoes on lazily\r\n",
+  ].join("\n\n");
+  const text = `${section}\n`.repeat(3);
+  const lex = vi.spyOn(Lexer.prototype, "lex");
+  onTestFinished(() => lex.mockRestore());
+  const growing = render(<Markdown text="" streaming />);
+  const whole = render(<Markdown text="" />);
+  const normalized = ({ container }: typeof whole) => container.innerHTML.replaceAll(' style=""', "");
+
+  for (let length = 1; length <= text.length; length++) {
+    growing.rerender(<Markdown text={text.slice(0, length)} streaming />);
+    expect(lex.mock.lastCall?.[0].length).toBeLessThan(section.length / 2);
+    whole.rerender(<Markdown text={text.slice(0, length)} />);
+    expect(normalized(growing)).toBe(normalized(whole));
+  }
+  growing.rerender(<Markdown text="Withdrawn" streaming />);
+  expect(growing.container.textContent).toBe("Withdrawn");
+});
+
+test("the examples of CommonMark give the expected text", () => {
+  const examples: { markdown: string; html: string; number: number }[] = commonMark.tests;
+  /** Tags differ on purpose (headings, links, code blocks), so their text is compared. A picture is its `alt`. */
+  const textOf = (root: Element) => {
+    for (const bar of root.querySelectorAll(".code > header")) bar.remove();
+    for (const picture of root.querySelectorAll("img")) picture.replaceWith(picture.alt);
+    return root.textContent?.replace(/\s/g, "");
+  };
+  const hasRawHtml = (source: string) => JSON.stringify(Lexer.lex(source)).includes('"type":"html"');
+
+  const compared = examples.filter(({ markdown }) => !hasRawHtml(markdown.replaceAll("→", "\t")));
+  const different = compared.flatMap(({ markdown, html, number }) => {
+    const expected = textOf(new DOMParser().parseFromString(html.replaceAll("→", "\t"), "text/html").body);
+    const drawn = textOf(draw(markdown.replaceAll("→", "\t")).cloneNode(true) as Element);
+    return drawn === expected ? [] : [{ number, markdown, expected, drawn }];
+  });
+  expect(examples).toHaveLength(652);
+  expect(compared.length).toBeGreaterThan(570);
+  expect(different).toEqual([]);
 });

@@ -1,148 +1,76 @@
 /**
- * What a machine wrote, set as running text. Its HTML stays text and its pictures are links, so that reading an
- * answer never calls anybody. Imported by its own path, because it brings a parser along.
+ * Markdown as running text, for both clients. Raw HTML stays text and a picture is its description, so that reading
+ * an answer never calls anybody. Imported by its own path, because it brings a parser along.
  */
-import { lexer, type MarkedToken, type Token, type Tokens } from "marked";
-import { createElement, Fragment, memo, type ReactNode, useState } from "react";
-import { Button } from "./Button.tsx";
-import { copyText } from "./copyText.ts";
+import { lexer, type Token } from "marked";
+import { Fragment, memo, type ReactNode, useState } from "react";
+import { cx } from "./cx.ts";
+import { maskRedactionMarkers } from "./markdown/redactionMarkers.ts";
+import { renderPlain, renderToken } from "./markdown/renderTokens.tsx";
 
-/** Deeper than this nobody reads, but a hostile text can nest thousands of times. */
-const DEEPEST = 12;
+export interface MarkdownProps {
+  text: string;
+  /** The text still grows: finished blocks are kept, and only the last is parsed and drawn again. */
+  streaming?: boolean | undefined;
+}
 
-export const Markdown = memo(function Markdown({ text }: { text: string }) {
-  let tokens: Token[];
-  try {
-    tokens = lexer(text, { gfm: true, breaks: true });
-  } catch {
-    return <p className="prose__plain">{text}</p>;
-  }
-  return createElement(Fragment, null, ...drawPage(tokens));
+/** Put it inside an element of the class "prose". */
+export const Markdown = memo(function Markdown({ text, streaming = false }: MarkdownProps) {
+  const [renderBlocks] = useState(createBlockRenderer);
+  return renderBlocks(text, streaming);
 });
 
-/** Headings follow the page's own without a gap, whatever the text begins with. */
-function drawPage(tokens: readonly Token[]): ReactNode[] {
-  const headings = tokens.filter((token): token is Tokens.Heading => token.type === "heading");
-  const highest = Math.min(...headings.map(({ depth }) => depth));
-  let before = 2;
-  return tokens.map((token) => {
-    if (token.type !== "heading") return draw(token as MarkedToken, 0);
-    const { depth, tokens: words } = token as Tokens.Heading;
-    before = Math.min(3 + depth - highest, before + 1, 6);
-    return createElement(`h${before}`, null, ...drawAll(words, 0));
-  });
+/** Markdown in its own block, with a caret at its end while it grows. */
+export function Prose({ className, ...markdown }: MarkdownProps & { className?: string | undefined }) {
+  return (
+    <div className={cx("prose", markdown.streaming && "prose--arriving", className)}>
+      <Markdown {...markdown} />
+    </div>
+  );
 }
 
-const drawAll = (tokens: readonly Token[] = [], depth: number): ReactNode[] =>
-  depth > DEEPEST
-    ? tokens.map(({ raw }) => raw)
-    : tokens.map((token) => draw(token as MarkedToken, depth + 1));
+/** A block shorter than this may still turn out to belong to the one before: "2" becomes the list item "2. …". */
+const UNDECIDED_LENGTH = 16;
 
-function draw(token: MarkedToken, depth: number): ReactNode {
-  const inside = () => drawAll("tokens" in token ? token.tokens : [], depth);
-  switch (token.type) {
-    case "space":
-    case "def":
-      return null;
-    case "paragraph":
-      return createElement("p", null, ...inside());
-    case "heading":
-      return createElement("p", null, createElement("strong", null, ...inside()));
-    case "blockquote":
-      return createElement("blockquote", null, ...inside());
-    case "hr":
-      return createElement("hr");
-    case "br":
-      return createElement("br");
-    case "strong":
-    case "em":
-    case "del":
-      return createElement(token.type, null, ...inside());
-    case "codespan":
-      return createElement("code", null, token.text);
-    case "code":
-      return <CodeBlock language={token.lang} code={token.text} />;
-    case "list":
-      return createElement(
-        token.ordered ? "ol" : "ul",
-        token.ordered && token.start !== 1 ? { start: token.start } : null,
-        ...token.items.map((item) => createElement("li", null, ...drawAll(item.tokens, depth))),
-      );
-    case "checkbox":
-      return <input type="checkbox" checked={token.checked} disabled aria-label="Done" />;
-    case "table":
-      return drawTable(token, depth);
-    case "link":
-      return drawLink(token.href, inside());
-    case "image":
-      return drawLink(token.href, [token.text || token.href]);
-    case "html":
-      return token.block ? createElement("p", null, token.text.trim()) : token.text;
-    case "text":
-      return token.tokens ? createElement(Fragment, null, ...inside()) : withCharacters(token.text);
-    case "escape":
-      return withCharacters(token.text);
-    default:
-      return (token as Token).raw;
-  }
-}
+const isBlock = ({ type }: Token) => type !== "space" && type !== "def";
 
-function drawTable({ header, rows, align }: Tokens.Table, depth: number): ReactNode {
-  const line = (tag: "th" | "td", cells: readonly Tokens.TableCell[]) =>
-    createElement(
-      "tr",
-      null,
-      ...cells.map((cell, column) =>
-        createElement(
-          tag,
-          align[column] === "right" ? { className: "number" } : null,
-          ...drawAll(cell.tokens, depth),
-        ),
-      ),
+function createBlockRenderer() {
+  const nothing = { source: "", blocks: [] as ReactNode[] };
+  /** The beginning of a growing text that won't change any more, and its elements. */
+  let finished = nothing;
+
+  return (text: string, streaming: boolean): ReactNode[] => {
+    const { masked, types } = maskRedactionMarkers(text.replace(/\r\n?/g, "\n"));
+    // At the end the whole text is lexed once, because a link's definition may stand far from its use.
+    if (!streaming || masked.slice(0, finished.source.length) !== finished.source) finished = nothing;
+    const { source, blocks: before } = finished;
+    const rest = masked.slice(source.length);
+
+    let tokens: Token[];
+    try {
+      tokens = lexer(rest, { gfm: true, breaks: true });
+    } catch {
+      // Some thousand quotations inside each other overflow the lexer's stack.
+      return [...before, <Fragment key={before.length}>{renderPlain(rest, types)}</Fragment>];
+    }
+
+    const blockTokens = tokens.filter(isBlock);
+    const blocks = before.concat(
+      blockTokens.map((token, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a block keeps its place while the text grows
+        <Fragment key={before.length + place}>{renderToken(token, types)}</Fragment>
+      )),
     );
-  return (
-    <div className="prose__table">
-      <table>
-        <thead>{line("th", header)}</thead>
-        {createElement("tbody", null, ...rows.map((row) => line("td", row)))}
-      </table>
-    </div>
-  );
-}
 
-const drawLink = (href: string, words: ReactNode[]): ReactNode =>
-  /^(https?:|mailto:)/i.test(href)
-    ? createElement("a", { href, target: "_blank", rel: "noreferrer" }, ...words)
-    : createElement(Fragment, null, ...words);
-
-const NAMED: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'", nbsp: "\u00a0" };
-
-/** The parser leaves character references to the browser, which only sees them in HTML. */
-const withCharacters = (text: string): string =>
-  text.includes("&")
-    ? text.replace(/&(?:#(\d{1,6})|#x([\da-f]{1,5})|([a-z]+));/gi, (whole, decimal, hex, name) => {
-        if (name) return NAMED[name] ?? whole;
-        return String.fromCodePoint(decimal ? Number(decimal) : Number.parseInt(hex, 16));
-      })
-    : text;
-
-function CodeBlock({ language, code }: { language: string | undefined; code: string }) {
-  const [copied, setCopied] = useState(false);
-  return (
-    <div className="code">
-      <header>
-        {language?.split(/\s/, 1)[0] || "text"}
-        <Button
-          variant="quiet"
-          small
-          aria-label="Copy code"
-          onClick={async () => setCopied(await copyText(code))}
-          onBlur={() => setCopied(false)}
-        >
-          {copied ? "Copied" : "Copy"}
-        </Button>
-      </header>
-      <pre>{code}</pre>
-    </div>
-  );
+    const openCount = (blockTokens.at(-1)?.raw.length ?? 0) < UNDECIDED_LENGTH ? 2 : 1;
+    const firstOpen = blockTokens.at(-openCount);
+    if (streaming && firstOpen && blockTokens.length > openCount) {
+      const open = tokens.slice(tokens.indexOf(firstOpen)).reduce((all, { raw }) => all + raw, "");
+      // The lexer tidies the `raw` of some blocks; those stay open until a later one gives a sure place.
+      if (rest.endsWith(open)) {
+        finished = { source: masked.slice(0, -open.length), blocks: blocks.slice(0, -openCount) };
+      }
+    }
+    return blocks;
+  };
 }

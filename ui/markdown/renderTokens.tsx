@@ -1,0 +1,166 @@
+/** Maps the lexer's tokens onto a fixed set of elements. Nothing here inserts HTML or loads a picture. */
+import type { MarkedToken, Token, Tokens } from "marked";
+import { createElement, Fragment, type ReactNode } from "react";
+import { CopyButton } from "../CopyButton.tsx";
+import { isSafeUrl } from "../isSafeUrl.ts";
+import { RedactionBadge } from "../RedactionBadge.tsx";
+import { firstLetterDirection } from "../textDirection.ts";
+import { decodeCharacterReferences } from "./characterReferences.ts";
+import { splitRedactionSentinels, unmaskRedactionMarkers } from "./redactionMarkers.ts";
+
+/** Deeper than this nobody reads, but a hostile text can nest thousands of times. */
+const MAX_DEPTH = 24;
+
+const AUTO_DIRECTION = { dir: "auto" };
+
+const group = (children: ReactNode[]): ReactNode =>
+  // Keys by position: a token has no identity, and while an answer grows its tokens keep their places.
+  children.map((child, key) => (typeof child === "string" ? child : createElement(Fragment, { key }, child)));
+
+/** `types` are those of the text's redaction markers. */
+export function renderToken(anyToken: Token, types: readonly string[], depth = 0): ReactNode {
+  const token = anyToken as MarkedToken;
+  const render = (tokens: readonly Token[] = []) =>
+    group(tokens.map((one) => renderToken(one, types, depth + 1)));
+  const literal = (text: string) => renderText(text, types);
+  if (depth > MAX_DEPTH) return literal(token.raw);
+
+  switch (token.type) {
+    case "space":
+    case "def":
+      return null;
+    case "paragraph":
+      return <p dir="auto">{render(token.tokens)}</p>;
+    case "heading":
+      return createElement(`h${Math.min(token.depth + 2, 6)}`, AUTO_DIRECTION, render(token.tokens));
+    case "blockquote":
+      return <blockquote dir={firstLetterDirection(token.text)}>{render(token.tokens)}</blockquote>;
+    case "list":
+      return renderList(token, render);
+    case "checkbox":
+      return (
+        <input
+          type="checkbox"
+          checked={token.checked}
+          disabled
+          aria-label={token.checked ? "Done" : "Not done"}
+        />
+      );
+    case "table":
+      return renderTable(token, render);
+    case "code":
+      return renderCodeBlock(token.lang ?? "", token.text, types);
+    case "hr":
+    case "br":
+      return createElement(token.type);
+    case "strong":
+    case "em":
+      return createElement(token.type, null, render(token.tokens));
+    case "del":
+      // A single tilde means "about": "~5~10 k€".
+      return token.raw.startsWith("~~") ? <del>{render(token.tokens)}</del> : <>~{render(token.tokens)}~</>;
+    case "codespan":
+      return <code dir="ltr">{unmaskRedactionMarkers(token.text, types)}</code>;
+    case "link":
+      return renderLink(token, token.autolink ? literal(token.text) : render(token.tokens), types);
+    case "image":
+      return renderText(plainText(token.tokens), types, decodeCharacterReferences);
+    case "escape":
+      return token.text;
+    case "text":
+      // From `raw`, because `text` is half decoded: "&#38;lt;" would be decoded twice.
+      return token.tokens ? render(token.tokens) : renderText(token.raw, types, decodeCharacterReferences);
+    case "html":
+      return token.block ? renderPlain(token.raw.trimEnd(), types) : literal(token.raw);
+    default:
+      return literal(anyToken.raw);
+  }
+}
+
+const plainText = (tokens: readonly Token[]): string =>
+  tokens.map((token) => ("tokens" in token && token.tokens ? plainText(token.tokens) : token.raw)).join("");
+
+/** A text as it is, with its line breaks. */
+export const renderPlain = (text: string, types: readonly string[]): ReactNode => (
+  <p className="prose__plain" dir="auto">
+    {renderText(text, types)}
+  </p>
+);
+
+function renderText(text: string, types: readonly string[], decode = (piece: string) => piece): ReactNode {
+  if (types.length === 0) return decode(text);
+  return group(
+    splitRedactionSentinels(text, types).map((piece) =>
+      typeof piece === "string" ? decode(piece) : createElement(RedactionBadge, piece),
+    ),
+  );
+}
+
+type Render = (tokens: readonly Token[]) => ReactNode;
+
+function renderList({ ordered, start, items }: Tokens.List, render: Render): ReactNode {
+  return createElement(
+    ordered ? "ol" : "ul",
+    {
+      start: start === "" || start === 1 ? undefined : start,
+      dir: firstLetterDirection(items[0]?.text ?? ""),
+    },
+    items.map(({ text, tokens }, key) =>
+      createElement("li", { key, dir: firstLetterDirection(text) }, render(tokens)),
+    ),
+  );
+}
+
+function renderTable({ header, rows }: Tokens.Table, render: Render): ReactNode {
+  const renderRow = (tag: "th" | "td", cells: readonly Tokens.TableCell[], key?: number) =>
+    createElement(
+      "tr",
+      { key },
+      cells.map(({ align, tokens }, key) =>
+        createElement(
+          tag,
+          {
+            key,
+            dir: "auto",
+            scope: tag === "th" ? "col" : undefined,
+            className: align === "right" ? "number" : undefined,
+            style: align ? { textAlign: align } : undefined,
+          },
+          render(tokens),
+        ),
+      ),
+    );
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: a box that scrolls must be reachable by keyboard
+    <div className="prose__table" tabIndex={0}>
+      <table>
+        <thead>{renderRow("th", header)}</thead>
+        <tbody>{rows.map((row, key) => renderRow("td", row, key))}</tbody>
+      </table>
+    </div>
+  );
+}
+
+function renderLink({ href, autolink }: Tokens.Link, words: ReactNode, types: readonly string[]): ReactNode {
+  const address = autolink ? href : decodeCharacterReferences(href);
+  // An address of which a piece was redacted leads nowhere.
+  if (!isSafeUrl(address) || unmaskRedactionMarkers(href, types) !== href) return words;
+  return (
+    <a href={address} target="_blank" rel="noopener noreferrer nofollow">
+      {words}
+    </a>
+  );
+}
+
+function renderCodeBlock(info: string, maskedCode: string, types: readonly string[]): ReactNode {
+  const code = unmaskRedactionMarkers(maskedCode, types);
+  return (
+    <div className="code" dir="ltr">
+      <header>
+        <span>{unmaskRedactionMarkers(info, types).trim().split(/\s/, 1)[0]}</span>
+        <CopyButton variant="quiet" text={code} copiedLabel="Copied" names={["Copy code", "Code copied"]} />
+      </header>
+      <pre>{code}</pre>
+    </div>
+  );
+}
