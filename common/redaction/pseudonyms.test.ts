@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { RedactionMode } from "../vocabulary.ts";
-import { createPseudonyms } from "./pseudonyms.ts";
+import { createPseudonyms, createStreamRevealer } from "./pseudonyms.ts";
 
 const balanced: [string, string][] = [
   [
@@ -38,4 +38,43 @@ test.each<[RedactionMode | "secrets", string]>([
 ])("%s", (mode, hidden) => {
   const text = "My name is Ada Lovelace, born 1815-12-10, at 10.0.0.1, ada@example.com, secret=abcdefgh";
   expect(createPseudonyms(mode).hide(text)).toBe(hidden);
+});
+
+test.each([
+  ["DB_PASSWORD=hunter2hunter2", "DB_PASSWORD=[PASSWORD_1]"],
+  ["JWT_SECRET=mysupersecretvalue", "JWT_SECRET=[PASSWORD_1]"],
+  ["postgres://u:pw12345x@db/x", "postgres://u:[PASSWORD_1]@db/x"],
+  ["redis://:p@ss!w0rd@cache.example.com:6379", "redis://:[PASSWORD_1]@cache.example.com:6379"],
+  ['{"password": "Xk29fLq0vBn7"}', '{"password": "[PASSWORD_1]"}'],
+  ['{"body":"{\\"dbPassword\\":\\"two words\\"}"}', '{"body":"{\\"dbPassword\\":\\"[PASSWORD_1]\\"}"}'],
+  ["Authorization: Basic YXBwOlhrMjlmTHE=", "Authorization: Basic [PASSWORD_1]"],
+  ["The password is hunter2x.", "The password is [PASSWORD_1]."],
+])("a password is hidden from vendors and from what is stored: %s", (text, hidden) => {
+  expect(createPseudonyms("balanced").hide(text)).toBe(hidden);
+  expect(createPseudonyms("secrets").hide(text)).toBe(hidden);
+});
+
+test.each([
+  "The secret is patience. A password is required.",
+  "password = request.form.get(name)",
+  'secret = os.environ["SECRET"]',
+  "const secret = process.env.JWT_SECRET;",
+  "connect(user=name, password=db_password)",
+  "interface Login { password: string; }",
+  "DB_PASSWORD=$DB_PASSWORD",
+  "See http://localhost:4000/@ada",
+])("what is stored for good keeps words and expressions: %s", (text) => {
+  expect(createPseudonyms("secrets").hide(text)).toBe(text);
+});
+
+test("spans say where each token belongs, and a stream is revealed across its pieces", () => {
+  const { spans, reveal } = createPseudonyms("balanced");
+  expect(spans("🪿 ada@example.com")).toMatchObject([
+    { start: 3, end: 18, token: "[EMAIL_ADDRESS_1]", rule: { id: "email_address" } },
+  ]);
+  const pieces: string[] = [];
+  const revealer = createStreamRevealer(reveal, (piece) => pieces.push(piece));
+  for (const piece of ["Write to [EMAIL", "_ADDRESS_1] or [PERSON_001", "] [A"]) revealer.push(piece);
+  revealer.flush();
+  expect(pieces).toEqual(["Write to ", "ada@example.com or ", "[PERSON_001] ", "[A"]);
 });

@@ -2,10 +2,10 @@
  * Takes personal details and credentials out of what a model vendor sees, and puts them back into the answer.
  * Each value gets a name of its own, so that a model can still tell one address from another.
  */
-
 import type { RedactionMode } from "../vocabulary.ts";
 import { DETECTORS, type Detector, SECRETS } from "./detectors.ts";
-import { detect } from "./redaction.ts";
+import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "./passwords.ts";
+import { type Detection, detect } from "./redaction.ts";
 
 const finds = (label: string, pattern: RegExp): Detector => ({
   id: label.toLowerCase().replaceAll(" ", "_"),
@@ -15,11 +15,6 @@ const finds = (label: string, pattern: RegExp): Detector => ({
   },
 });
 
-/** Too short or too loose to be taken for a secret without its word in front. */
-const PASSWORD = finds(
-  "Password",
-  /(?<=\b(?:password|passwd|pwd|passcode|secret)\b\s{0,3}(?:is|[:=])\s{0,3}["']?)[^\s"',;]{6,}/gi,
-);
 const ACCOUNT_NUMBER = finds(
   "Account number",
   /\b[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,4})?\b/g,
@@ -34,11 +29,17 @@ const STRICT = [
   finds("Number", /\b\d{7,}\b/g),
 ];
 
-const BALANCED = [...DETECTORS, [PASSWORD, ACCOUNT_NUMBER]];
-const GROUPS: Record<RedactionMode | "secrets", readonly (readonly Detector[])[]> = {
+const [CREDENTIALS_AND_NUMBERS = [], ...CONTACTS] = DETECTORS;
+/** Passwords come before contacts: "password@host" in an address would pass for an e-mail address. */
+const BALANCED = [CREDENTIALS_AND_NUMBERS, LIKELY_PASSWORDS, ...CONTACTS, [ACCOUNT_NUMBER]];
+
+/** "secrets" hides credentials alone, and only certain ones: it serves texts that are stored for good. */
+export type PseudonymMode = RedactionMode | "secrets";
+
+const GROUPS: Record<PseudonymMode, readonly (readonly Detector[])[]> = {
   strict: [...BALANCED, STRICT],
   balanced: BALANCED,
-  secrets: [SECRETS, [PASSWORD]],
+  secrets: [SECRETS, CERTAIN_PASSWORDS],
   off: [],
 };
 
@@ -51,43 +52,79 @@ export interface Pseudonym {
   readonly value: string;
 }
 
+/** One find in a text, in UTF-16 units with the end exclusive. */
+export interface PseudonymSpan extends Detection {
+  readonly token: string;
+}
+
 export interface Pseudonyms {
+  /** What `hide` replaces in the text, from left to right and without overlaps. */
+  spans(text: string): PseudonymSpan[];
   hide(text: string): string;
   reveal(text: string): string;
   /** What was hidden, in the order in which it was first met. */
   readonly found: readonly Pseudonym[];
 }
 
-/** "secrets" hides credentials alone. */
-export function createPseudonyms(mode: RedactionMode | "secrets"): Pseudonyms {
+/** The text with each span replaced by its token. */
+export function replaceSpans(
+  text: string,
+  spans: readonly Pick<PseudonymSpan, "start" | "end" | "token">[],
+): string {
+  let replaced = "";
+  let done = 0;
+  for (const { start, end, token } of spans) {
+    replaced += text.slice(done, start) + token;
+    done = end;
+  }
+  return replaced + text.slice(done);
+}
+
+/** `extraDetectors`, such as those of a privacy pack, find what the mode's own have left. */
+export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly Detector[] = []): Pseudonyms {
+  const groups = [...GROUPS[mode], extraDetectors];
   const byValue = new Map<string, Pseudonym>();
   const byToken = new Map<string, string>();
   const counts = new Map<string, number>();
   function tokenFor(label: string, value: string): string {
     const known = byValue.get(value);
     if (known) return known.token;
-    const number = (counts.get(label) ?? 0) + 1;
-    counts.set(label, number);
-    const token = `[${label.toUpperCase().replaceAll(" ", "_")}_${number}]`;
+    const name = label.toUpperCase().replace(/[^A-Z0-9]+/g, "_").slice(0, 40);
+    const number = (counts.get(name) ?? 0) + 1;
+    counts.set(name, number);
+    const token = `[${name}_${number}]`;
     byValue.set(value, { label, token, value });
     byToken.set(token, value);
     return token;
   }
+  const spans = (text: string) =>
+    detect(text, groups).map((found) => ({
+      ...found,
+      token: tokenFor(found.rule.label, text.slice(found.start, found.end)),
+    }));
 
   return {
-    hide(text) {
-      let hidden = "";
-      let end = 0;
-      for (const found of detect(text, GROUPS[mode])) {
-        hidden +=
-          text.slice(end, found.start) + tokenFor(found.rule.label, text.slice(found.start, found.end));
-        end = found.end;
-      }
-      return hidden + text.slice(end);
-    },
-    reveal: (text) => text.replace(/\[[A-Z_]+_\d+\]/g, (token) => byToken.get(token) ?? token),
+    spans,
+    hide: (text) => replaceSpans(text, spans(text)),
+    reveal: (text) => text.replace(/\[[A-Z0-9_]{3,50}\]/g, (token) => byToken.get(token) ?? token),
     get found() {
       return [...byValue.values()];
     },
+  };
+}
+
+/** Reveals a text that arrives in pieces. What may be the start of a token waits for the next piece. */
+export function createStreamRevealer(reveal: Pseudonyms["reveal"], onText: (piece: string) => void) {
+  let held = "";
+  const release = (length: number) => {
+    if (length > 0) onText(reveal(held.slice(0, length)));
+    held = held.slice(length);
+  };
+  return {
+    push(piece: string): void {
+      held += piece;
+      release(/\[[A-Z0-9_]{0,50}$/.exec(held)?.index ?? held.length);
+    },
+    flush: () => release(held.length),
   };
 }

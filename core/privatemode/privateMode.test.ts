@@ -80,7 +80,7 @@ test("no secret reaches the vendor or the disk, and the ledger shows the one req
   const question = `How many geese? My key is ${secret}, my card 4111 1111 1111 1111.`;
   const answer = await ask("anthropic", question).finally(uninstall);
 
-  expect(answer).toMatchObject({ model: "claude-3-5-haiku-latest", sources: [{ id: "/notes" }] });
+  expect(answer).toMatchObject({ model: "claude-haiku-5-5", sources: [{ id: "/notes" }] });
   // The private key goes through three excerpts, and one of them holds nothing else.
   expect(answer).toMatchObject({ redactions: 5, sourceCount: 3 });
   const sent = vendors.questions.at(-1)?.turns[0]?.content ?? "";

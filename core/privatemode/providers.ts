@@ -1,6 +1,8 @@
 /** The vendors that answer in private mode, and the one request that each is sent. */
 import { CodedError } from "../shared/errors.ts";
 import { DIALECTS } from "../shared/vendors/dialects.ts";
+import { checkEnding, withCutNote } from "../shared/vendors/endings.ts";
+import { sourceList, sourcesIn } from "../shared/vendors/sources.ts";
 import {
   assertHttps,
   questionAddress,
@@ -9,9 +11,6 @@ import {
   type VendorId,
   type VendorProtocol,
 } from "../shared/vendors/vendors.ts";
-
-const MAX_TOKENS = 2_048;
-const MAX_ANSWER = 200_000;
 
 /** In the order in which the user sees them. */
 const DEFAULT_MODELS = {
@@ -23,11 +22,11 @@ const DEFAULT_MODELS = {
   groq: "llama-3.3-70b-versatile",
   perplexity: "sonar",
   together: "meta-llama/Llama-3.3-70B-Instruct-Turbo",
-  fireworks: "accounts/fireworks/models/llama-v3p3-70b-instruct",
-  cerebras: "llama-3.3-70b",
-  anthropic: "claude-3-5-haiku-latest",
-  google: "gemini-2.0-flash",
-  cohere: "command-r-plus",
+  fireworks: "accounts/fireworks/models/gpt-oss-120b",
+  cerebras: "gpt-oss-120b",
+  anthropic: "claude-haiku-5-5",
+  google: "gemini-3.5-flash-lite",
+  cohere: "command-a-03-2025",
   azure: undefined,
 } satisfies Record<VendorId, string | undefined>;
 
@@ -80,18 +79,21 @@ export function buildProviderRequest({
     body: dialect.body({
       model: asked,
       messages: [{ role: "user", content: prompt }],
-      maxTokens: MAX_TOKENS,
       stream: false,
     }),
   };
 }
 
-/** The answer's text in a vendor's parsed reply. */
+/** The answer's text in a vendor's parsed reply, with its sources, and with a last line when it is cut. */
 export function parseProviderResponse(vendor: VendorId, payload: unknown): string {
-  const text = DIALECTS[VENDORS[vendor].protocol].text(payload);
-  if (text.trim() === "")
-    throw new CodedError("PROVIDER_EMPTY_RESPONSE", "The provider returned an empty answer.");
-  return text.slice(0, MAX_ANSWER);
+  const { label, protocol } = VENDORS[vendor];
+  const dialect = DIALECTS[protocol];
+  const answer = checkEnding(label, {
+    text: dialect.text(payload),
+    stopReason: dialect.stopReason(payload),
+    refusal: dialect.refusal(payload),
+  });
+  return withCutNote(answer) + sourceList(sourcesIn(payload));
 }
 
 /** Where the vendors answer. Azure is not among them: each of its users has another host. */

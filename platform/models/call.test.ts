@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
-import { acceptsKey, callVendor, type VendorConnection } from "./call.ts";
+import { acceptsKey, callVendor, type FailedCall, type VendorConnection } from "./call.ts";
 import { VENDOR_IDS, type VendorId } from "./vendors.ts";
 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
@@ -82,13 +82,14 @@ test("a model that refuses the settings of an answer is asked without them", asy
   const picky: typeof fetch = async (_url, init) => {
     const body = JSON.parse(String(init?.body));
     asked.push(body);
-    if (body.temperature !== undefined) return Response.json({ error: { message: "no" } }, { status: 400 });
+    if (body.temperature !== undefined) return Response.json({ error: { message: "Unsupported value: 'temperature'" } }, { status: 400 });
     return Response.json({ choices: [{ message: { content: "Twelve." } }] });
   };
-  const answer = await ask("openai", "How many?", { temperature: 0, maxTokens: 300, fetch: picky });
+  const answer = await ask("openai", "How many?", { modelId: "gpt-4o", temperature: 0, maxTokens: 300, fetch: picky });
   expect(answer.text).toBe("Twelve.");
   expect(asked[0]).toMatchObject({ temperature: 0, max_completion_tokens: 300 });
   expect(asked).toHaveLength(2);
+  expect(asked[1]).toMatchObject({ max_completion_tokens: 300 });
   await expect(ask("openai", "status 429", { temperature: 0 })).rejects.toMatchObject({
     code: "PROVIDER_RATE_LIMITED",
   });
@@ -108,4 +109,95 @@ test("a key is tried out", async () => {
   const { origins } = vendors;
   expect(await acceptsKey(connectionTo("google"), { origins })).toBe(true);
   expect(await acceptsKey({ ...connectionTo("google"), credential: "wrong" }, { origins })).toBe(false);
+});
+
+const PROTOCOLS = ["openai", "anthropic", "google", "cohere"] as const;
+const STREAMED = { onText: () => {} };
+
+test.each(PROTOCOLS)("%s: a cut answer is marked, and a broken one fails", async (vendor) => {
+  for (const options of [{}, STREAMED]) {
+    for (const ending of ["length", "filtered"] as const) {
+      vendors.answerNext({ text: "Twelve grey", ending });
+      expect(await ask(vendor, "How many?", options)).toMatchObject({ text: "Twelve grey", cut: ending });
+    }
+    for (const ending of ["break", "eof"] as const) {
+      vendors.answerNext({ text: "Twelve grey", ending });
+      await expect(ask(vendor, "How many?", options)).rejects.toMatchObject({ code: "PROVIDER_BROKE_OFF" });
+    }
+  }
+});
+
+test("a stream that falls silent is given up, and what it wrote is accounted for", async () => {
+  const failed: FailedCall[] = [];
+  vendors.answerNext({ text: "Twelve grey geese", ending: "stall" });
+  const options = { ...STREAMED, idleTimeoutMs: 300, onFailedCall: (call: FailedCall) => failed.push(call) };
+  await expect(ask("openai", "How many?", options)).rejects.toMatchObject({ code: "PROVIDER_TIMEOUT" });
+  expect(await vendors.questions.at(-1)?.outcome).toBe("aborted");
+  expect(failed).toMatchObject([{ code: "PROVIDER_TIMEOUT", inputTokens: 3, outputTokens: 5 }]);
+});
+
+const choice = (message: object) => ({ choices: [{ message, finish_reason: "stop" }] });
+
+test.each<[VendorId, number, object, string, string]>([
+  ["openai", 429, { error: { code: "insufficient_quota", message: "Check your plan." } }, "QUOTA", "Check your plan."],
+  ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
+  ["openai", 200, choice({ content: null, refusal: "I can't help." }), "REFUSED", "I can't help."],
+  ["google", 200, { promptFeedback: { blockReason: "PROHIBITED_CONTENT" } }, "REFUSED", "PROHIBITED_CONTENT"],
+  ["cohere", 200, { finish_reason: "ERROR", message: { content: [{ text: "Half" }] } }, "BROKE_OFF", "ERROR"],
+])("%s, status %i: the vendor's reason is passed on", async (vendor, status, body, code, reason) => {
+  vendors.answerNext({ status, body });
+  await expect(ask(vendor, "Why?")).rejects.toMatchObject({
+    code: `PROVIDER_${code}`,
+    message: expect.stringContaining(reason),
+  });
+});
+
+test("content that is a list of chunks is read without its thinking", async () => {
+  const content = [{ type: "thinking", thinking: [{ text: "Hm." }] }, { type: "text", text: "Twelve." }];
+  vendors.answerNext({ status: 200, body: choice({ content }) });
+  expect((await ask("mistral", "How many?")).text).toBe("Twelve.");
+});
+
+test("xAI's reasoning, which it counts beside the completion, is paid for", async () => {
+  const usage = { prompt_tokens: 10, completion_tokens: 5, completion_tokens_details: { reasoning_tokens: 1_000 } };
+  vendors.answerNext({ text: "Twelve.", extra: { usage } });
+  const answer = await ask("xai", "How many?", { modelId: "grok-3-mini" });
+  expect(answer.outputTokens).toBe(1_005);
+  expect(answer.costUsd).toBeCloseTo(0.0005055, 9);
+});
+
+test("a searching model's sources stand under its answer, whole and streamed", async () => {
+  const extra = {
+    citations: ["https://a.test/geese", "https://b.test"],
+    search_results: [{ title: "Geese", url: "https://a.test/geese" }],
+  };
+  const expected = "Twelve [1][2].\n\nSources:\n\n1. Geese: https://a.test/geese\n2. https://b.test";
+  let streamed = "";
+  vendors.answerNext({ text: "Twelve [1][2].", extra }, { text: "Twelve [1][2].", extra });
+  expect((await ask("perplexity", "How many?")).text).toBe(expected);
+  await ask("perplexity", "How many?", { onText: (piece: string) => (streamed += piece) });
+  expect(streamed).toBe(expected);
+});
+
+test.each(["openai", "anthropic", "google"] as const)("%s gets pictures and PDFs in its own form", async (vendor) => {
+  const files = [
+    { mediaType: "image/png", base64: "cGljdHVyZQ==" },
+    { mediaType: "application/pdf", base64: "cGRm" },
+  ];
+  const named = files.map((file) => ({ ...file, name: "geese" }));
+  await ask(vendor, "", { messages: [{ role: "user", content: "What is this?", files: named }] });
+  expect(vendors.questions.at(-1)).toMatchObject({ files, turns: [{ content: "What is this?" }] });
+});
+
+test.each<[VendorId, string, object, string[]]>([
+  ["openai", "gpt-4o", { temperature: 0.2, top_p: 0.9 }, ["reasoning_effort"]],
+  ["openai", "gpt-5.4", { reasoning_effort: "high" }, ["temperature", "top_p"]],
+  ["anthropic", "claude-sonnet-5-5", { output_config: { effort: "high" }, max_tokens: 32_000 }, ["temperature"]],
+  ["google", "gemini-3.8-flash", { generationConfig: { topP: 0.9, thinkingConfig: { thinkingLevel: "high" } } }, []],
+  ["cohere", "command-a-03-2025", { p: 0.9 }, ["top_p"]],
+])("%s %s gets the settings that it takes", async (vendor, modelId, sent, leftOut) => {
+  await ask(vendor, "How many?", { modelId, temperature: 0.2, topP: 0.9, reasoning: "high" });
+  const body = vendors.questions.at(-1)?.body;
+  expect(body).toMatchObject(sent);
+  for (const name of leftOut) expect(body).not.toHaveProperty(name);
 });

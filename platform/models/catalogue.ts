@@ -21,6 +21,10 @@ export interface CatalogueModel extends ModelRef {
 export interface TokenUsage {
   readonly inputTokens: number;
   readonly outputTokens: number;
+  /** The part of the input that the vendor had cached. */
+  readonly cacheReadTokens?: number;
+  /** The part of the output that the model spent on thinking. */
+  readonly reasoningTokens?: number;
   /** 0 for a model whose price is not known. */
   readonly costUsd: number;
 }
@@ -71,22 +75,34 @@ export function listModels(): readonly CatalogueModel[] {
 export const findModel = (vendor: string, modelId: string): CatalogueModel | undefined =>
   listModels().find((model) => model.vendor === vendor && model.modelId === modelId);
 
-const EXTRACTORS = {
-  openai: ["openai", "chat"],
-  azure: ["openai", "chat"],
-  anthropic: ["anthropic", "default"],
-  google: ["google", "default"],
-  cohere: ["cohere", "default"],
-} as const;
+/** The model for routine work at this vendor: its cheapest that has a price. */
+export function cheapestModelOf(vendor: VendorId): CatalogueModel | undefined {
+  return listModels()
+    .filter((model) => model.vendor === vendor && model.pricing && !model.deprecated)
+    .sort((a, b) => costOf(a, 1_000, 1_000) - costOf(b, 1_000, 1_000))[0];
+}
+
+/** US dollars at the model's list price; 0 for a model whose price is not known. */
+export function costOf({ vendor, modelId }: ModelRef, inputTokens: number, outputTokens: number): number {
+  return priceOf(vendor, modelId, { input_tokens: inputTokens, output_tokens: outputTokens })?.total_price ?? 0;
+}
+
+/** The vendor's own reader of token counts where the price package has one, else that of OpenAI's protocol. */
+function extractorOf(vendor: VendorId) {
+  const { prices, protocol } = vendorOf(vendor);
+  const own = findProvider({ providerId: prices });
+  const flavours = protocol === "openai" || protocol === "azure" ? ["chat", "default"] : ["default"];
+  const flavour = flavours.find((name) => own?.extractors?.some(({ api_flavor }) => api_flavor === name));
+  return flavour ? { provider: own, flavour } : { provider: findProvider({ providerId: "openai" }), flavour: "chat" };
+}
 
 /** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */
 export function usageOf({ vendor, modelId }: ModelRef, reply: unknown): TokenUsage {
-  const [provider, flavour] = EXTRACTORS[vendorOf(vendor).protocol];
+  const { provider, flavour } = extractorOf(vendor);
   let usage: Counts = {};
   let repliedModel: string | null = null;
   try {
-    const tables = findProvider({ providerId: provider });
-    if (tables) ({ usage, model: repliedModel } = extractUsage(tables, reply, flavour));
+    if (provider) ({ usage, model: repliedModel } = extractUsage(provider, reply, flavour));
   } catch {
     // Nothing counted.
   }
@@ -94,6 +110,11 @@ export function usageOf({ vendor, modelId }: ModelRef, reply: unknown): TokenUsa
   return {
     inputTokens: usage.input_tokens ?? 0,
     outputTokens: usage.output_tokens ?? 0,
+    ...(usage.cache_read_tokens && { cacheReadTokens: usage.cache_read_tokens }),
+    ...(usage.output_reasoning_tokens && { reasoningTokens: usage.output_reasoning_tokens }),
     costUsd: price ? price.total_price : 0,
   };
 }
+
+/** Close enough for a figure that is shown as an estimate. */
+export const estimateTokens = (characters: number): number => Math.ceil(characters / 4);

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import type { ChatMode } from "../../common/vocabulary.ts";
+import { CHAT_MODES, type ChatMode } from "../../common/vocabulary.ts";
+import { CUT_NOTES, withCutNote } from "../../core/shared/vendors/endings.ts";
 import {
   type ReceivedQuestion,
   startTestVendors,
@@ -29,7 +30,7 @@ beforeAll(async () => {
 beforeEach(() => {
   silent.clear();
   hanging.clear();
-  vendors.questions.length = 0;
+  vendors.reset();
 });
 afterAll(() => vendors.stop());
 
@@ -83,12 +84,30 @@ test.each(cases)("%s", async (mode, stages, content, given) => {
   for (const text of ["Why?", ...given]) expect(lastQuestion()).toContain(text);
 });
 
-test("compare shows every answer under its model's name", async () => {
+test("compare sets every answer apart under its model's name, and a failed model gets a line", async () => {
+  silent.add("B");
   const { content, vendor } = await run("compare");
-  expect(content).toBe(
-    "## OpenAI · A\n\nA says 1\n\n## Anthropic · B\n\nB says 1\n\n## Google · C\n\nC says 1",
-  );
+  expect(content.split("\n\n---\n\n")).toEqual([
+    "**OpenAI · A**\n\n> A says 1",
+    "**Anthropic · B** gave no answer. Anthropic cannot answer at the moment.",
+    "**Google · C**\n\n> C says 1",
+  ]);
   expect(vendor).toBe("openai");
+});
+
+test.each(CHAT_MODES)("%s never lets a cut answer pass for a whole one", async (mode) => {
+  vendors.answerNext(...Array(4).fill({ text: "Half", ending: "length" }));
+  const { content, cut } = await run(mode);
+  expect(withCutNote({ text: content, cut })).toContain(CUT_NOTES.length);
+});
+
+test("another model verifies the answer, and sees nothing of the conversation", async () => {
+  vendors.answerNext("Because.", '{"verdict": "high", "score": 90}');
+  const messages = [{ role: "user", content: "Earlier" }];
+  const turn = await run("single", { verifyLevel: "full", system: "Be brief.", messages });
+  expect(turn).toMatchObject({ content: "Because.", modelId: "A", verification: { score: 90 } });
+  expect(vendors.questions.at(-1)).toMatchObject({ model: "B", system: "" });
+  expect(vendors.questions.at(-1)?.raw).not.toContain("Earlier");
 });
 
 test("auto takes one model for a plain question and several for a decision", async () => {

@@ -2,26 +2,35 @@
  * One turn of a conversation, answered in the way its mode says: by one model, by several side by side, or by
  * several that advise, argue, criticise or check each other.
  */
-import type { ChatMode } from "../../common/vocabulary.ts";
+import type { ChatMode, VerifyLevel } from "../../common/vocabulary.ts";
+import { type CutReason, withCutNote } from "../../core/shared/vendors/endings.ts";
+import type { WebSource } from "../../core/shared/vendors/sources.ts";
+import type { VendorAnswer } from "./call.ts";
 import {
   type AnsweredCall,
+  type Contribution,
   createQuestions,
   type Member,
   nameOf,
+  type PanelAnswer,
   type QuestionOptions,
   type Questions,
   type Stage,
 } from "./questions.ts";
+import { type Verification, verifyAnswer } from "./verify.ts";
 
 export interface Turn extends QuestionOptions {
   readonly prompt: string;
   readonly mode: ChatMode;
   /** Who may answer in place of the preferred one when a single answer is wanted and it gives none. */
   readonly fallbacks?: readonly Member[];
+  readonly verifyLevel?: VerifyLevel;
 }
 
 export interface TurnAnswer {
   readonly content: string;
+  /** Set when `content` is not the whole answer. Whoever shows it must say so, see `withCutNote`. */
+  readonly cut?: CutReason;
   readonly vendor: string;
   readonly modelId: string;
   /** The mode that ran; never "auto". */
@@ -29,6 +38,10 @@ export interface TurnAnswer {
   readonly calls: readonly AnsweredCall[];
   readonly latencyMs: number;
   readonly stages: readonly Stage[];
+  /** What each model wrote on the way. */
+  readonly contributions: readonly Contribution[];
+  readonly sources: readonly WebSource[];
+  readonly verification?: Verification;
 }
 
 const DECISION =
@@ -36,36 +49,49 @@ const DECISION =
 const LONG_TASK = 1_500;
 
 /** Several models are worth their price for a decision, a draft with a second look for a long task. */
-function modeFor(prompt: string, members: readonly Member[]): Exclude<ChatMode, "auto"> {
+export function modeFor(prompt: string, members: readonly Member[]): Exclude<ChatMode, "auto"> {
   if (members.length > 1 && DECISION.test(prompt)) return "council";
   return prompt.length > LONG_TASK ? "drift" : "single";
 }
 
 type Run = Questions & { readonly fallbacks: readonly Member[] };
-type Conduct = (run: Run, prompt: string, members: readonly [Member, ...Member[]]) => Promise<string>;
+type Conduct = (run: Run, prompt: string, members: readonly [Member, ...Member[]]) => Promise<VendorAnswer>;
 
-const part = (tag: string, text: string) => `<${tag}>\n${text}\n</${tag}>`;
-const sideBySide = (answers: readonly { member: Member; text: string }[]) =>
-  answers.map(({ member, text }) => `## ${nameOf(member)}\n\n${text}`).join("\n\n");
+/** Sets material apart from the instructions around it. */
+export const part = (tag: string, text: string): string => `<${tag}>\n${text}\n</${tag}>`;
+
+/** Each answer is quoted under its model's name, so that its own headings cannot be taken for the next one's start. */
+function sideBySide(first: VendorAnswer, panel: readonly PanelAnswer[]): VendorAnswer {
+  const sections = panel.map(({ member, answer, error }) =>
+    answer
+      ? `**${nameOf(member)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
+      : `**${nameOf(member)}** gave no answer. ${error}`,
+  );
+  const { cut: _, ...whole } = first;
+  return { ...whole, text: sections.join("\n\n---\n\n") };
+}
 
 /** Several answer on their own; the preferred model makes one answer of them. */
 const combine =
   (label: string, task: string): Conduct =>
   async (run, prompt, members) => {
-    const answers = await run.askAll(label, prompt);
-    const [only] = answers;
-    if (answers.length === 1 && only) return only.text;
-    const given = answers.map(({ text }, at) => part(`answer-${at + 1}`, text)).join("\n\n");
-    return run.improve(sideBySide(answers), () =>
-      run.askFirst("Combine", members, `${part("question", prompt)}\n\n${given}\n\n${task}`, true),
+    const { panel, answers } = await run.askAll(label, prompt);
+    if (answers.length === 1) return answers[0];
+    const given = answers.map((answer, at) => part(`answer-${at + 1}`, withCutNote(answer))).join("\n\n");
+    const combined = await run.attempt(() =>
+      run.askFirst("Combine", members, `${part("question", prompt)}\n\n${given}\n\n${task}`, { final: true }),
     );
+    return combined ?? sideBySide(answers[0], panel);
   };
 
 const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
-  single: async (run, prompt, [preferred]) =>
-    (await run.askFirst("Answer", [preferred, ...run.fallbacks], prompt, true)).text,
+  single: (run, prompt, [preferred]) =>
+    run.askFirst("Answer", [preferred, ...run.fallbacks], prompt, { final: true }),
 
-  compare: async (run, prompt) => sideBySide(await run.askAll("Answer", prompt)),
+  async compare(run, prompt) {
+    const { panel, answers } = await run.askAll("Answer", prompt);
+    return sideBySide(answers[0], panel);
+  },
 
   council: combine(
     "Advise",
@@ -78,53 +104,55 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
   ),
 
   async debate(run, prompt, [first, second = first, judge = first]) {
-    const question = part("question", prompt);
-    const { text: position } = await run.askFirst("Propose", [first, second], prompt);
-    const objection = await run.improve("", () =>
+    const position = await run.askFirst("Propose", [first, second], prompt);
+    const proposed = `${part("question", prompt)}\n\n${part("answer", withCutNote(position))}`;
+    const objection = await run.attempt(() =>
       run.ask(
         "Object",
         second,
-        `${question}\n\n${part("answer", position)}\n\nArgue against this answer. Name its strongest errors, gaps and counter-arguments.`,
+        `${proposed}\n\nArgue against this answer. Name its strongest errors, gaps and counter-arguments.`,
       ),
     );
-    if (objection === "") return position;
-    const debate = `${question}\n\n${part("answer", position)}\n\n${part("objections", objection)}`;
-    const reply = await run.improve("", () =>
+    if (!objection) return position;
+    const debate = `${proposed}\n\n${part("objections", objection.text)}`;
+    const reply = await run.attempt(() =>
       run.ask(
         "Reply",
         first,
         `${debate}\n\nReply to the objections. Concede what is right and defend what holds.`,
       ),
     );
-    return run.improve(position, () =>
+    const judgement = await run.attempt(() =>
       run.askFirst(
         "Judge",
         [judge, first],
-        `${debate}\n\n${part("reply", reply)}\n\nJudge this debate: give the conclusion as the answer to the question, then the arguments that decided it.`,
-        true,
-      ),
-    );
-  },
-
-  async drift(run, prompt, [writer, critic = writer]) {
-    const question = part("question", prompt);
-    const { text: draft } = await run.askFirst("Draft", [writer, critic], prompt);
-    const critique = await run.improve("", () =>
-      run.ask(
-        "Critique",
-        critic,
-        `${question}\n\n${part("draft", draft)}\n\nCriticise this draft: errors, gaps, unclear passages. List only what should change.`,
-      ),
-    );
-    if (critique === "") return draft;
-    return run.improve(draft, () =>
-      run.ask(
-        "Refine",
-        writer,
-        `${question}\n\n${part("draft", draft)}\n\n${part("critique", critique)}\n\nWrite the final answer to the question. Use the critique where it is right, and mention neither draft nor critique.`,
+        `${debate}\n\n${part("reply", reply?.text ?? "")}\n\nJudge this debate: give the conclusion as the answer to the question, then the arguments that decided it.`,
         { final: true },
       ),
     );
+    return judgement ?? position;
+  },
+
+  async drift(run, prompt, [writer, critic = writer]) {
+    const draft = await run.askFirst("Draft", [writer, critic], prompt);
+    const drafted = `${part("question", prompt)}\n\n${part("draft", withCutNote(draft))}`;
+    const critique = await run.attempt(() =>
+      run.ask(
+        "Critique",
+        critic,
+        `${drafted}\n\nCriticise this draft: errors, gaps, unclear passages. List only what should change.`,
+      ),
+    );
+    if (!critique) return draft;
+    const refined = await run.attempt(() =>
+      run.ask(
+        "Refine",
+        writer,
+        `${drafted}\n\n${part("critique", critique.text)}\n\nWrite the final answer to the question. Use the critique where it is right, and mention neither draft nor critique.`,
+        { final: true },
+      ),
+    );
+    return refined ?? draft;
   },
 
   async pipeline(run, prompt, [planner, worker = planner, checker = planner]) {
@@ -134,19 +162,20 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
       [planner, worker],
       `${question}\n\nPlan how to answer this well: at most seven short steps. Do not answer yet.`,
     );
-    const { text: result } = await run.askFirst(
+    const result = await run.askFirst(
       "Carry out",
       [worker, planner],
       `${question}\n\n${part("plan", plan)}\n\nAnswer the question by following the plan. Give only the answer.`,
     );
-    return run.improve(result, () =>
+    const checked = await run.attempt(() =>
       run.ask(
         "Check",
         checker,
-        `${question}\n\n${part("answer", result)}\n\nCheck this answer against the question and correct what is wrong or missing. Give only the corrected answer.`,
+        `${question}\n\n${part("answer", withCutNote(result))}\n\nCheck this answer against the question and correct what is wrong or missing. Give only the corrected answer.`,
         { final: true },
       ),
     );
+    return checked ?? result;
   },
 };
 
@@ -157,16 +186,28 @@ export async function conductTurn(turn: Turn): Promise<TurnAnswer> {
   const mode = turn.mode === "auto" ? modeFor(turn.prompt, turn.members) : turn.mode;
   const run = { ...createQuestions(turn), fallbacks: turn.fallbacks ?? [] };
   const started = performance.now();
-  const content = await CONDUCTS[mode](run, turn.prompt, [preferred, ...others]);
-  const { calls, stages } = run;
-  const { vendor, modelId } = run.author() ?? { vendor: preferred.connection.vendor, ...preferred };
+  const answer = await CONDUCTS[mode](run, turn.prompt, [preferred, ...others]);
+  const contributions = [...run.contributions];
+  // A model is a poor judge of its own answer, so the author reviews only when there is nobody else.
+  const reviewer = turn.members.find(({ modelId }) => modelId !== answer.modelId) ?? preferred;
+  const verification = await verifyAnswer({
+    level: turn.verifyLevel ?? "off",
+    question: turn.prompt,
+    answer: answer.text,
+    given: turn.system ?? "",
+    review: async (text) => (await run.ask("Verify", reviewer, text, { last: true, alone: true })).text,
+  });
   return {
-    content,
-    vendor,
-    modelId,
+    content: answer.text,
+    ...(answer.cut && { cut: answer.cut }),
+    vendor: answer.vendor,
+    modelId: answer.modelId,
     mode,
-    calls,
-    stages,
+    calls: run.calls,
+    stages: run.stages,
+    contributions,
+    sources: answer.sources,
+    ...(verification && { verification }),
     latencyMs: Math.round(performance.now() - started),
   };
 }

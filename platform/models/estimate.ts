@@ -1,13 +1,12 @@
 /** What a turn will cost at the most, known before any model is asked. */
 import type { ChatMode } from "../../common/vocabulary.ts";
-import { findModel } from "./catalogue.ts";
-import { type Member, PANEL_SIZE } from "./questions.ts";
+import { costOf, estimateTokens } from "./catalogue.ts";
+import { type Member, modelOf, PANEL_SIZE } from "./questions.ts";
 
 /** What an answer is reckoned at. */
 export const OUTPUT_TOKENS = 1_024;
 
-/** Close enough for a figure that is shown as an estimate. */
-export const estimateTokens = (characters: number): number => Math.ceil(characters / 4);
+export { estimateTokens };
 
 /** How many answers each mode asks of its members, in their order. */
 const ROUNDS: Record<ChatMode, (members: number) => number[]> = {
@@ -21,20 +20,27 @@ const ROUNDS: Record<ChatMode, (members: number) => number[]> = {
   pipeline: (members) => (members > 2 ? [1, 1, 1] : members > 1 ? [2, 1] : [3]),
 };
 
-/** US dollars. Models without a known price count nothing. */
-export function estimateCost(turn: {
+interface PlannedTurn {
   readonly mode: ChatMode;
   readonly members: readonly Member[];
-  /** Of everything that is sent along with each question. */
-  readonly characters: number;
-}): number {
-  const panel = turn.members.slice(0, PANEL_SIZE);
+}
+
+const roundsOf = ({ mode, members }: PlannedTurn) => ROUNDS[mode](Math.min(members.length, PANEL_SIZE) || 1);
+
+export const countCalls = (turn: PlannedTurn): number => roundsOf(turn).reduce((sum, calls) => sum + calls, 0);
+
+/** US dollars. Models without a known price count nothing. */
+export function estimateCost(
+  turn: PlannedTurn & {
+    /** Of everything that is sent along with each question. */
+    readonly characters: number;
+    readonly maxTokens?: number | undefined;
+  },
+): number {
   const inputTokens = estimateTokens(turn.characters);
-  return ROUNDS[turn.mode](panel.length).reduce((total, rounds, at) => {
-    const member = panel[at];
-    const pricing = member && findModel(member.connection.vendor, member.modelId)?.pricing;
-    if (!pricing) return total;
-    const once = inputTokens * pricing.inputPerMillion + OUTPUT_TOKENS * pricing.outputPerMillion;
-    return total + (rounds * once) / 1_000_000;
+  const outputTokens = Math.min(turn.maxTokens ?? OUTPUT_TOKENS, OUTPUT_TOKENS);
+  return roundsOf(turn).reduce((total, rounds, at) => {
+    const member = turn.members[at];
+    return member ? total + rounds * costOf(modelOf(member), inputTokens, outputTokens) : total;
   }, 0);
 }

@@ -1,14 +1,24 @@
 /**
  * The questions that one turn puts to its models: to one, to the first that answers, or to all at once. They share
- * the turn's time, and whoever hangs leaves some of it to the next.
+ * the turn's time, and a model that hangs leaves some of it to the next.
  */
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord, oneOf } from "../../common/normalise.ts";
-import { isCodedError, messageOf } from "../../core/shared/errors.ts";
-import type { Message } from "../../core/shared/vendors/dialects.ts";
-import { callVendor, type VendorAnswer, type VendorCall, type VendorConnection } from "./call.ts";
-import { findModel } from "./catalogue.ts";
+import { isCodedError } from "../../core/shared/errors.ts";
+import type { MediaFile, Message } from "../../core/shared/vendors/dialects.ts";
+import {
+  type AnsweredCall,
+  CALL_TIMEOUT_MS,
+  callVendor,
+  type VendorAnswer,
+  type VendorCall,
+  type VendorConnection,
+} from "./call.ts";
+import type { AnswerSettings } from "./capabilities.ts";
+import { findModel, type ModelRef } from "./catalogue.ts";
 import { vendorOf } from "./vendors.ts";
+
+export type { AnsweredCall };
 
 /** A model that can be asked, with the connection that reaches it. */
 export interface Member {
@@ -16,25 +26,41 @@ export interface Member {
   readonly modelId: string;
 }
 
-export interface Stage {
+/** One question to one model, as a trace shows it. */
+export interface Stage extends ModelRef {
   readonly label: string;
   detail: string;
   status: "running" | "completed" | "failed";
+  /** Of a failed stage. */
+  errorCode?: string;
 }
 
-export type AnsweredCall = Omit<VendorAnswer, "text">;
+/** An answer with the label of the stage that asked for it. */
+export interface Contribution extends VendorAnswer {
+  readonly label: string;
+}
+
+/** What one of several models said, or why it said nothing. */
+export interface PanelAnswer {
+  readonly member: Member;
+  readonly answer?: VendorAnswer;
+  readonly error?: string;
+}
 
 export interface QuestionOptions
-  extends Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "temperature" | "maxTokens"> {
+  extends AnswerSettings,
+    Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "onFailedCall" | "idleTimeoutMs"> {
   readonly messages: readonly Message[];
+  /** Pictures and PDFs that go along with every question. */
+  readonly files?: readonly MediaFile[];
   /** Standing instructions and context, in front of every question to every model. */
   readonly system?: string;
   /** Whoever can be asked, the preferred one first. At least one. */
   readonly members: readonly Member[];
   /** Runs for every call that a vendor has answered, also when the turn fails in the end. */
   readonly onCall?: (call: AnsweredCall) => void;
-  /** Runs whenever a stage begins or ends. */
-  readonly onStage?: (stage: Stage) => void;
+  /** Runs whenever a stage begins or ends, with the stage's place among all. */
+  readonly onStage?: (stage: Stage, index: number) => void;
   readonly timeoutMs?: number;
 }
 
@@ -50,32 +76,39 @@ export const PANEL_SIZE = 4;
 /** Of the time that is left: a model that hangs leaves the rest to whoever comes after it. */
 const PATIENCE = 0.6;
 
+export const modelOf = ({ connection, modelId }: Member): ModelRef => ({ vendor: connection.vendor, modelId });
+
 export const nameOf = ({ connection, modelId }: Member): string =>
   `${vendorOf(connection.vendor).label} · ${findModel(connection.vendor, modelId)?.displayName ?? modelId}`;
 
 /** Each model once, where it stands first. */
-export const distinct = (members: readonly Member[]): Member[] =>
+export const distinct = <M extends Member>(members: readonly M[]): M[] =>
   members.filter((member, at) => members.findIndex((other) => nameOf(other) === nameOf(member)) === at);
+
+export const failureText = (failure: unknown): string =>
+  isCodedError(failure) ? failure.message : "It did not answer in time.";
 
 interface Asking {
   /** The answer is the turn's own and may be shown while it is written. */
   readonly final?: boolean;
   /** Nobody comes after this one. */
   readonly last?: boolean;
+  /** The question goes without the turn's instructions, earlier messages, files and settings. */
+  readonly alone?: boolean;
   readonly signal?: AbortSignal | undefined;
 }
 
 export type Questions = ReturnType<typeof createQuestions>;
 
 export function createQuestions(turn: QuestionOptions) {
-  const { members, messages, onStage } = turn;
-  const deadline = Date.now() + (turn.timeoutMs ?? 110_000);
+  const { members, messages, files = [], system, origins, fetch, onFailedCall, idleTimeoutMs } = turn;
+  const { temperature, topP, maxTokens, reasoning } = turn;
+  const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
   const stages: Stage[] = [];
   const calls: AnsweredCall[] = [];
+  const contributions: Contribution[] = [];
   let written = false;
-  let author: AnsweredCall | undefined;
   const timeLeft = () => Math.max(deadline - Date.now(), 1);
-  const report = (stage: Stage) => onStage?.({ ...stage });
   const onText = (piece: string) => {
     written = true;
     turn.onText?.(piece);
@@ -85,47 +118,51 @@ export function createQuestions(turn: QuestionOptions) {
     label: string,
     member: Member,
     content: string,
-    { final = false, last = final, signal = turn.signal }: Asking = {},
+    { final = false, last = final, alone = false, signal = turn.signal }: Asking = {},
   ): Promise<VendorAnswer> {
-    const stage: Stage = { label, detail: nameOf(member), status: "running" };
-    stages.push(stage);
-    report(stage);
+    const stage: Stage = { label, ...modelOf(member), detail: nameOf(member), status: "running" };
+    const index = stages.push(stage) - 1;
+    turn.onStage?.({ ...stage }, index);
+    const isStreamed = final && turn.onText !== undefined;
+    const share = Math.ceil(timeLeft() * (last ? 1 : PATIENCE));
     try {
       const answer = await callVendor({
         connection: member.connection,
         modelId: member.modelId,
-        messages: [...messages, { role: "user", content }],
-        timeoutMs: Math.ceil(timeLeft() * (last ? 1 : PATIENCE)),
-        ...(turn.system && { system: turn.system }),
-        ...(signal && { signal }),
-        ...(turn.origins && { origins: turn.origins }),
-        ...(turn.fetch && { fetch: turn.fetch }),
-        ...(turn.temperature !== undefined && { temperature: turn.temperature }),
-        ...(turn.maxTokens && { maxTokens: turn.maxTokens }),
-        ...(final && turn.onText && { onText }),
+        messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", content, files }],
+        ...(!alone && { system, temperature, topP, maxTokens, reasoning }),
+        // Only a stream shows that the model is still at work.
+        timeoutMs: isStreamed ? share : Math.min(share, CALL_TIMEOUT_MS),
+        ...(isStreamed && { onText, idleTimeoutMs }),
+        signal,
+        origins,
+        fetch,
+        onFailedCall,
       });
+      const { text: _text, sources: _sources, cut, ...call } = answer;
       stage.status = "completed";
-      const { text: _, ...call } = answer;
+      if (cut) stage.detail += ": cut off";
       calls.push(call);
-      author = call;
+      contributions.push({ ...answer, label });
       turn.onCall?.(call);
       return answer;
     } catch (failure) {
       stage.status = "failed";
-      stage.detail = `${stage.detail}: ${isCodedError(failure) ? messageOf(failure) : "no answer"}`;
+      stage.errorCode = isCodedError(failure) ? failure.code : "ABORTED";
+      stage.detail += `: ${isCodedError(failure) ? failure.message : "no answer"}`;
       throw failure;
     } finally {
-      report(stage);
+      turn.onStage?.({ ...stage }, index);
     }
   }
 
   /** The first member that answers. When none does, the first one's failure is the one to report. */
-  async function askFirst(label: string, candidates: readonly Member[], content: string, final = false) {
+  async function askFirst(label: string, candidates: readonly Member[], content: string, asking: Asking = {}) {
     let first: unknown;
     const able = distinct(candidates);
     for (const member of able) {
       try {
-        return await ask(label, member, content, { final, last: member === able.at(-1) });
+        return await ask(label, member, content, { ...asking, last: member === able.at(-1) });
       } catch (failure) {
         first ??= failure;
         // Another answer after half of one would be read as its end.
@@ -135,45 +172,45 @@ export function createQuestions(turn: QuestionOptions) {
     throw first;
   }
 
-  /** Everyone at once; at least one has to answer. Who hangs is not waited for to the end once another has. */
-  async function askAll(label: string, content: string): Promise<{ member: Member; text: string }[]> {
-    const panel = members.slice(0, PANEL_SIZE);
+  /** Everyone at once; at least one has to answer. Once one has, a model that hangs is not waited for to the end. */
+  async function askAll(
+    label: string,
+    content: string | ((member: Member, index: number) => string),
+    asked: readonly Member[] = members.slice(0, PANEL_SIZE),
+  ): Promise<{ panel: PanelAnswer[]; answers: [VendorAnswer, ...VendorAnswer[]] }> {
     const enough = new AbortController();
     const signal = turn.signal ? AbortSignal.any([turn.signal, enough.signal]) : enough.signal;
-    const asked = panel.map((member) => ask(label, member, content, { last: true, signal }));
-    const settled = Promise.allSettled(asked);
-    const patience = delay(timeLeft() * PATIENCE, undefined, { signal: enough.signal });
-    await Promise.race([settled, patience.then(() => Promise.any(asked)).catch(() => settled)]);
+    const pending = asked.map((member, index) =>
+      ask(label, member, typeof content === "string" ? content : content(member, index), { last: true, signal }),
+    );
+    const settled = Promise.allSettled(pending);
+    const patience = delay(Math.min(timeLeft(), CALL_TIMEOUT_MS) * PATIENCE, undefined, {
+      signal: enough.signal,
+    });
+    await Promise.race([settled, patience.then(() => Promise.any(pending)).catch(() => settled)]);
     enough.abort();
     const outcomes = await settled;
-    const answers = outcomes.flatMap((outcome, at) => {
-      const member = panel[at];
-      return outcome.status === "fulfilled" && member ? [{ member, answer: outcome.value }] : [];
+    turn.signal?.throwIfAborted();
+    const panel = outcomes.map((outcome, at): PanelAnswer => {
+      const member = asked[at] as Member;
+      return outcome.status === "fulfilled"
+        ? { member, answer: outcome.value }
+        : { member, error: failureText(outcome.reason) };
     });
-    const [first] = answers;
+    const [first, ...others] = panel.flatMap(({ answer }) => answer ?? []);
     if (!first) throw (outcomes[0] as PromiseRejectedResult).reason;
-    author = first.answer;
-    return answers.map(({ member, answer }) => ({ member, text: answer.text }));
+    return { panel, answers: [first, ...others] };
   }
 
-  /** What a later stage makes of a text. When it fails, the text that is already there stays the answer. */
-  async function improve(text: string, stage: () => Promise<VendorAnswer>): Promise<string> {
+  /** A stage that the turn can do without: undefined when it fails. */
+  async function attempt<Result>(stage: () => Promise<Result>): Promise<Result | undefined> {
     try {
-      return (await stage()).text;
+      return await stage();
     } catch (failure) {
       if (turn.signal?.aborted) throw failure;
-      return text;
+      return undefined;
     }
   }
 
-  return {
-    ask,
-    askFirst,
-    askAll,
-    improve,
-    stages,
-    calls,
-    /** Who gave the last answer, or the first of several that stand side by side. */
-    author: () => author,
-  };
+  return { ask, askFirst, askAll, attempt, stages, calls, contributions };
 }

@@ -16,9 +16,7 @@ const OFFERS: Record<VendorId, Offer> = {
       "claude-sonnet-5-5",
       "claude-opus-5-5",
       "claude-haiku-5-5",
-      "claude-sonnet-4-5",
       "claude-haiku-4-5",
-      "claude-3-5-haiku-latest",
     ],
   },
   openai: {
@@ -33,7 +31,6 @@ const OFFERS: Record<VendorId, Offer> = {
       "gemini-3.5-flash-lite",
       "gemini-2.5-pro",
       "gemini-2.5-flash",
-      "gemini-2.0-flash",
     ],
   },
   deepseek: {

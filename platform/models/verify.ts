@@ -13,7 +13,11 @@ export interface Verification {
   readonly score: number;
   readonly flags: readonly { readonly code: string; readonly severity: string; readonly details: string }[];
   readonly citationsValidated: number;
+  /** The answer's main statements as the reviewer judged them. */
+  readonly claims: readonly { readonly text: string; readonly status: (typeof CLAIM_STATUSES)[number] }[];
 }
+
+const CLAIM_STATUSES = ["corroborated", "contradicted", "unverified"] as const;
 
 const LINK = /https?:\/\/[^\s<>"')\]]+/g;
 const linksIn = (text: string) => [
@@ -21,7 +25,7 @@ const linksIn = (text: string) => [
 ];
 
 const REVIEW = `Review the answer to the question for errors. Reply with one JSON object and nothing else:
-{"verdict": "high" | "medium" | "low", "score": 0 to 100, "issues": [{"code": "short-name", "severity": "info" | "warning" | "error", "details": "one sentence"}]}
+{"verdict": "high" | "medium" | "low", "score": 0 to 100, "issues": [{"code": "short-name", "severity": "info" | "warning" | "error", "details": "one sentence"}], "claims": [{"text": "a main statement of the answer", "status": "corroborated" | "contradicted" | "unverified"}]}
 "high" means that you found nothing wrong. Name only real errors, claims without support and contradictions.`;
 
 export async function verifyAnswer(options: {
@@ -49,7 +53,7 @@ export async function verifyAnswer(options: {
     if (cited.length === 0) return undefined;
     const score = Math.round((100 * citationsValidated) / cited.length);
     const verdict = score === 100 ? "high" : score >= 50 ? "medium" : "low";
-    return { level, verdict, score, flags, citationsValidated };
+    return { level, verdict, score, flags, citationsValidated, claims: [] };
   }
 
   const reply = await review(
@@ -72,14 +76,31 @@ export async function verifyAnswer(options: {
       }),
     ],
     citationsValidated,
+    claims: capList(found.claims, 12, (claim) => {
+      const { text, status } = asRecord(claim);
+      return typeof text === "string"
+        ? { text: text.slice(0, 400), status: oneOf(status, CLAIM_STATUSES, "unverified") }
+        : undefined;
+    }),
   };
 }
 
+/** The verification with every text of the reviewer passed through `change`. */
+export const mapVerificationTexts = (
+  verification: Verification,
+  change: (text: string) => string,
+): Verification => ({
+  ...verification,
+  flags: verification.flags.map((flag) => ({ ...flag, details: change(flag.details) })),
+  claims: verification.claims.map((claim) => ({ ...claim, text: change(claim.text) })),
+});
+
 /** As the clients read it. */
-export const verificationReply = ({ level, verdict, score, flags, citationsValidated }: Verification) => ({
+export const verificationReply = ({ level, verdict, score, flags, citationsValidated, claims }: Verification) => ({
   verify_level: level,
   verdict,
   score,
   flags,
+  claims: claims.map((claim, at) => ({ id: `claim-${at + 1}`, ...claim })),
   evidence_summary: { citations_validated: citationsValidated },
 });

@@ -44,6 +44,10 @@ const APPROVABLE_MAX = 60_000;
 const KEPT_RUNS = 200;
 /** What an agent remembers of its own steps; an even number, so that it begins with a result. */
 const KEPT_MESSAGES = 30;
+const MAX_BROKEN_REPLIES = 2;
+const BEGUN_TOOL_CALL = /^\s*(?:```\w*\s*)?\{\s*"tool"\s*:/;
+const BROKEN_REPLY =
+  "Your reply to this was cut off or was no valid JSON, so nothing was done. Reply again, and shorter.";
 
 const instructionsFor = (goal: string, tools: readonly AgentTool[]) =>
   `You are an agent on the user's computer and work on one goal, step by step. Reply with exactly one JSON object and nothing else. To use a tool: {"tool": "name", "input": {…}}. When the goal is reached or cannot be reached: {"answer": "what the user should know, in Markdown"}.
@@ -137,6 +141,7 @@ export function createAgents(options: {
     const mayLeave = run.ceiling === "cloud-ok";
     const messages: Message[] = [];
     let prompt = "Begin.";
+    let brokenReplies = 0;
     while (run.steps < MAX_STEPS) {
       const offered = tools(mayLeave);
       const answer = await assistant.ask({
@@ -154,6 +159,12 @@ export function createAgents(options: {
         run.totalTokens += inputTokens + outputTokens;
       }
       const reply = jsonIn(answer.content);
+      if (answer.cut || (typeof reply.tool !== "string" && BEGUN_TOOL_CALL.test(answer.content))) {
+        if (++brokenReplies > MAX_BROKEN_REPLIES)
+          throw refuse("ANSWER_CUT", "The model's replies kept breaking off.");
+        prompt = `${prompt}\n\n${BROKEN_REPLY}`;
+        continue;
+      }
       // A model that answers in plain words has answered.
       if (typeof reply.tool !== "string")
         return typeof reply.answer === "string" ? reply.answer : answer.content;

@@ -7,15 +7,16 @@ import type { ChatMode, VerifyLevel } from "../../../common/vocabulary.ts";
 import { localOnlyError } from "../../../core/shared/privacySettings.ts";
 import { isLoopbackHost } from "../../../core/shared/privateAddress.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
+import { withCutNote } from "../../../core/shared/vendors/endings.ts";
 import { refuse } from "../../commands.ts";
 import type { Database } from "../../database.ts";
 import { findModel, type ModelRef } from "../../models/catalogue.ts";
-import { conductTurn, type Turn, type TurnAnswer } from "../../models/conduct.ts";
+import { conductTurn, type TurnAnswer } from "../../models/conduct.ts";
 import { estimateCost } from "../../models/estimate.ts";
-import { type AnsweredCall, type Member, nameOf } from "../../models/questions.ts";
+import { type AnsweredCall, modelOf } from "../../models/questions.ts";
 import { answerWithoutModel, RESPONDER } from "../../models/responder.ts";
 import type { VendorId } from "../../models/vendors.ts";
-import { type Verification, verifyAnswer } from "../../models/verify.ts";
+import { mapVerificationTexts } from "../../models/verify.ts";
 import type { Choices } from "./choices.ts";
 import type { Connections } from "./connections.ts";
 import type { Documents } from "./documents.ts";
@@ -43,9 +44,8 @@ export interface Question {
   readonly signal?: AbortSignal;
 }
 
-export interface Answer extends Omit<TurnAnswer, "vendor"> {
-  readonly vendor: string;
-  readonly verification?: Verification;
+/** The content of a cut answer ends with a line that says so. */
+export interface Answer extends Omit<TurnAnswer, "contributions"> {
   /** Every model that was asked, whether or not it answered. */
   readonly destinations: readonly ModelRef[];
   /** False when no model is connected and the built-in text stands in for an answer. */
@@ -148,6 +148,7 @@ export function createAssistant(options: {
         calls: [],
         stages: [],
         destinations: [],
+        sources: [],
         latencyMs: 0,
         answered: false,
       };
@@ -166,62 +167,29 @@ export function createAssistant(options: {
     await limits.check(expected, question.overLimitConfirmed === true);
 
     const { hide, reveal } = privacy.pseudonyms();
-    const deadline = now() + TURN_TIMEOUT_MS;
-    const conduct = (turn: Pick<Turn, "prompt" | "messages" | "mode" | "members" | "fallbacks" | "system">) =>
-      conductTurn({
-        ...turn,
-        origins,
-        ...(options.fetch && { fetch: options.fetch }),
-        timeoutMs: deadline - now(),
-        onCall: book,
-        ...(signal && { signal }),
-      });
-
-    const asked = hide(prompt);
     const system = hide(systemText(instructions, context));
-    const answer = await conduct({
-      prompt: asked,
+    const { verification, contributions: _, ...answer } = await conductTurn({
+      prompt: hide(prompt),
       messages: messages.map(({ role, content }) => ({ role, content: hide(content) })),
       mode,
       members,
       fallbacks,
+      verifyLevel,
+      origins,
+      timeoutMs: TURN_TIMEOUT_MS,
+      onCall: book,
       ...(system && { system }),
+      ...(options.fetch && { fetch: options.fetch }),
+      ...(signal && { signal }),
     });
-    // Nobody judges their own answer well where someone else can.
-    const reviewers = [...members.slice(1), ...members.slice(0, 1)];
-    let review: TurnAnswer | undefined;
-    const verification = await verifyAnswer({
-      level: verifyLevel,
-      question: asked,
-      answer: answer.content,
-      given: system,
-      async review(text) {
-        review = await conduct({ prompt: text, messages: [], mode: "single", members: reviewers });
-        return review.content;
-      },
-    });
-    const stages = [
-      ...answer.stages,
-      ...(review?.stages ?? []).map((stage) => ({ ...stage, label: "Verify" })),
-    ];
-    const wasAsked = (member: Member) =>
-      stages.some(({ detail }) => `${detail}:`.startsWith(`${nameOf(member)}:`));
+    const wasAsked = ({ vendor, modelId }: ModelRef) =>
+      answer.stages.some((stage) => stage.vendor === vendor && stage.modelId === modelId);
     return {
       ...answer,
-      content: reveal(answer.content),
-      calls: [...answer.calls, ...(review?.calls ?? [])],
-      stages,
-      destinations: members
-        .filter(wasAsked)
-        .map(({ connection, modelId }) => ({ vendor: connection.vendor, modelId })),
-      latencyMs: answer.latencyMs + (review?.latencyMs ?? 0),
+      content: withCutNote({ text: reveal(answer.content), cut: answer.cut }),
+      destinations: members.map(modelOf).filter(wasAsked),
       answered: true,
-      ...(verification && {
-        verification: {
-          ...verification,
-          flags: verification.flags.map((flag) => ({ ...flag, details: reveal(flag.details) })),
-        },
-      }),
+      ...(verification && { verification: mapVerificationTexts(verification, reveal) }),
     };
   }
 
