@@ -155,7 +155,7 @@ const replyWithoutModel = ({ prompt, mode, messages }: Pick<Turn, "prompt" | "mo
   degraded_reason: "no_vendor_key",
 });
 
-function reply(answer: Omit<TurnAnswer, "vendor"> & { readonly vendor: string }) {
+function reply(answer: Omit<TurnAnswer, "contributions" | "sources">) {
   const { content, vendor, modelId, mode, calls, stages, latencyMs } = answer;
   const sum = (field: "inputTokens" | "outputTokens" | "costUsd") =>
     calls.reduce((total, call) => total + call[field], 0);

@@ -197,3 +197,13 @@ test("runs keep to their ceiling, can be stopped, and end with whoever started t
     { runId: run.runId, status: "stopped" },
   ]);
 });
+
+test("a tool call that breaks off is told to the model, and fails the run when that keeps happening", async () => {
+  await daemon.connect();
+  const broken = '{"tool": "write_file", "input": {"path": "farm/ducks.txt", "content": "4 du';
+  const results = plan(broken, broken, broken);
+  await start("Count the ducks");
+  await finished();
+  expect(results[1]).toContain("nothing was done");
+  expect(JSON.stringify(events.at(-1))).toContain('"failed"');
+});
