@@ -8,7 +8,8 @@ const IN_ADDRESS = /:\/\/[^\s:@/]{0,64}:([^\s/"']{1,200})@/dg;
 const BASIC_AUTHORIZATION = /authorization[\\"'\s:=]{1,8}basic\s{1,3}([A-Za-z0-9+/]{8,}={0,2})/dgi;
 
 /** A call, an index, a path of names or a variable to be filled in: code that fetches a password, and is none. */
-const EXPRESSION = /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:\.[A-Za-z_]\w*)+\)*$|\$\{|\$[A-Z_]+$|\{\{|<\w|\[[A-Z_]+\d*[\]:])/;
+const EXPRESSION =
+  /^(?:[A-Za-z_][\w.]*(?:\(|\[)|[A-Za-z_]+(?:\.[A-Za-z_]\w*)+\)*$|\$\{|\$[A-Z_]+$|\{\{|<\w|\[[A-Z_]+\d*[\]:])/;
 /** Also a name in code, such as hashed_password. */
 const PLAIN_WORD = /^[\p{L}_-]+[.!?:)*`]*$/u;
 /** The value in `connect(password=db_password)`. */

@@ -89,7 +89,10 @@ export function createPseudonyms(mode: PseudonymMode, extraDetectors: readonly D
   function tokenFor(label: string, value: string): string {
     const known = byValue.get(value);
     if (known) return known.token;
-    const name = label.toUpperCase().replace(/[^A-Z0-9]+/g, "_").slice(0, 40);
+    const name = label
+      .toUpperCase()
+      .replace(/[^A-Z0-9]+/g, "_")
+      .slice(0, 40);
     const number = (counts.get(name) ?? 0) + 1;
     counts.set(name, number);
     const token = `[${name}_${number}]`;

@@ -82,10 +82,16 @@ test("a model that refuses the settings of an answer is asked without them", asy
   const picky: typeof fetch = async (_url, init) => {
     const body = JSON.parse(String(init?.body));
     asked.push(body);
-    if (body.temperature !== undefined) return Response.json({ error: { message: "Unsupported value: 'temperature'" } }, { status: 400 });
+    if (body.temperature !== undefined)
+      return Response.json({ error: { message: "Unsupported value: 'temperature'" } }, { status: 400 });
     return Response.json({ choices: [{ message: { content: "Twelve." } }] });
   };
-  const answer = await ask("openai", "How many?", { modelId: "gpt-4o", temperature: 0, maxTokens: 300, fetch: picky });
+  const answer = await ask("openai", "How many?", {
+    modelId: "gpt-4o",
+    temperature: 0,
+    maxTokens: 300,
+    fetch: picky,
+  });
   expect(answer.text).toBe("Twelve.");
   expect(asked[0]).toMatchObject({ temperature: 0, max_completion_tokens: 300 });
   expect(asked).toHaveLength(2);
@@ -139,7 +145,13 @@ test("a stream that falls silent is given up, and what it wrote is accounted for
 const choice = (message: object) => ({ choices: [{ message, finish_reason: "stop" }] });
 
 test.each<[VendorId, number, object, string, string]>([
-  ["openai", 429, { error: { code: "insufficient_quota", message: "Check your plan." } }, "QUOTA", "Check your plan."],
+  [
+    "openai",
+    429,
+    { error: { code: "insufficient_quota", message: "Check your plan." } },
+    "QUOTA",
+    "Check your plan.",
+  ],
   ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
   ["openai", 200, choice({ content: null, refusal: "I can't help." }), "REFUSED", "I can't help."],
   ["google", 200, { promptFeedback: { blockReason: "PROHIBITED_CONTENT" } }, "REFUSED", "PROHIBITED_CONTENT"],
@@ -153,13 +165,20 @@ test.each<[VendorId, number, object, string, string]>([
 });
 
 test("content that is a list of chunks is read without its thinking", async () => {
-  const content = [{ type: "thinking", thinking: [{ text: "Hm." }] }, { type: "text", text: "Twelve." }];
+  const content = [
+    { type: "thinking", thinking: [{ text: "Hm." }] },
+    { type: "text", text: "Twelve." },
+  ];
   vendors.answerNext({ status: 200, body: choice({ content }) });
   expect((await ask("mistral", "How many?")).text).toBe("Twelve.");
 });
 
 test("xAI's reasoning, which it counts beside the completion, is paid for", async () => {
-  const usage = { prompt_tokens: 10, completion_tokens: 5, completion_tokens_details: { reasoning_tokens: 1_000 } };
+  const usage = {
+    prompt_tokens: 10,
+    completion_tokens: 5,
+    completion_tokens_details: { reasoning_tokens: 1_000 },
+  };
   vendors.answerNext({ text: "Twelve.", extra: { usage } });
   const answer = await ask("xai", "How many?", { modelId: "grok-3-mini" });
   expect(answer.outputTokens).toBe(1_005);
@@ -179,21 +198,34 @@ test("a searching model's sources stand under its answer, whole and streamed", a
   expect(streamed).toBe(expected);
 });
 
-test.each(["openai", "anthropic", "google"] as const)("%s gets pictures and PDFs in its own form", async (vendor) => {
-  const files = [
-    { mediaType: "image/png", base64: "cGljdHVyZQ==" },
-    { mediaType: "application/pdf", base64: "cGRm" },
-  ];
-  const named = files.map((file) => ({ ...file, name: "geese" }));
-  await ask(vendor, "", { messages: [{ role: "user", content: "What is this?", files: named }] });
-  expect(vendors.questions.at(-1)).toMatchObject({ files, turns: [{ content: "What is this?" }] });
-});
+test.each(["openai", "anthropic", "google"] as const)(
+  "%s gets pictures and PDFs in its own form",
+  async (vendor) => {
+    const files = [
+      { mediaType: "image/png", base64: "cGljdHVyZQ==" },
+      { mediaType: "application/pdf", base64: "cGRm" },
+    ];
+    const named = files.map((file) => ({ ...file, name: "geese" }));
+    await ask(vendor, "", { messages: [{ role: "user", content: "What is this?", files: named }] });
+    expect(vendors.questions.at(-1)).toMatchObject({ files, turns: [{ content: "What is this?" }] });
+  },
+);
 
 test.each<[VendorId, string, object, string[]]>([
   ["openai", "gpt-4o", { temperature: 0.2, top_p: 0.9 }, ["reasoning_effort"]],
   ["openai", "gpt-5.4", { reasoning_effort: "high" }, ["temperature", "top_p"]],
-  ["anthropic", "claude-sonnet-5-5", { output_config: { effort: "high" }, max_tokens: 32_000 }, ["temperature"]],
-  ["google", "gemini-3.8-flash", { generationConfig: { topP: 0.9, thinkingConfig: { thinkingLevel: "high" } } }, []],
+  [
+    "anthropic",
+    "claude-sonnet-5-5",
+    { output_config: { effort: "high" }, max_tokens: 32_000 },
+    ["temperature"],
+  ],
+  [
+    "google",
+    "gemini-3.8-flash",
+    { generationConfig: { topP: 0.9, thinkingConfig: { thinkingLevel: "high" } } },
+    [],
+  ],
   ["cohere", "command-a-03-2025", { p: 0.9 }, ["top_p"]],
 ])("%s %s gets the settings that it takes", async (vendor, modelId, sent, leftOut) => {
   await ask(vendor, "How many?", { modelId, temperature: 0.2, topP: 0.9, reasoning: "high" });

@@ -84,7 +84,9 @@ export function cheapestModelOf(vendor: VendorId): CatalogueModel | undefined {
 
 /** US dollars at the model's list price; 0 for a model whose price is not known. */
 export function costOf({ vendor, modelId }: ModelRef, inputTokens: number, outputTokens: number): number {
-  return priceOf(vendor, modelId, { input_tokens: inputTokens, output_tokens: outputTokens })?.total_price ?? 0;
+  return (
+    priceOf(vendor, modelId, { input_tokens: inputTokens, output_tokens: outputTokens })?.total_price ?? 0
+  );
 }
 
 /** The vendor's own reader of token counts where the price package has one, else that of OpenAI's protocol. */
@@ -93,7 +95,9 @@ function extractorOf(vendor: VendorId) {
   const own = findProvider({ providerId: prices });
   const flavours = protocol === "openai" || protocol === "azure" ? ["chat", "default"] : ["default"];
   const flavour = flavours.find((name) => own?.extractors?.some(({ api_flavor }) => api_flavor === name));
-  return flavour ? { provider: own, flavour } : { provider: findProvider({ providerId: "openai" }), flavour: "chat" };
+  return flavour
+    ? { provider: own, flavour }
+    : { provider: findProvider({ providerId: "openai" }), flavour: "chat" };
 }
 
 /** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */

@@ -27,7 +27,8 @@ interface PlannedTurn {
 
 const roundsOf = ({ mode, members }: PlannedTurn) => ROUNDS[mode](Math.min(members.length, PANEL_SIZE) || 1);
 
-export const countCalls = (turn: PlannedTurn): number => roundsOf(turn).reduce((sum, calls) => sum + calls, 0);
+export const countCalls = (turn: PlannedTurn): number =>
+  roundsOf(turn).reduce((sum, calls) => sum + calls, 0);
 
 /** US dollars. Models without a known price count nothing. */
 export function estimateCost(

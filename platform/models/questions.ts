@@ -76,7 +76,10 @@ export const PANEL_SIZE = 4;
 /** Of the time that is left: a model that hangs leaves the rest to whoever comes after it. */
 const PATIENCE = 0.6;
 
-export const modelOf = ({ connection, modelId }: Member): ModelRef => ({ vendor: connection.vendor, modelId });
+export const modelOf = ({ connection, modelId }: Member): ModelRef => ({
+  vendor: connection.vendor,
+  modelId,
+});
 
 export const nameOf = ({ connection, modelId }: Member): string =>
   `${vendorOf(connection.vendor).label} · ${findModel(connection.vendor, modelId)?.displayName ?? modelId}`;
@@ -157,7 +160,12 @@ export function createQuestions(turn: QuestionOptions) {
   }
 
   /** The first member that answers. When none does, the first one's failure is the one to report. */
-  async function askFirst(label: string, candidates: readonly Member[], content: string, asking: Asking = {}) {
+  async function askFirst(
+    label: string,
+    candidates: readonly Member[],
+    content: string,
+    asking: Asking = {},
+  ) {
     let first: unknown;
     const able = distinct(candidates);
     for (const member of able) {
@@ -181,7 +189,10 @@ export function createQuestions(turn: QuestionOptions) {
     const enough = new AbortController();
     const signal = turn.signal ? AbortSignal.any([turn.signal, enough.signal]) : enough.signal;
     const pending = asked.map((member, index) =>
-      ask(label, member, typeof content === "string" ? content : content(member, index), { last: true, signal }),
+      ask(label, member, typeof content === "string" ? content : content(member, index), {
+        last: true,
+        signal,
+      }),
     );
     const settled = Promise.allSettled(pending);
     const patience = delay(Math.min(timeLeft(), CALL_TIMEOUT_MS) * PATIENCE, undefined, {

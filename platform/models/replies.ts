@@ -50,7 +50,12 @@ export function createReplyReader({ vendor, credential }: VendorConnection) {
   };
 
   const reasonIn = (reply: unknown) =>
-    [at(reply, "error", "message"), at(reply, "message"), at(reply, 0, "error", "message"), at(reply, "error")]
+    [
+      at(reply, "error", "message"),
+      at(reply, "message"),
+      at(reply, 0, "error", "message"),
+      at(reply, "error"),
+    ]
       .find((text) => typeof text === "string")
       ?.replaceAll(credential, "…")
       .slice(0, 300);
@@ -111,8 +116,12 @@ export function createReplyReader({ vendor, credential }: VendorConnection) {
         );
       if (status === 429)
         return new CodedError("PROVIDER_RATE_LIMITED", `${label} asks to wait before the next question.`);
-      if (status >= 500) return new CodedError("PROVIDER_UNAVAILABLE", `${label} cannot answer at the moment.`);
-      return new CodedError("PROVIDER_REFUSED", `${label} refused the question: ${reason ?? `status ${status}`}`);
+      if (status >= 500)
+        return new CodedError("PROVIDER_UNAVAILABLE", `${label} cannot answer at the moment.`);
+      return new CodedError(
+        "PROVIDER_REFUSED",
+        `${label} refused the question: ${reason ?? `status ${status}`}`,
+      );
     },
   };
 }

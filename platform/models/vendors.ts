@@ -12,12 +12,7 @@ interface Offer {
 const OFFERS: Record<VendorId, Offer> = {
   anthropic: {
     prices: "anthropic",
-    models: [
-      "claude-sonnet-5-5",
-      "claude-opus-5-5",
-      "claude-haiku-5-5",
-      "claude-haiku-4-5",
-    ],
+    models: ["claude-sonnet-5-5", "claude-opus-5-5", "claude-haiku-5-5", "claude-haiku-4-5"],
   },
   openai: {
     prices: "openai",

@@ -96,7 +96,14 @@ export const mapVerificationTexts = (
 });
 
 /** As the clients read it. */
-export const verificationReply = ({ level, verdict, score, flags, citationsValidated, claims }: Verification) => ({
+export const verificationReply = ({
+  level,
+  verdict,
+  score,
+  flags,
+  citationsValidated,
+  claims,
+}: Verification) => ({
   verify_level: level,
   verdict,
   score,

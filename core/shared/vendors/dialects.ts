@@ -40,7 +40,8 @@ interface Dialect {
 /** Anthropic requires a limit in every request. All its current models can write this much. */
 const ANTHROPIC_MAX_TOKENS = 32_000;
 
-export const isPdf = ({ mediaType }: Pick<MediaFile, "mediaType">): boolean => mediaType === "application/pdf";
+export const isPdf = ({ mediaType }: Pick<MediaFile, "mediaType">): boolean =>
+  mediaType === "application/pdf";
 
 export const at = (value: unknown, ...path: (string | number)[]): unknown =>
   path.reduce<unknown>(

@@ -54,7 +54,10 @@ export function checkEnding(
     if (ending === "filtered")
       throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${stopReason}`);
     if (ending === "length")
-      throw new CodedError("PROVIDER_LIMIT_REACHED", "The model reached the length limit before it wrote a word.");
+      throw new CodedError(
+        "PROVIDER_LIMIT_REACHED",
+        "The model reached the length limit before it wrote a word.",
+      );
     throw new CodedError("PROVIDER_EMPTY_RESPONSE", "The provider returned an empty answer.");
   }
   if (text.length > MAX_ANSWER) return { text: text.slice(0, MAX_ANSWER), cut: "length" };

@@ -168,7 +168,11 @@ export function createAssistant(options: {
 
     const { hide, reveal } = privacy.pseudonyms();
     const system = hide(systemText(instructions, context));
-    const { verification, contributions: _, ...answer } = await conductTurn({
+    const {
+      verification,
+      contributions: _,
+      ...answer
+    } = await conductTurn({
       prompt: hide(prompt),
       messages: messages.map(({ role, content }) => ({ role, content: hide(content) })),
       mode,
