@@ -47,3 +47,29 @@ export function lockFolder(folder: string): Database.Database {
   }
   return lock;
 }
+
+/**
+ * Runs the steps of a module that the database lacks, each in a transaction. A committed step never changes: a
+ * change of the schema is one more step. A step is SQL, or a function where data must be rewritten.
+ */
+export function migrate(
+  db: Database.Database,
+  module: string,
+  steps: readonly (string | (() => void))[],
+): void {
+  db.exec(
+    "CREATE TABLE IF NOT EXISTS schema_versions (module TEXT PRIMARY KEY, version INTEGER NOT NULL) STRICT",
+  );
+  const select = db.prepare<[string], number>("SELECT version FROM schema_versions WHERE module = ?").pluck();
+  const readVersion = () => select.get(module) ?? 0;
+  const runNextStep = db.transaction(() => {
+    // The version is read again under the lock: the daemon and its tool may start at the same moment.
+    const version = readVersion();
+    const step = steps[version];
+    if (step === undefined) return;
+    if (typeof step === "string") db.exec(step);
+    else step();
+    db.prepare("INSERT OR REPLACE INTO schema_versions VALUES (?, ?)").run(module, version + 1);
+  });
+  while (readVersion() < steps.length) runNextStep.immediate();
+}

@@ -1,7 +1,9 @@
 /** People with accounts, each with a daemon of their own, who meet at the account service. */
+
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createProjectWorkspaceProvider } from "../core/runtime/projectWorkspace.ts";
 import { createTeamsProvider } from "../core/runtime/teams.ts";
+import { createSessions } from "./cloud/services/sessions.ts";
 import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testing/testCloud.ts";
 import { startTestDaemon, type TestDaemon } from "./daemon/testing/testDaemon.ts";
 import { openBoard, openTestWindow } from "./daemon/testing/testWindow.ts";
@@ -99,7 +101,7 @@ test("both end with everything in the room and on the whiteboard, also after one
 test.each([
   ["was removed", ({ ada, ben, id }) => ada.teams.removeMember({ id, memberId: ben.browser.id })],
   ["has signed out", ({ ben }) => ben.daemon.client.request("LOGOUT")],
-  ["was signed out from afar", ({ ben }) => cloud.services.sessions.endAll(ben.browser.id)],
+  ["was signed out from afar", ({ ben }) => cloud.use(createSessions).endAll(ben.browser.id)],
 ] satisfies [string, (met: Awaited<ReturnType<typeof farm>>) => unknown][])(
   "who %s hears nothing more",
   async (_, leave) => {

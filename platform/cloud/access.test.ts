@@ -2,6 +2,9 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { createMailbox } from "./services/mailbox.ts";
+import { createAccountPeople } from "./services/people.ts";
+import { createRecords } from "./services/records.ts";
 import { FRAMED, register, startTestCloud, type TestCloud, WEB } from "./testing/testCloud.ts";
 
 let cloud: TestCloud;
@@ -15,14 +18,14 @@ const SECRET = "only-for-the-owner";
 test("every endpoint of an account needs a session, and no other one asks for it", async () => {
   const visitor = cloud.browser();
   const statuses: Record<string, number> = {};
-  for (const { method, path, needsSession } of cloud.endpoints) {
+  for (const { method, path, access } of cloud.endpoints) {
     const { status, headers } = await visitor.send(
       method,
       path.replace(/:\w+/g, "x"),
       method === "GET" ? undefined : {},
     );
     if (method === "GET") expect(headers.get("cache-control"), path).toBe("no-store");
-    const isRight = needsSession ? status === 401 : status !== 401 || path === "/v1/oauth/2fa/verify";
+    const isRight = access !== "public" ? status === 401 : status !== 401 || path === "/v1/oauth/2fa/verify";
     if (!isRight || status >= 500) statuses[`${method} ${path}`] = status;
   }
   expect(statuses).toEqual({});
@@ -48,8 +51,8 @@ test("nobody reads, changes or removes what belongs to another account", async (
   const { whiteboard: ofOwner } = await ask("CREATE_WHITEBOARD", { title: SECRET });
   await owner.send("PATCH", "/v1/prefs", { note: SECRET });
   await owner.post("/v1/account/preferences", { note: SECRET });
-  cloud.services.records.put(owner.id, "conversation", { text: SECRET }, "conversation-1");
-  cloud.services.records.put(owner.id, "persona", { id: "persona-1", name: SECRET }, "persona-1");
+  cloud.use(createRecords).put(owner.id, "conversation", { text: SECRET }, "conversation-1");
+  cloud.use(createRecords).put(owner.id, "persona", { id: "persona-1", name: SECRET }, "persona-1");
   await owner.post("/v1/contexts/conversation-2/hard-delete");
   const { body: devices } = await owner.get("/v1/auth/devices");
   const ids = [
@@ -80,9 +83,9 @@ test("nobody reads, changes or removes what belongs to another account", async (
   expect(JSON.stringify(before)).toContain(SECRET);
 
   const leaks: string[] = [];
-  for (const { method, path, needsSession } of cloud.endpoints) {
+  for (const { method, path, access } of cloud.endpoints) {
     // Ending one's own account is no attack on another.
-    if (!needsSession || `${method} ${path}` === "DELETE /v1/auth/me") continue;
+    if (access === "public" || `${method} ${path}` === "DELETE /v1/auth/me") continue;
     for (const id of /:|\/people\//.test(path) ? ids : [""]) {
       const body = {
         id,
@@ -103,7 +106,9 @@ test("nobody reads, changes or removes what belongs to another account", async (
       };
       const sent = other.send(method, path.replace(/:\w+/g, id), method === "GET" ? undefined : body);
       // The stream of a turn that never comes. Any other that stays open was let in, and fails the test.
-      const reply = await (path.includes("/trace/") ? Promise.race([sent, delay(100, { text: "" })]) : sent);
+      const reply = await (/\/(trace\/|stream$)/.test(path)
+        ? Promise.race([sent, delay(100, { text: "" })])
+        : sent);
       if (reply.text.includes(SECRET)) leaks.push(`${method} ${path} with ${id}`);
     }
   }
@@ -121,19 +126,21 @@ test("with an account everything goes that refers to it", async () => {
   expect((await leaving.send("DELETE", "/v1/auth/me", { confirm: "DELETE" })).body.deleted).toBe(true);
   expect((await leaving.get("/v1/auth/me")).status).toBe(401);
 
-  const tables = cloud.services.db
+  const tables = cloud.db
     .prepare<[], { name: string }>(
       "SELECT m.name FROM sqlite_master m JOIN pragma_table_info(m.name) c WHERE m.type = 'table' AND c.name = 'account_id'",
     )
     .all();
   expect(tables.length).toBeGreaterThan(5);
   for (const { name } of tables)
-    expect(
-      cloud.services.db.prepare(`SELECT * FROM ${name} WHERE account_id = ?`).all(leaving.id),
-      name,
-    ).toEqual([]);
-  expect(cloud.services.people.holds(made.space.id)).toBe(false);
-  expect(cloud.services.mailbox.list().filter(({ to }) => to === leaving.email)).toEqual([]);
+    expect(cloud.db.prepare(`SELECT * FROM ${name} WHERE account_id = ?`).all(leaving.id), name).toEqual([]);
+  expect(cloud.use(createAccountPeople).holds(made.space.id)).toBe(false);
+  expect(
+    cloud
+      .use(createMailbox)
+      .list()
+      .filter(({ to }) => to === leaving.email),
+  ).toEqual([]);
 });
 
 describe("other sites", () => {

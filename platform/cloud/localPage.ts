@@ -7,17 +7,20 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Hono } from "hono";
 import { html, raw } from "hono/html";
-import { refuse } from "./family.ts";
-import type { SentMail } from "./mailbox.ts";
-import type { Services } from "./services.ts";
-import { hashToken, newToken } from "./tokens.ts";
+import type { ServiceContext } from "./context.ts";
+import { refuse } from "./errors.ts";
+import { createAccounts } from "./services/accounts.ts";
+import { createInvitations } from "./services/invitations.ts";
+import { createMailbox, type SentMail } from "./services/mailbox.ts";
+import { createOneTimeTokens, hashToken, newToken } from "./services/tokens.ts";
 
 /** The web app's own look: its page names the style sheet of its build. */
 const lookOf = (webFolder: string) =>
   raw(/<link rel="stylesheet"[^>]*>/.exec(readFileSync(join(webFolder, "index.html"), "utf8"))?.[0] ?? "");
 
-export function createLocalPage(services: Services) {
-  const { accounts, invitations, mailbox, tokens, webOrigin, webFolder } = services;
+export function createLocalPage({ config: { webOrigin, webFolder }, use }: ServiceContext) {
+  const [accounts, invitations] = [use(createAccounts), use(createInvitations)];
+  const [mailbox, tokens] = [use(createMailbox), use(createOneTimeTokens)];
   const key = newToken();
   const app = new Hono();
 

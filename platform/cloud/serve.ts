@@ -43,12 +43,11 @@ server.on("error", (failure: NodeJS.ErrnoException) => {
   process.exit(1);
 });
 
-function end() {
+async function end() {
   server.close();
+  await cloud.close();
   db.close();
   process.exit(0);
 }
-process.once("SIGINT", end);
-process.once("SIGTERM", end);
-// Whoever started the service through a channel has gone.
-process.once("disconnect", end);
+// "disconnect": whoever started the service through a channel has gone.
+for (const event of ["SIGINT", "SIGTERM", "disconnect"]) process.once(event, () => void end());

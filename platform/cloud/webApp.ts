@@ -3,20 +3,35 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { serveStatic } from "@hono/node-server/serve-static";
 import { Hono } from "hono";
+import type { ServiceContext } from "./context.ts";
+import { createAccounts } from "./services/accounts.ts";
 
-export function createWebApp(folder: string): Hono {
+export function createWebApp({ config: { webFolder, webOrigin }, use }: ServiceContext): Hono {
+  const accounts = use(createAccounts);
   const app = new Hono();
+
+  app.get("*", async (c, next) => {
+    if (c.req.header("sec-fetch-dest") !== "document") return next();
+    const { hostname, pathname, search } = new URL(c.req.url);
+    // The web app has one host name, or people would have to sign in once for each.
+    if (hostname === "localhost" && pathname !== "/auth/local" && !webOrigin.includes("//localhost"))
+      return c.redirect(webOrigin + pathname + search, 307);
+    // Nobody can sign in before the first account exists.
+    if (["/", "/login"].includes(pathname) && accounts.isEmpty())
+      return c.redirect(`/register${search}`, 307);
+    return next();
+  });
   app.use(async (c, next) => {
     await next();
     // Files under /assets carry their content's hash in their name.
-    const lasts = c.req.path.startsWith("/assets/") && c.res.ok;
-    c.header("Cache-Control", lasts ? "public, max-age=31536000, immutable" : "no-cache");
+    const isImmutable = c.req.path.startsWith("/assets/") && c.res.ok;
+    c.header("Cache-Control", isImmutable ? "public, max-age=31536000, immutable" : "no-cache");
     c.header("X-Frame-Options", "DENY");
   });
-  app.use(serveStatic({ root: folder }));
+  app.use(serveStatic({ root: webFolder }));
   app.get("*", async (c) => {
     if (c.req.path.startsWith("/assets/")) return c.notFound();
-    return c.html(await readFile(join(folder, "index.html"), "utf8"));
+    return c.html(await readFile(join(webFolder, "index.html"), "utf8"));
   });
   return app;
 }

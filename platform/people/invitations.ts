@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { isEmailAddress } from "../../common/normalise.ts";
 import { isoDate, refuse } from "../commands.ts";
-import type { Database } from "../database.ts";
+import { type Database, migrate } from "../database.ts";
 import type { Members, Role, Space } from "./members.ts";
 
 export interface Invitation {
@@ -29,15 +29,18 @@ export function createInvitations(options: {
   sendInvitation: SendInvitation;
 }) {
   const { db, now, members, sendInvitation } = options;
-  db.exec(`CREATE TABLE IF NOT EXISTS space_invitations (
+  migrate(db, "people-invitations", [
+    `CREATE TABLE IF NOT EXISTS space_invitations (
     id TEXT PRIMARY KEY, space_id TEXT NOT NULL, account_id TEXT NOT NULL, email TEXT NOT NULL, role TEXT NOT NULL,
     expires_at TEXT NOT NULL, UNIQUE (space_id, email),
     FOREIGN KEY (space_id, account_id) REFERENCES space_members (space_id, account_id) ON DELETE CASCADE
-  ) STRICT`);
+  ) STRICT`,
+  ]);
   const PENDING = `SELECT id, space_id AS spaceId, account_id AS inviterId, email, role, expires_at AS expiresAt
     FROM space_invitations WHERE expires_at > ?`;
   const ofSpace = db.prepare<[string, string], Invitation>(`${PENDING} AND space_id = ? ORDER BY rowid`);
   const one = db.prepare<[string, string], Invitation>(`${PENDING} AND id = ?`);
+  const toAddress = db.prepare<[string, string], Invitation>(`${PENDING} AND email = ?`);
   const store = db.prepare(
     "INSERT OR REPLACE INTO space_invitations VALUES ($id, $spaceId, $inviterId, $email, $role, $expiresAt)",
   );
@@ -49,6 +52,7 @@ export function createInvitations(options: {
   return {
     pendingIn,
     revoke,
+    isPendingFor: (email: string): boolean => toAddress.get(isoDate(now()), email) !== undefined,
     find: (id: string): Invitation | undefined => one.get(isoDate(now()), id),
 
     /** A new one to the same address takes the place of the old one. */

@@ -1,7 +1,7 @@
 /** Who belongs to which space, and what each may do there. Every access to anything in a space asks here. */
 import type { SPACE_TYPES, SPACE_VISIBILITIES, TEAM_TYPES } from "../../common/vocabulary.ts";
 import { isoDate, refuse } from "../commands.ts";
-import type { Database } from "../database.ts";
+import { type Database, migrate } from "../database.ts";
 
 const RIGHTS = ["read", "write", "manage"] as const;
 export type Right = (typeof RIGHTS)[number];
@@ -53,7 +53,8 @@ export const personOf = ({ joinedAt: _, ...person }: Member) => person;
 export type Members = ReturnType<typeof createMembers>;
 
 export function createMembers(db: Database, now: () => number) {
-  db.exec(`CREATE TABLE IF NOT EXISTS spaces (
+  migrate(db, "people-members", [
+    `CREATE TABLE IF NOT EXISTS spaces (
     id TEXT PRIMARY KEY, name TEXT NOT NULL, type TEXT NOT NULL, description TEXT NOT NULL, visibility TEXT NOT NULL,
     team_type TEXT, owner_id TEXT NOT NULL, created_at TEXT NOT NULL
   ) STRICT;
@@ -66,7 +67,8 @@ export function createMembers(db: Database, now: () => number) {
   CREATE TRIGGER IF NOT EXISTS spaces_without_members AFTER DELETE ON space_members
   WHEN NOT EXISTS (SELECT 1 FROM space_members WHERE space_id = old.space_id) BEGIN
     DELETE FROM spaces WHERE id = old.space_id;
-  END`);
+  END`,
+  ]);
   const SPACES = `SELECT id, name, type, description, visibility, team_type AS teamType, owner_id AS ownerId,
     created_at AS createdAt, role FROM spaces JOIN space_members ON space_id = id WHERE account_id = ?`;
   const ofAccount = db.prepare<[string], Space>(`${SPACES} ORDER BY key DESC`);

@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "../../common/normalise.ts";
 import { ROOM_ENTRY_KINDS } from "../../common/vocabulary.ts";
 import { type Args, fitting, isoDate, requiredText } from "../commands.ts";
-import type { Database } from "../database.ts";
+import { type Database, migrate } from "../database.ts";
 import { createFollowers } from "./followers.ts";
 import type { Members, Right } from "./members.ts";
 import { freePlace, groupPlaces, type Place } from "./noteLayout.ts";
@@ -25,7 +25,8 @@ const kindOf = (value: unknown) => oneOf(value, ROOM_ENTRY_KINDS, "message");
 const entryOf = ({ x, y, ...entry }: EntryRow) => ({ ...entry, canvas: { x, y } });
 
 export function createRooms({ db, now, members }: { db: Database; now: () => number; members: Members }) {
-  db.exec(`CREATE TABLE IF NOT EXISTS rooms (
+  migrate(db, "people-rooms", [
+    `CREATE TABLE IF NOT EXISTS rooms (
     id TEXT PRIMARY KEY, space_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE, name TEXT NOT NULL,
     mode TEXT NOT NULL, state TEXT NOT NULL, created_at TEXT NOT NULL
   ) STRICT;
@@ -34,7 +35,8 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, kind TEXT NOT NULL, content TEXT NOT NULL,
     created_at TEXT NOT NULL, x REAL NOT NULL, y REAL NOT NULL
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS room_entries_by_room ON room_entries (room_id, key)`);
+  CREATE INDEX IF NOT EXISTS room_entries_by_room ON room_entries (room_id, key)`,
+  ]);
   const insertRoom = db.prepare("INSERT INTO rooms VALUES (?, ?, ?, 'open', 'active', ?)");
   const ofSpace = db.prepare(
     "SELECT id, name, mode, state, created_at AS createdAt FROM rooms WHERE space_id = ? ORDER BY rowid LIMIT ?",

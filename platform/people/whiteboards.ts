@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import { oneOf } from "../../common/normalise.ts";
 import { WHITEBOARD_STATUSES } from "../../common/vocabulary.ts";
 import { type Args, isoDate, refuse, requiredText } from "../commands.ts";
-import type { Database } from "../database.ts";
+import { type Database, migrate } from "../database.ts";
 import { createFollowers } from "./followers.ts";
 import { type Members, personOf, type Right } from "./members.ts";
 import { compact, isUpdate } from "./sharedDocument.ts";
@@ -46,7 +46,8 @@ export function createWhiteboards({
   now: () => number;
   members: Members;
 }) {
-  db.exec(`CREATE TABLE IF NOT EXISTS whiteboards (
+  migrate(db, "people-whiteboards", [
+    `CREATE TABLE IF NOT EXISTS whiteboards (
     id TEXT PRIMARY KEY, space_id TEXT REFERENCES spaces ON DELETE CASCADE,
     account_id TEXT REFERENCES accounts ON DELETE CASCADE, title TEXT NOT NULL, status TEXT NOT NULL,
     pause_ai INTEGER NOT NULL, created_at TEXT NOT NULL, updated_at TEXT NOT NULL,
@@ -55,7 +56,8 @@ export function createWhiteboards({
   CREATE TABLE IF NOT EXISTS whiteboard_updates (
     key INTEGER PRIMARY KEY, board_id TEXT NOT NULL REFERENCES whiteboards ON DELETE CASCADE, data BLOB NOT NULL
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS whiteboard_updates_by_board ON whiteboard_updates (board_id, key)`);
+  CREATE INDEX IF NOT EXISTS whiteboard_updates_by_board ON whiteboard_updates (board_id, key)`,
+  ]);
   const VISIBLE = `SELECT id, space_id AS spaceId, title, status, pause_ai AS pauseAi, created_at AS createdAt,
     updated_at AS updatedAt FROM whiteboards WHERE (account_id = $accountId
     OR space_id IN (SELECT space_id FROM space_members WHERE account_id = $accountId))`;

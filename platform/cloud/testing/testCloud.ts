@@ -9,7 +9,9 @@ import { join } from "node:path";
 import { serve } from "@hono/node-server";
 import { openDatabase } from "../../database.ts";
 import { createCloud } from "../app.ts";
-import type { ServiceOptions } from "../services.ts";
+import type { ServiceOptions } from "../context.ts";
+import { createInvitations } from "../services/invitations.ts";
+import { createMailbox } from "../services/mailbox.ts";
 
 export const WEB = "http://127.0.0.1:4000";
 export const FRAMED = "https://web.corvane.example";
@@ -69,6 +71,9 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
       send,
       get: (path: string) => send("GET", path),
       post: (path: string, body: unknown = {}) => send("POST", path, body),
+      put: (path: string, body: unknown = {}) => send("PUT", path, body),
+      patch: (path: string, body: unknown = {}) => send("PATCH", path, body),
+      delete: (path: string, body?: unknown) => send("DELETE", path, body),
     };
   }
 
@@ -97,13 +102,16 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
     ...cloud,
     openLine,
     clock,
+    /** Where the database and the key file lie. */
+    folder,
     browser,
     /** The path and token of the last mail's link. */
-    lastLink: () => cloud.services.mailbox.list()[0]?.path ?? "",
+    lastLink: () => cloud.use(createMailbox).list()[0]?.path ?? "",
     async close() {
       await Promise.all(
         servers.map((server) => new Promise((closed) => server.close(closed).closeAllConnections())),
       );
+      await cloud.close();
       db.close();
       rmSync(folder, { recursive: true });
     },
@@ -120,14 +128,17 @@ export const newProof = () => ({
 
 /** A signed-in browser of a new, invited account. */
 export async function register(cloud: TestCloud, email: string, proof = newProof()) {
-  if (cloud.services.invitations.areNeeded()) cloud.services.invitations.invite(email);
+  const invitations = cloud.use(createInvitations);
+  if (invitations.areNeeded()) invitations.invite(email);
   const browser = cloud.browser();
   const { body } = await browser.post("/v1/auth/register", { email, ...proof, deviceName: "Test" });
   return { ...browser, email, ...proof, id: String(body.user?.id) };
 }
 
+export type TestAccount = Awaited<ReturnType<typeof register>>;
+
 /** What the sign-in page hands to a desktop. */
-export async function desktopTokens(browser: Awaited<ReturnType<typeof register>>) {
+export async function desktopTokens(browser: TestAccount) {
   const { body } = await browser.post("/v1/auth/issue-tray-token", { nonce: randomBytes(8).toString("hex") });
   return body as { accessToken: string; refreshToken: string };
 }

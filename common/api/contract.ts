@@ -1,0 +1,61 @@
+/**
+ * The shape of an area's contract: a plain table keyed by method and path. The service checks requests against it
+ * (`defineRoutes`), and pages take their types from it (`clientFor`), with `import type` only.
+ */
+import type { z } from "zod";
+
+export type Method = "GET" | "POST" | "PUT" | "PATCH" | "DELETE";
+export type RouteKey = `${Method} /${string}`;
+
+/** Who may call an endpoint. Rights to shared things are checked by the handler, with `admit`. */
+export type Access = "public" | "account" | "admin" | "operator";
+
+/** Carries the type of a reply; there is nothing in it at run time. */
+export interface ReplyType<T> {
+  readonly type?: T;
+}
+
+export interface Endpoint {
+  readonly access: Access;
+  /** Values arrive as texts: use `z.coerce` for numbers. */
+  readonly query?: z.ZodType;
+  /** A request without a body counts as `{}`. */
+  readonly body?: z.ZodType;
+  readonly reply: ReplyType<unknown>;
+  /** Further spellings of the endpoint, with the same parameters. */
+  readonly alias?: readonly RouteKey[];
+  /** For a body that may be larger than `DEFAULT_MAX_BODY_BYTES`, or must be smaller. */
+  readonly maxBodyBytes?: number;
+}
+
+export type Contract = Readonly<Record<RouteKey, Endpoint>>;
+
+export const DEFAULT_MAX_BODY_BYTES = 32 * 1_024 * 1_024;
+
+export const reply = <T>(): ReplyType<T> => ({});
+/** For an endpoint that answers `{}`. */
+export const emptyReply = reply<Record<string, never>>();
+/** For a stream, a file or a redirect: the handler returns a `Response`. */
+export const rawReply = reply<never>();
+
+type ParamNames<Path> = Path extends `${string}/:${infer Name}/${infer Rest}`
+  ? Name | ParamNames<`/${Rest}`>
+  : Path extends `${string}/:${infer Name}`
+    ? Name
+    : never;
+
+export type ParamsOf<Key> = { readonly [Name in ParamNames<Key>]: string };
+export type ReplyOf<E> = E extends { reply: ReplyType<infer T> } ? T : never;
+
+/** What a client sends as `query` or `body`. */
+export type InputOf<E, Part extends "query" | "body"> =
+  E extends Record<Part, infer Schema extends z.ZodType> ? z.input<Schema> : undefined;
+
+/** What a handler gets as `query` or `body`. */
+export type ParsedOf<E, Part extends "query" | "body"> =
+  E extends Record<Part, infer Schema extends z.ZodType> ? z.output<Schema> : undefined;
+
+export function splitRouteKey(key: string): [method: Method, path: string] {
+  const blank = key.indexOf(" ");
+  return [key.slice(0, blank) as Method, key.slice(blank + 1)];
+}

@@ -1,0 +1,37 @@
+/** Spaces, and the links that invite into one. */
+import { z } from "zod";
+import { SPACE_TYPES } from "../vocabulary.ts";
+import { type Contract, reply } from "./contract.ts";
+import { emailAddress, requiredText } from "./schemas.ts";
+
+export interface SpaceSummary {
+  readonly id: string;
+  readonly name: string;
+  readonly type: string;
+  readonly role: string;
+}
+
+export interface SpaceInvitation {
+  readonly space_name: string;
+  readonly space_type: string;
+  readonly inviter_name?: string;
+  readonly inviter_handle?: string;
+  readonly role: string;
+  readonly expires_at: string;
+}
+
+export const spacesApi = {
+  "GET /v1/rooms/spaces": { access: "account", reply: reply<{ spaces: SpaceSummary[] }>() },
+  "POST /v1/rooms/spaces": {
+    access: "account",
+    body: z.object({ name: requiredText(200), type: z.enum(SPACE_TYPES).default("team") }),
+    reply: reply<{ space: SpaceSummary }>(),
+  },
+  "POST /v1/rooms/spaces/:id/invites": {
+    access: "account",
+    body: z.object({ email: emailAddress, role: z.string().optional() }),
+    reply: reply<{ expires_at: string }>(),
+  },
+  "GET /v1/invites/:token": { access: "public", reply: reply<SpaceInvitation>() },
+  "POST /v1/invites/:token/accept": { access: "account", reply: reply<{ space_id: string }>() },
+} satisfies Contract;

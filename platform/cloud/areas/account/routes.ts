@@ -1,0 +1,94 @@
+/** The signed-in account itself: who it is, its devices, its encryption, its export and its end. */
+
+import { randomInt } from "node:crypto";
+import { accountApi } from "../../../../common/api/account.ts";
+import { isoDate } from "../../../commands.ts";
+import { notFound, refuse } from "../../errors.ts";
+import { defineRoutes } from "../../routes.ts";
+import { createAccountExport } from "../../services/accountExport.ts";
+import { createAccounts, userOf } from "../../services/accounts.ts";
+import { createRecords } from "../../services/records.ts";
+import { createSessions } from "../../services/sessions.ts";
+import { createSignIn } from "../../services/signIn.ts";
+import { createOneTimeTokens } from "../../services/tokens.ts";
+
+export default defineRoutes(accountApi, ({ now, use }) => {
+  const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
+  const [tokens, records, accountExport] = [
+    use(createOneTimeTokens),
+    use(createRecords),
+    use(createAccountExport),
+  ];
+  return {
+    "GET /v1/auth/me": ({ account }) => ({ user: userOf(account) }),
+
+    "DELETE /v1/auth/me": ({ account, body, c }) => {
+      if (body.confirm !== "DELETE")
+        throw refuse(400, "confirmation_required", "The account is only deleted after a confirmation.");
+      const conversationsDeleted = records.list(account.id, "conversation").length;
+      accounts.remove(account.id);
+      signIn.clearCookies(c);
+      return { deleted: true, conversationsDeleted, blobDeleteErrors: 0, remoteCleanupTasks: 0 };
+    },
+
+    "GET /v1/auth/export": ({ account }) => {
+      const pieces = accountExport.write(account.id, {
+        exported_at: isoDate(now()),
+        account: userOf(account),
+      });
+      const body = new ReadableStream<Uint8Array>({
+        pull(controller) {
+          const { done, value } = pieces.next();
+          if (done) controller.close();
+          else controller.enqueue(Buffer.from(value));
+        },
+      });
+      return new Response(body, { headers: { "Content-Type": "application/json" } });
+    },
+
+    "GET /v1/auth/devices": ({ account, session }) => ({
+      devices: sessions.list(account.id).map(({ id, name, platform, last_seen_at }) => ({
+        id,
+        name,
+        platform,
+        last_seen_at: isoDate(last_seen_at),
+        current: id === session.id,
+      })),
+    }),
+
+    "DELETE /v1/auth/devices/:id": ({ account, params }) => {
+      if (!sessions.end(account.id, params.id)) throw notFound();
+      return {};
+    },
+
+    "POST /v1/devices/pairing-codes": ({ account: { id } }) => {
+      tokens.revoke("device-pairing", id);
+      const code = String(randomInt(100_000_000)).padStart(8, "0");
+      tokens.issue("device-pairing", {}, { minutes: 10, accountId: id, token: `${id} ${code}` });
+      return { code, expires_at: isoDate(now() + 600_000) };
+    },
+
+    "POST /v1/auth/issue-tray-token": ({ account, body }) => {
+      const { accessToken, refreshToken } = sessions.start(account.id, {
+        name: "Corvane Desktop",
+        platform: "desktop",
+        remembered: true,
+        flow: body.nonce,
+      });
+      return { accessToken, refreshToken };
+    },
+
+    "POST /v1/user/encryption/enable": ({ account, body }) => {
+      accounts.setEncryption(account.id, {
+        salt: body.encryption_salt,
+        recoveryCodeHashes: body.recovery_code_hashes,
+      });
+      return {};
+    },
+
+    "POST /v1/user/encryption/disable": ({ account }) => {
+      accounts.setEncryption(account.id);
+      return {};
+    },
+  };
+});

@@ -1,0 +1,211 @@
+/** Registering, sessions, the second factor and the ways back into an account. */
+import { type TOTP, URI } from "otpauth";
+import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
+import { newProof, register, startTestCloud, type TestCloud } from "../../../testing/testCloud.ts";
+
+let cloud: TestCloud;
+beforeEach(() => {
+  cloud = startTestCloud();
+});
+afterEach(() => cloud.close());
+afterAll(() => vi.restoreAllMocks());
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+
+test("the first account is open to whoever runs the service, later ones to the invited", async () => {
+  const visitor = cloud.browser();
+  expect((await visitor.get("/v1/corvane/site-config")).body).toEqual({ invite_only: false });
+  const first = await register(cloud, "First@Example.org ");
+  expect((await first.get("/v1/auth/me")).body.user).toMatchObject({
+    email: "first@example.org",
+    isAdmin: true,
+  });
+  expect((await visitor.get("/v1/corvane/site-config")).body).toEqual({ invite_only: true });
+
+  const email = "second@example.org";
+  const attempt = () => cloud.browser().post("/v1/auth/register", { email, ...newProof() });
+  expect((await attempt()).body.error).toBe("invite_required");
+  const application = {
+    email,
+    legalName: "Second",
+    isAdult: true,
+    notSanctioned: true,
+    agreedTerms: true,
+    dataAck: true,
+    voluntaryAck: true,
+  };
+  await visitor.post("/api/tester/signup", application);
+  expect(cloud.lastLink()).toBe("/register");
+  expect((await attempt()).body.user).toMatchObject({ isAdmin: false });
+  expect(await attempt()).toMatchObject({ status: 409, body: { message: "Conflict" } });
+
+  // Who applies once more is let in by a link, which works once.
+  expect((await visitor.post("/api/tester/signup", application)).body.alreadyApproved).toBe(true);
+  const token = cloud.lastLink().split("/").at(-1);
+  expect((await visitor.post("/v1/auth/magic-login", { token })).body.user.email).toBe(email);
+  expect((await cloud.browser().post("/v1/auth/magic-login", { token })).status).toBe(400);
+});
+
+test("a child's account waits for a parent", async () => {
+  const fields = { email: "child@example.org", ...newProof(), date_of_birth: "2020-01-01" };
+  cloud.clock.now = Date.parse("2032-12-31");
+  const asked = await cloud.browser().post("/v1/auth/register", fields);
+  expect(asked.body.error).toBe("parental_consent_required");
+  const answer = await cloud.request(`http://127.0.0.1:4000${cloud.localPath}`, {
+    method: "POST",
+    body: new URLSearchParams({ code: asked.body.consent_token }),
+  });
+  expect(await answer.text()).toContain("child@example.org can register now.");
+  expect((await cloud.browser().post("/v1/auth/register", fields)).body.user.account_type).toBe("child");
+});
+
+test("a browser's session lives while it is used, and its renewal survives a lost answer", async () => {
+  const browser = await register(cloud, "a@example.org");
+  for (let hours = 0; hours < 72; hours += 12) {
+    cloud.clock.now += DAY / 2;
+    expect((await browser.get("/v1/auth/me")).status).toBe(200);
+  }
+  const before = new Map(browser.cookies);
+  expect((await browser.post("/v1/auth/refresh")).status).toBe(200);
+  expect(browser.cookies.get("corvane_session")).not.toBe(before.get("corvane_session"));
+
+  const lost = cloud.browser();
+  for (const [name, value] of before) lost.cookies.set(name, value);
+  cloud.clock.now += MINUTE / 2;
+  expect((await lost.post("/v1/auth/refresh")).status).toBe(200);
+  cloud.clock.now += 2 * MINUTE;
+  const late = cloud.browser();
+  for (const [name, value] of before) late.cookies.set(name, value);
+  expect((await late.post("/v1/auth/refresh")).status).toBe(401);
+  expect((await cloud.browser().post("/v1/auth/refresh")).status).toBe(400);
+
+  cloud.clock.now += 2 * DAY;
+  expect((await lost.get("/v1/auth/me")).status).toBe(401);
+});
+
+test("a desktop has a session of its own, which it renews and ends", async () => {
+  const browser = await register(cloud, "a@example.org");
+  const first = (await browser.post("/v1/auth/issue-tray-token", { nonce: "n" })).body;
+  const { accessToken, refreshToken } = (await browser.post("/v1/auth/issue-tray-token", { nonce: "n" }))
+    .body;
+  const as = (token: string) => cloud.browser({ authorization: `Bearer ${token}` });
+  expect((await as(first.accessToken).get("/v1/auth/me")).status).toBe(401);
+  expect((await as(accessToken).get("/v1/auth/me")).status).toBe(200);
+  const { devices } = (await browser.get("/v1/auth/devices")).body;
+  expect(devices.map(({ platform }: { platform: string }) => platform).sort()).toEqual([
+    "browser",
+    "desktop",
+  ]);
+
+  cloud.clock.now += 2 * 60 * MINUTE;
+  expect((await as(accessToken).get("/v1/auth/me")).status).toBe(401);
+  const renewed = (await as(accessToken).post("/v1/auth/refresh", { refreshToken })).body;
+  expect((await as(renewed.accessToken).get("/v1/auth/export")).status).toBe(200);
+  await as(renewed.accessToken).post("/v1/auth/logout");
+  expect((await as(renewed.accessToken).get("/v1/auth/me")).status).toBe(401);
+  expect((await browser.get("/v1/auth/me")).status).toBe(200);
+});
+
+test("the second factor: codes work once, and so do recovery codes", async () => {
+  const { email, authKeyHex, ...browser } = await register(cloud, "a@example.org");
+  const { qr_url } = (await browser.post("/v1/auth/corvane-2fa/setup")).body;
+  const app = URI.parse(qr_url) as TOTP;
+  const code = () => app.generate({ timestamp: cloud.clock.now });
+  expect((await browser.post("/v1/auth/corvane-2fa/enable", { code: "000000" })).status).toBe(400);
+  const { backup_codes } = (await browser.post("/v1/auth/corvane-2fa/enable", { code: code() })).body;
+  expect(backup_codes).toHaveLength(10);
+
+  const login = (totp_code?: string) =>
+    cloud.browser().post("/v1/auth/login", { email, authKeyHex, ...(totp_code && { totp_code }) });
+  expect((await login()).body).toEqual({ requires_2fa: true });
+  expect((await login(code())).status).toBe(401);
+  cloud.clock.now += MINUTE;
+  expect((await login(code())).body.user.email).toBe(email);
+  expect((await login(backup_codes[0].toUpperCase())).status).toBe(200);
+  expect((await login(backup_codes[0])).status).toBe(401);
+
+  cloud.clock.now += 20 * MINUTE;
+  for (let tries = 0; tries < 10; tries++) {
+    cloud.clock.now += 10_000;
+    await login("123456");
+  }
+  expect((await login(code())).status).toBe(429);
+  cloud.clock.now += 20 * MINUTE;
+  expect((await browser.post("/v1/auth/corvane-2fa/disable", { code: code() })).status).toBe(200);
+  expect((await login()).body.user.email).toBe(email);
+});
+
+test("a new password ends every session, and its link works once and not for long", async () => {
+  const { email, authKeyHex, ...browser } = await register(cloud, "a@example.org");
+  const visitor = cloud.browser();
+  const ask = async () => {
+    expect((await visitor.post("/v1/auth/password-reset/request", { email })).status).toBe(200);
+    return cloud.lastLink().split("token=")[1];
+  };
+  expect((await visitor.post("/v1/auth/password-reset/request", { email: "no@example.org" })).status).toBe(
+    200,
+  );
+  const next = newProof();
+  const confirm = (token: unknown) =>
+    visitor.post("/v1/auth/password-reset/confirm", {
+      token,
+      newAuthKeyHex: next.authKeyHex,
+      newArgon2Salt: next.argon2Salt,
+    });
+  const late = await ask();
+  cloud.clock.now += 31 * MINUTE;
+  expect((await confirm(late)).status).toBe(400);
+  const token = await ask();
+  expect((await confirm(token)).status).toBe(200);
+  expect((await confirm(token)).status).toBe(400);
+  expect((await browser.get("/v1/auth/me")).status).toBe(401);
+  expect((await visitor.post("/v1/auth/login", { email, authKeyHex })).status).toBe(401);
+  expect((await visitor.get(`/v1/auth/salt?email=${email}`)).body.argon2Salt).toBe(next.argon2Salt);
+  expect((await visitor.post("/v1/auth/login", { email, authKeyHex: next.authKeyHex })).status).toBe(200);
+});
+
+test("guessing a password is slowed down", async () => {
+  await register(cloud, "a@example.org");
+  const guess = () => cloud.browser().post("/v1/auth/login", { email: "A@example.org", ...newProof() });
+  for (let tries = 0; tries < 10; tries++) expect((await guess()).status).toBe(401);
+  expect((await guess()).status).toBe(429);
+  cloud.clock.now += 2 * MINUTE;
+  expect((await guess()).status).toBe(401);
+});
+
+test("signing in through another provider binds the trip to the browser and the address to its owner", async () => {
+  await cloud.close();
+  cloud = startTestCloud({ env: { CORVANE_GITHUB_CLIENT_ID: "id", CORVANE_GITHUB_CLIENT_SECRET: "secret" } });
+  let email = "new@example.org";
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (input) =>
+    Response.json(
+      {
+        "https://github.com/login/oauth/access_token": { access_token: "t" },
+        "https://api.github.com/user/emails": [{ email, primary: true, verified: true }],
+        "https://api.github.com/user": { name: "New" },
+      }[String(input)],
+    ),
+  );
+  const signIn = async (browser = cloud.browser(), exchanging = browser) => {
+    const there = new URL((await browser.get("/v1/oauth/github")).headers.get("location") ?? "");
+    const state = there.searchParams.get("state");
+    return exchanging.post("/v1/oauth/exchange", { code: "c", state });
+  };
+  expect((await signIn()).body).toMatchObject({
+    isNewUser: true,
+    user: { name: "New", has_password: false },
+  });
+  expect((await signIn()).body.isNewUser).toBe(false);
+  expect((await signIn(cloud.browser(), cloud.browser())).body.error).toBe("invalid_state");
+  await register(cloud, "with-password@example.org");
+  email = "with-password@example.org";
+  expect((await signIn()).body.error).toBe("account_exists_password");
+  email = "stranger@example.org";
+  expect((await signIn()).body.error).toBe("invite_required");
+
+  const google = cloud.browser();
+  const back = new URL((await google.get("/v1/oauth/google")).headers.get("location") ?? "");
+  const refused = await google.post("/v1/oauth/exchange", Object.fromEntries(back.searchParams));
+  expect(refused.body.message).toContain("Google is not set up");
+});

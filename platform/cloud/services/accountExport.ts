@@ -1,0 +1,40 @@
+/** All of an account's data as one JSON document. Each store adds its own sections. */
+
+/**
+ * A section that is a generator is written as a list, entry by entry. It must read its rows in pages: an open
+ * SQLite iterator would block every write while the client downloads.
+ */
+export type ExportSections = (accountId: string) => Record<string, unknown>;
+
+const isGenerator = (value: unknown): value is Generator =>
+  Object.prototype.toString.call(value) === "[object Generator]";
+
+function* writeList(entries: Generator): Generator<string> {
+  let separator = "";
+  yield "[";
+  for (const entry of entries) {
+    yield separator + JSON.stringify(entry);
+    separator = ",";
+  }
+  yield "]";
+}
+
+export function createAccountExport() {
+  const sources: ExportSections[] = [];
+  return {
+    add: (sections: ExportSections): void => void sources.push(sections),
+
+    /** The document in pieces; `head` stands first. */
+    *write(accountId: string, head: Record<string, unknown>): Generator<string> {
+      let separator = "{";
+      for (const sections of [() => head, ...sources])
+        for (const [name, value] of Object.entries(sections(accountId))) {
+          yield `${separator}${JSON.stringify(name)}:`;
+          if (isGenerator(value)) yield* writeList(value);
+          else yield JSON.stringify(value ?? null);
+          separator = ",";
+        }
+      yield "}";
+    },
+  };
+}

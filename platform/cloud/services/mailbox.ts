@@ -1,0 +1,49 @@
+/**
+ * The mails that the service would send. Nothing leaves this computer: they stand in its log and on its local page,
+ * and nowhere else, because their links open accounts.
+ */
+import { migrate } from "../../database.ts";
+import type { ServiceContext } from "../context.ts";
+
+export interface Mail {
+  readonly to: string;
+  readonly subject: string;
+  readonly text: string;
+  /** Path in the web app. */
+  readonly path?: string;
+}
+
+export type SentMail = Mail & { readonly at: number; readonly link?: string };
+export type Mailbox = ReturnType<typeof createMailbox>;
+
+const KEPT = 100;
+
+export function createMailbox({ db, now, log, config: { webOrigin } }: ServiceContext) {
+  migrate(db, "mailbox", [
+    `CREATE TABLE IF NOT EXISTS mails (key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL) STRICT;
+  CREATE TRIGGER IF NOT EXISTS mails_of_account AFTER DELETE ON accounts BEGIN
+    DELETE FROM mails WHERE recipient = old.email;
+  END`,
+  ]);
+  const insert = db.prepare("INSERT INTO mails (recipient, mail) VALUES (?, ?)");
+  const trim = db.prepare("DELETE FROM mails WHERE key <= ?");
+  const latest = db.prepare<[], string>("SELECT mail FROM mails ORDER BY key DESC").pluck();
+  const linked = (mail: Omit<SentMail, "link">): SentMail => ({
+    ...mail,
+    ...(mail.path && { link: webOrigin + mail.path }),
+  });
+
+  return {
+    send(mail: Mail): void {
+      const sent = { ...mail, at: now() };
+      const { lastInsertRowid } = insert.run(mail.to, JSON.stringify(sent));
+      trim.run(Number(lastInsertRowid) - KEPT);
+      const { link } = linked(sent);
+      const line = `Mail to ${mail.to}: ${mail.subject}. ${mail.text}${link ? ` ${link}` : ""}`;
+      // Mails hold other people's text, which must neither forge a line of the log nor steer the terminal.
+      log(line.replace(/\p{Cc}+/gu, " "));
+    },
+    /** The latest first. */
+    list: (): readonly SentMail[] => latest.all().map((mail) => linked(JSON.parse(mail))),
+  };
+}

@@ -1,0 +1,90 @@
+/** Tells an account what happened: `notify` stores a notice and sends it to the account's open tabs. */
+import { randomUUID } from "node:crypto";
+import type { Notification } from "../../../common/api/notifications.ts";
+import type { NotificationKind } from "../../../common/notificationKinds.ts";
+import { migrate } from "../../database.ts";
+import type { ServiceContext } from "../context.ts";
+import { createAccountExport } from "./accountExport.ts";
+import { createEvents } from "./events.ts";
+
+const KEPT_PER_ACCOUNT = 1_000;
+
+export interface Notice {
+  readonly kind: NotificationKind;
+  readonly title: string;
+  readonly body: string;
+  /** The page of the web app that it is about. */
+  readonly path?: string;
+  /** A second notice with the same key is dropped, such as a budget's warning within one period. */
+  readonly onceKey?: string;
+}
+
+type Row = Omit<Notification, "read"> & { read: 0 | 1 };
+
+export const notificationTopic = (accountId: string) => `notifications ${accountId}`;
+
+export function createNotifications({ db, now, use }: ServiceContext) {
+  migrate(db, "notifications", [
+    `CREATE TABLE notifications (
+      key INTEGER PRIMARY KEY, id TEXT NOT NULL, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+      kind TEXT NOT NULL, title TEXT NOT NULL, body TEXT NOT NULL, path TEXT, created_at TEXT NOT NULL,
+      read INTEGER NOT NULL DEFAULT 0
+    ) STRICT;
+    CREATE INDEX notifications_by_account ON notifications (account_id, key);
+    CREATE TABLE notification_once_keys (
+      account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, once_key TEXT NOT NULL,
+      PRIMARY KEY (account_id, once_key)
+    ) STRICT, WITHOUT ROWID`,
+  ]);
+  const events = use(createEvents);
+  const claimOnceKey = db.prepare("INSERT OR IGNORE INTO notification_once_keys VALUES (?, ?)");
+  const insert = db.prepare(
+    `INSERT INTO notifications (id, account_id, kind, title, body, path, created_at)
+     VALUES ($id, $accountId, $kind, $title, $body, $path, $created_at)`,
+  );
+  const trim = db.prepare(
+    `DELETE FROM notifications WHERE account_id = $accountId AND key <= (
+       SELECT key FROM notifications WHERE account_id = $accountId ORDER BY key DESC LIMIT 1 OFFSET ${KEPT_PER_ACCOUNT}
+     )`,
+  );
+  const selectLatest = db.prepare<[string, number], Row>(
+    `SELECT id, kind, title, body, path, created_at, read FROM notifications WHERE account_id = ?
+     ORDER BY key DESC LIMIT ?`,
+  );
+  const selectUnread = db
+    .prepare<[string], number>("SELECT count(*) FROM notifications WHERE account_id = ? AND read = 0")
+    .pluck();
+  const updateRead = db.prepare(
+    `UPDATE notifications SET read = 1
+     WHERE account_id = $accountId AND ($ids IS NULL OR id IN (SELECT value FROM json_each($ids)))`,
+  );
+
+  const list = (accountId: string, limit: number): Notification[] =>
+    selectLatest.all(accountId, limit).map((row) => ({ ...row, read: row.read === 1 }));
+  use(createAccountExport).add((accountId) => ({ notifications: list(accountId, KEPT_PER_ACCOUNT) }));
+
+  return {
+    notify(accountId: string, { kind, title, body, path, onceKey }: Notice): void {
+      if (onceKey !== undefined && claimOnceKey.run(accountId, onceKey).changes === 0) return;
+      const created_at = new Date(now()).toISOString();
+      const notification: Notification = {
+        id: randomUUID(),
+        kind,
+        title,
+        body,
+        path: path ?? null,
+        created_at,
+        read: false,
+      };
+      insert.run({ ...notification, accountId });
+      trim.run({ accountId });
+      events.publish(notificationTopic(accountId), notification);
+    },
+
+    /** The newest first. */
+    list,
+    countUnread: (accountId: string): number => selectUnread.get(accountId) ?? 0,
+    markRead: (accountId: string, ids: readonly string[] | "all"): void =>
+      void updateRead.run({ accountId, ids: ids === "all" ? null : JSON.stringify(ids) }),
+  };
+}

@@ -1,0 +1,34 @@
+/** Teams, spaces, rooms and whiteboards of accounts. An invitation travels by mail, as a link that works once. */
+import { createPeople } from "../../people/index.ts";
+import { INVITATION_DAYS, type SendInvitation } from "../../people/invitations.ts";
+import type { ServiceContext } from "../context.ts";
+import { createAccountExport } from "./accountExport.ts";
+import { createAccounts } from "./accounts.ts";
+import { createMailbox } from "./mailbox.ts";
+import { createRateLimits } from "./rateLimits.ts";
+import { createOneTimeTokens } from "./tokens.ts";
+
+export function createAccountPeople({ db, now, use }: ServiceContext) {
+  const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
+  const [limits, mailbox] = [use(createRateLimits), use(createMailbox)];
+
+  const sendInvitation: SendInvitation = ({ id, inviterId, email }, space) => {
+    limits.take(`space invites ${inviterId}`, 30, 60);
+    const inviter = accounts.get(inviterId);
+    const token = tokens.issue(
+      "space-invite",
+      { id },
+      { minutes: INVITATION_DAYS * 1_440, accountId: inviterId },
+    );
+    mailbox.send({
+      to: email,
+      subject: `Join ${space.name} on Corvane`,
+      text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
+      path: `/invite/${token}`,
+    });
+  };
+
+  const people = createPeople({ db, now, sendInvitation });
+  use(createAccountExport).add(people.exportOf);
+  return people;
+}

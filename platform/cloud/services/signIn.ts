@@ -1,0 +1,70 @@
+/** Carries sessions in cookies to browsers and reads them back; programs send theirs in the Authorization header. */
+import type { Context } from "hono";
+import { deleteCookie, getCookie, setCookie } from "hono/cookie";
+import { cutText } from "../../../common/normalise.ts";
+import type { ServiceContext } from "../context.ts";
+import { type Account, userOf } from "./accounts.ts";
+import { createSessions, type Grant, type Session } from "./sessions.ts";
+import { createVerification } from "./verification.ts";
+
+const SESSION = "corvane_session";
+const REFRESH = "corvane_refresh";
+/** The longest that browsers keep a cookie. When a session really ends is for the service to say. */
+const LONGEST_S = 400 * 24 * 3_600;
+
+export type SignIn = ReturnType<typeof createSignIn>;
+
+export function createSignIn({ config, use }: ServiceContext) {
+  const [sessions, verification] = [use(createSessions), use(createVerification)];
+
+  // The web app inside the desktop window belongs to another site than the service. Browsers that block cookies
+  // across sites still keep partitioned ones for the window that they were set in.
+  const attributes = (c: Context) =>
+    config.desktopOrigins.includes(c.req.header("origin") ?? "")
+      ? ({ path: "/", httpOnly: true, secure: true, sameSite: "None", partitioned: true } as const)
+      : ({ path: "/", httpOnly: true, sameSite: "Lax" } as const);
+
+  const bearer = (c: Context) => /^Bearer (\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
+
+  function setCookies(c: Context, { accessToken, refreshToken, remembered }: Grant): void {
+    const options = { ...attributes(c), ...(remembered && { maxAge: LONGEST_S }) };
+    setCookie(c, SESSION, accessToken, options);
+    setCookie(c, REFRESH, refreshToken, options);
+  }
+
+  return {
+    setCookies,
+
+    clearCookies(c: Context): void {
+      deleteCookie(c, SESSION, attributes(c));
+      deleteCookie(c, REFRESH, attributes(c));
+    },
+
+    sessionOf(c: Context): Session | undefined {
+      const token = bearer(c) ?? getCookie(c, SESSION);
+      return token ? sessions.find(token) : undefined;
+    },
+
+    refreshTokenOf: (c: Context) => getCookie(c, REFRESH),
+
+    /** Starts the browser's session, and ends the one whose cookies it replaces. The answer tells whose it is. */
+    enter(
+      c: Context,
+      account: Account,
+      device: { deviceName?: string | undefined; rememberMe?: boolean | undefined },
+    ) {
+      const replaced = sessions.findByRefresh(getCookie(c, REFRESH) ?? "");
+      if (replaced) sessions.end(replaced.account_id, replaced.id);
+      verification.sendIfNoneValid(account);
+      setCookies(
+        c,
+        sessions.start(account.id, {
+          name: cutText(device.deviceName ?? c.req.header("user-agent"), 50) || "Browser",
+          platform: "browser",
+          remembered: device.rememberMe === true,
+        }),
+      );
+      return { user: userOf(account) };
+    },
+  };
+}
