@@ -4,8 +4,8 @@
  */
 
 import { type Receipt, sharingApi } from "../../../../../common/api/sharing.ts";
-import { migrate } from "../../../../database.ts";
 import { createPseudonyms } from "../../../../../common/redaction/pseudonyms.ts";
+import { migrate } from "../../../../database.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
