@@ -14,9 +14,9 @@ export interface Action {
 }
 
 /** `explain` words a failure for the user (by default its message); "" when the page shows it another way. */
-export function useAction(explain?: (failure: unknown) => string): Action {
+export function useAction(explain?: (failure: unknown) => string, initialError = ""): Action {
   const [busy, setBusy] = useState(false);
-  const [error, setError] = useState("");
+  const [error, setError] = useState(initialError);
   useKeptFocus(busy);
   const running = useRef(false);
   const explainer = useRef(explain);

@@ -1,8 +1,7 @@
 /** The one field of the vault dialogs, with its error and its buttons. */
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
-import { Button, Notice, TextField } from "../../../ui/index.ts";
+import { Button, Notice, TextField, useAction } from "../../../ui/index.ts";
 import { onSubmit } from "../onSubmit.ts";
-import { useSubmission } from "../useSubmission.ts";
 
 const FOCUS_DELAY_MS = 50;
 
@@ -29,7 +28,7 @@ export function SecretForm({
   children?: ReactNode;
 }) {
   const [secret, setSecret] = useState("");
-  const { busy, error, run } = useSubmission(explain);
+  const { busy, error, run } = useAction(explain);
   const field = useRef<HTMLInputElement>(null);
 
   useEffect(() => {

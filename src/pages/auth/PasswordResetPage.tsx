@@ -1,13 +1,12 @@
 /** Asks for a reset link, or sets a new password with the token of one. */
 import { useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import { Button, TextField } from "../../../ui/index.ts";
+import { Button, TextField, useAction } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { useSubmission } from "../../lib/useSubmission.ts";
 import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
 import { newPasswordError } from "./newPassword.ts";
 
@@ -28,7 +27,7 @@ const BackToSignIn = () => (
 function PasswordResetRequestForm() {
   const [email, setEmail] = useState("");
   const [sent, setSent] = useState(false);
-  const { busy, error, run } = useSubmission((failure) => failureText(failure, "Request failed"));
+  const { busy, error, run } = useAction((failure) => failureText(failure, "Request failed"));
 
   const ask = async () => {
     await apiClient.post("/v1/auth/password-reset/request", { email });
@@ -74,7 +73,7 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
   const navigate = useNavigate();
   const [password, setPassword] = useState("");
   const [repeated, setRepeated] = useState("");
-  const { busy, error, setError, run } = useSubmission((failure) => failureText(failure, "Reset failed"));
+  const { busy, error, setError, run } = useAction((failure) => failureText(failure, "Reset failed"));
 
   const reset = async () => {
     const { authKeyHex, salt } = await deriveSignInKeys(password);

@@ -1,7 +1,7 @@
 /** The sign-up page. The password never leaves the browser, as at every later sign-in. */
 import { useEffect, useState } from "react";
 import { Link, useNavigate } from "react-router";
-import { Button, Checkbox, Disclosure, Notice, TextField } from "../../../ui/index.ts";
+import { Button, Checkbox, Disclosure, Notice, TextField, useAction } from "../../../ui/index.ts";
 import { sessionStore } from "../../../ui/storage.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
@@ -16,7 +16,6 @@ import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { reportSignUp } from "../../lib/signUpEvent.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
-import { useSubmission } from "../../lib/useSubmission.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
 import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
@@ -53,7 +52,7 @@ export function RegisterPage() {
   const [notInvited, setNotInvited] = useState(false);
   const [consentToken, setConsentToken] = useState<string | null>(null);
   const [deriving, setDeriving] = useState(false);
-  const { busy, error, setError, run } = useSubmission((failure) => {
+  const { busy, error, setError, run } = useAction((failure) => {
     const code = failureCode(failure)?.toLowerCase();
     if (code === "parental_consent_required") setConsentToken(consentTokenOf(failure));
     else if (code === "invite_required") setNotInvited(true);

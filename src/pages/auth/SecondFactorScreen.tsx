@@ -1,9 +1,8 @@
 /** Asks for the code of an authenticator app, or for a recovery code. */
 import { useState } from "react";
-import { Button, LinkButton, TextField } from "../../../ui/index.ts";
+import { Button, LinkButton, TextField, useAction } from "../../../ui/index.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { useSubmission } from "../../lib/useSubmission.ts";
 import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
 
 const SHORTEST_CODE = 6;
@@ -39,7 +38,7 @@ export function SecondFactorScreen({
 }) {
   const [kind, setKind] = useState<keyof typeof FACTORS>("app");
   const [code, setCode] = useState("");
-  const { busy, error, setError, run } = useSubmission((failure) => {
+  const { busy, error, setError, run } = useAction((failure) => {
     if (failureStatus(failure) !== 401) return failureText(failure, otherwise);
     setCode("");
     return "Invalid or expired code";

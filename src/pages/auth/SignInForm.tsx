@@ -1,11 +1,10 @@
 /** Signs in through another provider or with e-mail and password. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { Button, Checkbox, Disclosure, TextField } from "../../../ui/index.ts";
+import { Button, Checkbox, Disclosure, TextField, useAction } from "../../../ui/index.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { useSubmission } from "../../lib/useSubmission.ts";
 import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
 import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
 import { ProviderLinks } from "./ProviderLinks.tsx";
@@ -33,7 +32,7 @@ export function SignInForm({
   const [email, setEmail] = useState("");
   const [password, setPassword] = useState("");
   const [rememberMe, setRememberMe] = useState(false);
-  const { busy, error, run } = useSubmission(loginErrorMessage, notice);
+  const { busy, error, run } = useAction(loginErrorMessage, notice);
   const [deriving, setDeriving] = useState(false);
   const [open] = useState(() => Boolean(notice) || startsOpen());
 

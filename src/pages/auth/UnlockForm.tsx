@@ -1,13 +1,12 @@
 /** Signs in again from the vault on this device: only the password is asked for. */
 import { useState } from "react";
-import { Button, LinkButton, TextField } from "../../../ui/index.ts";
+import { Button, LinkButton, TextField, useAction } from "../../../ui/index.ts";
 import { failureCode, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { enterSession } from "../../lib/session.ts";
-import { useSubmission } from "../../lib/useSubmission.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { getVaultEmail, unlockLocalVault } from "../../lib/vault/localVault.ts";
 import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
@@ -30,7 +29,7 @@ export function UnlockForm({
 }) {
   const [password, setPassword] = useState("");
   const [deriving, setDeriving] = useState(false);
-  const { busy, error, run } = useSubmission((failure) => {
+  const { busy, error, run } = useAction((failure) => {
     if (!isVaultFailure(failure)) return failureText(failure, "Incorrect password");
     onSignInAgain("Your saved encryption vault is out of date. Please sign in again.");
     return "";

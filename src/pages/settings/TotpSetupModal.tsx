@@ -2,11 +2,10 @@
 import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useRef, useState } from "react";
 import { downloadText } from "../../../ui/download.ts";
-import { Button, Dialog, LinkButton, LoadingState, Notice, TextField } from "../../../ui/index.ts";
+import { Button, Dialog, LinkButton, LoadingState, Notice, TextField, useAction } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { useSubmission } from "../../lib/useSubmission.ts";
 
 const SHORTEST_CODE = 6;
 const LONGEST_CODE = 8;
@@ -143,7 +142,7 @@ function SecretKey({ secret }: { secret: string }) {
 
 function VerifyStep({ enable, onBack }: { enable(code: string): Promise<void>; onBack(): void }) {
   const [code, setCode] = useState("");
-  const { busy, error, run } = useSubmission((failure) => {
+  const { busy, error, run } = useAction((failure) => {
     setCode("");
     return failureText(failure, "Invalid code");
   });

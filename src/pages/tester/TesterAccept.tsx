@@ -1,7 +1,7 @@
 /** The agreement step of a new tester: the form opens once the document has been read to its end. */
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
-import { Button, LoadingState, Notice } from "../../../ui/index.ts";
+import { Button, LoadingState, Notice, useAction } from "../../../ui/index.ts";
 import { sessionStore } from "../../../ui/storage.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
@@ -9,7 +9,6 @@ import { sha256 } from "../../lib/crypto/recovery.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
-import { useSubmission } from "../../lib/useSubmission.ts";
 import { takeNextPath } from "../auth/nextPath.ts";
 import { AgreementCheckbox, TesterPageFrame, WizardField, WizardQuestion } from "./fields.tsx";
 import {
@@ -59,7 +58,7 @@ export function TesterAccept() {
   const [dataAck, setDataAck] = useState(false);
   const [hasOwnApiKey, setHasOwnApiKey] = useState<boolean | null>(null);
   const [apiKeyAck, setApiKeyAck] = useState(false);
-  const { busy, error, run } = useSubmission(acceptanceFailure);
+  const { busy, error, run } = useAction(acceptanceFailure);
 
   useEffect(() => {
     let current = true;

@@ -1,13 +1,12 @@
 /** The application form of the tester programme. */
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import { Button, LinkButton, Notice } from "../../../ui/index.ts";
+import { Button, LinkButton, Notice, useAction } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";
 import { trackFunnelEvent } from "../../lib/consent/googleTag.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { useSubmission } from "../../lib/useSubmission.ts";
 import {
   type ApplicationErrors,
   EMPTY_APPLICATION,
@@ -35,7 +34,7 @@ export function TesterSignupWizard() {
   const [step, setStep] = useState(1);
   const [answers, setAnswers] = useState(EMPTY_APPLICATION);
   const [errors, setErrors] = useState<ApplicationErrors>({});
-  const { busy, error, run } = useSubmission((failure) => failureText(failure, CONNECTION_FAILURE));
+  const { busy, error, run } = useAction((failure) => failureText(failure, CONNECTION_FAILURE));
   const [result, setResult] = useState<TesterSignupResult | null>(null);
   const form = useRef<HTMLFormElement>(null);
   const disqualified = isDisqualified(answers);

@@ -1,0 +1,69 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, it, vi } from "vitest";
+import { type Column, CopyButton, DataTable, FileDrop, InlineConfirm } from "./index.ts";
+
+it("DataTable sorts numbers largest first and texts from A, with missing values last either way", async () => {
+  const rows = [{ name: "b10", cost: 9 }, { name: "a" }, { name: "b2", cost: 10 }];
+  const columns: Column<(typeof rows)[number]>[] = [
+    {
+      key: "name",
+      header: "Name",
+      cell: (row) => <i data-testid="name">{row.name}</i>,
+      sortValue: (row) => row.name,
+    },
+    { key: "cost", header: "Cost", cell: (row) => row.cost, sortValue: (row) => row.cost, numeric: true },
+  ];
+  render(<DataTable label="Costs" columns={columns} rows={rows} rowKey={(row) => row.name} />);
+  for (const [header, direction, order] of [
+    ["Cost", "descending", "b2 b10 a"],
+    ["Cost", "ascending", "b10 b2 a"],
+    ["Name", "ascending", "a b2 b10"],
+  ] as const) {
+    await userEvent.click(screen.getByRole("button", { name: header }));
+    expect(screen.getByRole("columnheader", { name: header }).getAttribute("aria-sort")).toBe(direction);
+    expect(
+      screen
+        .getAllByTestId("name")
+        .map((cell) => cell.textContent)
+        .join(" "),
+    ).toBe(order);
+  }
+});
+
+it("InlineConfirm acts only on the second step, and the focus follows", async () => {
+  const onConfirm = vi.fn();
+  render(<InlineConfirm onConfirm={onConfirm} />);
+  await userEvent.click(screen.getByText("Delete"));
+  expect(document.activeElement?.textContent).toBe("Cancel");
+  fireEvent.click(screen.getByText("Confirm"), { detail: 2 });
+  await userEvent.keyboard("{Escape}");
+  expect(document.activeElement?.textContent).toBe("Delete");
+  expect(onConfirm).not.toHaveBeenCalled();
+
+  await userEvent.keyboard("{Enter}{Shift>}{Tab}{/Shift}{Enter}");
+  expect(onConfirm).toHaveBeenCalledOnce();
+  await screen.findByText("Delete");
+});
+
+it("CopyButton says copied only when the clipboard took the text", async () => {
+  const user = userEvent.setup();
+  render(<CopyButton text="a key" />);
+  const write = vi.spyOn(navigator.clipboard, "writeText").mockRejectedValueOnce(new Error("Not allowed"));
+  await user.click(screen.getByText("Copy"));
+  expect(screen.queryByText("Copied!")).toBeNull();
+  write.mockRestore();
+  await user.click(screen.getByText("Copy"));
+  await screen.findByText("Copied!");
+  expect(await navigator.clipboard.readText()).toBe("a key");
+});
+
+it("FileDrop takes the first of several dropped files, and none while disabled", () => {
+  const onFiles = vi.fn();
+  const files = [new File([], "one.json"), new File([], "two.json")];
+  const { rerender } = render(<FileDrop title="Drop here" onFiles={onFiles} />);
+  fireEvent.drop(screen.getByText("Drop here"), { dataTransfer: { files } });
+  rerender(<FileDrop title="Drop here" onFiles={onFiles} disabled />);
+  fireEvent.drop(screen.getByText("Drop here"), { dataTransfer: { files } });
+  expect(onFiles.mock.calls.map(([taken]) => taken.map((file: File) => file.name))).toEqual([["one.json"]]);
+});
