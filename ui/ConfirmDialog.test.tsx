@@ -2,6 +2,7 @@ import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it, vi } from "vitest";
 import { useConfirmDialog } from "./ConfirmDialog.tsx";
+import { Dialog } from "./Dialog.tsx";
 
 function Page({ onAnswer }: { onAnswer(yes: boolean): void }) {
   const [confirm, question] = useConfirmDialog();
@@ -31,4 +32,18 @@ it("starts on Cancel, answers no to Escape and to a press outside, and gives the
     expect(document.activeElement).toBe(opener);
   }
   expect(onAnswer.mock.calls).toEqual([[false], [false], [true]]);
+});
+
+it("takes Escape also after a click on its text, and leaves the dialog around it open", async () => {
+  const [onAnswer, onOpenChange] = [vi.fn(), vi.fn()];
+  render(
+    <Dialog open onOpenChange={onOpenChange} title="Lists">
+      <Page onAnswer={onAnswer} />
+    </Dialog>,
+  );
+  await userEvent.click(screen.getByText("Open"));
+  await userEvent.click(screen.getByText("Delete the list?"));
+  await userEvent.keyboard("{Escape}");
+  expect(onAnswer.mock.calls).toEqual([[false]]);
+  expect(onOpenChange).not.toHaveBeenCalled();
 });

@@ -58,7 +58,10 @@ export function ConfirmDialog({
   );
 }
 
-/** `const [confirm, question] = useConfirmDialog()`: render `question`, then `await confirm({ title })`. */
+/**
+ * `const [confirm, question] = useConfirmDialog()`: render `question`, then `await confirm({ title })`. To ask from a
+ * Dialog, render it inside that Dialog, which hides all else from screen readers.
+ */
 export function useConfirmDialog(): readonly [(options: ConfirmOptions) => Promise<boolean>, ReactNode] {
   const [pending, setPending] = useState<{ options: ConfirmOptions; answer(yes: boolean): void } | null>(
     null,
