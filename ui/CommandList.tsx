@@ -39,6 +39,8 @@ export interface CommandListProps<Item extends CommandItem> {
   empty: ReactNode;
   /** Whether the arrow keys go on from the last item to the first. */
   wraps?: boolean;
+  /** Makes the field a combobox that keeps the focus, also against Tab, and names the ids that it points at. */
+  combobox?: { listId: string; optionPrefix: string };
   inputRef?: Ref<HTMLInputElement>;
 }
 
@@ -53,9 +55,12 @@ export function CommandList<Item extends CommandItem>({
   searchEnd,
   empty,
   wraps = true,
+  combobox,
   inputRef,
 }: CommandListProps<Item>) {
-  const id = useId();
+  const generatedId = useId();
+  const id = combobox?.listId ?? generatedId;
+  const optionId = (item: Item, index: number) => (combobox ? combobox.optionPrefix + item.id : `${id}-${index}`);
   const list = useRef<HTMLDivElement>(null);
   const [wanted, setSelected] = useState(0);
   const selected = Math.min(wanted, items.length - 1);
@@ -66,6 +71,7 @@ export function CommandList<Item extends CommandItem>({
   }, [selected]);
 
   const onKeyDown = (event: KeyboardEvent) => {
+    if (combobox && event.key === "Tab") event.preventDefault();
     if (!current || event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step)
@@ -83,8 +89,9 @@ export function CommandList<Item extends CommandItem>({
           ref={inputRef}
           type="search"
           aria-label={searchLabel}
+          {...(combobox && { role: "combobox", "aria-expanded": items.length > 0, "aria-autocomplete": "list" })}
           aria-controls={id}
-          aria-activedescendant={current && `${id}-${selected}`}
+          aria-activedescendant={current && optionId(current, selected)}
           placeholder={placeholder}
           value={query}
           onKeyDown={onKeyDown}
@@ -107,7 +114,7 @@ export function CommandList<Item extends CommandItem>({
               type="button"
               className="menu__item"
               role="option"
-              id={`${id}-${index}`}
+              id={optionId(item, index)}
               aria-selected={index === selected}
               onMouseMove={() => setSelected(index)}
               onFocus={() => setSelected(index)}

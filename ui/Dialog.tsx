@@ -27,6 +27,8 @@ export interface DialogProps {
   closesOutside?: boolean;
   /** No padding and no visible title: the content draws itself to the edge. */
   bare?: boolean;
+  /** Off where a field is not what the dialog is for: on a phone its keyboard would cover the rest. */
+  focusesField?: boolean;
   /** Both go on the panel. */
   className?: string | undefined;
   contentClassName?: string | undefined;
@@ -58,6 +60,7 @@ export function Dialog({
   dismissible = true,
   closesOutside = true,
   bare = false,
+  focusesField = true,
   className,
   contentClassName,
 }: DialogProps) {
@@ -76,7 +79,7 @@ export function Dialog({
         <Base.Popup
           ref={popup}
           // A form is there to be filled in, so it starts at its first field and not at the ×.
-          initialFocus={() => popup.current?.querySelector<HTMLElement>(FIRST_FIELD) ?? true}
+          initialFocus={() => (focusesField && popup.current?.querySelector<HTMLElement>(FIRST_FIELD)) || true}
           aria-modal="true"
           className={cx(
             "dialog",

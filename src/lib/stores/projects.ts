@@ -63,9 +63,10 @@ async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeP
     return { projects: [first], activeProject: first };
   }
   const stored = localStorage.getItem(ACTIVE_PROJECT_KEY);
+  // The account's active project comes first: the desktop works in it, and a visit here must not switch it.
   const chosen =
-    projects.find((project) => project.id === stored) ??
     projects.find((project) => project.is_active) ??
+    projects.find((project) => project.id === stored) ??
     (projects[0] as Project);
   if (!chosen.is_active) await activateOnService(chosen.id).catch(() => {});
   remember(chosen.id);

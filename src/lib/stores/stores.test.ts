@@ -93,15 +93,16 @@ describe("projects", () => {
     await expect(projectsStore.getState().remove("p/1")).rejects.toThrow("Cannot delete the last project");
   });
 
-  it("open the remembered one, else the active one, and move on when it is removed", async () => {
+  it("open the active one, else the remembered one, and move on when it is removed", async () => {
     const projects = [
       { project_id: "x", title: "X" },
       { id: "y", title: "Y", is_active: 1 },
     ];
     fakeService({ "GET /v1/projects": { projects } });
-    localStorage.setItem("dw_active_project_id", "gone");
+    localStorage.setItem("dw_active_project_id", "x");
     await projectsStore.getState().load();
     expect(projectsStore.getState().activeProject?.id).toBe("y");
+    Object.assign(projects[1] ?? {}, { is_active: 0 });
     localStorage.setItem("dw_active_project_id", "x");
     await projectsStore.getState().load();
     expect(projectsStore.getState().activeProject?.id).toBe("x");

@@ -1,0 +1,63 @@
+/** Beside the chat: the model, temperature, length, web search and instructions that go with each turn. */
+import "./inspector.css";
+import type { ReactNode } from "react";
+import { Checkbox, Select, Slider, useLoad } from "../../../ui/index.ts";
+import { modelOfPin, pinOf } from "../../lib/chat/models.ts";
+import { filterAvailableModels } from "../../lib/preferences/modelFilter.ts";
+import { listModels } from "./api.ts";
+import { useRunSettings } from "./useRunSettings.ts";
+
+const OUTPUT_TOKENS = { min: 256, max: 8192, step: 256 };
+
+function useModelOptions(chosen: string): [value: string, label: string][] {
+  const { data: models } = useLoad(listModels);
+  const options = new Map([["auto", "Auto (smart routing)"]]);
+  for (const model of models ? filterAvailableModels(models) : []) {
+    options.set(pinOf(model), model.display_name || model.model_id);
+  }
+  // A model without a key is still the one that is set; the list must not show "Auto" in its place.
+  if (!options.has(chosen)) options.set(chosen, modelOfPin(chosen));
+  return [...options];
+}
+
+export function RunSettingsPanel() {
+  const { settings, change, chooseModel, writeInstructions } = useRunSettings();
+  const { temperature, temperatureAuto, maxTokens, webSearch } = settings;
+  const modelPin = settings.modelPin || "auto";
+  const modelOptions = useModelOptions(modelPin);
+  return (
+    <aside className="inspector inspector--settings" aria-label="Run settings">
+      <h2 className="inspector__head heading">Run settings</h2>
+      <div className="inspector__body">
+        <RunSettingsRow label="Model">
+          <Select aria-label="Default model" value={modelPin} options={modelOptions} onPick={chooseModel} />
+        </RunSettingsRow>
+<section className="run-setting"><Slider label="Temperature" min={0} max={1} step={0.05} value={temperature} valueText={temperatureAuto ? "auto" : Number(temperature).toFixed(2)} disabled={temperatureAuto} onChange={(value) => change({ temperature: value })} />
+          <Checkbox checked={temperatureAuto} onChange={({ target }) => change({ temperatureAuto: target.checked })}>
+            Let the model choose
+          </Checkbox>
+</section><section className="run-setting"><Slider label="Max output tokens" {...OUTPUT_TOKENS} value={maxTokens} valueText={Number(maxTokens).toLocaleString()} onChange={(value) => change({ maxTokens: value })} /></section>
+        <RunSettingsRow label="Web search">
+          <Checkbox aria-label="Web search" checked={webSearch} onChange={({ target }) => change({ webSearch: target.checked })}>
+            {webSearch ? "On" : "Off"}
+          </Checkbox>
+        </RunSettingsRow>
+        <RunSettingsRow label="System instructions">
+          <textarea
+            className="input"
+            aria-label="System instructions"
+            rows={5}
+            maxLength={2000}
+            placeholder="Set how the model should respond across this workspace"
+            value={settings.systemPrompt}
+            onChange={({ target }) => writeInstructions(target.value)}
+          />
+        </RunSettingsRow>
+      </div>
+    </aside>
+  );
+}
+
+function RunSettingsRow({ label, children }: { label: string; children: ReactNode }) {
+  return (<section className="run-setting"><span className="field__label">{label}</span>{children}</section>);
+}

@@ -1,0 +1,57 @@
+/** Who is signed in, with the way to their settings and out. */
+import { ChevronsUpDown } from "lucide-react";
+import { useNavigate } from "react-router";
+import { Avatar, MenuItem, SvgIcon } from "../../../ui/index.ts";
+import { accountNav } from "../../lib/navigation/sections.ts";
+import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { authStore } from "../../lib/stores/auth.ts";
+import { SidebarMenu } from "./SidebarMenu.tsx";
+
+export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
+  const navigate = useNavigate();
+  const { user, logout } = authStore();
+  const { showAdvanced, setShowAdvanced } = useUserMode();
+  const name = user?.display_name || user?.name || user?.email?.split("@")[0] || "Account";
+  const signOut = () => {
+    void logout();
+    void navigate("/", { replace: true });
+  };
+  return (
+    <SidebarMenu
+      label="Account"
+      triggerLabel="Account menu"
+      triggerClass="sidebar__account"
+      side="top"
+      onNavigate={onNavigate}
+      face={
+        <>
+          <Avatar name={name} initials={[...name][0]?.toUpperCase() ?? ""} />
+          <span>
+            <strong>{name}</strong> <small>{showAdvanced ? "Advanced" : "Simple"}</small>
+          </span>
+          <SvgIcon of={ChevronsUpDown} small />
+        </>
+      }
+    >
+      {({ goTo }) => (
+        <>
+          <MenuItem
+            role="menuitemcheckbox"
+            aria-checked={showAdvanced}
+            title="Advanced features"
+            end={showAdvanced ? "On" : "Off"}
+            onPick={() => setShowAdvanced(!showAdvanced)}
+          />
+          <hr />
+          {accountNav(showAdvanced).map(({ label, to }) => (
+            <MenuItem key={to} title={label} onPick={() => goTo(to)} />
+          ))}
+          {/* The workspace switcher leads there too, but only once there is a team. */}
+          {showAdvanced && <MenuItem title="Team" onPick={() => goTo("/app/team")} />}
+          <hr />
+          <MenuItem title="Sign out" onPick={signOut} />
+        </>
+      )}
+    </SidebarMenu>
+  );
+}

@@ -1,0 +1,74 @@
+/** The frame of every signed-in page: the navigation, the page area, and the panels that stand beside or above it. */
+import "./shell.css";
+import { type ReactNode, Suspense, useEffect } from "react";
+import { Navigate, Outlet, useLocation } from "react-router";
+import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
+import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
+import { useIsMobile } from "../../lib/preferences/useBrowser.ts";
+import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { projectsStore } from "../../lib/stores/projects.ts";
+import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { RightRailPanel } from "../inspector/RightRailPanel.tsx";
+import { RunSettingsPanel } from "../inspector/RunSettingsPanel.tsx";
+import { PageSkeleton } from "../PageSkeleton.tsx";
+import { RouteErrorBoundary } from "../RouteErrorBoundary.tsx";
+import { InstallPrompt } from "../updates/InstallPrompt.tsx";
+import { CommandPalette } from "./CommandPalette.tsx";
+import { OfflineBanner } from "./OfflineBanner.tsx";
+import { PhoneHeader } from "./PhoneHeader.tsx";
+import { MAIN_CONTENT_ID, usePageTitle } from "./pageTitle.ts";
+import { Sidebar } from "./Sidebar.tsx";
+import { useStoredToggle } from "./useStoredToggle.ts";
+
+export default function AppShell() {
+  const { pathname, search, state } = useLocation();
+  const newHome = MERGED_PATH_REDIRECTS.get(pathname.replace(/\/$/, ""));
+  usePageTitle(newHome ? null : pathname);
+  // The frame stays up while an old address leads on, so that its state and its stream outlast the step.
+  return (
+    <RightRailProvider>
+      <Frame pathname={pathname}>
+        {newHome ? <Navigate to={mergeRedirectTarget(newHome, search)} state={state} replace /> : <Outlet />}
+      </Frame>
+    </RightRailProvider>
+  );
+}
+
+function Frame({ pathname, children }: { pathname: string; children: ReactNode }) {
+  const isMobile = useIsMobile();
+  const isChatPage = pathname.startsWith("/app/chat");
+  const [runSettingsOpen, toggleRunSettings] = useStoredToggle("corvane.run_settings_open");
+  useWindowEvent("dw:toggle-run-settings", toggleRunSettings);
+  useEffect(() => void projectsStore.getState().load(), []);
+
+  return (
+    <div className="app">
+      <a className="app__skip button" href={`#${MAIN_CONTENT_ID}`}>
+        Skip to main content
+      </a>
+      {!isMobile && <Sidebar />}
+      <div className="app__column">
+        {isMobile && <PhoneHeader />}
+        <OfflineBanner />
+        <div className="app__row">
+          <main className="page-area" id={MAIN_CONTENT_ID} tabIndex={-1}>
+            <RouteErrorBoundary resetKey={pathname}>
+              <Suspense fallback={<PageSkeleton />}>{children}</Suspense>
+            </RouteErrorBoundary>
+          </main>
+          {isChatPage && <SidePanel offersRunSettings={runSettingsOpen && !isMobile} />}
+        </div>
+      </div>
+      <InstallPrompt />
+      <CommandPalette />
+    </div>
+  );
+}
+
+/** The inspector and the Run settings share one place, and the inspector comes first. */
+function SidePanel({ offersRunSettings }: { offersRunSettings: boolean }) {
+  const { open } = useRightRail();
+  const { showAdvanced } = useUserMode();
+  if (open) return <RightRailPanel />;
+  return offersRunSettings && showAdvanced && <RunSettingsPanel />;
+}

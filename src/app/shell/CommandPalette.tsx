@@ -1,0 +1,96 @@
+/** Ctrl or Cmd with K: a search over everything that can be opened or switched. */
+import { useState } from "react";
+import { useLocation, useNavigate } from "react-router";
+import { CommandList, Dialog, KeyCap, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
+import { filterAvailableModels } from "../../lib/preferences/modelFilter.ts";
+import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { personaStore } from "../../lib/stores/personas.ts";
+import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { useTheme } from "../../theme/ThemeProvider.tsx";
+import { listModels } from "../inspector/api.ts";
+import { listConversations, listPersonas } from "./api.ts";
+import { buildPaletteEntries, matchesSubsequence, type PaletteSources } from "./paletteEntries.ts";
+import { useNewChat } from "./useNewChat.ts";
+
+export function CommandPalette() {
+  const [open, setOpen] = useState(false);
+  const [openings, setOpenings] = useState(0);
+  const toggle = () => {
+    if (!open) setOpenings(openings + 1);
+    setOpen(!open);
+  };
+  useWindowEvent("toggle-cmd-palette", toggle);
+  useWindowEvent<KeyboardEvent>("keydown", (event) => {
+    // A page with a search of its own has taken the keys before they reach the window.
+    if (event.defaultPrevented || event.key !== "k" || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    toggle();
+  });
+
+  // The lists are asked for at each opening, and show what they held until the answer is there.
+  const atEachOpening = { enabled: openings > 0, revision: openings };
+  const { data: conversations = [] } = useLoad(listConversations, atEachOpening);
+  const { data: personas = [] } = useLoad(listPersonas, atEachOpening);
+  const { data: models } = useLoad(listModels, { enabled: openings > 0 });
+
+  return (
+    <Dialog open={open} onOpenChange={setOpen} title="Command palette" placement="top" size="xl" bare className="palette app-palette">
+      <PaletteSearch
+        key={openings}
+        lists={{ conversations, personas, models: models ? filterAvailableModels(models) : [] }}
+        onClose={() => setOpen(false)}
+      />
+    </Dialog>
+  );
+}
+
+function PaletteSearch({ lists, onClose }: { lists: Pick<PaletteSources, "conversations" | "personas" | "models">; onClose(): void }) {
+  const navigate = useNavigate();
+  const { pathname } = useLocation();
+  const { openWithView } = useRightRail();
+  const [query, setQuery] = useState("");
+  const entries = buildPaletteEntries({
+    ...lists,
+    showAdvanced: useUserMode().showAdvanced,
+    setThemeId: useTheme().setThemeId,
+    startNewChat: useNewChat(),
+    goTo: (path) => void navigate(path),
+    openInspector(view) {
+      openWithView(view);
+      // The open chat has its conversation in the address, which a navigation would drop.
+      if (pathname !== "/app/chat") void navigate("/app/chat");
+    },
+    activatePersona: (id) => void personaStore.getState().activate(id),
+  });
+  const items = entries
+    .filter(({ label }) => matchesSubsequence(label, query))
+    .map(({ id, label, icon, category, breadcrumb, run }) => ({
+      id, run, group: category, title: label, note: breadcrumb, start: <SvgIcon of={icon} small />,
+    }));
+  return (
+    <>
+      <CommandList
+        items={items}
+        query={query}
+        onQueryChange={setQuery}
+        onRun={({ run }) => {
+          onClose();
+          run();
+        }}
+        wraps={false}
+        combobox={{ listId: "command-palette-results", optionPrefix: "cp-option-" }}
+        searchLabel="Search command palette"
+        listLabel="Command palette results"
+        placeholder="Search navigation, settings, models…"
+        searchEnd={<KeyCap>Esc</KeyCap>}
+        empty={`No results for "${query}"`}
+      />
+      <p className="palette__foot row note">
+        <span><KeyCap>↑↓</KeyCap> navigate</span>
+        <span><KeyCap>↵</KeyCap> select</span>
+        <span><KeyCap>Esc</KeyCap> close</span>
+      </p>
+    </>
+  );
+}

@@ -1,0 +1,44 @@
+/** Shows the project that is being worked in, and switches it. */
+import { ChevronDown, Folder, Plus } from "lucide-react";
+import { MenuItem, SvgIcon } from "../../../ui/index.ts";
+import { projectsStore } from "../../lib/stores/projects.ts";
+import { SidebarMenu } from "./SidebarMenu.tsx";
+
+export function ProjectSwitcher({ onNavigate }: { onNavigate(): void }) {
+  const { projects, activeProject, activate } = projectsStore();
+  return (
+    <SidebarMenu
+      label="Projects"
+      triggerLabel="Switch project"
+      triggerClass="sidebar__switch"
+      onNavigate={onNavigate}
+      face={
+        <>
+          <SvgIcon of={Folder} small />
+          <span className="named">{activeProject?.title ?? "No project"}</span>
+          <SvgIcon of={ChevronDown} small />
+        </>
+      }
+    >
+      {({ close, goTo }) => (
+        <>
+          {projects.map(({ id, title }) => (
+            <MenuItem
+              key={id}
+              title={title}
+              checked={id === activeProject?.id}
+              end={id === activeProject?.id && "Active"}
+              onPick={() => {
+                void activate(id);
+                close();
+              }}
+            />
+          ))}
+          {projects.length > 0 && <hr />}
+          <MenuItem title="Manage projects" onPick={() => goTo("/app/projects")} />
+          <MenuItem title="New project" end={<SvgIcon of={Plus} small />} onPick={() => goTo("/app/projects?create=1")} />
+        </>
+      )}
+    </SidebarMenu>
+  );
+}

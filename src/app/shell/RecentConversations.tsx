@@ -1,0 +1,32 @@
+/** The newest conversations, in the sidebar. */
+import { Link } from "react-router";
+import { useLoad } from "../../../ui/index.ts";
+import { pathSegment } from "../../lib/api/pathSegment.ts";
+import { CONVERSATIONS_CHANGED } from "../../lib/history/changes.ts";
+import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { listRecentConversations } from "./api.ts";
+
+const SHOWN = 6;
+
+/** Models like to put the titles that they write in quotes. */
+const withoutQuotes = (title: string) => title.replace(/^"(.*)"$/s, "$1");
+
+export function RecentConversations({ onNavigate }: { onNavigate(): void }) {
+  const { data: conversations = [], reload } = useLoad(listRecentConversations);
+  useWindowEvent(CONVERSATIONS_CHANGED, reload);
+  if (conversations.length === 0) return null;
+  return (
+    <div className="sidebar__recent">
+      <h2 className="note">Recent</h2>
+      <ul>
+        {conversations.slice(0, SHOWN).map(({ id, title }) => (
+          <li key={id}>
+            <Link to={`/app/conversation/${pathSegment(id)}`} onClick={onNavigate}>
+              {withoutQuotes(title ?? "") || "Untitled"}
+            </Link>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+/** The bell with its unread count, and the panel with the latest notifications. */
+import { Bell, Check, CreditCard, Dot, MessageCircle, Settings, TriangleAlert } from "lucide-react";
+import { useEffect, useState } from "react";
+import { Link } from "react-router";
+import { useStore } from "zustand";
+import { Button, cx, IconButton, LinkButton, type LucideIcon, Popover, PopoverHead, SvgIcon } from "../../../../ui/index.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
+import type { NotificationItem } from "../api.ts";
+import { createInbox } from "./inbox.ts";
+
+const SIGNS: readonly (readonly [kind: RegExp, sign: LucideIcon])[] = [
+  [/alert|warn/, TriangleAlert],
+  [/mention|reply/, MessageCircle],
+  [/billing|payment/, CreditCard],
+  [/system|server/, Settings],
+];
+
+const notificationGlyph = (kind = "") => SIGNS.find(([pattern]) => pattern.test(kind))?.[1] ?? Dot;
+
+export function NotificationBell({ onNavigate }: { onNavigate(): void }) {
+  const accountId = authStore((state) => state.user?.id ?? "");
+  const [inbox] = useState(createInbox);
+  const { unread, items, status } = useStore(inbox.store);
+  const [open, setOpen] = useState(false);
+  useEffect(() => inbox.connect(accountId), [inbox, accountId]);
+
+  return (
+    <Popover
+      open={open}
+      onOpenChange={(next) => {
+        setOpen(next);
+        if (next) void inbox.load();
+      }}
+      label="Notifications"
+      className="notifications"
+      trigger={
+        <Button
+          variant="quiet"
+          small
+          className="button--icon bell"
+          aria-label={unread > 0 ? `Notifications — ${unread} unread` : "Notifications"}
+        >
+          <SvgIcon of={Bell} small />
+          {unread > 0 && <span className="bell__count">{unread > 99 ? "99+" : unread}</span>}
+        </Button>
+      }
+    >
+      <PopoverHead title={<>Notifications {unread > 0 && <span className="note">{unread}</span>}</>}>
+        {unread > 0 && <LinkButton onClick={() => void inbox.markRead()}>Mark all read</LinkButton>}
+      </PopoverHead>
+      {status === "loading" && (
+        <p className="notifications__empty" role="status">
+          Loading notifications…
+        </p>
+      )}
+      {status === "error" && (
+        <p className="notifications__empty" role="alert">
+          Notifications could not be loaded. Close and reopen to retry.
+        </p>
+      )}
+      {status === "ready" && items.length === 0 && (
+        <p className="notifications__empty">
+          <SvgIcon of={Bell} /> No notifications yet
+        </p>
+      )}
+      {status === "ready" && items.length > 0 && (
+        <ul className="notifications__list">
+          {items.map((item) => (
+            <NotificationRow key={item.id} item={item} onRead={() => void inbox.markRead(item.id)} />
+          ))}
+        </ul>
+      )}
+      <Link
+        className="notifications__all"
+        to="/app/activity"
+        onClick={() => {
+          setOpen(false);
+          onNavigate();
+        }}
+      >
+        View all activity →
+      </Link>
+    </Popover>
+  );
+}
+
+function NotificationRow({ item: { kind, title, body, read, payload }, onRead }: { item: NotificationItem; onRead(): void }) {
+  return (
+    <li className={cx("notification", !read && "notification--unread")}>
+      <SvgIcon of={notificationGlyph(kind)} small />
+      <div>
+        <strong>{title || payload?.title || kind || "Notification"}</strong>
+        <p>{body || payload?.body || payload?.message}</p>
+      </div>
+      {!read && <IconButton label="Mark as read" title="Mark as read" icon={Check} onClick={onRead} />}
+    </li>
+  );
+}

@@ -1,0 +1,72 @@
+/** The bell's state: the unread count and the latest notifications, kept current by the stream. */
+import { createStore } from "zustand";
+import { createLatestOnly } from "../../../lib/latestOnly.ts";
+import { countUnreadNotifications, listNotifications, markNotificationsRead, type NotificationItem } from "../api.ts";
+import { joinSharedStream } from "./stream.ts";
+
+const KEPT_ITEMS = 20;
+
+interface InboxState {
+  unread: number;
+  /** Newest first. */
+  items: NotificationItem[];
+  status: "idle" | "loading" | "ready" | "error";
+}
+
+export function createInbox() {
+  const store = createStore<InboxState>()(() => ({ unread: 0, items: [], status: "idle" }));
+  const [counts, loads] = [createLatestOnly(), createLatestOnly()];
+  let stream: ReturnType<typeof joinSharedStream> | undefined;
+  let counting = false;
+  let arrivedDuringLoad: NotificationItem[] = [];
+
+  async function recount(): Promise<void> {
+    const isNewest = counts.begin();
+    counting = true;
+    const unread = await countUnreadNotifications().catch(() => null);
+    if (!isNewest()) return;
+    counting = false;
+    if (unread !== null) store.setState({ unread });
+  }
+
+  function receive(item: NotificationItem): void {
+    if (store.getState().status === "loading") arrivedDuringLoad.unshift(item);
+    store.setState(({ unread, items }) => ({ unread: unread + 1, items: [item, ...items].slice(0, KEPT_ITEMS) }));
+    // A count that is on its way may or may not hold this one.
+    if (counting) void recount();
+  }
+
+  async function load(): Promise<void> {
+    const isNewest = loads.begin();
+    arrivedDuringLoad = [];
+    store.setState({ status: "loading" });
+    const listed = await listNotifications().catch(() => null);
+    if (!isNewest()) return;
+    if (!listed) return store.setState({ status: "error" });
+    const older = listed.filter(({ id }) => !arrivedDuringLoad.some((arrived) => arrived.id === id));
+    const items = [...arrivedDuringLoad, ...older];
+    store.setState({ items, status: "ready", ...(items.length === 0 && { unread: 0 }) });
+  }
+
+  /** Marks one notification as read, or without an id all of them. */
+  async function markRead(id?: string): Promise<void> {
+    store.setState(({ unread, items }) => ({
+      unread: id ? Math.max(0, unread - 1) : 0,
+      items: items.map((item) => (!id || item.id === id ? { ...item, read: true } : item)),
+    }));
+    await markNotificationsRead(id ? { ids: [id] } : { all: true }).catch(() => {});
+    stream?.tellOtherTabs({ type: "recount" });
+    await recount();
+  }
+
+  /** Listens until the returned function is called. */
+  function connect(accountId: string): () => void {
+    void recount();
+    stream = joinSharedStream(accountId, (message) =>
+      message.type === "notification" ? receive(message.item) : void recount(),
+    );
+    return stream.leave;
+  }
+
+  return { store, connect, load, markRead };
+}

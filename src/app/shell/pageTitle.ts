@@ -1,0 +1,45 @@
+/** Keeps the document's title and the keyboard focus in step with the page. */
+import { useEffect, useRef } from "react";
+import { SETTINGS_GROUPS } from "../../lib/navigation/homes.ts";
+import { type NavEntry, SIDEBAR_NAV } from "../../lib/navigation/sections.ts";
+
+export const MAIN_CONTENT_ID = "main-content";
+
+const ID_SEGMENT_PATTERN = /^(:|[0-9a-f]{8}-|[0-9a-f]{16,}$|\d+$)/i;
+
+const TITLED_PATHS: readonly NavEntry[] = [
+  ...SETTINGS_GROUPS.map(({ id, label }) => ({ label, to: `/app/settings/${id}` })),
+  ...Object.values<readonly NavEntry[]>(SIDEBAR_NAV).flat(),
+];
+
+function humanizeSegment(segment: string): string {
+  let text = segment;
+  try {
+    text = decodeURIComponent(segment);
+  } catch {
+    // A stray "%" is shown as it stands.
+  }
+  const words = text.replace(/[-_]+/g, " ").trim();
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
+
+export function resolvePageTitle(path: string): string {
+  const titled = TITLED_PATHS.find(({ to }) => path === to || path.startsWith(`${to}/`));
+  if (titled) return titled.label;
+  return humanizeSegment(path.split("/").find((part) => part && part !== "app" && !ID_SEGMENT_PATTERN.test(part)) ?? "");
+}
+
+/** `path` is null while an old address leads on. The first page leaves the focus where the browser put it. */
+export function usePageTitle(path: string | null): void {
+  const isFirstPage = useRef(true);
+  useEffect(() => {
+    if (path === null) return;
+    const label = resolvePageTitle(path);
+    document.title = label ? `${label} — Corvane` : "Corvane";
+    const main = document.getElementById(MAIN_CONTENT_ID);
+    if (main && !isFirstPage.current && !main.contains(document.activeElement)) main.focus({ preventScroll: true });
+    isFirstPage.current = false;
+    // The page area outlives its pages, and so would the place that the last one was scrolled to.
+    if (main) main.scrollTop = 0;
+  }, [path]);
+}

@@ -1,0 +1,124 @@
+/** What the command palette offers, group by group. */
+import { ChartColumn, CircleHelp, CreditCard, type LucideIcon, MessageSquare, Palette, PanelRight, Route, ScrollText, Settings, Shield, SlidersHorizontal, Sparkles, UserRound, Zap } from "lucide-react";
+import { pathSegment } from "../../lib/api/pathSegment.ts";
+import { pinOf } from "../../lib/chat/models.ts";
+import type { RailView } from "../../lib/inspector/RightRailProvider.tsx";
+import { SETTINGS_GROUPS, settingsAddress } from "../../lib/navigation/homes.ts";
+import { navIcon } from "../../lib/navigation/icons.ts";
+import { SIDEBAR_NAV, visibleMoreNav } from "../../lib/navigation/sections.ts";
+import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
+import { loadCustomThemes, PICKABLE_THEMES } from "../../theme/index.ts";
+import type { ConversationLink } from "./api.ts";
+
+export interface PaletteEntry {
+  id: string;
+  label: string;
+  icon: LucideIcon;
+  category: string;
+  /** The second line. */
+  breadcrumb: string;
+  run(): void;
+}
+
+export interface PaletteSources {
+  showAdvanced: boolean;
+  models: readonly ModelDescriptor[];
+  personas: readonly { id: string; name?: string | null }[];
+  conversations: readonly ConversationLink[];
+  goTo(path: string): void;
+  startNewChat(): void;
+  openInspector(view: RailView): void;
+  setThemeId(id: string): void;
+  activatePersona(id: string): void;
+}
+
+const MAX_MODELS = 30;
+const MAX_CONVERSATIONS = 50;
+
+const DESTINATIONS = [...SIDEBAR_NAV.simple, ...SIDEBAR_NAV.pro, ...visibleMoreNav(), ...SIDEBAR_NAV.account];
+
+const FURTHER_ICONS: Readonly<Record<string, LucideIcon>> = {
+  "/app/usage": ChartColumn,
+  "/app/advanced": SlidersHorizontal,
+  "/app/help": CircleHelp,
+  "/app/settings/account": Settings,
+  "/app/settings/appearance": Palette,
+  "/app/settings/privacy": Shield,
+  "/app/settings/plan": CreditCard,
+};
+
+const STRATEGY_COMMANDS = [
+  { id: "str-standard", label: "Standard strategy", value: "standard" },
+  { id: "str-multi", label: "Multi-perspective strategy", value: "multi-perspective" },
+  { id: "str-adv", label: "Adversarial strategy", value: "adversarial" },
+];
+
+const iconOf = (path: string) => FURTHER_ICONS[path] ?? navIcon(path);
+const tellChat = (event: string, detail: object) => void window.dispatchEvent(new CustomEvent(event, { detail }));
+
+type Draft = Omit<PaletteEntry, "category" | "breadcrumb"> & { breadcrumb?: string };
+const group = (category: string, drafts: Draft[]): PaletteEntry[] =>
+  drafts.map((draft) => ({ category, breadcrumb: category, ...draft }));
+
+export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
+  const { goTo, openInspector } = sources;
+  const furtherSettings = SETTINGS_GROUPS.map((settings) => ({ ...settings, to: settingsAddress(settings.id) })).filter(
+    ({ to }) => !DESTINATIONS.some((destination) => destination.to === to),
+  );
+  return [
+    ...group("Workbench", [
+      { id: "workbench-new-chat", label: "New chat", icon: MessageSquare, breadcrumb: "Start a clean thread", run: sources.startNewChat },
+      { id: "workbench-open-inspector", label: "Open inspector", icon: PanelRight, breadcrumb: "Trace and logs panel", run: () => openInspector("trace") },
+      { id: "workbench-execution-trace", label: "Execution trace", icon: Route, breadcrumb: "Inspect routing, model calls, tokens, and cost", run: () => openInspector("trace") },
+      { id: "workbench-session-log", label: "Session log", icon: ScrollText, breadcrumb: "Open inspector logs", run: () => openInspector("messaging") },
+    ]),
+    ...group("Navigation", DESTINATIONS.map(({ label, to }) => ({ id: `dest-${to}`, label, icon: iconOf(to), run: () => goTo(to) }))),
+    ...group("Settings", furtherSettings.map(({ id, label, to }) => ({ id: `dest-settings-${id}`, label, icon: iconOf(to), run: () => goTo(to) }))),
+    ...group(
+      "Strategy",
+      STRATEGY_COMMANDS.filter(({ value }) => sources.showAdvanced || value === "standard").map(({ id, label, value }) => ({
+        id, label, icon: Zap, run: () => tellChat("dw:set-strategy", { strategy: value }),
+      })),
+    ),
+    ...group(
+      "Themes",
+      [...PICKABLE_THEMES, ...loadCustomThemes()].map(({ id, name, description }) => ({
+        id: `theme-${id}`, label: `Theme: ${name || id}`, icon: Palette, breadcrumb: description ?? "Apply theme", run: () => sources.setThemeId(id),
+      })),
+    ),
+    ...group(
+      "Models",
+      sources.models.slice(0, MAX_MODELS).map((model) => ({
+        id: `model-${pinOf(model)}`, label: model.display_name || model.model_id, icon: Sparkles, breadcrumb: model.vendor,
+        run: () => tellChat("dw:set-model", { model: pinOf(model) }),
+      })),
+    ),
+    ...group(
+      "Profiles",
+      sources.personas.map(({ id, name }) => ({
+        id: `profile-${id}`, label: name || id, icon: UserRound, breadcrumb: "Profile",
+        run() {
+          sources.activatePersona(id);
+          tellChat("dw:set-profile", { profile: id });
+        },
+      })),
+    ),
+    ...group(
+      "Recent conversations",
+      sources.conversations.slice(0, MAX_CONVERSATIONS).map(({ id, title }) => ({
+        id: `conv-${id}`, label: title || id, icon: MessageSquare, breadcrumb: "Conversation", run: () => goTo(`/app/conversation/${pathSegment(id)}`),
+      })),
+    ),
+  ];
+}
+
+/** Whether the query's characters occur in the text in their order, with or without others between them. */
+export function matchesSubsequence(text: string, query: string): boolean {
+  const lowered = text.toLowerCase();
+  let from = 0;
+  for (const character of query.toLowerCase()) {
+    from = lowered.indexOf(character, from) + 1;
+    if (from === 0) return false;
+  }
+  return true;
+}
