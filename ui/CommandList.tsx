@@ -60,7 +60,8 @@ export function CommandList<Item extends CommandItem>({
 }: CommandListProps<Item>) {
   const generatedId = useId();
   const id = combobox?.listId ?? generatedId;
-  const optionId = (item: Item, index: number) => (combobox ? combobox.optionPrefix + item.id : `${id}-${index}`);
+  const optionId = (item: Item, index: number) =>
+    combobox ? combobox.optionPrefix + item.id : `${id}-${index}`;
   const list = useRef<HTMLDivElement>(null);
   const [wanted, setSelected] = useState(0);
   const selected = Math.min(wanted, items.length - 1);
@@ -89,7 +90,11 @@ export function CommandList<Item extends CommandItem>({
           ref={inputRef}
           type="search"
           aria-label={searchLabel}
-          {...(combobox && { role: "combobox", "aria-expanded": items.length > 0, "aria-autocomplete": "list" })}
+          {...(combobox && {
+            role: "combobox",
+            "aria-expanded": items.length > 0,
+            "aria-autocomplete": "list",
+          })}
           aria-controls={id}
           aria-activedescendant={current && optionId(current, selected)}
           placeholder={placeholder}

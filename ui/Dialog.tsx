@@ -79,7 +79,9 @@ export function Dialog({
         <Base.Popup
           ref={popup}
           // A form is there to be filled in, so it starts at its first field and not at the ×.
-          initialFocus={() => (focusesField && popup.current?.querySelector<HTMLElement>(FIRST_FIELD)) || true}
+          initialFocus={() =>
+            (focusesField && popup.current?.querySelector<HTMLElement>(FIRST_FIELD)) || true
+          }
           aria-modal="true"
           className={cx(
             "dialog",

@@ -4,6 +4,7 @@ import { beforeEach, it, vi } from "vitest";
 import { fakeService } from "../../tests/fakeService.ts";
 import type { SessionUser } from "../lib/api/types.ts";
 import { authStore } from "../lib/stores/auth.ts";
+import { ThemeProvider } from "../theme/ThemeProvider.tsx";
 import { AppRoutes } from "./AppRoutes.tsx";
 
 function Address() {
@@ -19,7 +20,9 @@ function open(address: string, user: SessionUser | null) {
   });
   render(
     <MemoryRouter initialEntries={[address]}>
-      <AppRoutes />
+      <ThemeProvider>
+        <AppRoutes />
+      </ThemeProvider>
       <Address />
     </MemoryRouter>,
   );

@@ -46,7 +46,14 @@ function InspectorSheet() {
   const { setOpen } = useRightRail();
   const touchedAt = useRef(0);
   return (
-    <Dialog open onOpenChange={setOpen} title="Inspector" placement="bottom" bare className="inspector inspector--sheet">
+    <Dialog
+      open
+      onOpenChange={setOpen}
+      title="Inspector"
+      placement="bottom"
+      bare
+      className="inspector inspector--sheet"
+    >
       <div
         className="inspector__grab"
         onTouchStart={({ touches }) => {

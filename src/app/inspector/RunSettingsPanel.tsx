@@ -32,13 +32,39 @@ export function RunSettingsPanel() {
         <RunSettingsRow label="Model">
           <Select aria-label="Default model" value={modelPin} options={modelOptions} onPick={chooseModel} />
         </RunSettingsRow>
-<section className="run-setting"><Slider label="Temperature" min={0} max={1} step={0.05} value={temperature} valueText={temperatureAuto ? "auto" : Number(temperature).toFixed(2)} disabled={temperatureAuto} onChange={(value) => change({ temperature: value })} />
-          <Checkbox checked={temperatureAuto} onChange={({ target }) => change({ temperatureAuto: target.checked })}>
+        <section className="run-setting">
+          <Slider
+            label="Temperature"
+            min={0}
+            max={1}
+            step={0.05}
+            value={temperature}
+            valueText={temperatureAuto ? "auto" : Number(temperature).toFixed(2)}
+            disabled={temperatureAuto}
+            onChange={(value) => change({ temperature: value })}
+          />
+          <Checkbox
+            checked={temperatureAuto}
+            onChange={({ target }) => change({ temperatureAuto: target.checked })}
+          >
             Let the model choose
           </Checkbox>
-</section><section className="run-setting"><Slider label="Max output tokens" {...OUTPUT_TOKENS} value={maxTokens} valueText={Number(maxTokens).toLocaleString()} onChange={(value) => change({ maxTokens: value })} /></section>
+        </section>
+        <section className="run-setting">
+          <Slider
+            label="Max output tokens"
+            {...OUTPUT_TOKENS}
+            value={maxTokens}
+            valueText={Number(maxTokens).toLocaleString()}
+            onChange={(value) => change({ maxTokens: value })}
+          />
+        </section>
         <RunSettingsRow label="Web search">
-          <Checkbox aria-label="Web search" checked={webSearch} onChange={({ target }) => change({ webSearch: target.checked })}>
+          <Checkbox
+            aria-label="Web search"
+            checked={webSearch}
+            onChange={({ target }) => change({ webSearch: target.checked })}
+          >
             {webSearch ? "On" : "Off"}
           </Checkbox>
         </RunSettingsRow>
@@ -59,5 +85,10 @@ export function RunSettingsPanel() {
 }
 
 function RunSettingsRow({ label, children }: { label: string; children: ReactNode }) {
-  return (<section className="run-setting"><span className="field__label">{label}</span>{children}</section>);
+  return (
+    <section className="run-setting">
+      <span className="field__label">{label}</span>
+      {children}
+    </section>
+  );
 }

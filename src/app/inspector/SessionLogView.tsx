@@ -13,8 +13,8 @@ export function SessionLogView() {
       <h2>Session log{entries.length > 0 && ` · ${entries.length}`}</h2>
       {entries.length === 0 ? (
         <p className="note">
-          No activity yet this session. Send a message and the routing, memory, policy, and cost events for each
-          turn appear here.
+          No activity yet this session. Send a message and the routing, memory, policy, and cost events for
+          each turn appear here.
         </p>
       ) : (
         <ol className="session-log">

@@ -13,7 +13,15 @@ export const milliseconds = ifKnown((ms) => `${ms}ms`);
 export const dollars = ifKnown((usd) => `$${usd.toFixed(5)}`);
 export const initialCapital = (text: string | null | undefined) => (text ? capitalise(String(text)) : null);
 
-export function TraceSection({ title, action, children }: { title: string; action?: ReactNode; children: ReactNode }) {
+export function TraceSection({
+  title,
+  action,
+  children,
+}: {
+  title: string;
+  action?: ReactNode;
+  children: ReactNode;
+}) {
   return (
     <section>
       <div className="inspector__heading">
@@ -27,7 +35,8 @@ export function TraceSection({ title, action, children }: { title: string; actio
 
 type Facts = Record<string, ReactNode>;
 
-const knownOf = (facts: Facts) => Object.entries(facts).filter(([, value]) => value != null && value !== false);
+const knownOf = (facts: Facts) =>
+  Object.entries(facts).filter(([, value]) => value != null && value !== false);
 
 export function FactList({ facts, className = "" }: { facts: Facts; className?: string }) {
   const pairs = knownOf(facts);
@@ -44,7 +53,13 @@ export function FactsSection({ title, facts }: { title: string; facts: Facts }) 
 }
 
 /** Rows that have no id and never change places. */
-export function TraceList<Item>({ items, children }: { items: readonly Item[]; children(item: Item, index: number): ReactNode }) {
+export function TraceList<Item>({
+  items,
+  children,
+}: {
+  items: readonly Item[];
+  children(item: Item, index: number): ReactNode;
+}) {
   return (
     <ul className="trace-list">
       {items.map((item, index) => (

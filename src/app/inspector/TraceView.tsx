@@ -1,7 +1,19 @@
 /** The inspector's Trace view: how the selected reply came about, from the reply itself or from the stored trace. */
-import { hasInlineTrace, listOf, type TracedReply, traceAttributionOf, traceStagesOf } from "../../lib/inspector/trace.ts";
+import {
+  hasInlineTrace,
+  listOf,
+  type TracedReply,
+  traceAttributionOf,
+  traceStagesOf,
+} from "../../lib/inspector/trace.ts";
+import {
+  CostSection,
+  LatencySection,
+  ModelsSection,
+  PolicySection,
+  SourcesSection,
+} from "./answerSections.tsx";
 import { CompactionSection, ContextSection, PromptEngineeringSection } from "./contextSections.tsx";
-import { CostSection, LatencySection, ModelsSection, PolicySection, SourcesSection } from "./answerSections.tsx";
 import { PipelineSection, TimelineSection, ToolChainSection } from "./stageSections.tsx";
 import { FactsSection, initialCapital, TraceSection } from "./TraceSection.tsx";
 import { useStoredTrace } from "./useStoredTrace.ts";
@@ -17,7 +29,8 @@ export function TraceView({ msg, threadId }: { msg: TracedReply | null; threadId
   if (!msg) return say("No message selected.");
   if (stored === "loading") return say("Loading trace…");
   if (stored === "failed") return say("Could not load trace data.");
-  if (stored?._pending) return say("Trace not available yet — it may still be saving. Reopen this panel to retry.");
+  if (stored?._pending)
+    return say("Trace not available yet — it may still be saving. Reopen this panel to retry.");
   if (stored?._incognito) return say("No trace stored — incognito messages are not recorded.");
   if (stored?._empty) return say("No trace data — this conversation predates trace capture.");
   if (!stored) return <TraceSections trace={msg} />;
@@ -39,7 +52,9 @@ function TraceSections({ trace }: { trace: TracedReply }) {
   const models = traceAttributionOf(trace);
   const toolChain = listOf(trace.tool_chain ?? trace.toolChain);
   const capture = trace.capture_manifest ?? trace.captureManifest;
-  const isBlank = stages.length + models.length + toolChain.length === 0 && (usage?.total_tokens ?? usage?.input_tokens) == null;
+  const isBlank =
+    stages.length + models.length + toolChain.length === 0 &&
+    (usage?.total_tokens ?? usage?.input_tokens) == null;
   return (
     <>
       <FactsSection title="Privacy" facts={{ Mode: initialCapital(mode) }} />

@@ -3,8 +3,21 @@ import { Flag, Scissors, Zap } from "lucide-react";
 import { Badge, SvgIcon } from "../../../ui/index.ts";
 import { isSafeUrl } from "../../../ui/isSafeUrl.ts";
 import { modelOfPin, vendorLabel } from "../../lib/chat/models.ts";
-import { listOf, normalizeTraceTiming, type TraceAttribution, type TracedReply } from "../../lib/inspector/trace.ts";
-import { dollars, FactList, FactsSection, grouped, milliseconds, TraceList, TraceSection } from "./TraceSection.tsx";
+import {
+  listOf,
+  normalizeTraceTiming,
+  type TraceAttribution,
+  type TracedReply,
+} from "../../lib/inspector/trace.ts";
+import {
+  dollars,
+  FactList,
+  FactsSection,
+  grouped,
+  milliseconds,
+  TraceList,
+  TraceSection,
+} from "./TraceSection.tsx";
 
 export function ModelsSection({ models }: { models: readonly TraceAttribution[] }) {
   const answering = models.filter(({ role }) => role !== "synthesizer");
@@ -16,7 +29,8 @@ export function ModelsSection({ models }: { models: readonly TraceAttribution[] 
           <div className="trace-row">
             <span>{vendor ? vendorLabel(vendor) : "—"}</span>
             <span className="trace-row__value">
-              {modelOfPin((model ?? "").replace(/:free$/, ""))} {model?.endsWith(":free") && <Badge>FREE</Badge>}
+              {modelOfPin((model ?? "").replace(/:free$/, ""))}{" "}
+              {model?.endsWith(":free") && <Badge>FREE</Badge>}
               {role && <span className="note"> · {role}</span>}
             </span>
           </div>
@@ -48,7 +62,10 @@ export function PolicySection({ trace }: { trace: TracedReply }) {
     })),
     ...listOf(trace.redactions).map((entry) => ({
       sign: Scissors,
-      text: typeof entry === "string" ? entry : (entry.field ?? entry.reason ?? entry.type ?? JSON.stringify(entry)),
+      text:
+        typeof entry === "string"
+          ? entry
+          : (entry.field ?? entry.reason ?? entry.type ?? JSON.stringify(entry)),
     })),
   ];
   if (lines.length === 0) return null;

@@ -13,8 +13,11 @@ interface RunPreferences {
 export const loadStoredTrace = async (threadId: string) =>
   (await apiClient.get<StoredTrace>(`/v1/sync/conversation/${pathSegment(threadId)}/trace`)) ?? {};
 
-export const listModels = async () => (await apiClient.get<{ models?: ModelDescriptor[] }>("/v1/models"))?.models;
+export const listModels = async () =>
+  (await apiClient.get<{ models?: ModelDescriptor[] }>("/v1/models"))?.models;
 
-export const loadRunPreferences = async () => (await apiClient.get<RunPreferences>("/v1/account/preferences")) ?? {};
+export const loadRunPreferences = async () =>
+  (await apiClient.get<RunPreferences>("/v1/account/preferences")) ?? {};
 
-export const saveRunPreferences = (change: RunPreferences) => apiClient.post("/v1/account/preferences", change);
+export const saveRunPreferences = (change: RunPreferences) =>
+  apiClient.post("/v1/account/preferences", change);

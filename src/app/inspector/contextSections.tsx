@@ -21,7 +21,8 @@ export function ContextSection({ context }: { context: TracedReply["context_meta
   );
 }
 
-const percentSaved = (before: number, after: number) => (before > 0 ? Math.round(100 * (1 - after / before)) : 0);
+const percentSaved = (before: number, after: number) =>
+  before > 0 ? Math.round(100 * (1 - after / before)) : 0;
 
 export function CompactionSection({ stats }: { stats: TracedReply["compaction_stats"] }) {
   const { compactDisabled, setCompactDisabled } = useRightRail();
@@ -29,7 +30,9 @@ export function CompactionSection({ stats }: { stats: TracedReply["compaction_st
   const toggle = (
     <Button
       small
-      title={compactDisabled ? "Compaction disabled — click to re-enable" : "Disable compaction for next request"}
+      title={
+        compactDisabled ? "Compaction disabled — click to re-enable" : "Disable compaction for next request"
+      }
       onClick={() => setCompactDisabled(!compactDisabled)}
     >
       {compactDisabled ? "Disabled" : "Full context"}
@@ -39,11 +42,15 @@ export function CompactionSection({ stats }: { stats: TracedReply["compaction_st
     <TraceSection title="Compaction" action={toggle}>
       {stats?.active ? (
         <>
-          <FactList facts={{ Saved: `−${grouped(stats.total_saved ?? 0)} tokens (${stats.pct_saved ?? 0}%)` }} />
+          <FactList
+            facts={{ Saved: `−${grouped(stats.total_saved ?? 0)} tokens (${stats.pct_saved ?? 0}%)` }}
+          />
           <TraceList items={listOf(stats.phases)}>
             {({ layer, strategy, tokens_before: before = 0, tokens_after: after = 0, lossless }) => (
               <div className="trace-row">
-                {!lossless && <span className="trace-row__lossy" role="img" aria-label="Lossy" title="Lossy" />}
+                {!lossless && (
+                  <span className="trace-row__lossy" role="img" aria-label="Lossy" title="Lossy" />
+                )}
                 <span>
                   {layer} <span className="note">{strategy}</span>
                 </span>
@@ -59,7 +66,11 @@ export function CompactionSection({ stats }: { stats: TracedReply["compaction_st
   );
 }
 
-export const PromptEngineeringSection = ({ engineering }: { engineering: TracedReply["prompt_engineering"] }) => (
+export const PromptEngineeringSection = ({
+  engineering,
+}: {
+  engineering: TracedReply["prompt_engineering"];
+}) => (
   <FactsSection
     title="Prompt Engineering"
     facts={{

@@ -40,7 +40,11 @@ function TraceStageRow({ row }: { row: PipelineRow }) {
     <>
       <div className="trace-row" data-status={row.status}>
         <span role="img" aria-label={row.status}>
-          {row.status === "running" ? <span className="ring" /> : <SvgIcon of={TRACE_STATUS_MARKS.get(row.status) ?? Ellipsis} small />}
+          {row.status === "running" ? (
+            <span className="ring" />
+          ) : (
+            <SvgIcon of={TRACE_STATUS_MARKS.get(row.status) ?? Ellipsis} small />
+          )}
         </span>
         <span>{traceStageLabel(row.stage) ?? (row.label || row.stage)}</span>
         <small>{milliseconds(row.duration_ms)}</small>

@@ -2,7 +2,11 @@
 import { useEffect, useRef, useState } from "react";
 import { useLoad } from "../../../ui/index.ts";
 import { modelOfPin, pinOf } from "../../lib/chat/models.ts";
-import { readPromptPrefs, savePromptPrefs, usePromptPrefsListener } from "../../lib/preferences/promptPrefs.ts";
+import {
+  readPromptPrefs,
+  savePromptPrefs,
+  usePromptPrefsListener,
+} from "../../lib/preferences/promptPrefs.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { loadRunPreferences, saveRunPreferences } from "./api.ts";
 
@@ -66,7 +70,9 @@ export function useRunSettings() {
     chooseModel(modelPin: string) {
       savePromptPrefs({ modelPin, modelPinExplicit: true });
       const [vendor = ""] = modelPin.split(":");
-      saveToAccount({ default_model: modelPin === "auto" ? null : { vendor, model_id: modelOfPin(modelPin) } });
+      saveToAccount({
+        default_model: modelPin === "auto" ? null : { vendor, model_id: modelOfPin(modelPin) },
+      });
     },
     writeInstructions(systemPrompt: string) {
       savePromptPrefs({ systemPrompt });

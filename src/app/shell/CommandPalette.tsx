@@ -35,7 +35,15 @@ export function CommandPalette() {
   const { data: models } = useLoad(listModels, { enabled: openings > 0 });
 
   return (
-    <Dialog open={open} onOpenChange={setOpen} title="Command palette" placement="top" size="xl" bare className="palette app-palette">
+    <Dialog
+      open={open}
+      onOpenChange={setOpen}
+      title="Command palette"
+      placement="top"
+      size="xl"
+      bare
+      className="palette app-palette"
+    >
       <PaletteSearch
         key={openings}
         lists={{ conversations, personas, models: models ? filterAvailableModels(models) : [] }}
@@ -45,7 +53,13 @@ export function CommandPalette() {
   );
 }
 
-function PaletteSearch({ lists, onClose }: { lists: Pick<PaletteSources, "conversations" | "personas" | "models">; onClose(): void }) {
+function PaletteSearch({
+  lists,
+  onClose,
+}: {
+  lists: Pick<PaletteSources, "conversations" | "personas" | "models">;
+  onClose(): void;
+}) {
   const navigate = useNavigate();
   const { pathname } = useLocation();
   const { openWithView } = useRightRail();
@@ -66,7 +80,12 @@ function PaletteSearch({ lists, onClose }: { lists: Pick<PaletteSources, "conver
   const items = entries
     .filter(({ label }) => matchesSubsequence(label, query))
     .map(({ id, label, icon, category, breadcrumb, run }) => ({
-      id, run, group: category, title: label, note: breadcrumb, start: <SvgIcon of={icon} small />,
+      id,
+      run,
+      group: category,
+      title: label,
+      note: breadcrumb,
+      start: <SvgIcon of={icon} small />,
     }));
   return (
     <>
@@ -87,9 +106,15 @@ function PaletteSearch({ lists, onClose }: { lists: Pick<PaletteSources, "conver
         empty={`No results for "${query}"`}
       />
       <p className="palette__foot row note">
-        <span><KeyCap>↑↓</KeyCap> navigate</span>
-        <span><KeyCap>↵</KeyCap> select</span>
-        <span><KeyCap>Esc</KeyCap> close</span>
+        <span>
+          <KeyCap>↑↓</KeyCap> navigate
+        </span>
+        <span>
+          <KeyCap>↵</KeyCap> select
+        </span>
+        <span>
+          <KeyCap>Esc</KeyCap> close
+        </span>
       </p>
     </>
   );

@@ -36,7 +36,11 @@ export function ProjectSwitcher({ onNavigate }: { onNavigate(): void }) {
           ))}
           {projects.length > 0 && <hr />}
           <MenuItem title="Manage projects" onPick={() => goTo("/app/projects")} />
-          <MenuItem title="New project" end={<SvgIcon of={Plus} small />} onPick={() => goTo("/app/projects?create=1")} />
+          <MenuItem
+            title="New project"
+            end={<SvgIcon of={Plus} small />}
+            onPick={() => goTo("/app/projects?create=1")}
+          />
         </>
       )}
     </SidebarMenu>

@@ -42,7 +42,10 @@ export function Sidebar({ onNavigate = () => {} }: Partial<Navigating>) {
         <SvgIcon of={Plus} small /> New chat
       </Button>
       <HistorySearch onNavigate={onNavigate} />
-      <NavList entries={[...SIDEBAR_NAV.simple, ...(showAdvanced ? SIDEBAR_NAV.pro : [])]} onNavigate={onNavigate} />
+      <NavList
+        entries={[...SIDEBAR_NAV.simple, ...(showAdvanced ? SIDEBAR_NAV.pro : [])]}
+        onNavigate={onNavigate}
+      />
       <SidebarMoreSection onNavigate={onNavigate} />
       <RecentConversations onNavigate={onNavigate} />
       <AccountMenu onNavigate={onNavigate} />

@@ -21,7 +21,15 @@ interface SidebarMenuProps {
   children(actions: MenuActions): ReactNode;
 }
 
-export function SidebarMenu({ label, triggerLabel, triggerClass, face, side = "bottom", onNavigate, children }: SidebarMenuProps) {
+export function SidebarMenu({
+  label,
+  triggerLabel,
+  triggerClass,
+  face,
+  side = "bottom",
+  onNavigate,
+  children,
+}: SidebarMenuProps) {
   const navigate = useNavigate();
   const [open, setOpen] = useState(false);
   const close = () => setOpen(false);

@@ -1,20 +1,17 @@
 /** What the frame asks of the service. */
+import type { Notification, notificationsApi } from "../../../common/api/notifications.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
 
 export interface ConversationLink {
   id: string;
   title?: string | null;
 }
 
-export interface NotificationItem {
-  id: string;
-  kind?: string;
-  title?: string | null;
-  body?: string | null;
-  read?: boolean;
-  payload?: { title?: string; body?: string; message?: string } | null;
-}
+export type NotificationItem = Notification;
+
+const call = clientFor<typeof notificationsApi>();
 
 type Conversations = { conversations?: ConversationLink[] };
 
@@ -25,22 +22,22 @@ export const listConversations = async () =>
   (await apiClient.get<Conversations>("/v1/conversations?limit=50"))?.conversations ?? [];
 
 export const listPersonas = async () =>
-  (await apiClient.get<{ personas?: { id: string; name?: string }[] }>("/v1/corvane/personas"))?.personas ?? [];
+  (await apiClient.get<{ personas?: { id: string; name?: string }[] }>("/v1/corvane/personas"))?.personas ??
+  [];
 
 export const listWorkspaces = async () =>
   (await apiClient.get<{ workspaces?: { id: string; name: string }[] }>("/v1/workspaces"))?.workspaces ?? [];
 
-export const countUnreadNotifications = async () =>
-  (await apiClient.get<{ count?: number }>("/v1/notifications/unread-count"))?.count ?? 0;
+export const countUnreadNotifications = async () => (await call("GET /v1/notifications/unread-count")).count;
 
 export const listNotifications = async () =>
-  (await apiClient.get<{ notifications?: NotificationItem[] }>("/v1/notifications?limit=10"))?.notifications ?? [];
+  (await call("GET /v1/notifications", { query: { limit: 10 } })).notifications;
 
-export const markNotificationsRead = (which: { all: true } | { ids: string[] }) =>
-  apiClient.patch("/v1/notifications/read", which);
+export const markNotificationsRead = (body: { all: true } | { ids: string[] }) =>
+  call("PATCH /v1/notifications/read", { body });
 
 export const openNotificationStream = (signal: AbortSignal) =>
-  fetch(`${resolveApiBase()}/v1/notifications/stream`, {
+  fetch(resolveApiBase() + call.path("GET /v1/notifications/stream"), {
     credentials: "include",
     headers: { Accept: "text/event-stream" },
     signal,

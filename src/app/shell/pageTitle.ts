@@ -26,7 +26,9 @@ function humanizeSegment(segment: string): string {
 export function resolvePageTitle(path: string): string {
   const titled = TITLED_PATHS.find(({ to }) => path === to || path.startsWith(`${to}/`));
   if (titled) return titled.label;
-  return humanizeSegment(path.split("/").find((part) => part && part !== "app" && !ID_SEGMENT_PATTERN.test(part)) ?? "");
+  return humanizeSegment(
+    path.split("/").find((part) => part && part !== "app" && !ID_SEGMENT_PATTERN.test(part)) ?? "",
+  );
 }
 
 /** `path` is null while an old address leads on. The first page leaves the focus where the browser put it. */
@@ -37,7 +39,8 @@ export function usePageTitle(path: string | null): void {
     const label = resolvePageTitle(path);
     document.title = label ? `${label} — Corvane` : "Corvane";
     const main = document.getElementById(MAIN_CONTENT_ID);
-    if (main && !isFirstPage.current && !main.contains(document.activeElement)) main.focus({ preventScroll: true });
+    if (main && !isFirstPage.current && !main.contains(document.activeElement))
+      main.focus({ preventScroll: true });
     isFirstPage.current = false;
     // The page area outlives its pages, and so would the place that the last one was scrolled to.
     if (main) main.scrollTop = 0;

@@ -1,5 +1,21 @@
 /** What the command palette offers, group by group. */
-import { ChartColumn, CircleHelp, CreditCard, type LucideIcon, MessageSquare, Palette, PanelRight, Route, ScrollText, Settings, Shield, SlidersHorizontal, Sparkles, UserRound, Zap } from "lucide-react";
+import {
+  ChartColumn,
+  CircleHelp,
+  CreditCard,
+  type LucideIcon,
+  MessageSquare,
+  Palette,
+  PanelRight,
+  Route,
+  ScrollText,
+  Settings,
+  Shield,
+  SlidersHorizontal,
+  Sparkles,
+  UserRound,
+  Zap,
+} from "lucide-react";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
 import { pinOf } from "../../lib/chat/models.ts";
 import type { RailView } from "../../lib/inspector/RightRailProvider.tsx";
@@ -54,7 +70,8 @@ const STRATEGY_COMMANDS = [
 ];
 
 const iconOf = (path: string) => FURTHER_ICONS[path] ?? navIcon(path);
-const tellChat = (event: string, detail: object) => void window.dispatchEvent(new CustomEvent(event, { detail }));
+const tellChat = (event: string, detail: object) =>
+  void window.dispatchEvent(new CustomEvent(event, { detail }));
 
 type Draft = Omit<PaletteEntry, "category" | "breadcrumb"> & { breadcrumb?: string };
 const group = (category: string, drafts: Draft[]): PaletteEntry[] =>
@@ -62,41 +79,97 @@ const group = (category: string, drafts: Draft[]): PaletteEntry[] =>
 
 export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
   const { goTo, openInspector } = sources;
-  const furtherSettings = SETTINGS_GROUPS.map((settings) => ({ ...settings, to: settingsAddress(settings.id) })).filter(
-    ({ to }) => !DESTINATIONS.some((destination) => destination.to === to),
-  );
+  const furtherSettings = SETTINGS_GROUPS.map((settings) => ({
+    ...settings,
+    to: settingsAddress(settings.id),
+  })).filter(({ to }) => !DESTINATIONS.some((destination) => destination.to === to));
   return [
     ...group("Workbench", [
-      { id: "workbench-new-chat", label: "New chat", icon: MessageSquare, breadcrumb: "Start a clean thread", run: sources.startNewChat },
-      { id: "workbench-open-inspector", label: "Open inspector", icon: PanelRight, breadcrumb: "Trace and logs panel", run: () => openInspector("trace") },
-      { id: "workbench-execution-trace", label: "Execution trace", icon: Route, breadcrumb: "Inspect routing, model calls, tokens, and cost", run: () => openInspector("trace") },
-      { id: "workbench-session-log", label: "Session log", icon: ScrollText, breadcrumb: "Open inspector logs", run: () => openInspector("messaging") },
+      {
+        id: "workbench-new-chat",
+        label: "New chat",
+        icon: MessageSquare,
+        breadcrumb: "Start a clean thread",
+        run: sources.startNewChat,
+      },
+      {
+        id: "workbench-open-inspector",
+        label: "Open inspector",
+        icon: PanelRight,
+        breadcrumb: "Trace and logs panel",
+        run: () => openInspector("trace"),
+      },
+      {
+        id: "workbench-execution-trace",
+        label: "Execution trace",
+        icon: Route,
+        breadcrumb: "Inspect routing, model calls, tokens, and cost",
+        run: () => openInspector("trace"),
+      },
+      {
+        id: "workbench-session-log",
+        label: "Session log",
+        icon: ScrollText,
+        breadcrumb: "Open inspector logs",
+        run: () => openInspector("messaging"),
+      },
     ]),
-    ...group("Navigation", DESTINATIONS.map(({ label, to }) => ({ id: `dest-${to}`, label, icon: iconOf(to), run: () => goTo(to) }))),
-    ...group("Settings", furtherSettings.map(({ id, label, to }) => ({ id: `dest-settings-${id}`, label, icon: iconOf(to), run: () => goTo(to) }))),
+    ...group(
+      "Navigation",
+      DESTINATIONS.map(({ label, to }) => ({
+        id: `dest-${to}`,
+        label,
+        icon: iconOf(to),
+        run: () => goTo(to),
+      })),
+    ),
+    ...group(
+      "Settings",
+      furtherSettings.map(({ id, label, to }) => ({
+        id: `dest-settings-${id}`,
+        label,
+        icon: iconOf(to),
+        run: () => goTo(to),
+      })),
+    ),
     ...group(
       "Strategy",
-      STRATEGY_COMMANDS.filter(({ value }) => sources.showAdvanced || value === "standard").map(({ id, label, value }) => ({
-        id, label, icon: Zap, run: () => tellChat("dw:set-strategy", { strategy: value }),
-      })),
+      STRATEGY_COMMANDS.filter(({ value }) => sources.showAdvanced || value === "standard").map(
+        ({ id, label, value }) => ({
+          id,
+          label,
+          icon: Zap,
+          run: () => tellChat("dw:set-strategy", { strategy: value }),
+        }),
+      ),
     ),
     ...group(
       "Themes",
       [...PICKABLE_THEMES, ...loadCustomThemes()].map(({ id, name, description }) => ({
-        id: `theme-${id}`, label: `Theme: ${name || id}`, icon: Palette, breadcrumb: description ?? "Apply theme", run: () => sources.setThemeId(id),
+        id: `theme-${id}`,
+        label: `Theme: ${name || id}`,
+        icon: Palette,
+        breadcrumb: description ?? "Apply theme",
+        run: () => sources.setThemeId(id),
       })),
     ),
     ...group(
       "Models",
       sources.models.slice(0, MAX_MODELS).map((model) => ({
-        id: `model-${pinOf(model)}`, label: model.display_name || model.model_id, icon: Sparkles, breadcrumb: model.vendor,
+        id: `model-${pinOf(model)}`,
+        label: model.display_name || model.model_id,
+        icon: Sparkles,
+        breadcrumb: model.vendor,
         run: () => tellChat("dw:set-model", { model: pinOf(model) }),
       })),
     ),
     ...group(
       "Profiles",
       sources.personas.map(({ id, name }) => ({
-        id: `profile-${id}`, label: name || id, icon: UserRound, breadcrumb: "Profile",
+        id: `profile-${id}`,
+        label: name || id,
+        icon: UserRound,
+        breadcrumb: "Profile",
         run() {
           sources.activatePersona(id);
           tellChat("dw:set-profile", { profile: id });
@@ -106,7 +179,11 @@ export function buildPaletteEntries(sources: PaletteSources): PaletteEntry[] {
     ...group(
       "Recent conversations",
       sources.conversations.slice(0, MAX_CONVERSATIONS).map(({ id, title }) => ({
-        id: `conv-${id}`, label: title || id, icon: MessageSquare, breadcrumb: "Conversation", run: () => goTo(`/app/conversation/${pathSegment(id)}`),
+        id: `conv-${id}`,
+        label: title || id,
+        icon: MessageSquare,
+        breadcrumb: "Conversation",
+        run: () => goTo(`/app/conversation/${pathSegment(id)}`),
       })),
     ),
   ];

@@ -1,7 +1,9 @@
 /** Sends conversations to the account's history, encrypted first when the account keeps its key to itself. */
+
 import { apiClient } from "../api/client.ts";
 import { authStore } from "../stores/auth.ts";
 import { encryptIfNeeded } from "../vault/useEncryption.ts";
+import { announceConversationsChanged } from "./changes.ts";
 import { type ConversationRecord, toHistoryMessage } from "./record.ts";
 
 const ENCRYPTED_TITLE = "Private conversation";
@@ -28,6 +30,7 @@ export async function uploadConversation(
     blob: body,
   });
   if (!reply) throw new Error("The session has ended.");
+  announceConversationsChanged();
 }
 
 export interface ChatSave {

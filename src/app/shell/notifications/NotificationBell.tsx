@@ -3,7 +3,16 @@ import { Bell, Check, CreditCard, Dot, MessageCircle, Settings, TriangleAlert } 
 import { useEffect, useState } from "react";
 import { Link } from "react-router";
 import { useStore } from "zustand";
-import { Button, cx, IconButton, LinkButton, type LucideIcon, Popover, PopoverHead, SvgIcon } from "../../../../ui/index.ts";
+import {
+  Button,
+  cx,
+  IconButton,
+  LinkButton,
+  type LucideIcon,
+  Popover,
+  PopoverHead,
+  SvgIcon,
+} from "../../../../ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import type { NotificationItem } from "../api.ts";
 import { createInbox } from "./inbox.ts";
@@ -15,7 +24,7 @@ const SIGNS: readonly (readonly [kind: RegExp, sign: LucideIcon])[] = [
   [/system|server/, Settings],
 ];
 
-const notificationGlyph = (kind = "") => SIGNS.find(([pattern]) => pattern.test(kind))?.[1] ?? Dot;
+const notificationGlyph = (kind: string) => SIGNS.find(([pattern]) => pattern.test(kind))?.[1] ?? Dot;
 
 export function NotificationBell({ onNavigate }: { onNavigate(): void }) {
   const accountId = authStore((state) => state.user?.id ?? "");
@@ -23,6 +32,10 @@ export function NotificationBell({ onNavigate }: { onNavigate(): void }) {
   const { unread, items, status } = useStore(inbox.store);
   const [open, setOpen] = useState(false);
   useEffect(() => inbox.connect(accountId), [inbox, accountId]);
+  const leave = () => {
+    setOpen(false);
+    onNavigate();
+  };
 
   return (
     <Popover
@@ -66,33 +79,48 @@ export function NotificationBell({ onNavigate }: { onNavigate(): void }) {
       {status === "ready" && items.length > 0 && (
         <ul className="notifications__list">
           {items.map((item) => (
-            <NotificationRow key={item.id} item={item} onRead={() => void inbox.markRead(item.id)} />
+            <NotificationRow
+              key={item.id}
+              item={item}
+              onRead={() => void inbox.markRead(item.id)}
+              onFollow={leave}
+            />
           ))}
         </ul>
       )}
-      <Link
-        className="notifications__all"
-        to="/app/activity"
-        onClick={() => {
-          setOpen(false);
-          onNavigate();
-        }}
-      >
+      <Link className="notifications__all" to="/app/activity" onClick={leave}>
         View all activity →
       </Link>
     </Popover>
   );
 }
 
-function NotificationRow({ item: { kind, title, body, read, payload }, onRead }: { item: NotificationItem; onRead(): void }) {
+function NotificationRow({
+  item,
+  onRead,
+  onFollow,
+}: {
+  item: NotificationItem;
+  onRead(): void;
+  onFollow(): void;
+}) {
+  const title = item.title || item.kind;
   return (
-    <li className={cx("notification", !read && "notification--unread")}>
-      <SvgIcon of={notificationGlyph(kind)} small />
+    <li className={cx("notification", !item.read && "notification--unread")}>
+      <SvgIcon of={notificationGlyph(item.kind)} small />
       <div>
-        <strong>{title || payload?.title || kind || "Notification"}</strong>
-        <p>{body || payload?.body || payload?.message}</p>
+        <strong>
+          {item.path ? (
+            <Link to={item.path} onClick={onFollow}>
+              {title}
+            </Link>
+          ) : (
+            title
+          )}
+        </strong>
+        <p>{item.body}</p>
       </div>
-      {!read && <IconButton label="Mark as read" title="Mark as read" icon={Check} onClick={onRead} />}
+      {!item.read && <IconButton label="Mark as read" title="Mark as read" icon={Check} onClick={onRead} />}
     </li>
   );
 }

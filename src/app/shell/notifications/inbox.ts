@@ -1,7 +1,12 @@
 /** The bell's state: the unread count and the latest notifications, kept current by the stream. */
 import { createStore } from "zustand";
 import { createLatestOnly } from "../../../lib/latestOnly.ts";
-import { countUnreadNotifications, listNotifications, markNotificationsRead, type NotificationItem } from "../api.ts";
+import {
+  countUnreadNotifications,
+  listNotifications,
+  markNotificationsRead,
+  type NotificationItem,
+} from "../api.ts";
 import { joinSharedStream } from "./stream.ts";
 
 const KEPT_ITEMS = 20;
@@ -31,7 +36,10 @@ export function createInbox() {
 
   function receive(item: NotificationItem): void {
     if (store.getState().status === "loading") arrivedDuringLoad.unshift(item);
-    store.setState(({ unread, items }) => ({ unread: unread + 1, items: [item, ...items].slice(0, KEPT_ITEMS) }));
+    store.setState(({ unread, items }) => ({
+      unread: unread + 1,
+      items: [item, ...items].slice(0, KEPT_ITEMS),
+    }));
     // A count that is on its way may or may not hold this one.
     if (counting) void recount();
   }

@@ -43,7 +43,10 @@ async function* readNotifications(body: ReadableStream<Uint8Array>): AsyncGenera
 }
 
 /** Reads the stream and connects again whenever it ends, until the signal says stop. */
-export async function followStream(emit: (message: StreamMessage) => void, signal: AbortSignal): Promise<void> {
+export async function followStream(
+  emit: (message: StreamMessage) => void,
+  signal: AbortSignal,
+): Promise<void> {
   let delay = FIRST_DELAY_MS;
   while (!signal.aborted) {
     let endedAfterEvents = false;
@@ -51,7 +54,11 @@ export async function followStream(emit: (message: StreamMessage) => void, signa
       const response = await openNotificationStream(signal);
       // The count goes through the API client, which renews a lapsed session for the next attempt.
       if (response.status === 401) emit({ type: "recount" });
-      if (response.ok && response.body && response.headers.get("Content-Type")?.startsWith("text/event-stream")) {
+      if (
+        response.ok &&
+        response.body &&
+        response.headers.get("Content-Type")?.startsWith("text/event-stream")
+      ) {
         delay = FIRST_DELAY_MS;
         // What arrived while there was no stream is not sent again.
         emit({ type: "recount" });
