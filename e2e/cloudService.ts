@@ -1,5 +1,5 @@
 /** The cloud service on a port of its own, and the way of a new account through its pages. */
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
@@ -8,7 +8,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, expect, type Page } from "@playwright/test";
 
-export const PASSWORD = "correct horse battery";
+import { PASSWORD } from "../tests/accountKeys.ts";
+
+export { PASSWORD };
 
 export async function freePort(): Promise<number> {
   const server = createServer().listen(0, "127.0.0.1");
@@ -24,21 +26,48 @@ export interface CloudService {
   readonly origin: string;
   /** The link in the last mail to an address. */
   mailedLink(email: string): string;
+  /** Where its database lies. */
+  readonly folder: string;
+  /** Kills the process and keeps its data. */
+  stop(): Promise<void>;
+  start(): Promise<void>;
   end(): Promise<void>;
 }
 
-export async function startCloudService(): Promise<CloudService> {
+export async function startCloudService(settings: Record<string, string> = {}): Promise<CloudService> {
   const folder = mkdtempSync(join(tmpdir(), "corvane-web-"));
-  const port = await freePort();
+  let port = await freePort();
   let log = "";
-  const service = spawn(process.execPath, [join(import.meta.dirname, "../dist/cloud/serve.js")], {
-    env: { ...process.env, CORVANE_CLOUD_PORT: String(port), CORVANE_CLOUD_DATA: folder },
-  });
-  service.stdout.on("data", (piece) => {
-    log += piece;
-  });
-  await expect.poll(() => log).toContain("The web app is at");
+  let service: ChildProcess;
+
+  /** False when the process has ended instead. */
+  function launch(): Promise<boolean> {
+    service = spawn(process.execPath, [join(import.meta.dirname, "../dist/cloud/serve.js")], {
+      env: { ...process.env, ...settings, CORVANE_CLOUD_PORT: String(port), CORVANE_CLOUD_DATA: folder },
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    return new Promise((resolve) => {
+      service.once("exit", () => resolve(false));
+      service.stdout?.on("data", (piece) => {
+        log += piece;
+        if (String(piece).includes("The web app is at")) resolve(true);
+      });
+    });
+  }
+  const start = async () => expect(await launch(), "the service starts").toBe(true);
+  async function stop(): Promise<void> {
+    if (service.kill("SIGKILL")) await once(service, "exit");
+  }
+
+  // Another test may have taken the free port meanwhile.
+  if (!(await launch())) {
+    port = await freePort();
+    await start();
+  }
   return {
+    folder,
+    start,
+    stop,
     port,
     origin: `http://127.0.0.1:${port}`,
     mailedLink: (email) =>
@@ -48,9 +77,7 @@ export async function startCloudService(): Promise<CloudService> {
         .at(-1)
         ?.match(/http\S+/)?.[0] ?? "",
     async end() {
-      const ended = once(service, "exit");
-      service.kill();
-      await ended;
+      await stop();
       rmSync(folder, { recursive: true });
     },
   };

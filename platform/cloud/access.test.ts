@@ -1,11 +1,18 @@
 /** Who gets at what: without a session, with another account's ids, from other sites. */
 import { randomUUID } from "node:crypto";
-import { setTimeout as delay } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { createMailbox } from "./services/mailbox.ts";
 import { createAccountPeople } from "./services/people.ts";
-import { createRecords } from "./services/records.ts";
-import { FRAMED, register, startTestCloud, type TestCloud, WEB } from "./testing/testCloud.ts";
+import type { AccessFixture, CreateAccessFixture } from "./testing/areaFixtures.ts";
+import {
+  FRAMED,
+  register,
+  startTestCloud,
+  type TestAccount,
+  type TestCloud,
+  WEB,
+} from "./testing/testCloud.ts";
 
 let cloud: TestCloud;
 beforeAll(() => {
@@ -14,6 +21,10 @@ beforeAll(() => {
 afterAll(() => cloud.close());
 
 const SECRET = "only-for-the-owner";
+const FIXTURES = import.meta.glob<CreateAccessFixture>("./areas/**/testing/access.ts", {
+  eager: true,
+  import: "default",
+});
 
 test("every endpoint of an account needs a session, and no other one asks for it", async () => {
   const visitor = cloud.browser();
@@ -31,89 +42,79 @@ test("every endpoint of an account needs a session, and no other one asks for it
   expect(statuses).toEqual({});
 });
 
+/** Every way to put the ids into the parameters of a path. */
+const fillPath = (path: string, ids: readonly string[]): string[] =>
+  path.includes("/:")
+    ? ids.flatMap((id) => fillPath(path.replace(/:\w+/, encodeURIComponent(id)), ids))
+    : [path];
+
+/** The reply's text. Of a stream only the beginning is read. */
+async function sendAs(account: TestAccount, method: string, path: string, fields: Record<string, unknown>) {
+  const query = new URLSearchParams(
+    Object.entries(fields).map(([name, value]): [string, string] => [name, String(value)]),
+  );
+  const reply = await cloud.request(`${WEB}${path}${method === "GET" ? `?${query}` : ""}`, {
+    method,
+    headers: { cookie: account.cookieHeader() },
+    ...(method !== "GET" && { body: JSON.stringify(fields) }),
+  });
+  expect(reply.status, `${method} ${path}`).not.toBe(500);
+  if (!/event-stream|ndjson/.test(reply.headers.get("content-type") ?? "")) return reply.text();
+  const reader = (reply.body as ReadableStream<Uint8Array>).getReader();
+  let text = "";
+  for (;;) {
+    const piece = await Promise.race([reader.read(), nextTurn()]);
+    if (!piece || piece.done) break;
+    text += Buffer.from(piece.value);
+  }
+  await reader.cancel();
+  return text;
+}
+
 test("nobody reads, changes or removes what belongs to another account", async () => {
   const owner = await register(cloud, "owner@example.org");
   const other = await register(cloud, "other@example.org");
-  const { body: made } = await owner.post("/v1/projects", { title: SECRET });
-  const project = made.project.id;
-  await owner.post(`/v1/projects/${project}/activate`);
-  await owner.post("/v1/byok/openai", {
-    key_blob: JSON.stringify({ iv: "00", ciphertext: "00" }),
-    label: SECRET,
+  const fixtures: AccessFixture[] = [];
+  for (const createFixture of Object.values(FIXTURES))
+    fixtures.push(await createFixture({ cloud, owner, secret: SECRET }));
+  const everything = async () => ({
+    ...(await owner.get("/v1/auth/export")).body,
+    devices: (await owner.get("/v1/auth/devices")).body.devices,
   });
-  const { body: space } = await owner.post("/v1/rooms/spaces", { name: SECRET });
-  const ask = async (command: string, args: object) => (await owner.post(`/v1/people/${command}`, args)).body;
-  const { team } = await ask("CREATE_TEAM", { name: SECRET });
-  const { invite_id } = await ask("INVITE_TEAM_MEMBER", { id: team.id, email: `${SECRET}@example.org` });
-  const { rooms } = await ask("LIST_ROOMS", { spaceId: team.id });
-  const { entry } = await ask("POST_ROOM_ENTRY", { roomId: rooms[0].id, content: SECRET });
-  const { whiteboard: ofTeam } = await ask("CREATE_WHITEBOARD", { title: SECRET, spaceId: team.id });
-  const { whiteboard: ofOwner } = await ask("CREATE_WHITEBOARD", { title: SECRET });
-  await owner.send("PATCH", "/v1/prefs", { note: SECRET });
-  await owner.post("/v1/account/preferences", { note: SECRET });
-  cloud.use(createRecords).put(owner.id, "conversation", { text: SECRET }, "conversation-1");
-  cloud.use(createRecords).put(owner.id, "persona", { id: "persona-1", name: SECRET }, "persona-1");
-  await owner.post("/v1/contexts/conversation-2/hard-delete");
-  const { body: devices } = await owner.get("/v1/auth/devices");
-  const ids = [
-    project,
-    space.space.id,
-    team.id,
-    rooms[0].id,
-    ofTeam.id,
-    ofOwner.id,
-    devices.devices[0].id,
-    "openai",
-    "conversation-1",
-    "conversation-2",
-    "persona-1",
-    owner.id,
-  ];
-  const everything = async () => {
-    const { body: exported } = await owner.get("/v1/auth/export");
-    return {
-      ...exported,
-      exported_at: "",
-      teams: await ask("LIST_TEAMS", {}),
-      notes: await ask("LIST_ROOM_ENTRIES", { roomId: rooms[0].id }),
-      devices: (await owner.get("/v1/auth/devices")).body.devices.length,
-    };
-  };
   const before = await everything();
   expect(JSON.stringify(before)).toContain(SECRET);
 
   const leaks: string[] = [];
   for (const { method, path, access } of cloud.endpoints) {
-    // Ending one's own account is no attack on another.
-    if (access === "public" || `${method} ${path}` === "DELETE /v1/auth/me") continue;
-    for (const id of /:|\/people\//.test(path) ? ids : [""]) {
-      const body = {
-        id,
-        space_id: id,
-        spaceId: id,
-        roomId: id,
-        boardId: id,
-        memberId: owner.id,
-        inviteId: invite_id,
-        name: "x",
-        content: "x",
-        contents: ["x"],
-        positions: [{ entryId: entry.id, x: 1, y: 1 }],
-        updateBase64: "AAA=",
-        email: "x@example.org",
-        title: "x",
-        key_blob: '{"iv":"11","ciphertext":"11"}',
-      };
-      const sent = other.send(method, path.replace(/:\w+/g, id), method === "GET" ? undefined : body);
-      // The stream of a turn that never comes. Any other that stays open was let in, and fails the test.
-      const reply = await (/\/(trace\/|stream$)/.test(path)
-        ? Promise.race([sent, delay(100, { text: "" })])
-        : sent);
-      if (reply.text.includes(SECRET)) leaks.push(`${method} ${path} with ${id}`);
+    if (access !== "account") continue;
+    const fitting = fixtures.filter(({ paths }) => paths.some((start) => path.startsWith(start)));
+    // An endpoint without a fixture is tried with the owner's account id.
+    for (const { ids, fields } of fitting.length > 0 ? fitting : [{ ids: [owner.id], fields: undefined }]) {
+      const tries = path.includes("/:")
+        ? fillPath(path, ids).map((filled) => [filled, ids.find((id) => filled.includes(id)) ?? ""] as const)
+        : ids.map((id) => [path, id] as const);
+      for (const [filled, id] of tries)
+        if ((await sendAs(other, method, filled, fields?.(id) ?? {})).includes(SECRET))
+          leaks.push(`${method} ${filled}`);
     }
   }
   expect(leaks).toEqual([]);
+  expect((await other.get("/v1/auth/me")).status, "the stranger was signed in to the end").toBe(200);
   expect(await everything()).toEqual(before);
+});
+
+test("endpoints of administrators and operators refuse everybody else", async () => {
+  await register(cloud, "first@example.org");
+  const member = await register(cloud, "member@example.org");
+  for (const { method, path, access } of cloud.endpoints) {
+    if (access !== "admin" && access !== "operator") continue;
+    const { status } = await member.send(
+      method,
+      path.replace(/:\w+/g, "x"),
+      method === "GET" ? undefined : {},
+    );
+    expect(status, `${method} ${path}`).toBe(403);
+  }
 });
 
 test("with an account everything goes that refers to it", async () => {

@@ -19,6 +19,8 @@ const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: tr
 /** Modules that the daemon shares refuse with a code alone. */
 const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
 
+export type Cloud = ReturnType<typeof createCloud>;
+
 export function createCloud(options: ServiceOptions) {
   const { context, close } = createContext(options);
   const { config, log, use } = context;

@@ -1,11 +1,11 @@
 /** The cloud service as a process of its own, for this computer only. */
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { serve } from "@hono/node-server";
 import { settings } from "../../core/settings.ts";
 import { openDatabase } from "../database.ts";
 import { originsFromEnvironment } from "../models/vendors.ts";
 import { createCloud } from "./app.ts";
+import { listen } from "./listen.ts";
 
 function dataFolder({ env, platform } = process): string {
   if (env.CORVANE_CLOUD_DATA) return env.CORVANE_CLOUD_DATA;
@@ -30,13 +30,11 @@ const cloud = createCloud({
   log: (line) => console.log(`[corvane-cloud] ${line}`),
 });
 
-const server = serve(
-  { fetch: cloud.fetch, hostname: "127.0.0.1", port: Number(new URL(webOrigin).port) },
-  () => {
-    console.log(`[corvane-cloud] The web app is at ${webOrigin}`);
-    console.log(`[corvane-cloud] First steps, and the mails it would send: ${webOrigin}${cloud.localPath}`);
-  },
-);
+const server = listen(cloud, Number(new URL(webOrigin).port));
+server.once("listening", () => {
+  console.log(`[corvane-cloud] The web app is at ${webOrigin}`);
+  console.log(`[corvane-cloud] First steps, and the mails it would send: ${webOrigin}${cloud.localPath}`);
+});
 server.on("error", (failure: NodeJS.ErrnoException) => {
   const reason = failure.code === "EADDRINUSE" ? "another program uses its port" : failure.message;
   console.error(`The cloud service could not start: ${reason}.`);

@@ -6,10 +6,10 @@ import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { serve } from "@hono/node-server";
 import { openDatabase } from "../../database.ts";
 import { createCloud } from "../app.ts";
 import type { ServiceOptions } from "../context.ts";
+import { listen } from "../listen.ts";
 import { createInvitations } from "../services/invitations.ts";
 import { createMailbox } from "../services/mailbox.ts";
 
@@ -41,12 +41,13 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
 
   function browser(headers: Record<string, string> = {}) {
     const cookies = new Map<string, string>();
+    const cookieHeader = () => [...cookies].map(([name, value]) => `${name}=${value}`).join("; ");
     async function send(method: string, path: string, body?: unknown, more: Record<string, string> = {}) {
       const reply = await cloud.request(`${WEB}/api${path}`, {
         method,
         headers: {
           ...(body === undefined ? {} : { "content-type": "application/json" }),
-          cookie: [...cookies].map(([name, value]) => `${name}=${value}`).join("; "),
+          cookie: cookieHeader(),
           ...headers,
           ...more,
         },
@@ -68,6 +69,7 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
     }
     return {
       cookies,
+      cookieHeader,
       send,
       get: (path: string) => send("GET", path),
       post: (path: string, body: unknown = {}) => send("POST", path, body),
@@ -80,14 +82,7 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
   const servers: Server[] = [];
   /** A way to the service for one computer's daemon, which the test can cut and mend. */
   async function openLine() {
-    const server = serve({
-      // The test files share their globals, so the server may not put its own requests in their place.
-      fetch: ({ url, method, headers, body }) =>
-        cloud.fetch(new Request(url, { method, headers, body, duplex: "half" })),
-      hostname: "127.0.0.1",
-      port: 0,
-      overrideGlobalObjects: false,
-    }) as Server;
+    const server = listen(cloud, 0, { sharesGlobals: true });
     servers.push(server);
     await once(server, "listening");
     const { port } = server.address() as AddressInfo;
@@ -108,10 +103,10 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
     /** The path and token of the last mail's link. */
     lastLink: () => cloud.use(createMailbox).list()[0]?.path ?? "",
     async close() {
+      await cloud.close();
       await Promise.all(
         servers.map((server) => new Promise((closed) => server.close(closed).closeAllConnections())),
       );
-      await cloud.close();
       db.close();
       rmSync(folder, { recursive: true });
     },

@@ -1,0 +1,17 @@
+/** Puts the service on a port of this computer. */
+import type { Server } from "node:http";
+import { serve } from "@hono/node-server";
+import type { Cloud } from "./app.ts";
+
+export function listen(cloud: Cloud, port: number, { sharesGlobals = false } = {}): Server {
+  return serve({
+    // Test files share their globals, so there the server may not put its own requests in their place.
+    fetch: sharesGlobals
+      ? ({ url, method, headers, body, signal }) =>
+          cloud.fetch(new Request(url, { method, headers, body, signal, duplex: "half" }))
+      : cloud.fetch,
+    overrideGlobalObjects: !sharesGlobals,
+    hostname: "127.0.0.1",
+    port,
+  }) as Server;
+}

@@ -1,0 +1,70 @@
+/// <reference types="vite/types/importMeta.d.ts" />
+/** The service on a temporary folder, with sample accounts and a local test vendor. `npm run dev:sample` starts it. */
+import { startTestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
+import { listen } from "../../platform/cloud/listen.ts";
+import { DAY_MS } from "../../platform/cloud/periods.ts";
+import { createAccounts } from "../../platform/cloud/services/accounts.ts";
+import { createAccountPeople } from "../../platform/cloud/services/people.ts";
+import type { AddSamples, SampleScene } from "../../platform/cloud/testing/areaFixtures.ts";
+import { register, startTestCloud } from "../../platform/cloud/testing/testCloud.ts";
+import { PASSWORD, testKeys } from "../accountKeys.ts";
+
+const areas = import.meta.glob<AddSamples>("../../platform/cloud/areas/**/testing/samples.ts", {
+  eager: true,
+  import: "default",
+});
+
+export async function serveSamples({ port, webFolder }: { port: number; webFolder: string }) {
+  const webOrigin = `http://127.0.0.1:${port}`;
+  const vendors = await startTestVendors();
+  let setBackMs = 0;
+  const cloud = startTestCloud({
+    webOrigin,
+    webFolder,
+    vendorOrigins: vendors.origins,
+    env: process.env,
+    now: () => Date.now() - setBackMs,
+    log: console.log,
+  });
+
+  const { proof, vendorKey } = await testKeys();
+  const ada = await register(cloud, "ada@example.org", proof);
+  const ben = await register(cloud, "ben@example.org", proof);
+  await register(cloud, "cleo@example.org", proof);
+  for (const account of [ada, ben]) {
+    cloud.use(createAccounts).setVerified(account.id);
+    for (const vendor of ["anthropic", "openai", "mistral"])
+      await account.post(`/v1/byok/${vendor}`, vendorKey);
+  }
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour Library" })).body;
+  cloud.use(createAccountPeople).members.add(team.id, ben.id, "member");
+  const { project } = (await ada.post("/v1/projects", { title: "Reading room" })).body;
+
+  const scene: SampleScene = {
+    cloud,
+    ada,
+    ben,
+    teamId: team.id,
+    projectId: project.id,
+    async daysAgo(days, work) {
+      setBackMs = days * DAY_MS;
+      try {
+        return await work();
+      } finally {
+        setBackMs = 0;
+      }
+    },
+  };
+  for (const addSamples of Object.values(areas)) await addSamples(scene);
+
+  const server = listen(cloud, port);
+  console.log(`\nThe sample is at ${webOrigin}; its mails are at ${webOrigin}${cloud.localPath}`);
+  console.log(`Sign in as ada@, ben@ or cleo@example.org with the password "${PASSWORD}".`);
+  console.log(
+    "Words in a prompt steer the test vendor: [[slow]], [[stall]], [[break]], [[refuse 429]] and more.",
+  );
+  return async () => {
+    server.close().closeAllConnections();
+    await Promise.all([cloud.close(), vendors.stop()]);
+  };
+}
