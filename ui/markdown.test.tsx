@@ -11,7 +11,7 @@ const draw = (text: string) => render(<Markdown text={text} />).container;
 const html = (text: string) => draw(text).innerHTML.replace(/ dir="\w+"/g, "");
 
 test.each([
-  ["# Top\n\n#### Deep", "<h3>Top</h3><h6>Deep</h6>"],
+  ["# Top\n\n#### Deep", '<h3>Top</h3><h6 aria-level="4">Deep</h6>'],
   ["one\ntwo &copy; &nothing; &#38;lt; *three*", "<p>one<br>two © &amp;nothing; &amp;lt; <em>three</em></p>"],
   ["3. c\n4. d", '<ol start="3"><li>c</li><li>d</li></ol>'],
   ["a <img src=x onerror=alert(1)>", "<p>a &lt;img src=x onerror=alert(1)&gt;</p>"],

@@ -1,6 +1,13 @@
 /** Maps the lexer's tokens onto a fixed set of elements. Nothing here inserts HTML or loads a picture. */
 import type { MarkedToken, Token, Tokens } from "marked";
-import { createElement, Fragment, type ReactNode } from "react";
+import {
+  type AriaAttributes,
+  cloneElement,
+  createElement,
+  Fragment,
+  type ReactElement,
+  type ReactNode,
+} from "react";
 import { CopyButton } from "../CopyButton.tsx";
 import { isSafeUrl } from "../isSafeUrl.ts";
 import { RedactionBadge } from "../RedactionBadge.tsx";
@@ -32,7 +39,7 @@ export function renderToken(anyToken: Token, types: readonly string[], depth = 0
     case "paragraph":
       return <p dir="auto">{render(token.tokens)}</p>;
     case "heading":
-      return createElement(`h${Math.min(token.depth + 2, 6)}`, AUTO_DIRECTION, render(token.tokens));
+      return createElement(`h${headingRank(token)}`, AUTO_DIRECTION, render(token.tokens));
     case "blockquote":
       return <blockquote dir={firstLetterDirection(token.text)}>{render(token.tokens)}</blockquote>;
     case "list":
@@ -75,6 +82,18 @@ export function renderToken(anyToken: Token, types: readonly string[], depth = 0
     default:
       return literal(anyToken.raw);
   }
+}
+
+const headingRank = ({ depth }: Tokens.Heading) => Math.min(depth + 2, 6);
+
+/** Models skip levels. The element keeps the size that was meant, and `aria-level` gives an outline without gaps. */
+export function renderTopHeading(token: Tokens.Heading, types: readonly string[], levelBefore: number) {
+  const level = Math.min(headingRank(token), levelBefore + 1);
+  const element = renderToken(token, types) as ReactElement<AriaAttributes>;
+  return {
+    level,
+    element: level < headingRank(token) ? cloneElement(element, { "aria-level": level }) : element,
+  };
 }
 
 const plainText = (tokens: readonly Token[]): string =>

@@ -2,10 +2,10 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Recognition } from "../../../../../ui/speechRecognition.ts";
 import { sampleAnswers } from "../../../../dev/answers.ts";
 import { createFakeBridge } from "../../../../dev/fakeBridge.ts";
 import { Dictation, type DictationInput } from "./Dictation.tsx";
-import type { Recognition } from "./speech.ts";
 import type { VoiceControllerOptions } from "./voiceController.ts";
 
 let recognitions: Recognition[];

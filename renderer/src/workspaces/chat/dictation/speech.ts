@@ -1,30 +1,4 @@
-/** What the web view offers for speech, as far as dictation uses it. */
-interface SpeechResult {
-  isFinal: boolean;
-  [alternative: number]: { transcript: string } | undefined;
-}
-
-export interface Recognition {
-  lang: string;
-  continuous: boolean;
-  interimResults: boolean;
-  maxAlternatives: number;
-  onresult: ((event: { resultIndex: number; results: ArrayLike<SpeechResult> }) => void) | null;
-  onerror: ((event: { error: string }) => void) | null;
-  onend: (() => void) | null;
-  start(track?: MediaStreamTrack): void;
-  abort(): void;
-}
-export type RecognitionConstructor = new () => Recognition;
-
-export function platformRecognition(): RecognitionConstructor | undefined {
-  const offered = globalThis as {
-    SpeechRecognition?: RecognitionConstructor;
-    webkitSpeechRecognition?: RecognitionConstructor;
-  };
-  return offered.SpeechRecognition ?? offered.webkitSpeechRecognition;
-}
-
+/** The errors of speech recognition, by the codes that dictation uses. */
 const SPEECH_ERROR_CODES: Record<string, string> = {
   "not-allowed": "permission_denied",
   "service-not-allowed": "permission_denied",

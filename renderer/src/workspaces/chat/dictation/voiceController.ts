@@ -6,8 +6,8 @@ import {
   platformRecognition,
   type Recognition,
   type RecognitionConstructor,
-  speechErrorCode,
-} from "./speech.ts";
+} from "../../../../../ui/speechRecognition.ts";
+import { speechErrorCode } from "./speech.ts";
 import {
   createVoiceStore,
   type Microphone,

@@ -1,0 +1,87 @@
+/** The side panel with what one answer used and cost. It is modal, so only one is ever open. */
+import type { ReactNode } from "react";
+import { Button, Dialog, RedactionBadge } from "../../../../ui/index.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { formatAnsweringModel } from "../../../lib/chat/models.ts";
+import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";
+import { hiddenItemLabel, hiddenItems } from "../message/labels.ts";
+import { ContextQualityBadge } from "./ContextQualityBadge.tsx";
+import { MemoryUsedList } from "./MemoryUsedList.tsx";
+import "./details.css";
+
+export default function AnswerDetailsDialog({
+  message,
+  onClose,
+  onOpenTrace,
+}: {
+  message: ChatMessage;
+  onClose(): void;
+  onOpenTrace: (() => void) | undefined;
+}) {
+  const model = formatAnsweringModel(message.model, message.attribution);
+  const hidden = hiddenItems(message).map(hiddenItemLabel);
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title="Answer details"
+      closeLabel="Close answer details"
+      placement="right"
+      className="answer-details"
+    >
+      <DetailsSection title="Model and cost">
+        {model && <p>Answered by {model}</p>}
+        {message.cache_hit ? (
+          <p className="note">Served from cache</p>
+        ) : (
+          <AnswerMetaLine
+            usage={message.usage}
+            model={message.model}
+            latencyMs={message.latency_ms}
+            expanded
+          />
+        )}
+      </DetailsSection>
+      <DetailsSection title="Memory used">
+        <MemoryUsedList contextMeta={message.context_meta} />
+        {message.context_meta !== undefined && <ContextQualityBadge meta={message.context_meta} />}
+      </DetailsSection>
+      <DetailsSection title="Privacy">
+        {hidden.length > 0 ? (
+          <p className="details-badges">
+            {Array.from(hidden.entries(), ([place, type]) => (
+              <RedactionBadge key={place} type={type} />
+            ))}
+          </p>
+        ) : (
+          <p className="note">No items were hidden from the model.</p>
+        )}
+      </DetailsSection>
+      <DetailsSection title="Trace">
+        {onOpenTrace ? (
+          <Button
+            small
+            onClick={() => {
+              // The trace opens in the inspector, which this panel would cover.
+              onClose();
+              onOpenTrace();
+            }}
+          >
+            Open execution trace
+          </Button>
+        ) : (
+          <p className="note">The execution trace is not available for this answer.</p>
+        )}
+      </DetailsSection>
+    </Dialog>
+  );
+}
+
+function DetailsSection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="details-section">
+      <h3>{title}</h3>
+      {children}
+    </section>
+  );
+}

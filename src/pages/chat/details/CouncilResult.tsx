@@ -1,0 +1,82 @@
+/** The check of an answer by other models, summed up by the claim that they agree on least. */
+import { ShieldCheck } from "lucide-react";
+import { useState } from "react";
+import type { VerifyResult } from "../../../../common/chat/wire.ts";
+import { Badge, Disclosure, LinkButton, SvgIcon } from "../../../../ui/index.ts";
+import { pluralize } from "../message/labels.ts";
+
+/** From best to worst. */
+const AGREEMENT_LEVELS = [
+  { id: "strong_consensus", label: "Models agree", tone: "good" },
+  { id: "majority_view", label: "Broadly consistent", tone: undefined },
+  { id: "contested", label: "Some disagreement detected", tone: "warning" },
+  { id: "minority", label: "Significant disagreement", tone: "danger" },
+] as const;
+const [STRONG_CONSENSUS, MAJORITY_VIEW, , MINORITY] = AGREEMENT_LEVELS;
+
+const agreementOf = (claim: { agreement?: string }) => claim.agreement || MINORITY.id;
+
+export function worstAgreement(claims: readonly { agreement?: string }[]) {
+  if (claims.length === 0) return MAJORITY_VIEW;
+  const found = new Set(claims.map(agreementOf));
+  return AGREEMENT_LEVELS.findLast(({ id }) => found.has(id)) ?? STRONG_CONSENSUS;
+}
+
+export function CouncilResult({
+  result: { claims = [], sources = [], synthesis, meta },
+}: {
+  result: VerifyResult;
+}) {
+  const [open, setOpen] = useState(false);
+  const overall = worstAgreement(claims);
+  return (
+    <div className="reply-panel">
+      <div className="reply-panel__row">
+        <SvgIcon of={ShieldCheck} small /> Verified by{" "}
+        {pluralize(meta?.models_used ?? sources.length, "model")} ·
+        <Badge tone={overall.tone}>{overall.label}</Badge>
+        <LinkButton className="reply__end" aria-expanded={open} onClick={() => setOpen(!open)}>
+          {open ? "hide" : "details"}
+        </LinkButton>
+      </div>
+      {open && synthesis && (
+        <>
+          <h3 className="heading">Synthesis</h3>
+          <p className="reply-text" dir="auto">
+            {synthesis}
+          </p>
+        </>
+      )}
+      {open && claims.length > 0 && <h3 className="heading">Claims ({claims.length})</h3>}
+      {open &&
+        Array.from(claims.entries(), ([place, claim]) => {
+          const agreement = agreementOf(claim);
+          const { tone } = AGREEMENT_LEVELS.find(({ id }) => id === agreement) ?? MINORITY;
+          return (
+            <p key={place}>
+              <Badge tone={tone}>{agreement.replace("_", " ").toUpperCase()}</Badge>{" "}
+              {claim.text || claim.canonical_text || claim.representative}
+            </p>
+          );
+        })}
+      {open && sources.length > 0 && <h3 className="heading">Per-model responses</h3>}
+      {open &&
+        Array.from(sources.entries(), ([place, { model, ok, text }]) => (
+          <Disclosure
+            key={place}
+            summary={
+              <>
+                {model} {!ok && <Badge tone="danger">failed</Badge>}
+              </>
+            }
+          >
+            {ok && (
+              <p className="reply-excerpt reply-text" dir="auto">
+                {text}
+              </p>
+            )}
+          </Disclosure>
+        ))}
+    </div>
+  );
+}

@@ -1,0 +1,64 @@
+/** How far the service trusts an answer that it has checked; pressing it shows why. */
+import { Check, TriangleAlert, X } from "lucide-react";
+import { lazy, Suspense, useState } from "react";
+import type { ReplyVerification } from "../../../../common/chat/wire.ts";
+import { type LucideIcon, SvgIcon } from "../../../../ui/index.ts";
+
+const VerificationDetails = lazy(() => import("./VerificationDetails.tsx"));
+
+export interface Verdict {
+  icon: LucideIcon;
+  tone: "good" | "warning" | "danger";
+  title: string;
+}
+
+const VERDICTS = new Map<string | undefined, Verdict>([
+  ["high", { icon: Check, tone: "good", title: "High confidence" }],
+  ["medium", { icon: TriangleAlert, tone: "warning", title: "Medium confidence" }],
+  ["low", { icon: X, tone: "danger", title: "Low confidence" }],
+]);
+
+export function VerificationBadge({
+  verification,
+  verifying,
+  onRerun,
+}: {
+  verification: ReplyVerification | null | undefined;
+  verifying: boolean | undefined;
+  onRerun: (() => void) | undefined;
+}) {
+  const [open, setOpen] = useState(false);
+  if (verifying) {
+    return (
+      <span className="badge" role="status" title="Verification in progress">
+        <span className="thinking">Verifying</span>
+      </span>
+    );
+  }
+  const verdict = VERDICTS.get(verification?.verdict);
+  if (!verification || !verdict || verification.verify_level === "off" || verification.score == null)
+    return null;
+  return (
+    <>
+      <button
+        type="button"
+        className={`badge badge--${verdict.tone}`}
+        title="View verification details"
+        aria-haspopup="dialog"
+        onClick={() => setOpen(true)}
+      >
+        <SvgIcon of={verdict.icon} small /> {verification.score}%
+      </button>
+      {open && (
+        <Suspense>
+          <VerificationDetails
+            verdict={verdict}
+            verification={verification}
+            onClose={() => setOpen(false)}
+            onRerun={onRerun}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,32 @@
+/** Says in plain words who answered, what was used and what it cost, and opens the details. */
+import { lazy, Suspense, useState } from "react";
+import { LinkButton } from "../../../../ui/index.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { answerSummaryParts } from "./labels.ts";
+
+const AnswerDetailsDialog = lazy(() => import("../details/AnswerDetailsDialog.tsx"));
+
+export function AnswerSummaryLine({
+  message,
+  onOpenTrace,
+}: {
+  message: ChatMessage;
+  onOpenTrace: (() => void) | undefined;
+}) {
+  const [open, setOpen] = useState(false);
+  const parts = answerSummaryParts(message);
+  if (parts.length === 0) return null;
+  return (
+    <div className="turn__foot">
+      <span>{parts.join(" · ")}</span>
+      <LinkButton aria-haspopup="dialog" aria-expanded={open} onClick={() => setOpen(true)}>
+        Details
+      </LinkButton>
+      {open && (
+        <Suspense>
+          <AnswerDetailsDialog message={message} onClose={() => setOpen(false)} onOpenTrace={onOpenTrace} />
+        </Suspense>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,122 @@
+/** A reply: who answered, the answer, and when it is finished, what it used and what can be done with it. */
+import { lazy, Suspense } from "react";
+import { Link } from "react-router";
+import { Button, cx, Notice, textDirection } from "../../../../ui/index.ts";
+import { Prose } from "../../../../ui/markdown.tsx";
+import { VendorBadge } from "../../../components/VendorBadge.tsx";
+import { findPromptMessage } from "../../../lib/chat/messages.ts";
+import { formatAnsweringModel } from "../../../lib/chat/models.ts";
+import { NextActionHints } from "../hints/NextActionHints.tsx";
+import { AnswerSummaryLine } from "./AnswerSummaryLine.tsx";
+import { reportFeedback } from "./Feedback.tsx";
+import { degradedText, relativeTime } from "./labels.ts";
+import type { MessageItemProps } from "./props.ts";
+import { ReplyActions, ReplyFooter } from "./ReplyActions.tsx";
+
+const PlanStepsView = lazy(() => import("../plan/PlanStepsView.tsx"));
+const ReplyAppendix = lazy(() => import("./ReplyAppendix.tsx"));
+
+export function AssistantCard(props: MessageItemProps) {
+  const { msg, onRetry, onTryAnother } = props;
+  const streaming = Boolean(props.isStreaming || msg._streaming);
+  return (
+    <article
+      className={cx("turn reply", props.chatDesign === "clean" && "reply--clean")}
+      aria-busy={streaming}
+    >
+      <h2 className="turn__mark">Corvane</h2>
+      <ReplyHeader {...props} />
+      {msg.degraded && (
+        <Notice
+          kind="warning"
+          title="Response was limited"
+          action={<Link to="/app/vendors">Open Vendors →</Link>}
+        >
+          <p>{degradedText(msg.degraded_reason)}</p>
+        </Notice>
+      )}
+      {msg.interrupted && (
+        <Notice
+          kind="warning"
+          role="status"
+          action={
+            onRetry && (
+              <Button small onClick={() => onRetry()}>
+                Retry
+              </Button>
+            )
+          }
+        >
+          This reply was cut off. {msg.interrupted}
+        </Notice>
+      )}
+      {msg.plan_steps?.length ? (
+        <Suspense>
+          <PlanStepsView steps={msg.plan_steps} onReplan={onTryAnother && (() => onTryAnother(null))} />
+        </Suspense>
+      ) : (
+        // While it streams, looking through the whole text for its direction would cost more in every frame.
+        <div
+          dir={streaming ? undefined : textDirection(msg.content)}
+          onCopy={() => reportFeedback(msg, "copied")}
+        >
+          <Prose text={msg.content} streaming={streaming} />
+        </div>
+      )}
+      {!streaming && <FinishedReply {...props} />}
+    </article>
+  );
+}
+
+function ReplyHeader({ msg, switchedFrom }: MessageItemProps) {
+  const { attribution, usage, _receivedAt } = msg;
+  const first = attribution?.[0];
+  return (
+    <header className="turn__by">
+      {(msg.model || first) && (
+        <span title={`Answered by ${formatAnsweringModel(msg.model, attribution) ?? "unknown model"}`}>
+          <VendorBadge size="sm" model={msg.model || first?.model} vendor={msg.vendor || first?.vendor} />
+        </span>
+      )}
+      {_receivedAt && <time dateTime={_receivedAt}>{relativeTime(_receivedAt)}</time>}
+      {switchedFrom && <span>← {switchedFrom.split(":").at(-1)}</span>}
+      <span className="reply__end">
+        {typeof usage?.total_tokens === "number" && <span>{usage.total_tokens.toLocaleString()} tokens</span>}
+        {typeof usage?.cost_usd === "number" && <span className="cost">${usage.cost_usd.toFixed(4)}</span>}
+      </span>
+    </header>
+  );
+}
+
+function FinishedReply(props: MessageItemProps) {
+  const { msg, allMessages, privacyMode, verifyResult } = props;
+  const prompt = findPromptMessage(allMessages, allMessages.indexOf(msg));
+  const hasAppendix =
+    msg.council_responses?.length || msg.stages || verifyResult || msg.search_results?.sources?.length;
+  return (
+    <>
+      {msg.cutoff_flagged && (
+        <p className="turn__foot">
+          Model knowledge cutoff: {msg.cutoff_date}. Enable web search for current information.
+        </p>
+      )}
+      <AnswerSummaryLine message={msg} onOpenTrace={props.onOpenTrace} />
+      <ReplyActions {...props} />
+      {msg._rewritten && (
+        <p className="reply-text reply__rewritten" dir="auto">
+          {msg._rewritten}
+        </p>
+      )}
+      {/* A reply read from history may have been private, so only this visit's smart replies get hints. */}
+      {privacyMode === "smart" && msg._privacy === "smart" && msg.content && (
+        <NextActionHints msg={msg} prompt={prompt} messages={allMessages} onHintAction={props.onHintAction} />
+      )}
+      {hasAppendix ? (
+        <Suspense>
+          <ReplyAppendix msg={msg} prompt={prompt} privacyMode={privacyMode} verifyResult={verifyResult} />
+        </Suspense>
+      ) : null}
+      <ReplyFooter message={msg} />
+    </>
+  );
+}

@@ -1,0 +1,94 @@
+/** One message of the chat: a question, an error or a reply. */
+import { Paperclip } from "lucide-react";
+import { memo } from "react";
+import { Link } from "react-router";
+import { Button, cx, Notice, SvgIcon, textDirection } from "../../../../ui/index.ts";
+import { Prose } from "../../../../ui/markdown.tsx";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { AssistantCard } from "./AssistantCard.tsx";
+import { relativeTime } from "./labels.ts";
+import type { MessageItemProps } from "./props.ts";
+import "./message.css";
+
+export type { HintAction, MessageItemProps } from "./props.ts";
+
+const DISPLAY_PROPS = [
+  "msg",
+  "privacyMode",
+  "chatDesign",
+  "switchedFrom",
+  "excludeVendor",
+  "verifyResult",
+  "verifying",
+  "isStreaming",
+] as const;
+const OPTIONAL_ACTIONS = ["onRetry", "onTryAnother", "onRerunVerification", "onOpenTrace"] as const;
+
+/**
+ * Callbacks and `allMessages` change with every render of the list and are not compared, so that typing and streaming
+ * never draw earlier messages again. A card keeps those of its last render: they must not close over changing state.
+ */
+const sameMessageItemProps = (a: MessageItemProps, b: MessageItemProps): boolean =>
+  DISPLAY_PROPS.every((name) => a[name] === b[name]) &&
+  OPTIONAL_ACTIONS.every((name) => !a[name] === !b[name]);
+
+export const MessageItem = memo(function MessageItem(props: MessageItemProps) {
+  const { msg } = props;
+  if (msg.error || msg.role === "system") return <ErrorBubble {...props} />;
+  return msg.role === "user" ? <UserBubble message={msg} /> : <AssistantCard {...props} />;
+}, sameMessageItemProps);
+
+/** A question longer than this is set smaller. */
+const SHORT_QUESTION = 240;
+
+function UserBubble({ message }: { message: ChatMessage }) {
+  const { content, attachments = [], task_class, complexity, _sentAt } = message;
+  return (
+    <article className="turn turn--you" data-msg-role="user">
+      <h2 className="turn__mark">You</h2>
+      <div dir={textDirection(content)}>
+        <Prose
+          text={content}
+          className={cx("asked question", content.length > SHORT_QUESTION && "asked--long")}
+        />
+      </div>
+      {attachments.length > 0 && (
+        <p className="turn__by">
+          <SvgIcon of={Paperclip} small /> {attachments.map(({ name }) => name).join(" · ")}
+        </p>
+      )}
+      {(_sentAt || task_class) && (
+        <p className="turn__by">
+          {_sentAt && <time dateTime={_sentAt}>{relativeTime(_sentAt)}</time>}
+          {task_class && <span>{[task_class, complexity].filter(Boolean).join(" · ")}</span>}
+        </p>
+      )}
+    </article>
+  );
+}
+
+function ErrorBubble({ msg: { content, action }, onRetry }: MessageItemProps) {
+  const actions = (action || onRetry) && (
+    <span className="row">
+      {action && (
+        <Link className="button button--s" to={action.href}>
+          {action.label}
+        </Link>
+      )}
+      {onRetry && (
+        <Button small onClick={() => onRetry()}>
+          Retry
+        </Button>
+      )}
+    </span>
+  );
+  return (
+    <div className="turn">
+      <Notice kind="error" role="alert" action={actions}>
+        <p className="reply-text" dir={textDirection(content)}>
+          {content}
+        </p>
+      </Notice>
+    </div>
+  );
+}

@@ -1,0 +1,113 @@
+/** The row of what can be done with a reply, and the small print below it. */
+import { lazy, Suspense, useRef, useState } from "react";
+import { Button } from "../../../../ui/index.ts";
+import { ModelPicker } from "../../../components/ModelPicker.tsx";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { getKeyedVendors } from "../../../lib/preferences/modelFilter.ts";
+import { VerificationBadge } from "../details/VerificationBadge.tsx";
+import { AnswerRating, FeedbackButtons } from "./Feedback.tsx";
+import { footerParts } from "./labels.ts";
+import type { MessageItemProps } from "./props.ts";
+
+const RewriteMessage = lazy(() => import("./RewriteMessage.tsx"));
+
+export function ReplyActions(props: MessageItemProps) {
+  const { msg, onTryAnother, onOpenTrace } = props;
+  /** Undefined until the panel is first opened; after that it keeps its choices while it is closed. */
+  const [rewriting, setRewriting] = useState<boolean>();
+  const rewriteButton = useRef<HTMLButtonElement>(null);
+  const rewritableId = props.privacyMode === "smart" ? msg.message_id : undefined;
+  return (
+    <>
+      <div className="reply__actions">
+        <AnswerRating message={msg} />
+        <VerificationBadge
+          verification={msg.verification}
+          verifying={props.verifying}
+          onRerun={props.onRerunVerification}
+        />
+        {rewritableId && (
+          <Button
+            ref={rewriteButton}
+            variant="quiet"
+            small
+            title="Rewrite this message"
+            aria-expanded={Boolean(rewriting)}
+            onClick={() => setRewriting(!rewriting)}
+          >
+            Rewrite ⤺
+          </Button>
+        )}
+        {onTryAnother && <TryAnotherModel excludeVendor={props.excludeVendor} onPick={onTryAnother} />}
+        {onOpenTrace && (
+          <Button variant="quiet" small title="Open execution trace" onClick={() => onOpenTrace()}>
+            trace
+          </Button>
+        )}
+      </div>
+      {rewritableId && rewriting !== undefined && (
+        <Suspense>
+          <RewriteMessage
+            messageId={rewritableId}
+            open={rewriting}
+            onClose={() => {
+              setRewriting(false);
+              rewriteButton.current?.focus();
+            }}
+            onRewritten={(text) => props.onRewrite?.(text)}
+          />
+        </Suspense>
+      )}
+    </>
+  );
+}
+
+/** The picker loads the model list, so it only stands there while it is open. */
+function TryAnotherModel({
+  excludeVendor,
+  onPick,
+}: {
+  excludeVendor: string | null | undefined;
+  onPick(pin: string): void;
+}) {
+  const [picker, setPicker] = useState<"never opened" | "open" | "closed">("never opened");
+  if (picker !== "open") {
+    return (
+      <Button
+        variant="quiet"
+        small
+        title="Re-run this prompt with a different model"
+        autoFocus={picker === "closed"}
+        onClick={() => setPicker("open")}
+      >
+        try another model
+      </Button>
+    );
+  }
+  return (
+    <ModelPicker
+      defaultOpen
+      dropUp
+      userVendorKeys={getKeyedVendors()}
+      excludeVendor={excludeVendor}
+      onClose={() => setPicker("closed")}
+      onChange={(pin) => {
+        setPicker("closed");
+        if (pin) onPick(pin);
+      }}
+    />
+  );
+}
+
+export function ReplyFooter({ message }: { message: ChatMessage }) {
+  const { facts, warnings } = footerParts(message);
+  return (
+    <footer className="reply__footer">
+      <span>
+        {facts.join(" · ")}
+        {warnings.length > 0 && <span className="reply__warning"> · {warnings.join(" · ")}</span>}
+      </span>
+      <FeedbackButtons message={message} />
+    </footer>
+  );
+}

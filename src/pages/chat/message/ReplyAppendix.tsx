@@ -1,0 +1,74 @@
+/** What stands behind an answer of several models or of a web search. Most replies have none of it. */
+import type { VerifyResult } from "../../../../common/chat/wire.ts";
+import { Disclosure } from "../../../../ui/index.ts";
+import { ExternalLink } from "../../../components/ExternalLink.tsx";
+import { CouncilResult } from "../details/CouncilResult.tsx";
+import { ShareReceiptButton, type ShareReceiptProps } from "./ShareReceiptButton.tsx";
+
+const DRIFT_STAGES = [
+  ["draft", "Draft"],
+  ["critique", "Critique"],
+  ["refined", "Refined"],
+] as const;
+
+export default function ReplyAppendix({
+  verifyResult,
+  ...receipt
+}: ShareReceiptProps & { verifyResult: VerifyResult | null | undefined }) {
+  const { council_responses: responses, stages, search_results } = receipt.msg;
+  const sources = search_results?.sources;
+  return (
+    <div className="reply__appendix">
+      {responses && responses.length > 0 && (
+        <>
+          <Disclosure summary={`View individual responses (${responses.length})`}>
+            {Array.from(responses.entries(), ([place, { vendor, model, content }]) => (
+              <Excerpt key={place} title={vendor} note={model} text={content} />
+            ))}
+          </Disclosure>
+          <ShareReceiptButton {...receipt} />
+        </>
+      )}
+      {stages && (
+        <Disclosure summary="View drift stages (draft → critique → refined)">
+          {DRIFT_STAGES.map(
+            ([stage, title]) => stages[stage] && <Excerpt key={stage} title={title} text={stages[stage]} />,
+          )}
+        </Disclosure>
+      )}
+      {verifyResult && <CouncilResult result={verifyResult} />}
+      {sources && sources.length > 0 && (
+        <Disclosure summary={`Web sources (${sources.length})`}>
+          <ul className="reply-excerpt">
+            {Array.from(sources.entries(), ([place, { url, title }]) => (
+              <li key={place}>
+                <ExternalLink href={url}>{title || url}</ExternalLink>
+              </li>
+            ))}
+          </ul>
+        </Disclosure>
+      )}
+    </div>
+  );
+}
+
+function Excerpt({
+  title,
+  note,
+  text,
+}: {
+  title: string | undefined;
+  note?: string | undefined;
+  text: string | undefined;
+}) {
+  return (
+    <div className="reply-excerpt">
+      <p>
+        <strong>{title}</strong> <span className="note">{note}</span>
+      </p>
+      <p className="reply-text" dir="auto">
+        {text}
+      </p>
+    </div>
+  );
+}

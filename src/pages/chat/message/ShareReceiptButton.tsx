@@ -1,0 +1,92 @@
+/** Makes a public page of an answer that several models gave. */
+import { useState } from "react";
+import { createPortal } from "react-dom";
+import {
+  AlertLine,
+  Button,
+  copyText,
+  portalRoot,
+  useAction,
+  useConfirmDialog,
+} from "../../../../ui/index.ts";
+import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { outboundText } from "../../../lib/chat/outbound.ts";
+import { redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { createReceipt } from "./api.ts";
+
+export interface ShareReceiptProps {
+  msg: ChatMessage;
+  prompt: ChatMessage | undefined;
+  privacyMode: PrivacyMode;
+}
+
+/** A private turn stays private after the composer has been switched back. */
+function strictestMode({ msg, privacyMode }: ShareReceiptProps): PrivacyMode {
+  const modes = [privacyMode, msg._privacy];
+  return (["private", "incognito"] as const).find((mode) => modes.includes(mode)) ?? "smart";
+}
+
+async function buildReceipt({ msg, prompt }: ShareReceiptProps, mode: PrivacyMode) {
+  const protect = async (text: string) =>
+    mode === "private" ? (await redactLocallyFailClosed(text)).pseudonymized : text;
+  const textOf = (message: ChatMessage) => outboundText(message, mode) ?? protect(message.content);
+  return {
+    mode: msg.mode === "debate" ? ("debate" as const) : ("council" as const),
+    privacy_mode: mode,
+    confirm_public_share: mode !== "smart",
+    prompt: (prompt && (await textOf(prompt))) || "Shared answer",
+    synthesized_answer: await textOf(msg),
+    council_responses: await Promise.all(
+      (msg.council_responses ?? []).map(async ({ vendor, model, content }) => ({
+        vendor: vendor || "model",
+        model,
+        content: content ? await protect(content) : "(no content)",
+      })),
+    ),
+  };
+}
+
+export function ShareReceiptButton(props: ShareReceiptProps) {
+  const [link, setLink] = useState("");
+  const [confirm, question] = useConfirmDialog();
+  const { busy, error, run } = useAction();
+
+  const share = async () => {
+    const mode = strictestMode(props);
+    const allowed =
+      mode === "smart" ||
+      (await confirm({
+        title: "Create a public link?",
+        message: "This chat is in a private mode. Anyone with the link can read the scrubbed answers.",
+        confirmLabel: "Create public link",
+      }));
+    if (!allowed) return;
+    await run(async () => {
+      const { share_id } = await createReceipt(await buildReceipt(props, mode));
+      const address = `${location.origin}/shared/${encodeURIComponent(share_id)}`;
+      setLink(address);
+      void copyText(address).catch(() => {});
+    }, "Could not create the share link.");
+  };
+
+  if (link) {
+    return (
+      <p className="note reply-text" role="status">
+        Public link (copied when your browser allows it):{" "}
+        <a href={link} target="_blank" rel="noopener noreferrer">
+          {link}
+        </a>
+      </p>
+    );
+  }
+  return (
+    <div className="reply__share">
+      <Button small busy={busy && "Creating link..."} onClick={share}>
+        Share answer receipt
+      </Button>
+      {error && <AlertLine>{error}</AlertLine>}
+      {question && createPortal(question, portalRoot())}
+    </div>
+  );
+}

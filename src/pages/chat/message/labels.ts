@@ -1,0 +1,90 @@
+/** The words that stand around a reply: its age, its cost, and the lines that sum it up. */
+import type { ContextMeta, Redaction } from "../../../../common/chat/wire.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { formatAnsweringModel, vendorOfPin } from "../../../lib/chat/models.ts";
+import { formatUsd } from "../../../lib/format.ts";
+
+export const pluralize = (count: number, one: string, many = `${one}s`): string =>
+  `${count} ${count === 1 ? one : many}`;
+
+export function relativeTime(timestamp: string, now = Date.now()): string {
+  const minutes = Math.floor((now - Date.parse(timestamp)) / 60_000);
+  if (!(minutes >= 1)) return "just now";
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.floor(minutes / 60);
+  return hours < 24 ? `${hours}h ago` : `${Math.floor(hours / 24)}d ago`;
+}
+
+export function costInWords(usd: number | undefined): string | null {
+  if (usd === undefined || !Number.isFinite(usd) || usd <= 0) return null;
+  if (usd < 0.01) return "less than 1 cent";
+  return `about ${usd < 1 ? pluralize(Math.round(usd * 100), "cent") : formatUsd(usd)}`;
+}
+
+export function memoryCount(meta: ContextMeta | null | undefined): number {
+  const count = meta?.retrieved_count ?? meta?.chunks_used ?? meta?.chunk_count ?? 0;
+  return Number.isFinite(count) && count > 0 ? count : 0;
+}
+
+export const hiddenItems = ({ redactions }: ChatMessage): Redaction[] =>
+  Array.isArray(redactions) ? redactions : [];
+
+export const hiddenItemLabel = (item: Redaction): string =>
+  typeof item === "string" ? item : item.type || item.field || item.reason || "item";
+
+export const answeringVendor = ({ vendor, attribution, model }: ChatMessage): string | null =>
+  vendor || attribution?.[0]?.vendor || vendorOfPin(model);
+
+const LOCAL_VENDORS = new Set(["ollama", "local"]);
+
+export function answerSummaryParts(message: ChatMessage): string[] {
+  const model = formatAnsweringModel(message.model, message.attribution);
+  const memories = memoryCount(message.context_meta);
+  const hidden = hiddenItems(message).length;
+  const isFree = message.cache_hit || LOCAL_VENDORS.has(answeringVendor(message) ?? "");
+  return [
+    model && `Answered by ${model}`,
+    memories > 0 && `used ${pluralize(memories, "memory", "memories")}`,
+    hidden > 0 && `${pluralize(hidden, "item")} hidden`,
+    !isFree && costInWords(message.usage?.cost_usd),
+  ].filter((part): part is string => Boolean(part));
+}
+
+const MODE_NAMES = new Map([
+  ["council", "Council"],
+  ["drift", "Drift"],
+  ["ensemble", "Drift"],
+]);
+
+/** The small print under a reply; `warnings` follow the `facts` in the warning tone. */
+export function footerParts(message: ChatMessage): { facts: string[]; warnings: string[] } {
+  const { attribution, model_calls, summary = {} } = message;
+  const calls = Array.isArray(model_calls) ? model_calls.length : (model_calls ?? 0);
+  const vendors = attribution?.filter(({ role }) => role !== "synthesizer").map(({ vendor }) => vendor);
+  const facts = [
+    MODE_NAMES.get(message.mode ?? ""),
+    attribution?.length ? vendors?.join(" + ") : message.model || "unknown",
+    calls > 1 && `${calls} calls`,
+    message.key_source,
+    summary.escalations && pluralize(summary.escalations, "escalation"),
+    typeof summary.total_cost_usd === "number" && `$${summary.total_cost_usd.toFixed(4)}`,
+    typeof summary.total_ms === "number" && `${summary.total_ms}ms`,
+  ];
+  const warnings = [
+    message.fallback_reason && `fallback: ${message.fallback_reason}`,
+    message.degraded && "response limited",
+  ];
+  const present = (parts: unknown[]) => parts.filter(Boolean).map(String);
+  return { facts: present(facts), warnings: present(warnings) };
+}
+
+const DEGRADED_REASON_TEXTS = new Map([
+  ["vendor_key_invalid", "Your AI vendor API key is invalid or expired. Check Settings → Vendors."],
+  ["budget_exceeded", "Your budget cap has been reached. Increase it in Settings → Billing."],
+  ["no_vendor_key", "No API key is configured for this vendor. Add one in Settings → Vendors."],
+  ["vendor_unavailable", "The AI vendor is temporarily unavailable. Try again shortly."],
+]);
+
+export const degradedText = (reason = ""): string =>
+  DEGRADED_REASON_TEXTS.get(reason) ??
+  "The response was cut short due to a budget or vendor key issue. Check Settings → Vendors if this persists.";

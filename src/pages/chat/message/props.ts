@@ -1,0 +1,34 @@
+/** What the message list hands to each message. */
+import type { ModelPin, VerifyResult } from "../../../../common/chat/wire.ts";
+import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import type { Hint, HintResult } from "./api.ts";
+
+export interface HintAction {
+  hint: Hint;
+  result: HintResult;
+  /** The hint's place in its row, from 1. */
+  position: number;
+}
+
+export interface MessageItemProps {
+  msg: ChatMessage;
+  /** The composer's present mode. Outside `smart` nothing is offered that sends a text to the service unasked. */
+  privacyMode: PrivacyMode;
+  /** To find the prompt of this reply. */
+  allMessages: readonly ChatMessage[];
+  isStreaming?: boolean | undefined;
+  chatDesign?: string | undefined;
+  /** The model of the reply before, when it differs. */
+  switchedFrom?: ModelPin | null | undefined;
+  excludeVendor?: string | null | undefined;
+  verifyResult?: VerifyResult | null | undefined;
+  verifying?: boolean | undefined;
+  onRetry?: (() => void) | undefined;
+  /** Null asks for a new plan with the same model. */
+  onTryAnother?: ((pin: ModelPin | null) => void) | undefined;
+  onRerunVerification?: (() => void) | undefined;
+  onOpenTrace?: (() => void) | undefined;
+  onRewrite?: ((text: string) => void) | undefined;
+  onHintAction?: ((action: HintAction) => void) | undefined;
+}

@@ -1,0 +1,69 @@
+/** Push to talk. Every transcript goes to the composer; one that reads as a command is also offered as one. */
+import { Mic, Square } from "lucide-react";
+import { useState } from "react";
+import { Button, IconButton } from "../../../../ui/index.ts";
+import { parseVoiceCommand, type VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
+import { ControlBubble } from "../tools/ControlBubble.tsx";
+import { useSpeechRecognition } from "./useSpeechRecognition.ts";
+
+export interface VoiceDictationProps {
+  onTranscript(text: string): void;
+  onCommand?: ((command: VoiceCommand) => void) | undefined;
+  disabled?: boolean | undefined;
+}
+
+export function VoiceDictation({ onTranscript, onCommand, disabled = false }: VoiceDictationProps) {
+  const [command, setCommand] = useState<VoiceCommand>();
+  const speech = useSpeechRecognition((transcript, language) => {
+    onTranscript(transcript);
+    const parsed = parseVoiceCommand(transcript, { language });
+    if (parsed.kind === "command") setCommand(parsed.command);
+  });
+  const { listening, interim } = speech;
+
+  const content = (interim || command) && (
+    <>
+      {interim && <p aria-live="polite">{interim}</p>}
+      {command && (
+        <>
+          <p role="status">
+            Apply voice command? <strong>{Object.values(command.args).join(" · ")}</strong>
+          </p>
+          <div className="row">
+            <Button
+              variant="primary"
+              small
+              onClick={() => {
+                onCommand?.(command);
+                setCommand(undefined);
+              }}
+            >
+              Apply
+            </Button>
+            <Button small onClick={() => setCommand(undefined)}>
+              Cancel
+            </Button>
+          </div>
+        </>
+      )}
+    </>
+  );
+  return (
+    <ControlBubble error={speech.error} onDismissError={speech.clearError} content={content}>
+      <IconButton
+        label={listening ? "Stop voice dictation" : "Start voice dictation"}
+        title={
+          speech.available
+            ? "Push to talk — audio is captured only while active"
+            : "Voice dictation is unavailable in this browser"
+        }
+        icon={listening ? Square : Mic}
+        variant={listening ? "danger" : "quiet"}
+        aria-pressed={listening}
+        // An open microphone can always be closed.
+        disabled={disabled && !listening}
+        onClick={listening ? speech.stop : speech.start}
+      />
+    </ControlBubble>
+  );
+}
