@@ -8,37 +8,43 @@ import {
   cpSync,
   existsSync,
   mkdirSync,
+  mkdtempSync,
   readdirSync,
   readFileSync,
-  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { root } from "./prepare.mjs";
+import { prune, publish } from "./publish.mjs";
 
 const vite = join(root, "node_modules/vite/bin/vite.js");
 const common = ["package-lock.json", "tools/build.mjs", "common"];
 
-/** Name, sources, the program that builds it, what must be there afterwards. */
+/** Vite's lock keeps two builds out of one folder; here each has its own. */
+const VITE_OPTIONS = ["--logLevel", "warn", "--bypass-lock", "--emptyOutDir", "--outDir"];
+/** Files of an earlier build stay this long, for pages and tests that still run on it. */
+const KEPT_MS = 60 * 60_000;
+
+/** Name, sources, the program that builds it into the folder of a last argument, what must be there afterwards. */
 const TARGETS = [
   {
     name: "web",
     sources: ["src", "ui", "public", "index.html", "vite.config.ts"],
-    args: [vite, "build", "--logLevel", "warn"],
+    args: [vite, "build", ...VITE_OPTIONS],
     result: "dist/web/index.html",
   },
   {
     name: "renderer",
     sources: ["renderer", "ui", "public/favicon.svg", "core/bridge", "core/settings.ts"],
-    args: [vite, "build", "renderer", "--logLevel", "warn"],
+    args: [vite, "build", "renderer", ...VITE_OPTIONS],
     result: "dist/renderer/index.html",
   },
   {
     name: "core",
     sources: ["core", "platform"],
-    args: [vite, "build", "core", "--logLevel", "warn"],
+    args: [vite, "build", "core", ...VITE_OPTIONS],
     result: "dist/core/launch.js",
   },
   {
@@ -50,7 +56,7 @@ const TARGETS = [
   {
     name: "cloud",
     sources: ["core", "platform"],
-    args: [vite, "build", "platform/cloud", "--logLevel", "warn"],
+    args: [vite, "build", "platform/cloud", ...VITE_OPTIONS],
     result: "dist/cloud/serve.js",
   },
 ];
@@ -91,34 +97,63 @@ const run = (args) =>
     );
   });
 
-async function buildTarget({ name, sources, args, result }) {
-  const marker = join(root, "dist/.stamps", name);
-  const stamp = stampOf(sources);
-  const done = existsSync(join(root, result)) && existsSync(marker) && readFileSync(marker, "utf8") === stamp;
-  if (done) return false;
-  console.log(`Building ${name} …`);
-  await run(args);
+function readMarker(name) {
+  try {
+    return JSON.parse(readFileSync(join(root, "dist/.stamps", name), "utf8"));
+  } catch {
+    return {};
+  }
+}
+
+/** `fill` makes the target's files in a folder of this process alone, so builds at the same time don't meet. */
+async function update({ name, result }, stamp, fill) {
+  if (existsSync(join(root, result)) && readMarker(name).stamp === stamp) return;
   mkdirSync(join(root, "dist/.stamps"), { recursive: true });
-  writeFileSync(marker, stamp);
-  return true;
+  const staged = mkdtempSync(join(root, "dist/.staged-"));
+  try {
+    await fill(staged);
+    const files = publish(staged, join(root, dirname(result)));
+    writeFileSync(join(root, "dist/.stamps", name), JSON.stringify({ stamp, files }));
+  } finally {
+    rmSync(staged, { recursive: true, force: true });
+  }
+}
+
+const buildTarget = (target) =>
+  update(target, stampOf(target.sources), (staged) => {
+    console.log(`Building ${target.name} …`);
+    return run([...target.args, staged]);
+  });
+
+/** The window frames the web app's work pages from its own files. */
+const FRAMED = { name: "framed", result: "dist/renderer/vendor-spa/index.html" };
+
+async function copyWebAppIntoWindow() {
+  const { stamp, files } = readMarker("web");
+  if (!files) return;
+  await update(FRAMED, stamp, (staged) => {
+    for (const name of files) cpSync(join(root, "dist/web", name), join(staged, name));
+  });
+}
+
+/** Removes what earlier builds left, as far as it is older than `keptMs`. */
+export function pruneBuilds(keptMs) {
+  const framed = (readMarker(FRAMED.name).files ?? []).map((name) => join("vendor-spa", name));
+  for (const { name, result } of TARGETS) {
+    const { files } = readMarker(name);
+    if (files && existsSync(join(root, result)))
+      prune(join(root, dirname(result)), name === "renderer" ? [...files, ...framed] : files, keptMs);
+  }
 }
 
 /** Builds the named targets; without names all of them. */
 export async function build(names = []) {
-  const isWanted = ({ name }) => names.length === 0 || names.includes(name);
+  const wanted = TARGETS.filter(({ name }) => names.length === 0 || names.includes(name));
   // When one fails, the others still end before the caller does.
-  const results = await Promise.allSettled(TARGETS.map((target) => isWanted(target) && buildTarget(target)));
+  const results = await Promise.allSettled(wanted.map(buildTarget));
   for (const { reason } of results) if (reason) throw reason;
-  const [web, renderer] = results.map(({ value }) => value);
-  // The window frames the web app's work pages from its own files.
-  const framed = join(root, "dist/renderer/vendor-spa");
-  const hasBoth = TARGETS.slice(0, 2).every(({ result }) => existsSync(join(root, result)));
-  if (hasBoth && (web || renderer || !existsSync(framed))) {
-    const copy = `${framed}.new`;
-    for (const folder of [framed, copy]) rmSync(folder, { recursive: true, force: true });
-    cpSync(join(root, "dist/web"), copy, { recursive: true });
-    renameSync(copy, framed);
-  }
+  await copyWebAppIntoWindow();
+  pruneBuilds(KEPT_MS);
 }
 
 if (process.argv[1] === import.meta.filename) await build(process.argv.slice(2));

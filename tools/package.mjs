@@ -14,7 +14,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
-import { build } from "./build.mjs";
+import { build, pruneBuilds } from "./build.mjs";
 import { fail, prepare, root } from "./prepare.mjs";
 
 /** Packages need these only while npm installs them. */
@@ -59,6 +59,7 @@ if (existsSync(folder) && !existsSync(join(folder, "resources/runtime")))
   fail(`${folder} is there already and holds something else. Name another folder.`);
 prepare();
 await build();
+pruneBuilds(0);
 
 rmSync(folder, { recursive: true, force: true });
 const resources = join(folder, "resources");

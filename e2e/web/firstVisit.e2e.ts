@@ -34,6 +34,6 @@ test("with the service gone, a page that is not loaded yet leaves the app standi
   const devtools = await page.context().newCDPSession(page);
   await devtools.send("Network.clearBrowserCache");
   await page.goto("/login");
-  await expect(page.getByText("Use email + password instead")).toBeVisible();
+  await expect(page.getByLabel("Password")).toBeVisible();
   expect(await page.evaluate(() => caches.keys())).toEqual(expect.arrayContaining(cacheNames));
 });

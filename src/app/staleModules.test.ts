@@ -6,10 +6,12 @@ afterEach(() => vi.unstubAllGlobals());
 it("reloads by itself once in ten seconds, and whenever the user asks for it", async () => {
   const reload = vi.fn();
   vi.stubGlobal("location", { reload });
+  vi.stubGlobal("fetch", async () => new Response());
   expect([reloadForNewChunks(), reloadForNewChunks(), reloadForNewChunks(true)]).toEqual([true, false, true]);
   await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(2));
   sessionStorage.setItem("dw_chunk_reload_at", String(Date.now() - 10_001));
   expect(reloadForNewChunks()).toBe(true);
+  await vi.waitFor(() => expect(reload).toHaveBeenCalledTimes(3));
 });
 
 it("does not reload by itself where it could not remember having done so", () => {

@@ -20,21 +20,28 @@ export function isChunkLoadError(error: unknown): boolean {
   return LOAD_FAILURES.some((pattern) => pattern.test(text));
 }
 
-export function clearCachesAndReload(): void {
-  const reload = () => window.location.reload();
-  try {
-    const clearCaches = async () => {
-      const names = "caches" in window ? await caches.keys() : [];
-      await Promise.allSettled(names.map((name) => caches.delete(name)));
-    };
-    const dropWorkers = async () => {
-      const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
-      await Promise.allSettled(registrations.map((registration) => registration.unregister()));
-    };
-    void Promise.allSettled([clearCaches(), dropWorkers()]).then(reload);
-  } catch {
-    reload();
-  }
+/** `navigator.onLine` stays true when only the host is gone. The worker never answers this path from a cache. */
+const isHostReachable = () =>
+  fetch("/api/health", { cache: "no-store" }).then(
+    ({ status }) => status < 500,
+    () => false,
+  );
+
+async function clearCaches(): Promise<void> {
+  const names = "caches" in window ? await caches.keys() : [];
+  await Promise.allSettled(names.map((name) => caches.delete(name)));
+}
+
+async function unregisterWorkers(): Promise<void> {
+  const registrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
+  await Promise.allSettled(registrations.map((registration) => registration.unregister()));
+}
+
+/** Without the host the caches are all there is of the app: they stay, and only the user's wish reloads. */
+async function clearCachesAndReload(force: boolean): Promise<void> {
+  const isReachable = navigator.onLine !== false && (await isHostReachable());
+  if (isReachable) await Promise.allSettled([clearCaches(), unregisterWorkers()]);
+  if (isReachable || force) window.location.reload();
 }
 
 /** Without storage there is no telling how often the page has reloaded: then only the user may ask for it. */
@@ -50,21 +57,15 @@ function mayReloadByItself(now: number): boolean {
   }
 }
 
-/** True when a reload has begun. */
+/** True when the recovery has begun. */
 export function reloadForNewChunks(force = false): boolean {
-  const isOffline = navigator.onLine === false;
   if (force) {
     try {
       sessionStorage.setItem(LAST_RELOAD_KEY, String(Date.now()));
     } catch {
       // The user asked for it; it needs no record.
     }
-    // Offline the caches are all there is of the app.
-    if (isOffline) window.location.reload();
-    else clearCachesAndReload();
-    return true;
-  }
-  if (isOffline || !mayReloadByItself(Date.now())) return false;
-  clearCachesAndReload();
+  } else if (navigator.onLine === false || !mayReloadByItself(Date.now())) return false;
+  void clearCachesAndReload(force);
   return true;
 }

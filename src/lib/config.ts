@@ -18,8 +18,8 @@ export const config = {
     "app.test.corvane.example": apiOriginOfTest,
   } as Readonly<Record<string, string>>,
 
-  /** Where people open the web app, for links that leave a public page. */
-  webOrigin: env.VITE_WEB_ORIGIN ?? "https://app.corvane.example",
+  /** Where people open the web app, for links that leave a public page. Without a setting: this page's own. */
+  webOrigin: env.VITE_WEB_ORIGIN || globalThis.location?.origin || "",
   productSite: env.VITE_PRODUCT_SITE ?? "https://driftwell.example",
   testerPrivacyNotice: env.VITE_TESTER_PRIVACY_NOTICE ?? "https://driftwell.example/privacy#tester-programme",
   contactAddress: env.VITE_CONTACT_ADDRESS ?? "access@corvane.example",

@@ -88,7 +88,8 @@ async function answerFile(request: Request, { pathname }: URL, isOwn: boolean): 
   // Where a file is missing, the host answers with the app's page; that must not pass for the file.
   const isPageForFile = (response: Response) =>
     pathname.startsWith("/assets/") && (response.headers.get("content-type") ?? "").includes("text/html");
-  const cached = await caches.match(request);
+  // A precached file was fetched without the `Origin` header that a module script sends.
+  const cached = await caches.match(request, { ignoreVary: true });
   if (cached && !isPageForFile(cached)) return cached;
   try {
     const response = await fetch(request);

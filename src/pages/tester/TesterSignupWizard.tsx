@@ -197,7 +197,7 @@ function Outcome({ title, children }: { title: string; children: string }) {
         <h1 className="title">{title}</h1>
         <p className="lead">{children}</p>
       </div>
-      <a href={config.productSite}>Back to Corvane</a>
+      <a href="/">Back to Corvane</a>
     </TesterPageFrame>
   );
 }
