@@ -2,7 +2,8 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { openOrReplaceDatabase } from "./database.ts";
+import Database from "better-sqlite3";
+import { migrate, openOrReplaceDatabase } from "./database.ts";
 
 test("data that cannot be read is kept, and does not keep the daemon from starting", () => {
   const folder = mkdtempSync(join(tmpdir(), "database-"));
@@ -17,4 +18,13 @@ test("data that cannot be read is kept, and does not keep the daemon from starti
   expect(logged).toEqual([expect.stringContaining(aside)]);
   openOrReplaceDatabase(folder, (message) => logged.push(message)).close();
   expect(logged).toHaveLength(1);
+});
+
+test("a module's missing steps run once, and one that fails leaves nothing of itself", () => {
+  const db = new Database(":memory:");
+  const steps = ["CREATE TABLE notes (text TEXT)", "INSERT INTO notes VALUES ('first')"];
+  migrate(db, "notes", steps);
+  expect(() => migrate(db, "notes", [...steps, "INSERT INTO notes VALUES ('half'); NONSENSE"])).toThrow();
+  migrate(db, "notes", [...steps, () => void db.exec("INSERT INTO notes VALUES ('second')")]);
+  expect(db.prepare("SELECT text FROM notes").pluck().all()).toEqual(["first", "second"]);
 });

@@ -1,4 +1,7 @@
-/** Answers the web app's requests in a test: "METHOD /path" to a body, an HTTP status, or a function of the body. */
+/**
+ * Answers the web app's requests in a test of failures and odd replies: "METHOD /path" to a body, an HTTP status, or
+ * a function of the body. Other tests use the real service, see `testService.tsx`.
+ */
 import { vi } from "vitest";
 
 type Answer = unknown | ((body: unknown, url: URL) => unknown);
@@ -10,7 +13,7 @@ export interface FakeService {
   answers: Record<string, Answer>;
 }
 
-/** Everything that has no answer of its own gets a 2xx with an empty object. */
+/** A request without an answer of its own gets 404, as a mistyped path would. */
 export function fakeService(answers: Record<string, Answer> = {}): FakeService {
   const service: FakeService = { calls: [], bodies: [], answers };
   vi.spyOn(globalThis, "fetch").mockImplementation(async (input, init = {}) => {
@@ -19,7 +22,7 @@ export function fakeService(answers: Record<string, Answer> = {}): FakeService {
     const body: unknown = init.body ? JSON.parse(String(init.body)) : undefined;
     service.calls.push(call);
     service.bodies.push(body);
-    const answer = service.answers[call] ?? {};
+    const answer = service.answers[call] ?? 404;
     const result = typeof answer === "function" ? await answer(body, url) : answer;
     const [status, content] =
       typeof result === "number" ? [result, { error: `status ${result}` }] : [200, result];

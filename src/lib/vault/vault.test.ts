@@ -142,6 +142,7 @@ describe("vendor keys on the service", () => {
     const service = fakeService({
       "GET /v1/byok": { vendors: [] },
       "GET /v1/byok/openai": { key_blob: "old", label: "OpenAI", extras: { project: 1 } },
+      "POST /v1/byok/openai": {},
       "GET /v1/byok/google": 500,
     });
     setVendorKey("openai", "sk-long-enough");

@@ -101,6 +101,7 @@ describe("signing the desktop in", () => {
     const service = fakeService({
       "GET /v1/auth/me": { user: { id: "m", email: "m@x" } },
       "POST /v1/auth/issue-tray-token": { accessToken: "token" },
+      "POST /callback": {},
     });
     open("/auth/local?port=7841&nonce=n0");
     await userEvent.click(await screen.findByText("Authorize", { selector: "button" }));

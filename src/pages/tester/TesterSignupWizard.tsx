@@ -4,7 +4,6 @@ import { Link } from "react-router";
 import { Button, LinkButton, Notice, useAction } from "../../../ui/index.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
-import { config } from "../../lib/config.ts";
 import { trackFunnelEvent } from "../../lib/consent/googleTag.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import {

@@ -26,6 +26,7 @@ it("checks a key, makes the missing vault with the password that opens the other
     "GET /v1/auth/me": { user },
     "GET /v1/auth/salt": { argon2Salt: toBase64(salt) },
     "GET /v1/byok": { vendors: [stored] },
+    "POST /v1/byok/openai": {},
     "POST /v1/byok/validate": ({ key }: { key: string }) => ({ valid: key === "sk-good" }),
   });
   authStore.getState().login(user);

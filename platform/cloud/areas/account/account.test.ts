@@ -1,0 +1,88 @@
+/** Ways in which an account could be lost, locked out or left open. */
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { createMailbox } from "../../services/mailbox.ts";
+import { createRateLimits } from "../../services/rateLimits.ts";
+import { newProof, register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
+
+let cloud: TestCloud;
+let ada: TestAccount;
+beforeEach(async () => {
+  cloud = startTestCloud();
+  ada = await register(cloud, "ada@example.org");
+});
+afterEach(() => cloud.close());
+
+const signIn = (browser: Pick<TestAccount, "post">) => browser.post("/v1/auth/login", { email: ada.email, authKeyHex: ada.authKeyHex });
+
+test("a flood of new keys ends no running limit; its time does", () => {
+  const limits = cloud.use(createRateLimits);
+  const guess = () => limits.take("second factor", 1, 15);
+  guess();
+  cloud.clock.now += 2 * 60_000;
+  for (let n = 0; n < 20_000; n += 1) limits.take(`login ${n}`, 10);
+  expect(guess).toThrow("Too many attempts");
+  cloud.clock.now += 14 * 60_000;
+  guess();
+});
+
+test("nobody else's salt lookups keep an address from signing in", async () => {
+  const lookUp = (email: string, headers = {}) => cloud.browser(headers).get(`/v1/auth/salt?email=${email}`);
+  for (let n = 0; n < 61; n += 1) {
+    await lookUp("nobody@example.org");
+    expect((await lookUp(ada.email, { "sec-fetch-site": "cross-site" })).status).toBe(403);
+  }
+  expect((await lookUp("nobody@example.org")).status).toBe(429);
+  expect((await lookUp(ada.email)).body).toEqual({ argon2Salt: ada.argon2Salt });
+});
+
+test("a sign-in ends the session whose cookies it replaces", async () => {
+  const earlier = cloud.browser({ cookie: ada.cookieHeader() });
+  await signIn(ada);
+  expect([(await earlier.get("/v1/auth/me")).status, (await ada.get("/v1/auth/me")).status]).toEqual([401, 200]);
+});
+
+test("authorizing a desktop again replaces an unused session and leaves a used one alone", async () => {
+  const authorize = () => ada.post("/v1/auth/issue-tray-token", { nonce: "once" });
+  const statusWith = async ({ accessToken }: { accessToken: string }) =>
+    (await cloud.browser({ authorization: `Bearer ${accessToken}` }).get("/v1/auth/me")).status;
+  const [lost, used] = [(await authorize()).body, (await authorize()).body];
+  expect([await statusWith(lost), await statusWith(used)]).toEqual([401, 200]);
+  expect((await authorize()).status).toBe(409);
+  expect(await statusWith(used)).toBe(200);
+});
+
+test("an invitation into a team admits its address, and an application says to register now", async () => {
+  const tryToRegister = async (email: string) => (await cloud.browser().post("/v1/auth/register", { email, ...newProof() })).status;
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
+  await ada.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: "ben@example.org" });
+  expect([await tryToRegister("ben@example.org"), await tryToRegister("cleo@example.org")]).toEqual([200, 403]);
+
+  const confirmations = { isAdult: true, notSanctioned: true, agreedTerms: true, dataAck: true, voluntaryAck: true };
+  const { body } = await cloud.browser().post("/api/tester/signup", { email: "cleo@example.org", legalName: "Cleo", ...confirmations });
+  expect(body).toEqual({ alreadyApproved: true, message: expect.stringContaining("Create your account now") });
+  expect(await tryToRegister("cleo@example.org")).toBe(200);
+});
+
+test("a new link to confirm the address comes with a sign-in once the last has expired, never without a session", async () => {
+  const countMails = () => cloud.use(createMailbox).list().length;
+  expect((await cloud.browser().post("/v1/auth/resend-verification")).status).toBe(400);
+  await signIn(cloud.browser());
+  expect(countMails()).toBe(1);
+  cloud.clock.now += 25 * 3_600_000;
+  await signIn(cloud.browser());
+  expect(countMails()).toBe(2);
+});
+
+test("when the administrator's account goes, the oldest remaining one takes over", async () => {
+  const others = [await register(cloud, "ben@example.org"), await register(cloud, "cleo@example.org")];
+  await ada.delete("/v1/auth/me", { confirm: "DELETE" });
+  const users = await Promise.all(others.map(async (other) => (await other.get("/v1/auth/me")).body.user));
+  expect(users).toMatchObject([{ isAdmin: true, is_operator: true }, { isAdmin: false }]);
+});
+
+test.each([
+  ["/v1/auth/password-reset/request", { email: "a\u001b[2Jb@example.org" }],
+  ["/v1/attestations/bind", { accountId: "a", publicKey: "a", keySignature: "a", issuedAt: { toString: 1 } }],
+])("hostile input to %s is refused", async (path, body) => {
+  expect((await cloud.browser().post(path, body)).status).toBe(400);
+});

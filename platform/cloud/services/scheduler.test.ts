@@ -1,0 +1,38 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { startTestCloud, type TestCloud } from "../testing/testCloud.ts";
+import { createScheduler } from "./scheduler.ts";
+
+const HOUR = 3_600_000;
+let cloud: TestCloud;
+beforeEach(() => {
+  cloud = startTestCloud();
+});
+afterEach(() => cloud.close());
+
+test("a job runs once when it is due, however late, and one that fails stops no other", async () => {
+  const scheduler = cloud.use(createScheduler);
+  const ran: string[] = [];
+  scheduler.handle("broken", () => Promise.reject(new Error("no")));
+  scheduler.handle("hourly", ({ kind, key }) => {
+    ran.push(key);
+    scheduler.schedule({ kind, key, dueAt: cloud.clock.now + HOUR });
+  });
+  scheduler.schedule({ kind: "broken", key: "", dueAt: cloud.clock.now + HOUR - 1 });
+  for (const key of ["kept", "cancelled"]) scheduler.schedule({ kind: "hourly", key, dueAt: cloud.clock.now + HOUR });
+  scheduler.cancel("hourly", "cancelled");
+  await scheduler.runDue();
+  expect(ran).toEqual([]);
+
+  cloud.clock.now += 10 * HOUR;
+  await Promise.all([scheduler.runDue(), scheduler.runDue()]);
+  expect(ran).toEqual(["kept"]);
+  expect(scheduler.findDueTime("hourly", "kept")).toBe(cloud.clock.now + HOUR);
+});
+
+test("a job that fell due while the service was down runs at its next start, by the timer", async () => {
+  cloud.use(createScheduler).schedule({ kind: "test", key: "late", dueAt: cloud.clock.now + HOUR });
+  const restarted = startTestCloud({ db: cloud.db, now: () => cloud.clock.now + 2 * HOUR });
+  const job = await new Promise((resolve) => restarted.use(createScheduler).handle("test", resolve));
+  expect(job).toMatchObject({ key: "late" });
+  await restarted.close();
+});
