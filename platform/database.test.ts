@@ -1,8 +1,8 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
 import Database from "better-sqlite3";
+import { expect, onTestFinished, test } from "vitest";
 import { migrate, openOrReplaceDatabase } from "./database.ts";
 
 test("data that cannot be read is kept, and does not keep the daemon from starting", () => {

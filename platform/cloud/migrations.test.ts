@@ -27,7 +27,10 @@ test("the first release's database keeps its account, projects, keys, settings, 
     { title: "Reading room", system_prompt: "Be brief.", preferred_vendors: ["mistral"], is_active: true },
   ]);
   expect((await read("/v1/byok")).vendors).toMatchObject([{ vendor: "openai", label: "Mine" }]);
-  expect(await read("/v1/account/preferences")).toMatchObject({ favorite_vendors: ["mistral"], system_prompt: "Use metres." });
+  expect(await read("/v1/account/preferences")).toMatchObject({
+    favorite_vendors: ["mistral"],
+    system_prompt: "Use metres.",
+  });
   expect(await read("/v1/account/spend-limits")).toMatchObject({ per_day_usd: 2, spent_today_usd: 0.25 });
   const exported = (await ada.get("/v1/auth/export")).text;
   for (const text of ["Harbour", "The gate sticks.", "Shelves"]) expect(exported).toContain(text);

@@ -18,7 +18,8 @@ test("a job runs once when it is due, however late, and one that fails stops no 
     scheduler.schedule({ kind, key, dueAt: cloud.clock.now + HOUR });
   });
   scheduler.schedule({ kind: "broken", key: "", dueAt: cloud.clock.now + HOUR - 1 });
-  for (const key of ["kept", "cancelled"]) scheduler.schedule({ kind: "hourly", key, dueAt: cloud.clock.now + HOUR });
+  for (const key of ["kept", "cancelled"])
+    scheduler.schedule({ kind: "hourly", key, dueAt: cloud.clock.now + HOUR });
   scheduler.cancel("hourly", "cancelled");
   await scheduler.runDue();
   expect(ran).toEqual([]);

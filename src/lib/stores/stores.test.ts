@@ -70,7 +70,10 @@ describe("personas", () => {
   });
 
   it("activate what was asked for before the list had come, and don't ask for ever without a list", async () => {
-    const service = fakeService({ "GET /v1/corvane/personas": two, "POST /v1/corvane/personas/b/activate": {} });
+    const service = fakeService({
+      "GET /v1/corvane/personas": two,
+      "POST /v1/corvane/personas/b/activate": {},
+    });
     await personaStore.getState().activate("b");
     expect(personaStore.getState()).toMatchObject({ activeId: "b", status: "confirmed" });
 
@@ -85,7 +88,11 @@ describe("personas", () => {
 
 describe("projects", () => {
   it("begin with one of their own for a new account", async () => {
-    const service = fakeService({ "GET /v1/projects": { projects: [] }, "POST /v1/projects": { project: { id: "p/1", memory_scope_id: "m" } }, "POST /v1/projects/p%2F1/activate": {} });
+    const service = fakeService({
+      "GET /v1/projects": { projects: [] },
+      "POST /v1/projects": { project: { id: "p/1", memory_scope_id: "m" } },
+      "POST /v1/projects/p%2F1/activate": {},
+    });
     await projectsStore.getState().load();
     expect(projectsStore.getState().activeProject).toMatchObject({ id: "p/1", title: "My Project" });
     expect(localStorage.getItem("dw_active_project_id")).toBe("p/1");
@@ -98,7 +105,12 @@ describe("projects", () => {
       { project_id: "x", title: "X" },
       { id: "y", title: "Y", is_active: 1 },
     ];
-    fakeService({ "GET /v1/projects": { projects }, "DELETE /v1/projects/x": {}, "POST /v1/projects/x/activate": {}, "POST /v1/projects/y/activate": {} });
+    fakeService({
+      "GET /v1/projects": { projects },
+      "DELETE /v1/projects/x": {},
+      "POST /v1/projects/x/activate": {},
+      "POST /v1/projects/y/activate": {},
+    });
     localStorage.setItem("dw_active_project_id", "x");
     await projectsStore.getState().load();
     expect(projectsStore.getState().activeProject?.id).toBe("y");

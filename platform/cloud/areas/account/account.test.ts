@@ -2,7 +2,13 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createRateLimits } from "../../services/rateLimits.ts";
-import { newProof, register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
+import {
+  newProof,
+  register,
+  startTestCloud,
+  type TestAccount,
+  type TestCloud,
+} from "../../testing/testCloud.ts";
 
 let cloud: TestCloud;
 let ada: TestAccount;
@@ -12,7 +18,8 @@ beforeEach(async () => {
 });
 afterEach(() => cloud.close());
 
-const signIn = (browser: Pick<TestAccount, "post">) => browser.post("/v1/auth/login", { email: ada.email, authKeyHex: ada.authKeyHex });
+const signIn = (browser: Pick<TestAccount, "post">) =>
+  browser.post("/v1/auth/login", { email: ada.email, authKeyHex: ada.authKeyHex });
 
 test("a flood of new keys ends no running limit; its time does", () => {
   const limits = cloud.use(createRateLimits);
@@ -38,7 +45,9 @@ test("nobody else's salt lookups keep an address from signing in", async () => {
 test("a sign-in ends the session whose cookies it replaces", async () => {
   const earlier = cloud.browser({ cookie: ada.cookieHeader() });
   await signIn(ada);
-  expect([(await earlier.get("/v1/auth/me")).status, (await ada.get("/v1/auth/me")).status]).toEqual([401, 200]);
+  expect([(await earlier.get("/v1/auth/me")).status, (await ada.get("/v1/auth/me")).status]).toEqual([
+    401, 200,
+  ]);
 });
 
 test("authorizing a desktop again replaces an unused session and leaves a used one alone", async () => {
@@ -52,14 +61,28 @@ test("authorizing a desktop again replaces an unused session and leaves a used o
 });
 
 test("an invitation into a team admits its address, and an application says to register now", async () => {
-  const tryToRegister = async (email: string) => (await cloud.browser().post("/v1/auth/register", { email, ...newProof() })).status;
+  const tryToRegister = async (email: string) =>
+    (await cloud.browser().post("/v1/auth/register", { email, ...newProof() })).status;
   const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Harbour" })).body;
   await ada.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: "ben@example.org" });
-  expect([await tryToRegister("ben@example.org"), await tryToRegister("cleo@example.org")]).toEqual([200, 403]);
+  expect([await tryToRegister("ben@example.org"), await tryToRegister("cleo@example.org")]).toEqual([
+    200, 403,
+  ]);
 
-  const confirmations = { isAdult: true, notSanctioned: true, agreedTerms: true, dataAck: true, voluntaryAck: true };
-  const { body } = await cloud.browser().post("/api/tester/signup", { email: "cleo@example.org", legalName: "Cleo", ...confirmations });
-  expect(body).toEqual({ alreadyApproved: true, message: expect.stringContaining("Create your account now") });
+  const confirmations = {
+    isAdult: true,
+    notSanctioned: true,
+    agreedTerms: true,
+    dataAck: true,
+    voluntaryAck: true,
+  };
+  const { body } = await cloud
+    .browser()
+    .post("/api/tester/signup", { email: "cleo@example.org", legalName: "Cleo", ...confirmations });
+  expect(body).toEqual({
+    alreadyApproved: true,
+    message: expect.stringContaining("Create your account now"),
+  });
   expect(await tryToRegister("cleo@example.org")).toBe(200);
 });
 

@@ -6,9 +6,13 @@ test("a notice reaches its account's open stream once, counts until it is read, 
   const cloud = startTestCloud();
   onTestFinished(() => cloud.close());
   const [ada, ben] = [await register(cloud, "ada@example.org"), await register(cloud, "ben@example.org")];
-  const stream = await cloud.request(`${WEB}/v1/notifications/stream`, { headers: { cookie: ada.cookieHeader() } });
+  const stream = await cloud.request(`${WEB}/v1/notifications/stream`, {
+    headers: { cookie: ada.cookieHeader() },
+  });
   const notify = (accountId: string, title: string) =>
-    cloud.use(createNotifications).notify(accountId, { kind: "budget_alert", title, body: "", onceKey: title });
+    cloud
+      .use(createNotifications)
+      .notify(accountId, { kind: "budget_alert", title, body: "", onceKey: title });
 
   for (const title of ["first", "first", "second"]) notify(ada.id, title);
   notify(ben.id, "another's");
@@ -19,6 +23,8 @@ test("a notice reaches its account's open stream once, counts until it is read, 
 
   await ada.post("/v1/auth/logout");
   notify(ada.id, "too late");
-  const titles = [...(await stream.text()).matchAll(/^data: (.*)\n\n/gm)].map(([, json = ""]) => JSON.parse(json).title);
+  const titles = [...(await stream.text()).matchAll(/^data: (.*)\n\n/gm)].map(
+    ([, json = ""]) => JSON.parse(json).title,
+  );
   expect(titles).toEqual(["first", "second"]);
 });
