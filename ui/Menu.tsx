@@ -30,6 +30,7 @@ function moveInMenu(event: KeyboardEvent<HTMLElement>): void {
 export interface MenuItemProps extends Omit<ComponentProps<"button">, "title" | "onClick"> {
   title: ReactNode;
   note?: ReactNode;
+  tooltip?: string | undefined;
   /** A mark or an icon before the title. */
   start?: ReactNode;
   end?: ReactNode;
@@ -39,11 +40,11 @@ export interface MenuItemProps extends Omit<ComponentProps<"button">, "title" | 
   onPick(): void;
 }
 
-export function MenuItem({ title, note, start, end, checked, onPick, ...rest }: MenuItemProps) {
+export function MenuItem({ title, note, tooltip, start, end, checked, onPick, ...rest }: MenuItemProps) {
   const role =
     checked === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": checked };
   return (
-    <button type="button" className="menu__item" {...role} {...rest} onClick={onPick}>
+    <button type="button" className="menu__item" title={tooltip} {...role} {...rest} onClick={onPick}>
       {start}
       <span>
         <strong>{title}</strong>

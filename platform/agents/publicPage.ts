@@ -11,6 +11,7 @@ const PAGE_CAP = 2 * 1024 * 1024;
 const TEXT_MAX = 20_000;
 const TIMEOUT_MS = 15_000;
 const MAX_REDIRECTS = 3;
+const READABLE_TYPE = /^text\/|xml|json/i;
 
 /** Looked at where the connection is made: a name cannot lead elsewhere after its check. */
 const publicLookup: LookupFunction = (host, options, answer) => {
@@ -28,7 +29,7 @@ interface Page {
   readonly movedTo?: string;
 }
 
-function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction): Promise<Page> {
+function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction, maxLength: number): Promise<Page> {
   return new Promise((resolve, reject) => {
     const get = url.protocol === "https:" ? getSecure : getPlain;
     const options = {
@@ -46,9 +47,13 @@ function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction): Promi
         response.destroy();
         return reject(new Error(`status ${statusCode}`));
       }
+      if (!READABLE_TYPE.test(headers["content-type"] ?? "text/")) {
+        response.destroy();
+        return reject(new Error("not text"));
+      }
       const pieces: Buffer[] = [];
       let bytes = 0;
-      const finish = () => resolve({ text: readableText(Buffer.concat(pieces).toString("utf8"), TEXT_MAX) });
+      const finish = () => resolve({ text: readableText(Buffer.concat(pieces).toString("utf8"), maxLength) });
       response.on("data", (piece: Buffer) => {
         pieces.push(piece);
         bytes += piece.length;
@@ -69,7 +74,13 @@ export async function readPublicPage(
     signal,
     resolveHost = publicLookup,
     onRequest,
-  }: { signal?: AbortSignal; resolveHost?: LookupFunction; onRequest?: (url: URL) => void } = {},
+    maxLength = TEXT_MAX,
+  }: {
+    signal?: AbortSignal;
+    resolveHost?: LookupFunction;
+    onRequest?: (url: URL) => void;
+    maxLength?: number;
+  } = {},
 ): Promise<string> {
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
   const ends = signal ? AbortSignal.any([signal, timeout]) : timeout;
@@ -80,7 +91,7 @@ export async function readPublicPage(
     if (!url || !/^https?:$/.test(url.protocol) || (isIP(host) && isPrivateAddress(host)))
       throw refuse("PAGE_FORBIDDEN", "Only pages of the public web can be read.");
     onRequest?.(url);
-    const page = await load(url, ends, resolveHost).catch((failure) => {
+    const page = await load(url, ends, resolveHost, maxLength).catch((failure) => {
       if (signal?.aborted) throw failure;
       throw refuse("PAGE_UNAVAILABLE", `${url.host} could not be read.`);
     });

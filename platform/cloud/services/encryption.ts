@@ -2,7 +2,7 @@
  * Encryption at rest, with AES-256-GCM. Each account has a key of its own, which goes with the account. These keys
  * are wrapped by the master key, a file beside the database: a copy of the database alone opens nothing.
  */
-import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto";
 import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { migrate } from "../../database.ts";
@@ -55,11 +55,19 @@ export function createEncryption({ db }: ServiceContext) {
     return key;
   }
 
+  const encryptText = (accountId: string, text: string) =>
+    encrypt(ensureAccountKey(accountId), Buffer.from(text));
+  const decryptText = (accountId: string, sealed: Buffer) =>
+    decrypt(ensureAccountKey(accountId), sealed).toString();
+
   return {
-    encrypt: (accountId: string, text: string): Buffer =>
-      encrypt(ensureAccountKey(accountId), Buffer.from(text)),
-    decrypt: (accountId: string, sealed: Buffer): string =>
-      decrypt(ensureAccountKey(accountId), sealed).toString(),
+    encrypt: encryptText,
+    decrypt: decryptText,
+    encryptJson: (accountId: string, value: unknown): Buffer => encryptText(accountId, JSON.stringify(value)),
+    decryptJson: <T>(accountId: string, sealed: Buffer): T => JSON.parse(decryptText(accountId, sealed)) as T,
+    /** A secret of the service for one purpose, the same at every start. */
+    deriveSecret: (purpose: string): string =>
+      Buffer.from(hkdfSync("sha256", masterKey, "", purpose, 32)).toString("base64"),
     /** For secrets that belong to no single account, such as a team's key. */
     encryptShared: (text: string): Buffer => encrypt(masterKey, Buffer.from(text)),
     decryptShared: (sealed: Buffer): string => decrypt(masterKey, sealed).toString(),

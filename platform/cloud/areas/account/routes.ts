@@ -7,16 +7,16 @@ import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
 import { createAccounts, userOf } from "../../services/accounts.ts";
-import { createRecords } from "../../services/records.ts";
+import { createConversations } from "../../services/conversations/conversations.ts";
 import { createSessions } from "../../services/sessions.ts";
 import { createSignIn } from "../../services/signIn.ts";
 import { createOneTimeTokens } from "../../services/tokens.ts";
 
 export default defineRoutes(accountApi, ({ now, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
-  const [tokens, records, accountExport] = [
+  const [tokens, conversations, accountExport] = [
     use(createOneTimeTokens),
-    use(createRecords),
+    use(createConversations),
     use(createAccountExport),
   ];
   return {
@@ -25,7 +25,7 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     "DELETE /v1/auth/me": ({ account, body, c }) => {
       if (body.confirm !== "DELETE")
         throw refuse(400, "confirmation_required", "The account is only deleted after a confirmation.");
-      const conversationsDeleted = records.list(account.id, "conversation").length;
+      const conversationsDeleted = conversations.count(account.id);
       accounts.remove(account.id);
       signIn.clearCookies(c);
       return { deleted: true, conversationsDeleted, blobDeleteErrors: 0, remoteCleanupTasks: 0 };

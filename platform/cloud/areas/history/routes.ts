@@ -1,36 +1,126 @@
-/** Conversations and memories that the account keeps at the service. */
-
-import { z } from "zod";
-import { type Contract, reply } from "../../../../common/api/contract.ts";
-import { pageLimit } from "../../../../common/api/schemas.ts";
+/** The account's stored conversations, their traces, scopes and shares. */
+import { type HistoryListItem, historyApi } from "../../../../common/api/history.ts";
+import { isoDate } from "../../../commands.ts";
+import { notFound } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
+import { type ConversationRow, createConversations } from "../../services/conversations/conversations.ts";
+import { createConversationSearch } from "../../services/conversations/search.ts";
+import { createConversationTurns } from "../../services/conversations/turns.ts";
+import { createProjects } from "../../services/projects.ts";
 import { createRecords } from "../../services/records.ts";
+import { createConversationShares } from "./shares.ts";
 
-const historyApi = {
-  "GET /v1/sync/delta": {
-    access: "account",
-    query: z.object({ limit: pageLimit(500, 10_000) }),
-    reply: reply<{ conversations: object[] }>(),
-  },
-  "GET /v1/vendor-memory": { access: "account", reply: reply<{ entries: object[] }>() },
-  "POST /v1/contexts/:id/hard-delete": { access: "account", reply: reply<{ status: string }>() },
-  "GET /v1/contexts/:id/hard-delete": { access: "account", reply: reply<object>() },
-} satisfies Contract;
+const toHit = (row: ConversationRow): HistoryListItem => ({
+  id: row.id,
+  title: row.title,
+  tool: row.tool,
+  privacy: row.privacy,
+  updated_at: isoDate(row.updated_at),
+  vendor: row.vendor,
+  model: row.model,
+  storage_mode: row.encrypted ? "e2e" : "standard",
+});
 
 export default defineRoutes(historyApi, ({ now, use }) => {
-  const records = use(createRecords);
+  const [conversations, search] = [use(createConversations), use(createConversationSearch)];
+  const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
+  const [projects, records] = [use(createProjects), use(createRecords)];
+
   return {
-    "GET /v1/sync/delta": ({ account, query }) => ({
-      conversations: records.list(account.id, "conversation").slice(0, query.limit),
+    "POST /v1/sync/upload": ({ account, body }) => ({
+      id: conversations.save(account.id, {
+        id: body.conversationId,
+        tool: body.tool,
+        title: body.title ?? null,
+        blob: body.blob,
+        // Either word is enough to keep the service from reading a blob.
+        encrypted: body.encrypted === true || body.storageMode === "e2e",
+        privacy: body.privacyLevel,
+        // A project that was deleted meanwhile must not cost the conversation.
+        projectId: body.teskProjectId ? projects.find(account.id, body.teskProjectId)?.id : null,
+      }),
     }),
-    "GET /v1/vendor-memory": ({ account }) => ({ entries: records.list(account.id, "vendor-memory") }),
-    // Nothing has copies elsewhere, so what is removed is gone at once.
-    "POST /v1/contexts/:id/hard-delete": ({ account, params: { id } }) => {
-      records.remove(account.id, "conversation", id);
-      records.put(account.id, "removal", { status: "confirmed", at: new Date(now()).toISOString() }, id);
+    "GET /v1/sync/delta": ({ account, query }) => ({
+      conversations: search.list(account.id, query).rows.map(toHit),
+    }),
+    "GET /v1/sync/search": ({ account, query: { tesk_project_id, ...filter } }) => {
+      const { rows, cursor } = search.list(account.id, { ...filter, projectId: tesk_project_id });
+      return { hits: rows.map(toHit), cursor };
+    },
+    "GET /v1/sync/semantic-search": ({ account, query }) => {
+      const { mode, rows } = search.findSimilar(account.id, query.q, query.limit);
+      return {
+        mode,
+        hits: rows.map((row) => ({ ...toHit(row), score: Math.min(1, Math.max(0, 1 - row.distance)) })),
+      };
+    },
+    "GET /v1/sync/conversations": ({ account }) => ({
+      conversations: conversations
+        .listAll(account.id)
+        .filter(({ encrypted }) => encrypted)
+        .map((row) => ({ id: row.id, blob: conversations.blobOf(account.id, row) })),
+    }),
+
+    "GET /v1/sync/conversation/:id": ({ account, params }) => {
+      const row = conversations.get(account.id, params.id);
+      const hit = toHit(row);
+      const blob = conversations.blobOf(account.id, row);
+      return { ...hit, blob, encrypted: row.encrypted === 1, storageMode: hit.storage_mode };
+    },
+    "PATCH /v1/sync/conversation/:id": ({ account, params, body }) => {
+      conversations.replaceBlob(account.id, params.id, body);
+      return {};
+    },
+    "GET /v1/sync/conversation/:id/snapshots": ({ account, params }) => {
+      const snapshots = turns.snapshotsOf(account.id, params.id);
+      if (snapshots.length === 0) conversations.get(account.id, params.id);
+      return { snapshots };
+    },
+    // A trace is there before the page has uploaded its conversation.
+    "GET /v1/sync/conversation/:id/trace": ({ account, params }) => {
+      const trace = turns.traceOf(account.id, params.id);
+      if (!trace) conversations.get(account.id, params.id);
+      return trace ?? {};
+    },
+    "DELETE /v1/threads/:id": ({ account, params }) => {
+      if (!conversations.remove(account.id, params.id)) throw notFound("That conversation no longer exists.");
+      return {};
+    },
+
+    "POST /v1/contexts/:id/hard-delete": ({ account, params }) => {
+      conversations.remove(account.id, params.id);
+      records.put(account.id, "removal", { status: "confirmed", at: isoDate(now()) }, params.id);
       return { status: "confirmed" };
     },
     "GET /v1/contexts/:id/hard-delete": ({ account, params }) =>
-      records.get(account.id, "removal", params.id),
+      records.get<{ status: string; at: string }>(account.id, "removal", params.id),
+
+    "GET /v1/context/promotable": ({ account, query }) => {
+      const { rows, cursor } = search.list(account.id, { cursor: query.cursor, limit: 100 });
+      return {
+        conversations: rows.map(({ id, title, tool, scope, updated_at }) => ({
+          id,
+          title,
+          tool,
+          scope,
+          timestamp: isoDate(updated_at),
+        })),
+        cursor,
+      };
+    },
+    "POST /v1/context/promote": ({ account, body }) => {
+      conversations.setScope(account.id, body.conversation_id, body.scope);
+      return {};
+    },
+
+    "GET /v1/shares": ({ account, query }) => ({ shares: shares.list(account.id, query) }),
+    "DELETE /v1/shares/:id": ({ account, params }) => {
+      if (!shares.revoke(account.id, params.id)) throw notFound("That share no longer exists.");
+      return {};
+    },
+    "DELETE /v1/shares": ({ account, body }) => {
+      for (const id of body.ids) shares.revoke(account.id, id);
+      return {};
+    },
   };
 });

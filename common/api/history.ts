@@ -1,0 +1,169 @@
+/** Stored conversations: uploading, finding, reading and removing them, their scopes and their shares. */
+import { z } from "zod";
+import { type Contract, emptyReply, reply } from "./contract.ts";
+import { pageLimit } from "./schemas.ts";
+
+export interface HistoryListItem {
+  id: string;
+  title?: string | null;
+  tool: string;
+  summary?: string;
+  key_topics?: string[] | string;
+  privacy?: string;
+  privacy_level?: string;
+  updated_at: string;
+  vendor?: string | null;
+  model?: string | null;
+  storage_mode: "e2e" | "standard";
+  /** Of a search by meaning: from 0 to 1. */
+  score?: number;
+}
+
+export interface TurnSnapshot {
+  turn_index: number;
+  persona_id?: string | undefined;
+  vendor?: string | undefined;
+  model?: string | undefined;
+  privacy_mode?: string | undefined;
+  call_mode?: "byok" | "managed" | undefined;
+  tokens_in?: number | undefined;
+  tokens_out?: number | undefined;
+  cost_usd?: number | undefined;
+  latency_ms?: number | undefined;
+  artifacts_active: string[];
+  fallback_chain: { vendor: string; model: string; reason: string; latency_ms?: number }[];
+}
+
+/** The latest turn's trace; empty when none is stored. The chat's inspector reads further fields. */
+export interface ConversationTrace {
+  model?: string;
+  vendor?: string;
+  cost_usd?: number;
+  latency_ms?: number;
+  tokens_in?: number;
+  tokens_out?: number;
+  cache_hit?: boolean;
+  stages?: { label?: string; stage?: string }[];
+}
+
+export interface PromotableConversation {
+  id: string;
+  title?: string | null;
+  tool: string;
+  timestamp?: string;
+  scope?: string;
+}
+
+export interface ConversationShare {
+  id: string;
+  mode: string;
+  target_type: string;
+  target_id: string;
+  note?: string | null;
+  created_at?: string;
+}
+
+const id = z.string().min(1).max(256);
+const word = z.string().min(1).max(200).optional();
+const time = z.iso.datetime({ offset: true }).transform(Date.parse).optional();
+const BLOB_BYTES = 64 * 1_024 * 1_024;
+
+export const historyApi = {
+  "POST /v1/sync/upload": {
+    access: "account",
+    maxBodyBytes: BLOB_BYTES,
+    body: z.object({
+      conversationId: id.optional(),
+      tool: z.string().min(1).max(64),
+      // Cut and not refused: an imported conversation must not be lost over a long title.
+      title: z
+        .string()
+        .transform((title) => title.slice(0, 500).toWellFormed())
+        .nullish(),
+      storageMode: z.enum(["e2e", "standard"]).optional(),
+      encrypted: z.boolean().optional(),
+      blob: z.string().min(1),
+      privacyLevel: z.enum(["private", "personal", "team", "project", "public"]).optional(),
+      teskProjectId: id.nullish(),
+    }),
+    reply: reply<{ id: string }>(),
+  },
+  "GET /v1/sync/delta": {
+    access: "account",
+    alias: ["GET /v1/conversations"],
+    query: z.object({ limit: pageLimit(50, 500) }),
+    reply: reply<{ conversations: HistoryListItem[] }>(),
+  },
+  "GET /v1/sync/search": {
+    access: "account",
+    query: z.object({
+      q: z.string().max(1_000).optional(),
+      tool: word,
+      vendor: word,
+      model: word,
+      privacy: word,
+      tesk_project_id: word,
+      from: time,
+      to: time,
+      limit: pageLimit(50, 200),
+      cursor: z.string().max(64).optional(),
+    }),
+    reply: reply<{ hits: HistoryListItem[]; cursor?: string | null }>(),
+  },
+  "GET /v1/sync/semantic-search": {
+    access: "account",
+    query: z.object({ q: z.string().max(1_000), limit: pageLimit(30, 100) }),
+    reply: reply<{ mode: "hashing" | "unavailable" | "no_embeddings"; hits: HistoryListItem[] }>(),
+  },
+  /** The conversations that are still encrypted end to end, for their owner to decrypt. */
+  "GET /v1/sync/conversations": {
+    access: "account",
+    query: z.object({ encrypted: z.literal("true") }),
+    reply: reply<{ conversations: { id: string; blob: string }[] }>(),
+  },
+  "GET /v1/sync/conversation/:id": {
+    access: "account",
+    reply: reply<HistoryListItem & { blob: string; encrypted: boolean; storageMode: "e2e" | "standard" }>(),
+  },
+  "PATCH /v1/sync/conversation/:id": {
+    access: "account",
+    maxBodyBytes: BLOB_BYTES,
+    body: z.object({ blob: z.string().min(1), encrypted: z.boolean() }),
+    reply: emptyReply,
+  },
+  "GET /v1/sync/conversation/:id/snapshots": {
+    access: "account",
+    reply: reply<{ snapshots: TurnSnapshot[] }>(),
+  },
+  "GET /v1/sync/conversation/:id/trace": { access: "account", reply: reply<ConversationTrace>() },
+  "DELETE /v1/threads/:id": { access: "account", reply: emptyReply },
+  "POST /v1/contexts/:id/hard-delete": { access: "account", reply: reply<{ status: "confirmed" }>() },
+  "GET /v1/contexts/:id/hard-delete": { access: "account", reply: reply<{ status: string; at: string }>() },
+
+  "GET /v1/context/promotable": {
+    access: "account",
+    query: z.object({ cursor: z.string().max(64).optional() }),
+    reply: reply<{ conversations: PromotableConversation[]; cursor: string | null }>(),
+  },
+  "POST /v1/context/promote": {
+    access: "account",
+    body: z.object({ conversation_id: id, scope: z.enum(["private", "team", "org", "public"]) }),
+    reply: emptyReply,
+  },
+
+  "GET /v1/shares": {
+    access: "account",
+    query: z.object({
+      limit: pageLimit(200, 200),
+      mode: z.enum(["copy", "link"]).optional(),
+      target_type: z.enum(["user", "group", "room", "space"]).optional(),
+    }),
+    reply: reply<{ shares: ConversationShare[] }>(),
+  },
+  "DELETE /v1/shares/:id": { access: "account", reply: emptyReply },
+  "DELETE /v1/shares": {
+    access: "account",
+    body: z.object({ ids: z.array(id).max(2_000) }),
+    reply: emptyReply,
+  },
+} satisfies Contract;

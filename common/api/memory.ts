@@ -1,0 +1,167 @@
+/** Memory: its records with their revisions, reviews, profiles and topic policies, and other assistants' memory. */
+import { z } from "zod";
+import {
+  MEMORY_DECISIONS,
+  MEMORY_REVIEW_STATES,
+  MEMORY_SCOPE_TYPES,
+  MEMORY_STATUSES,
+  type MemoryProfile,
+  type MemoryRecord,
+  type MemoryReview,
+  type MemoryRevision,
+  TOPIC_POLICIES,
+  type TopicPreference,
+  type VendorMemoryEntry,
+  type VendorMemoryStatus,
+} from "../memory.ts";
+import { type Contract, emptyReply, reply } from "./contract.ts";
+import { pageLimit } from "./schemas.ts";
+
+const id = z.string().trim().min(1).max(256);
+const word = z.string().trim().max(500).optional();
+const rationale = z.string().max(1_000).default("");
+const scope = { scope_type: z.enum(MEMORY_SCOPE_TYPES), scope_id: id };
+const vendor = z.enum(["openai", "anthropic", "google"]);
+
+/** `review`: nothing is remembered before the user has decided. */
+export type AssertionOutcome = { action: "created" | "corrected" | "review"; memory_id: string };
+
+export const memoryApi = {
+  "GET /v1/tesk/memory": {
+    access: "account",
+    query: z.object({
+      status: z.enum(MEMORY_STATUSES).optional(),
+      expiry: z.enum(["active", "expired", "never"]).optional(),
+      scope_type: scope.scope_type.optional(),
+      scope_id: id.optional(),
+      topic: word,
+      source_tool: word,
+      q: word,
+      minimum_trust: z.coerce.number().min(0).max(1).optional(),
+      limit: pageLimit(24, 200),
+      cursor: z
+        .string()
+        .regex(/^\d{1,15}$/)
+        .optional(),
+    }),
+    reply: reply<{ memories: MemoryRecord[]; next_cursor: string | null }>(),
+  },
+  "GET /v1/tesk/memory/:id": { access: "account", reply: reply<{ memory: MemoryRecord }>() },
+  "GET /v1/tesk/memory/:id/revisions": { access: "account", reply: reply<{ revisions: MemoryRevision[] }>() },
+  "PATCH /v1/tesk/memory/:id": {
+    access: "account",
+    body: z.object({ action: z.enum(["expire", "pin", "unpin"]), rationale }),
+    reply: emptyReply,
+  },
+  "POST /v1/tesk/memory/:id/withdraw": {
+    access: "account",
+    body: z.object({ rationale }),
+    reply: emptyReply,
+  },
+  "DELETE /v1/tesk/memory/:id": { access: "account", body: z.object({ rationale }), reply: emptyReply },
+  "POST /v1/tesk/memory/:id/reparent": {
+    access: "account",
+    body: z.object({ ...scope, rationale }),
+    reply: emptyReply,
+  },
+  "POST /v1/tesk/memory/:id/promote": {
+    access: "account",
+    body: z.object({ ...scope, rationale }),
+    reply: reply<{ memory_id: string }>(),
+  },
+  "POST /v1/tesk/memory/:id/rollback": {
+    access: "account",
+    body: z.object({ target_revision: z.int().min(1), rationale }),
+    reply: emptyReply,
+  },
+  "POST /v1/tesk/memory/assert": {
+    access: "account",
+    maxBodyBytes: 256 * 1_024,
+    body: z.object({
+      content: z.unknown(),
+      intent: z.enum(["assertion", "correction"]).default("assertion"),
+      relation: z.enum(["new", "refinement"]).optional(),
+      target_memory_id: id.optional(),
+      ...scope,
+      sensitive_consent: z.boolean().optional(),
+      profile_schema_id: id.optional(),
+      profile_schema_version: z.int().optional(),
+      profile_field: id.optional(),
+      sensitivity: z.string().max(32).optional(),
+    }),
+    reply: reply<AssertionOutcome>(),
+  },
+  "POST /v1/capture": {
+    access: "account",
+    body: z.object({
+      envelope: z.looseObject({ capture_id: id, source: z.string().max(64), content: z.string() }),
+    }),
+    reply: reply<AssertionOutcome>(),
+  },
+  "POST /v1/sources/share-ingest": {
+    access: "account",
+    body: z.object({
+      title: z.string().max(500).default(""),
+      text: z.string().default(""),
+      url: z.string().max(2_000).default(""),
+      tool: z.string().max(64).default("pwa-share-target"),
+    }),
+    reply: reply<AssertionOutcome & { capture_manifest: { capture_path: string; content_hash: string } }>(),
+  },
+
+  "GET /v1/tesk/memory/reviews": {
+    access: "account",
+    query: z.object({ state: z.enum(MEMORY_REVIEW_STATES).default("pending") }),
+    reply: reply<{ reviews: MemoryReview[] }>(),
+  },
+  "GET /v1/tesk/memory/reviews/:id": { access: "account", reply: reply<{ review: MemoryReview }>() },
+  "POST /v1/tesk/memory/reviews/:id/decision": {
+    access: "account",
+    body: z.object({
+      decision: z.enum(MEMORY_DECISIONS),
+      rationale,
+      content: z.string().optional(),
+      target_memory_id: id.optional(),
+    }),
+    reply: emptyReply,
+  },
+
+  "GET /v1/tesk/memory/profiles/:scopeType/:scopeId": { access: "account", reply: reply<MemoryProfile>() },
+  "GET /v1/tesk/memory/preferences": {
+    access: "account",
+    reply: reply<{ preferences: TopicPreference[] }>(),
+  },
+  "PUT /v1/tesk/memory/preferences/:topic": {
+    access: "account",
+    body: z.object({ policy: z.enum(TOPIC_POLICIES), sensitive_consent: z.boolean().default(false) }),
+    reply: reply<{ preference: TopicPreference }>(),
+  },
+  /** The topics of the active memories, with their counts. */
+  "GET /v1/context-graph/nodes": {
+    access: "account",
+    query: z.object({ q: word, limit: pageLimit(30, 200) }),
+    reply: reply<{ nodes: { id: string; label: string; nodeType: "topic"; mentionCount: number }[] }>(),
+  },
+} satisfies Contract;
+
+export const vendorMemoryApi = {
+  "GET /v1/vendor-memory": {
+    access: "account",
+    alias: ["GET /v1/vendor-memory/entries"],
+    query: z.object({ project_id: id.optional() }),
+    reply: reply<{ entries: VendorMemoryEntry[] }>(),
+  },
+  "PUT /v1/vendor-memory/:id": {
+    access: "account",
+    body: z.object({ content: z.string().max(20_000).optional(), excluded: z.boolean().optional() }),
+    reply: reply<VendorMemoryEntry>(),
+  },
+  "DELETE /v1/vendor-memory/:id": { access: "account", reply: emptyReply },
+  "GET /v1/vendor-memory/status": { access: "account", reply: reply<VendorMemoryStatus>() },
+  "POST /v1/vendor-memory/sync": {
+    access: "account",
+    body: z.object({ vendor, apiKey: z.string().optional() }),
+    reply: reply<{ synced?: number; error?: string }>(),
+  },
+  "DELETE /v1/vendor-memory/disconnect/:vendor": { access: "account", reply: emptyReply },
+} satisfies Contract;

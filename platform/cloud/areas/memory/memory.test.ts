@@ -1,0 +1,220 @@
+/** What the user does to memory, and what the next answer then draws on. */
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { createAccountPeople } from "../../services/people.ts";
+import { createRetrieval, type RetrievalRequest } from "../../services/retrieval.ts";
+import { register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
+import { uploadConversation } from "../history/testing/conversations.ts";
+import { assertMemory, remember } from "./testing/memories.ts";
+
+let cloud: TestCloud;
+let ada: TestAccount;
+beforeEach(async () => {
+  cloud = startTestCloud();
+  ada = await register(cloud, "ada@example.org");
+});
+afterEach(() => cloud.close());
+
+const MEMORY = "/v1/tesk/memory";
+const retrieve = (question: string, more: Partial<RetrievalRequest> = {}) =>
+  cloud.use(createRetrieval).retrieve({ accountId: ada.id, question, ...more });
+const used = (question: string, more?: Partial<RetrievalRequest>) =>
+  retrieve(question, more).meta.sources?.map(({ snippet }) => snippet);
+const newProject = async () => (await ada.post("/v1/projects", { title: "P" })).body.project;
+const listed = async (query: string, account = ada) =>
+  (await account.get(`${MEMORY}?${query}`)).body.memories.map(({ body }: { body: unknown }) => body);
+
+test("a fact is used where it fits, corrected, withdrawn, and brought back by each revision", async () => {
+  const id = await remember(ada, "My dog is called Rex.");
+  expect(used("What do dogs like?")).toEqual(["My dog is called Rex."]);
+  expect(retrieve("What is the capital of France?").text).toBe("");
+
+  await assertMemory(ada, "My dog is called Fido.", { intent: "correction", target_memory_id: id });
+  expect(retrieve("My dog?").meta.sources).toMatchObject([
+    { snippet: "My dog is called Fido.", canonical_revision: 2 },
+  ]);
+  await ada.post(`${MEMORY}/${id}/withdraw`, { rationale: "Wrong" });
+  expect(used("My dog?", { pinnedIds: [id] })).toEqual([]);
+
+  await ada.post(`${MEMORY}/${id}/rollback`, { target_revision: 1 });
+  expect(used("My dog?", { countUse: false })).toEqual(["My dog is called Rex."]);
+  await ada.patch(`${MEMORY}/${id}`, { action: "expire" });
+  expect(used("My dog?")).toEqual([]);
+  expect(await listed("expiry=expired")).toHaveLength(1);
+
+  await ada.delete(`${MEMORY}/${id}`, { rationale: "Gone" });
+  expect((await ada.get(`${MEMORY}/${id}`)).body.memory).toMatchObject({ can_mutate: false, use_count: 2 });
+  expect((await ada.post(`${MEMORY}/${id}/rollback`, { target_revision: 1 })).status).toBe(409);
+  const { revisions } = (await ada.get(`${MEMORY}/${id}/revisions`)).body;
+  expect(revisions.map(({ action }: { action: string }) => action).reverse()).toEqual([
+    "assertion",
+    "correction",
+    "withdraw",
+    "rollback",
+    "expire",
+    "delete",
+  ]);
+});
+
+test("pinned memories and wishes about answers fit every question; the strategy and the chat's own picks hold", async () => {
+  const [wish, pinned, other] = ["I prefer short answers.", "Units are metric.", "The boat is red."];
+  const wishId = await remember(ada, wish);
+  await ada.patch(`${MEMORY}/${await remember(ada, pinned)}`, { action: "pin" });
+  const otherId = await remember(ada, other);
+
+  expect(used("Hello")).toEqual([pinned, wish]);
+  expect(used("Hello", { excludedIds: [wishId], pinnedIds: [otherId] })).toEqual([other, pinned]);
+  expect(used("The boat", { strategy: "manual", pinnedIds: [wishId] })).toEqual([wish]);
+  for (const more of [{ strategy: "off" }, { strategy: "recent" }, { withMemories: false }])
+    expect(used("The boat", more)).toEqual([]);
+});
+
+test("memories, sources and conversations of a project stay in it; the open conversation is not quoted", async () => {
+  const [here, elsewhere] = [await newProject(), await newProject()];
+  await remember(ada, "The timber floor is listed.", {
+    scope_type: "project",
+    scope_id: here.memory_scope_id,
+  });
+  await ada.post(`/v1/projects/${here.id}/activate`);
+  await ada.post("/v1/sources", {
+    type: "text",
+    scope: "project",
+    content: `${"Filler. ".repeat(900)}The timber floor spans 4.9 m.`,
+  });
+  await uploadConversation(ada, { id: "chat", projectId: here.id, answer: "Strengthen the timber floor." });
+  await uploadConversation(ada, { id: "imported", tool: "claude", answer: "A timber floor chars slowly." });
+  await uploadConversation(ada, { id: "loose", tool: "claude", answer: "The floor is yours." });
+  const kinds = (more: Partial<RetrievalRequest>) =>
+    retrieve("Is the timber floor safe?", more)
+      .meta.sources?.map(({ source, id }) => (source === "conversation" ? id : source))
+      .sort();
+
+  expect(kinds({ projectId: here.id })).toEqual(["canonical-memory", "chat", "imported", "source"]);
+  expect(retrieve("timber floor", { projectId: here.id }).text).toContain("spans 4.9 m");
+  expect(kinds({ projectId: here.id, conversationId: "chat", excludedIds: ["imported"] })).toEqual([
+    "canonical-memory",
+    "source",
+  ]);
+  expect(kinds({ projectId: elsewhere.id })).toEqual(["imported"]);
+  expect(kinds({ strategy: "aggressive" })).toEqual(["imported", "loose"]);
+});
+
+test("a copy in a team reaches its members, who change it only with the right to write", async () => {
+  const ben = await register(cloud, "ben@example.org");
+  const people = cloud.use(createAccountPeople);
+  const team = people.spaces.add(ada.id, { name: "T", visibility: "invite", type: "team", teamType: "team" });
+  const scope = { scope_type: "team", scope_id: team.id };
+  expect((await assertMemory(ben, "Intruding", scope)).status).toBe(404);
+  people.members.add(team.id, ben.id, "viewer");
+
+  const id = await remember(ada, "Drawings use inches, says my rival.");
+  await assertMemory(ada, "Drawings use millimetres.", { intent: "correction", target_memory_id: id });
+  const copy = (await ada.post(`${MEMORY}/${id}/promote`, scope)).body.memory_id;
+  expect(retrieve("Our drawings", { accountId: ben.id }).meta.sources).toMatchObject([
+    { id: copy, can_mutate: false },
+  ]);
+  expect((await ben.get(`${MEMORY}/${copy}`)).text).not.toContain("rival");
+  expect((await ben.post(`${MEMORY}/${copy}/withdraw`)).status).toBe(403);
+
+  await ada.post(`${MEMORY}/${id}/reparent`, scope);
+  expect((await ben.get(`${MEMORY}/${id}`)).text).not.toContain("rival");
+  people.members.remove(team.id, ben.id);
+  expect(used("Our drawings", { accountId: ben.id })).toEqual([]);
+});
+
+test("a topic set to never is not stored, and what was stored before is no longer used", async () => {
+  await remember(ada, "Project Falcon ships in May.");
+  await ada.put(`${MEMORY}/preferences/Falcon`, { policy: "never" });
+  await ada.put(`${MEMORY}/preferences/health`, { policy: "never" });
+  for (const text of ["Falcon is late.", "I have diabetes."])
+    expect((await assertMemory(ada, text, { sensitive_consent: true })).status, text).toBe(409);
+  expect(await listed("")).toHaveLength(1);
+  expect(used("When does Falcon ship?")).toEqual([]);
+});
+
+test.each(["private", "incognito"])("in %s mode nothing new is remembered", async (mode) => {
+  for (const [path, body] of Object.entries({
+    [`${MEMORY}/assert`]: { content: "x", scope_type: "individual", scope_id: ada.id },
+    "/v1/capture": { envelope: { capture_id: "1", source: "web", content: "x" } },
+    "/v1/sources/share-ingest": { text: "x" },
+  }))
+    expect((await ada.send("POST", path, body, { "X-DW-Privacy-Mode": mode })).status, path).toBe(409);
+  expect(await listed("")).toEqual([]);
+});
+
+describe("a sensitive text without consent", () => {
+  const [KNOWN, CANDIDATE] = ["I avoid peanuts.", "I am allergic to peanuts."];
+
+  test.each<[string, object, string[]]>([
+    ["approve", {}, [CANDIDATE, KNOWN]],
+    ["edit", { content: "No peanuts for me." }, ["No peanuts for me.", KNOWN]],
+    ["merge", {}, [`${KNOWN}\n${CANDIDATE}`]],
+    ["authoritative", {}, [KNOWN]],
+    ["reject", {}, [KNOWN]],
+  ])("waits for the decision %s", async (decision, more, after) => {
+    const target_memory_id = await remember(ada, KNOWN);
+    expect((await assertMemory(ada, CANDIDATE)).body.action).toBe("review");
+    expect(used("Peanuts?")).toEqual([KNOWN]);
+
+    const [review] = (await ada.get(`${MEMORY}/reviews?state=pending`)).body.reviews;
+    const decide = () =>
+      ada.post(`${MEMORY}/reviews/${review.id}/decision`, { decision, target_memory_id, ...more });
+    expect((await decide()).status).toBe(200);
+    expect(await listed("")).toEqual(after);
+    expect(used("Peanuts?")?.sort()).toEqual(after.toSorted());
+    expect((await decide()).status).toBe(409);
+  });
+
+  test("is stored at once when its topic has consent, and asked about when the topic says so", async () => {
+    await ada.put(`${MEMORY}/preferences/health`, { policy: "remember", sensitive_consent: true });
+    await ada.put(`${MEMORY}/preferences/family`, { policy: "ask" });
+    const id = await remember(ada, CANDIDATE);
+    expect(used("Suggest a snack")).toEqual([CANDIDATE]);
+    const correction = await assertMemory(ada, "My son is allergic.", {
+      intent: "correction",
+      target_memory_id: id,
+    });
+    expect(correction.body.action).toBe("review");
+    expect(await listed("")).toEqual([CANDIDATE]);
+  });
+});
+
+test("the library filters and pages, and finds words while they are typed", async () => {
+  await remember(ada, "Flights leave from Bergen.");
+  await ada.post("/v1/capture", {
+    envelope: { capture_id: "1", source: "web", content: "Bergen has a fish market." },
+  });
+  await ada.post("/v1/sources/share-ingest", {
+    title: "Tides",
+    text: " High at six. ",
+    url: "https://example.org",
+  });
+
+  expect(await listed("q=berg+fi")).toEqual(["Bergen has a fish market."]);
+  expect(await listed("topic=Travel")).toEqual(["Flights leave from Bergen."]);
+  expect(await listed("source_tool=pwa-share-target&q=tides")).toEqual(["High at six.\nhttps://example.org"]);
+  expect(await listed("minimum_trust=0.8")).toHaveLength(2);
+  for (const query of ["limit=1&q=bergen", "limit=2"]) {
+    const { next_cursor } = (await ada.get(`${MEMORY}?${query}`)).body;
+    expect(await listed(`${query}&cursor=${next_cursor}`)).toEqual(["Flights leave from Bergen."]);
+  }
+  expect((await ada.get("/v1/context-graph/nodes")).body.nodes).toMatchObject([
+    { label: "travel", mentionCount: 1 },
+  ]);
+});
+
+test("a profile field keeps its type and has one value, under the project's id or its memory scope", async () => {
+  const project = await newProject();
+  const field = { scope_type: "project", scope_id: project.id, profile_field: "budget" };
+  expect((await assertMemory(ada, "much", field)).status).toBe(400);
+  const memoryId = await remember(ada, 100, field);
+  await assertMemory(ada, "250", field);
+
+  const path = `${MEMORY}/profiles/project/${project.memory_scope_id}`;
+  expect((await ada.get(path)).body.fields).toMatchObject({
+    budget: { value: 250, trace: { memoryId, revision: 2 } },
+  });
+  expect(used("What is our budget?", { projectId: project.id })).toEqual(["Project budget: 250"]);
+  expect((await ada.send("GET", path, undefined, { "X-DW-Privacy-Mode": "incognito" })).body).toEqual({
+    fields: {},
+  });
+});

@@ -1,0 +1,59 @@
+/** One memory in a list: what it says, where it came from, how often it was used, and the way to correct it. */
+import { Link } from "react-router";
+import { type MemoryRecord, memoryBodyText } from "../../common/memory.ts";
+import { Badge } from "../../ui/index.ts";
+import { memoryAgeLabel, memoryProvenanceRows, memoryTitle, memoryUseLabel } from "../lib/memory/labels.ts";
+import { MemoryCorrectionMenu, type MemoryCorrectionMenuProps } from "./MemoryCorrectionMenu.tsx";
+import "./memoryCard.css";
+
+export interface MemoryCardProps extends Pick<MemoryCorrectionMenuProps, "projectScopeId" | "onCorrected"> {
+  memory: MemoryRecord;
+}
+
+export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
+  const [title, body] = [memoryTitle(memory), memoryBodyText(memory.body)];
+  const sourceCount = memory.sources?.length ?? 0;
+  const facts = [
+    `${sourceCount} evidence ${sourceCount === 1 ? "source" : "sources"}`,
+    typeof memory.trust === "number" && `trust ${memory.trust.toFixed(2)}`,
+    memoryAgeLabel(memory),
+  ];
+  return (
+    <article className="memory-card">
+      <Link className="memory-card__link" to={`/app/memory/library/${encodeURIComponent(memory.id)}`}>
+        <p className="row note">
+          {memory.scope_type} · {memory.status}
+          {memory.pinned && <Badge>Pinned</Badge>}
+        </p>
+        <p className="memory-card__line">
+          <strong className="named memory-card__cut">{title}</strong>
+          {memory.current_revision !== undefined && (
+            <span className="note">revision {memory.current_revision}</span>
+          )}
+        </p>
+        {/* A short memory is its own title. */}
+        {body !== title && <p className="memory-card__body">{body}</p>}
+        {Boolean(memory.topics_json?.length) && (
+          <p className="row">
+            {memory.topics_json?.map((topic) => (
+              <Badge key={topic}>{topic}</Badge>
+            ))}
+          </p>
+        )}
+        <dl className="memory-card__origin note">
+          {memoryProvenanceRows(memory).map(({ label, value }) => (
+            <div key={label}>
+              <dt>{label}</dt>
+              <dd className="memory-card__cut">{value}</dd>
+            </div>
+          ))}
+        </dl>
+        <p className="memory-card__line memory-card__foot note">
+          <span>{facts.filter(Boolean).join(" · ")}</span>
+          <span>{memoryUseLabel(memory)}</span>
+        </p>
+      </Link>
+      <MemoryCorrectionMenu memoryId={memory.id} disabled={memory.can_mutate === false} {...correction} />
+    </article>
+  );
+}

@@ -1,0 +1,103 @@
+/** Corrects a memory in one click: withdraws it as wrong, expires it as outdated, or moves it to the project. */
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { Badge, Button, Menu, MenuItem, useAction } from "../../ui/index.ts";
+import {
+  MEMORY_CORRECTION_REASONS,
+  type MemoryCorrectionReason,
+  submitMemoryCorrection,
+} from "../lib/memory/corrections.ts";
+import { isMemoryOpen } from "../lib/memory/gate.ts";
+import "./memoryCard.css";
+
+export interface MemoryCorrectionMenuProps {
+  memoryId: string | undefined;
+  projectScopeId?: string | null | undefined;
+  disabled?: boolean;
+  onCorrected?: ((reason: MemoryCorrectionReason) => void) | undefined;
+  size?: "sm" | "md";
+}
+
+export function MemoryCorrectionMenu({
+  memoryId,
+  projectScopeId,
+  disabled = false,
+  onCorrected,
+  size = "sm",
+}: MemoryCorrectionMenuProps) {
+  const [open, setOpen] = useState(false);
+  const [marked, setMarked] = useState("");
+  const { busy, error, run } = useAction();
+  const root = useRef<HTMLDivElement>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+
+  useEffect(() => {
+    if (!open) return;
+    root.current?.querySelector<HTMLElement>('[role="menuitem"]:enabled')?.focus();
+    const closeOutside = ({ target }: MouseEvent) => setOpen(root.current?.contains(target as Node) ?? false);
+    document.addEventListener("mousedown", closeOutside);
+    return () => document.removeEventListener("mousedown", closeOutside);
+  }, [open]);
+
+  async function correct(reason: MemoryCorrectionReason, label: string) {
+    if (!(await run(() => submitMemoryCorrection(memoryId, reason, projectScopeId)))) return;
+    setOpen(false);
+    setMarked(label.toLowerCase());
+    onCorrected?.(reason);
+  }
+
+  function closeOnEscape(event: KeyboardEvent) {
+    if (event.key !== "Escape" || !open) return;
+    event.stopPropagation();
+    setOpen(false);
+    trigger.current?.focus();
+  }
+
+  if (marked)
+    return (
+      <span role="status">
+        <Badge>Marked {marked}</Badge>
+      </span>
+    );
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: catches Escape from the trigger and the items
+    <div className="memory-correction" ref={root} onKeyDown={closeOnEscape}>
+      <Button
+        ref={trigger}
+        variant="quiet"
+        small={size === "sm"}
+        aria-label="Correct this memory"
+        aria-haspopup="menu"
+        aria-expanded={open}
+        disabled={disabled || !isMemoryOpen()}
+        busy={busy && "Saving…"}
+        onClick={() => setOpen(!open)}
+      >
+        Correct
+      </Button>
+      {error && (
+        <p className="field__error" role="alert">
+          {error}
+        </p>
+      )}
+      {open && (
+        <div className="sheet memory-correction__menu">
+          <Menu label="Correction reason">
+            {MEMORY_CORRECTION_REASONS.map(({ reason, label }, at) => {
+              const unavailable = reason === "project_only" && !projectScopeId;
+              return (
+                <MenuItem
+                  key={reason}
+                  title={label}
+                  tooltip={unavailable ? "No project is available for this memory" : undefined}
+                  tabIndex={at === 0 ? 0 : -1}
+                  disabled={busy || unavailable}
+                  onPick={() => void correct(reason, label)}
+                />
+              );
+            })}
+          </Menu>
+        </div>
+      )}
+    </div>
+  );
+}
