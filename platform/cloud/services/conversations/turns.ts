@@ -54,12 +54,10 @@ export function createConversationTurns({ db, now, use }: ServiceContext) {
     },
 
     snapshotsOf: (accountId: string, conversationId: string): TurnSnapshot[] =>
-      snapshots
-        .all(accountId, conversationId)
-        .map(({ turn_index, snapshot }) => ({
-          ...encryption.decryptJson<TurnSnapshot>(accountId, snapshot),
-          turn_index,
-        })),
+      snapshots.all(accountId, conversationId).map(({ turn_index, snapshot }) => ({
+        ...encryption.decryptJson<TurnSnapshot>(accountId, snapshot),
+        turn_index,
+      })),
 
     traceOf(accountId: string, conversationId: string): Record<string, unknown> | undefined {
       const sealed = trace.get(accountId, conversationId);
