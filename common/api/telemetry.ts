@@ -9,5 +9,5 @@ export const telemetryApi = {
   "POST /v1/analytics/event": report,
   "POST /v1/events/track": report,
   "POST /v1/telemetry/event": report,
-  "POST /v1/feedback/bug": report,
+  "POST /v1/telemetry/routing": report,
 } satisfies Contract;

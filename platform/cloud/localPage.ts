@@ -1,5 +1,5 @@
 /**
- * The page of whoever runs the service: how to begin, the mails that would have been sent, and a parent's consent.
+ * The page of whoever runs the service: how to begin, the mails that would have been sent, bug reports, and a parent's consent.
  * Its mails open accounts, so its address carries a key that only the service's own log tells.
  */
 import { timingSafeEqual } from "node:crypto";
@@ -10,6 +10,7 @@ import { html, raw } from "hono/html";
 import type { ServiceContext } from "./context.ts";
 import { refuse } from "./errors.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { createBugReports, type StoredBugReport } from "./services/bugReports.ts";
 import { createInvitations } from "./services/invitations.ts";
 import { createMailbox, type SentMail } from "./services/mailbox.ts";
 import { createOneTimeTokens, hashToken, newToken } from "./services/tokens.ts";
@@ -21,6 +22,7 @@ const lookOf = (webFolder: string) =>
 export function createLocalPage({ config: { webOrigin, webFolder }, use }: ServiceContext) {
   const [accounts, invitations] = [use(createAccounts), use(createInvitations)];
   const [mailbox, tokens] = [use(createMailbox), use(createOneTimeTokens)];
+  const bugReports = use(createBugReports);
   const key = newToken();
   const app = new Hono();
 
@@ -43,6 +45,15 @@ export function createLocalPage({ config: { webOrigin, webFolder }, use }: Servi
     <p><strong>${subject}</strong><br />${text}</p>
     ${link && html`<p><a href="${link}">${link}</a></p>`}`;
 
+  const bug = ({ at, email, report }: StoredBugReport) => html`<hr />
+    <p class="note">${new Date(at).toLocaleString("en")} · ${email} · ${report.severity.replace("_", " ")}</p>
+    <p class="as-written">${report.happened}</p>
+    ${report.expected && html`<p class="as-written"><strong>Expected:</strong> ${report.expected}</p>`}
+    <details>
+      <summary>Diagnostics${report.context && " and conversation"}</summary>
+      <pre class="as-written">${JSON.stringify({ ...report.diagnostics, ...report.context }, null, 2)}</pre>
+    </details>`;
+
   const page = (notice = "") => html`<!doctype html>
     <html lang="en">
       <head>
@@ -63,6 +74,9 @@ export function createLocalPage({ config: { webOrigin, webFolder }, use }: Servi
             <h2 class="title">Mails</h2>
             <p>This service sends no mail. What it would have sent stands here, the latest first.</p>
             ${mailbox.list().map(mail)}
+            <h2 class="title">Bug reports</h2>
+            <p>What people reported under “Ask Corvane”, the latest first.</p>
+            ${bugReports.listLatest().map(bug)}
           </div>
           <form method="post" class="page-head" style="max-inline-size: 28rem; margin-block-start: var(--s-7)">
             <h2 class="title">A parent’s consent</h2>

@@ -28,6 +28,15 @@ export const config = {
   /** The folder of the BERT model that finds names in a prompt, in the layout of the model hub. */
   entityModelUrl: env.VITE_ENTITY_MODEL_URL ?? "https://huggingface.co/Xenova/bert-base-NER/resolve/main",
 
+  supportEmail: env.VITE_SUPPORT_EMAIL ?? "support@corvane.example",
+  legalEmail: env.VITE_LEGAL_EMAIL ?? "legal@corvane.example",
+  privacyEmail: env.VITE_PRIVACY_EMAIL ?? "privacy@corvane.example",
+  dpoEmail: env.VITE_DPO_EMAIL ?? "dpo@corvane.example",
+  securityEmail: env.VITE_SECURITY_EMAIL ?? "security@corvane.example",
+  /** The repository whose "new issue" form takes bug reports. */
+  feedbackRepoUrl: env.VITE_FEEDBACK_REPO_URL ?? "https://driftwell.example",
+  captureProvenanceUrl: env.VITE_CAPTURE_PROVENANCE_URL ?? "https://driftwell.example/capture-provenance",
+
   googleTagId: env.VITE_GOOGLE_TAG_ID ?? "G-0000000000",
   sessionReplayId: env.VITE_SESSION_REPLAY_ID ?? "corvanetag",
 

@@ -45,7 +45,8 @@ self.addEventListener("fetch", (event) => {
     return;
   }
   if (url.hostname.startsWith("api.") || /^\/(api|v1)\//.test(url.pathname)) return;
-  if (/^\/tester-supplement-.*\.html$/.test(url.pathname)) return;
+  // These are documents of their own, which must not take the app's place in the cache.
+  if (/^\/(tester-supplement-.*\.html$|docs\/)/.test(url.pathname)) return;
   event.respondWith(
     request.mode === "navigate" ? answerNavigation(request, url) : answerFile(request, url, isOwn),
   );

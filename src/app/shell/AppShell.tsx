@@ -10,6 +10,7 @@ import { projectsStore } from "../../lib/stores/projects.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { RightRailPanel } from "../inspector/RightRailPanel.tsx";
 import { RunSettingsPanel } from "../inspector/RunSettingsPanel.tsx";
+import { AskWidget } from "../lazyPages.ts";
 import { PageSkeleton } from "../PageSkeleton.tsx";
 import { RouteErrorBoundary } from "../RouteErrorBoundary.tsx";
 import { InstallPrompt } from "../updates/InstallPrompt.tsx";
@@ -59,6 +60,7 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
           {isChatPage && <SidePanel offersRunSettings={runSettingsOpen && !isMobile} />}
         </div>
       </div>
+      {!isChatPage && !pathname.startsWith("/app/conversation") && <Suspense><AskWidget /></Suspense>}
       <InstallPrompt />
       <CommandPalette />
     </div>

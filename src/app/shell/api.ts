@@ -1,5 +1,6 @@
 /** What the frame asks of the service. */
 import type { Notification, notificationsApi } from "../../../common/api/notifications.ts";
+import type { workspacesApi } from "../../../common/api/workspaces.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
@@ -11,7 +12,7 @@ export interface ConversationLink {
 
 export type NotificationItem = Notification;
 
-const call = clientFor<typeof notificationsApi>();
+const call = clientFor<typeof notificationsApi & typeof workspacesApi>();
 
 type Conversations = { conversations?: ConversationLink[] };
 
@@ -25,8 +26,7 @@ export const listPersonas = async () =>
   (await apiClient.get<{ personas?: { id: string; name?: string }[] }>("/v1/corvane/personas"))?.personas ??
   [];
 
-export const listWorkspaces = async () =>
-  (await apiClient.get<{ workspaces?: { id: string; name: string }[] }>("/v1/workspaces"))?.workspaces ?? [];
+export const listWorkspaces = async () => (await call("GET /v1/workspaces")).workspaces;
 
 export const countUnreadNotifications = async () => (await call("GET /v1/notifications/unread-count")).count;
 

@@ -1,4 +1,4 @@
-/** What the clients report about themselves: consent to cookies, how things went, and bugs. */
+/** What the clients report about themselves: consent to cookies, and how things went. */
 
 import { telemetryApi } from "../../../../common/api/telemetry.ts";
 import { migrate } from "../../../database.ts";
@@ -37,6 +37,6 @@ export default defineRoutes(telemetryApi, ({ db, now, use }) => {
     "POST /v1/analytics/event": storeAs("product-event"),
     "POST /v1/events/track": storeAs("sign-up"),
     "POST /v1/telemetry/event": storeAs("telemetry"),
-    "POST /v1/feedback/bug": storeAs("bug"),
+    "POST /v1/telemetry/routing": storeAs("routing"),
   };
 });
