@@ -9,7 +9,9 @@ export interface DocsCitation {
   url: string;
 }
 
-const messages = z.array(z.object({ role: z.enum(["user", "assistant"]), content: z.string().max(20_000) })).max(6);
+const messages = z
+  .array(z.object({ role: z.enum(["user", "assistant"]), content: z.string().max(20_000) }))
+  .max(6);
 
 const question = z.object({
   question: requiredText(2_000),
@@ -46,5 +48,10 @@ export const helpApi = {
     maxBodyBytes,
     reply: reply<{ answer: string; references: { url: string }[]; model: string }>(),
   },
-  "POST /v1/feedback/bug": { access: "account", body: bugReport, maxBodyBytes, reply: reply<{ tracked: boolean }>() },
+  "POST /v1/feedback/bug": {
+    access: "account",
+    body: bugReport,
+    maxBodyBytes,
+    reply: reply<{ tracked: boolean }>(),
+  },
 } satisfies Contract;

@@ -11,19 +11,26 @@ export interface HelpArticle {
 const FILES = import.meta.glob<string>("./articles/*.md", { eager: true, query: "?raw", import: "default" });
 
 /** Where an article's own title differs from its entry in the table of contents. */
-const OWN_TITLES: Readonly<Record<string, string>> = { "page-library": "Library — rules, behavior, policies" };
+const OWN_TITLES: Readonly<Record<string, string>> = {
+  "page-library": "Library — rules, behavior, policies",
+};
 
 const SLOTS = HELP_CATEGORIES.flatMap(({ articles }) => articles);
 
 /** By slug, in the order of the table of contents. */
 export const HELP_ARTICLES: ReadonlyMap<string, HelpArticle> = new Map(
-  SLOTS.map(({ slug, title }) => [slug, { slug, title: OWN_TITLES[slug] ?? title, body: FILES[`./articles/${slug}.md`] ?? "" }]),
+  SLOTS.map(({ slug, title }) => [
+    slug,
+    { slug, title: OWN_TITLES[slug] ?? title, body: FILES[`./articles/${slug}.md`] ?? "" },
+  ]),
 );
 
 export const helpArticlePath = (slug: string): string => `/app/help/${slug}`;
 
 /** An article that stands in two categories has the neighbours of its first place. */
-export function getHelpArticle(slug: string): (HelpArticle & Record<"prev" | "next", HelpArticleRef | null>) | null {
+export function getHelpArticle(
+  slug: string,
+): (HelpArticle & Record<"prev" | "next", HelpArticleRef | null>) | null {
   const article = HELP_ARTICLES.get(slug);
   if (!article) return null;
   const place = SLOTS.findIndex((slot) => slot.slug === slug);

@@ -28,15 +28,34 @@ export function parseHelpMarkdown(markdown = ""): HelpBlock[] {
       blocks.push({ kind: "code", text: takeWhile((next) => !FENCE.test(next)).join("\n") });
       lines.shift();
     } else if (marker) {
-      blocks.push({ kind: "heading", level: marker.length as 1 | 2 | 3, text: line.slice(marker.length + 1) });
+      blocks.push({
+        kind: "heading",
+        level: marker.length as 1 | 2 | 3,
+        text: line.slice(marker.length + 1),
+      });
     } else if (line.startsWith("---")) {
       blocks.push({ kind: "rule" });
     } else if (line.startsWith("| ")) {
-      const rows = [line, ...takeWhile((next) => next.startsWith("|")).filter((row) => !SEPARATOR_ROW.test(row))];
-      blocks.push({ kind: "table", rows: rows.map((row) => row.split("|").slice(1, -1).map((cell) => cell.trim())) });
+      const rows = [
+        line,
+        ...takeWhile((next) => next.startsWith("|")).filter((row) => !SEPARATOR_ROW.test(row)),
+      ];
+      blocks.push({
+        kind: "table",
+        rows: rows.map((row) =>
+          row
+            .split("|")
+            .slice(1, -1)
+            .map((cell) => cell.trim()),
+        ),
+      });
     } else if (LIST_ITEM.test(line)) {
       const items = [line, ...takeWhile((next) => LIST_ITEM.test(next))];
-      blocks.push({ kind: "list", numbered: /^\d/.test(line), items: items.map((item) => item.replace(/^([-*] )?(\d+\. )?/, "")) });
+      blocks.push({
+        kind: "list",
+        numbered: /^\d/.test(line),
+        items: items.map((item) => item.replace(/^([-*] )?(\d+\. )?/, "")),
+      });
     } else if (line.trim()) {
       blocks.push({ kind: "paragraph", text: line });
     }
@@ -63,7 +82,10 @@ export function formatHelpInline(line: string): HelpInline[] {
 }
 
 export const helpAnchorId = (heading: string): string =>
-  heading.toLowerCase().replace(/[^\w\s-]/g, "").replace(/[\s-]+/g, "-");
+  heading
+    .toLowerCase()
+    .replace(/[^\w\s-]/g, "")
+    .replace(/[\s-]+/g, "-");
 
 export interface HelpSection {
   level: 2 | 3;
@@ -73,5 +95,7 @@ export interface HelpSection {
 
 export const extractHelpSections = (markdown?: string): HelpSection[] =>
   parseHelpMarkdown(markdown).flatMap((block) =>
-    block.kind === "heading" && block.level !== 1 ? { level: block.level, text: block.text.trim(), id: helpAnchorId(block.text) } : [],
+    block.kind === "heading" && block.level !== 1
+      ? { level: block.level, text: block.text.trim(), id: helpAnchorId(block.text) }
+      : [],
   );

@@ -11,7 +11,9 @@ export interface HelpSearchHit {
 const MAX_HITS = 8;
 
 const HELP_STOP_WORDS = new Set(
-  "a an and are as at be but by can do does did for from get has have how i if in is it my of on or so that the this to want what when where who why will with you your".split(" "),
+  "a an and are as at be but by can do does did for from get has have how i if in is it my of on or so that the this to want what when where who why will with you your".split(
+    " ",
+  ),
 );
 
 export const tokenizeHelpQuery = (query = ""): string[] =>

@@ -15,7 +15,9 @@ const lazyPage = (load: () => Promise<PageModule>) =>
 export const AppShell = lazyPage(() => import("./shell/AppShell.tsx"));
 
 /** A page is usable without it, so a widget that fails to arrive is left out. */
-export const AskWidget = lazyPage(async () => (await import("./ask/AskWidget.tsx").catch(() => null)) ?? { default: () => null });
+export const AskWidget = lazyPage(
+  async () => (await import("./ask/AskWidget.tsx").catch(() => null)) ?? { default: () => null },
+);
 
 export const LAZY_PAGES = {
   Explore: lazyPage(() => import("../pages/catalogue/Explore.tsx")),

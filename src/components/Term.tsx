@@ -17,7 +17,13 @@ export function Term({ k = "", children }: { k?: string; children?: ReactNode })
 }
 
 /** The card stays when the mouse leaves, so that its link can be reached. */
-function TermTooltip({ entry: { label, short, learnMore }, children }: { entry: GlossaryEntry; children: ReactNode }) {
+function TermTooltip({
+  entry: { label, short, learnMore },
+  children,
+}: {
+  entry: GlossaryEntry;
+  children: ReactNode;
+}) {
   const [open, setOpen] = useState(false);
   const hoverTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const cancelHover = () => clearTimeout(hoverTimer.current);

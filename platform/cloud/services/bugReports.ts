@@ -19,7 +19,9 @@ export function createBugReports({ db, now, use }: ServiceContext) {
       client_id TEXT NOT NULL, at INTEGER NOT NULL, report TEXT NOT NULL, UNIQUE (account_id, client_id)
     ) STRICT`,
   ]);
-  const insert = db.prepare("INSERT OR IGNORE INTO bug_reports (account_id, client_id, at, report) VALUES (?, ?, ?, ?)");
+  const insert = db.prepare(
+    "INSERT OR IGNORE INTO bug_reports (account_id, client_id, at, report) VALUES (?, ?, ?, ?)",
+  );
   const selectLatest = db.prepare<[], { at: number; email: string; report: string }>(
     `SELECT at, email, report FROM bug_reports JOIN accounts ON accounts.id = account_id
      ORDER BY bug_reports.key DESC LIMIT ${LISTED}`,
@@ -33,6 +35,7 @@ export function createBugReports({ db, now, use }: ServiceContext) {
       const kept = { ...report, context: report.include_context ? report.context : undefined };
       insert.run(accountId, report.client_id, now(), JSON.stringify(kept));
     },
-    listLatest: (): StoredBugReport[] => selectLatest.all().map((row) => ({ ...row, report: JSON.parse(row.report) })),
+    listLatest: (): StoredBugReport[] =>
+      selectLatest.all().map((row) => ({ ...row, report: JSON.parse(row.report) })),
   };
 }

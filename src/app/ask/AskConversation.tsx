@@ -13,7 +13,8 @@ const TEXTS = {
     placeholder: "Ask a question...",
   },
   data: {
-    empty: 'Ask about your usage - "How much did I spend last month?", "Which AI did I use most?", "Did I hit my budget cap?"',
+    empty:
+      'Ask about your usage - "How much did I spend last month?", "Which AI did I use most?", "Did I hit my budget cap?"',
     placeholder: "Ask about your usage...",
   },
 };
@@ -24,7 +25,11 @@ interface Props {
   onLeave(): void;
 }
 
-export function AskConversation({ mode, conversation, onLeave }: Props & { conversation: AskConversationState }) {
+export function AskConversation({
+  mode,
+  conversation,
+  onLeave,
+}: Props & { conversation: AskConversationState }) {
   const { messages, input, waiting, error } = conversation;
   const log = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLInputElement>(null);

@@ -69,7 +69,10 @@ function AskPanel({ open, userId, onClose }: { open: boolean; userId: string | u
 
   const switchMode = (next: AskMode) => {
     if (next === "bug" && mode !== "bug") {
-      setBugContext({ messages: lastMessagesOf(conversation.messages), sessionId: conversation.docsSessionId });
+      setBugContext({
+        messages: lastMessagesOf(conversation.messages),
+        sessionId: conversation.docsSessionId,
+      });
     }
     setMode(next);
     conversation.clear();
@@ -95,7 +98,11 @@ function AskPanel({ open, userId, onClose }: { open: boolean; userId: string | u
         <IconButton label="Close" icon={X} onClick={onClose} />
       </div>
       {userId && <Tabs label="Help options" options={MODES} value={mode} onPick={switchMode} />}
-      {mode === "bug" ? <BugForm report={report} /> : <AskConversation mode={mode} conversation={conversation} onLeave={onClose} />}
+      {mode === "bug" ? (
+        <BugForm report={report} />
+      ) : (
+        <AskConversation mode={mode} conversation={conversation} onLeave={onClose} />
+      )}
     </div>
   );
 }

@@ -21,7 +21,10 @@ const writeBugQueue = (userId: string, reports: BugReport[]) =>
   localStore.set(keyOf(userId), JSON.stringify(reports.slice(0, KEPT_REPORTS)));
 
 export const dequeueBugReport = (userId: string, { client_id }: BugReport) =>
-  writeBugQueue(userId, readBugQueue(userId).filter((queued) => queued.client_id !== client_id));
+  writeBugQueue(
+    userId,
+    readBugQueue(userId).filter((queued) => queued.client_id !== client_id),
+  );
 
 export function queueBugReport(userId: string, report: BugReport): void {
   dequeueBugReport(userId, report);
@@ -32,6 +35,9 @@ export async function flushBugQueue(userId: string): Promise<void> {
   for (const report of readBugQueue(userId)) {
     // The session decides whose report it becomes, so none is sent for somebody who has signed out meanwhile.
     if (authStore.getState().user?.id !== userId) return;
-    await postBugReport(report).then(() => dequeueBugReport(userId, report), () => {});
+    await postBugReport(report).then(
+      () => dequeueBugReport(userId, report),
+      () => {},
+    );
   }
 }

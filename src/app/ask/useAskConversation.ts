@@ -27,7 +27,8 @@ interface Conversation {
 const EMPTY: Conversation = { messages: [], input: "", waiting: false, error: "", docsSessionId: null };
 
 /** What travels of a conversation, with a question or a bug report. */
-export const lastMessagesOf = (messages: readonly AskMessage[]) => messages.slice(-6).map(({ role, content }) => ({ role, content }));
+export const lastMessagesOf = (messages: readonly AskMessage[]) =>
+  messages.slice(-6).map(({ role, content }) => ({ role, content }));
 
 const explainFailure = ({ status, message }: ApiError) =>
   status === 429 || /budget|rate/.test(message)
@@ -49,7 +50,11 @@ export function useAskConversation() {
     const messages: AskMessage[] = [...conversation.messages, { role: "user", content: question }];
     update({ messages, input: "", error: "", waiting: true });
     try {
-      const { answer, session_id, ...sources }: Partial<AskMessage> & { answer: string; session_id?: string } =
+      const {
+        answer,
+        session_id,
+        ...sources
+      }: Partial<AskMessage> & { answer: string; session_id?: string } =
         mode === "data"
           ? await askAboutUsage(request)
           : await askDocs({ ...request, session_id: docsSessionId }).catch(() => localDocsAnswer(question));

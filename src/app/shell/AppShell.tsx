@@ -60,7 +60,11 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
           {isChatPage && <SidePanel offersRunSettings={runSettingsOpen && !isMobile} />}
         </div>
       </div>
-      {!isChatPage && !pathname.startsWith("/app/conversation") && <Suspense><AskWidget /></Suspense>}
+      {!isChatPage && !pathname.startsWith("/app/conversation") && (
+        <Suspense>
+          <AskWidget />
+        </Suspense>
+      )}
       <InstallPrompt />
       <CommandPalette />
     </div>

@@ -45,7 +45,13 @@ export default function Help() {
   return (
     <div className="help">
       <div className="help__bar">
-        <IconButton label="Toggle sidebar" title="Toggle sidebar" icon={PanelLeft} aria-expanded={sidebarOpen} onClick={() => setSidebarOpen(!sidebarOpen)} />
+        <IconButton
+          label="Toggle sidebar"
+          title="Toggle sidebar"
+          icon={PanelLeft}
+          aria-expanded={sidebarOpen}
+          onClick={() => setSidebarOpen(!sidebarOpen)}
+        />
         <SearchField
           ref={searchField}
           label="Search articles"
@@ -56,9 +62,15 @@ export default function Help() {
         />
         <strong className="named">Help & Guides</strong>
       </div>
-      {sidebarOpen && !(isMobile && isSearching) && <HelpSidebar activeSlug={slug} onNavigate={openHelpArticle} />}
+      {sidebarOpen && !(isMobile && isSearching) && (
+        <HelpSidebar activeSlug={slug} onNavigate={openHelpArticle} />
+      )}
       <div className="help__pane" key={isSearching ? "" : slug}>
-        {isSearching ? <HelpSearchResults query={query} onNavigate={openHelpArticle} /> : <HelpArticleView slug={slug} onNavigate={openHelpArticle} />}
+        {isSearching ? (
+          <HelpSearchResults query={query} onNavigate={openHelpArticle} />
+        ) : (
+          <HelpArticleView slug={slug} onNavigate={openHelpArticle} />
+        )}
       </div>
     </div>
   );
@@ -71,7 +83,12 @@ function HelpSidebar({ activeSlug, onNavigate }: Navigating & { activeSlug: stri
         <div key={id}>
           <h2 className="note">{title}</h2>
           {articles.map((article) => (
-            <button key={article.slug} type="button" aria-current={article.slug === activeSlug && "page"} onClick={() => onNavigate(article.slug)}>
+            <button
+              key={article.slug}
+              type="button"
+              aria-current={article.slug === activeSlug && "page"}
+              onClick={() => onNavigate(article.slug)}
+            >
               {article.title}
             </button>
           ))}
@@ -87,7 +104,9 @@ function HelpSearchResults({ query, onNavigate }: Navigating & { query: string }
     <div className="help__results">
       <h1 className="unseen">Search results</h1>
       <p className={hits.length > 0 ? "note" : "help__nothing"} role="status">
-        {hits.length > 0 ? `${hits.length} ${hits.length === 1 ? "result" : "results"} for "${query}"` : `No articles found for "${query}"`}
+        {hits.length > 0
+          ? `${hits.length} ${hits.length === 1 ? "result" : "results"} for "${query}"`
+          : `No articles found for "${query}"`}
       </p>
       {hits.map(({ slug, title, excerpt }) => (
         <button key={slug} type="button" onClick={() => onNavigate(slug)}>

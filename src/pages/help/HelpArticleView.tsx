@@ -46,10 +46,12 @@ function HelpTableOfContents({ markdown }: { markdown: string }) {
   useEffect(() => {
     if (typeof IntersectionObserver === "undefined") return;
     const observer = new IntersectionObserver(
-      (entries) => setActiveId((current) => entries.findLast((entry) => entry.isIntersecting)?.target.id ?? current),
+      (entries) =>
+        setActiveId((current) => entries.findLast((entry) => entry.isIntersecting)?.target.id ?? current),
       { rootMargin: READING_BAND },
     );
-    for (const heading of sections.flatMap(({ id }) => document.getElementById(id) ?? [])) observer.observe(heading);
+    for (const heading of sections.flatMap(({ id }) => document.getElementById(id) ?? []))
+      observer.observe(heading);
     return () => observer.disconnect();
   }, [sections]);
   if (sections.length === 0) return null;

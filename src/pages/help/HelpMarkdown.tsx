@@ -2,11 +2,18 @@
 import { Hash } from "lucide-react";
 import { createElement, Fragment, type ReactNode } from "react";
 import { Link } from "react-router";
-import { formatHelpInline, type HelpBlock, type HelpInline, helpAnchorId, parseHelpMarkdown } from "../../../common/help/markdown.ts";
+import {
+  formatHelpInline,
+  type HelpBlock,
+  type HelpInline,
+  helpAnchorId,
+  parseHelpMarkdown,
+} from "../../../common/help/markdown.ts";
 import { copyText, IconButton } from "../../../ui/index.ts";
 
 /** The parts of an article never change places, so they need no keys. */
-const each = <Part,>(parts: readonly Part[], draw: (part: Part) => ReactNode) => createElement(Fragment, null, ...parts.map(draw));
+const each = <Part,>(parts: readonly Part[], draw: (part: Part) => ReactNode) =>
+  createElement(Fragment, null, ...parts.map(draw));
 
 export const HelpMarkdown = ({ children }: { children: string }) => (
   <div className="prose">{each(parseHelpMarkdown(children), drawBlock)}</div>
@@ -40,7 +47,11 @@ const SCROLLS = { className: "help-article__wide", tabIndex: 0 };
 function drawBlock(block: HelpBlock): ReactNode {
   switch (block.kind) {
     case "heading":
-      return block.level === 1 ? <h1 className="title">{inline(block.text)}</h1> : <AnchoredHeading level={block.level} text={block.text} />;
+      return block.level === 1 ? (
+        <h1 className="title">{inline(block.text)}</h1>
+      ) : (
+        <AnchoredHeading level={block.level} text={block.text} />
+      );
     case "paragraph":
       return <p>{inline(block.text)}</p>;
     case "rule":
@@ -49,7 +60,13 @@ function drawBlock(block: HelpBlock): ReactNode {
       return <pre {...SCROLLS}>{block.text}</pre>;
     case "list": {
       const List = block.numbered ? "ol" : "ul";
-      return <List>{each(block.items, (item) => <li>{inline(item)}</li>)}</List>;
+      return (
+        <List>
+          {each(block.items, (item) => (
+            <li>{inline(item)}</li>
+          ))}
+        </List>
+      );
     }
     case "table": {
       const [header = [], ...rows] = block.rows;
@@ -57,9 +74,21 @@ function drawBlock(block: HelpBlock): ReactNode {
         <div {...SCROLLS}>
           <table className="table">
             <thead>
-              <tr>{each(header, (cell) => <th scope="col">{inline(cell)}</th>)}</tr>
+              <tr>
+                {each(header, (cell) => (
+                  <th scope="col">{inline(cell)}</th>
+                ))}
+              </tr>
             </thead>
-            <tbody>{each(rows, (row) => <tr>{each(row, (cell) => <td>{inline(cell)}</td>)}</tr>)}</tbody>
+            <tbody>
+              {each(rows, (row) => (
+                <tr>
+                  {each(row, (cell) => (
+                    <td>{inline(cell)}</td>
+                  ))}
+                </tr>
+              ))}
+            </tbody>
           </table>
         </div>
       );

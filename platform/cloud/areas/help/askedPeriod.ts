@@ -8,7 +8,9 @@ export interface AskedPeriod {
   readonly until: number;
 }
 
-const MONTHS = "January February March April May June July August September October November December".split(" ");
+const MONTHS = "January February March April May June July August September October November December".split(
+  " ",
+);
 const DAYS_PER_UNIT: Readonly<Record<string, number>> = { day: 1, week: 7, month: 30, year: 365 };
 
 export function readAskedPeriod(question: string, now: number): AskedPeriod | undefined {
@@ -23,7 +25,9 @@ export function readAskedPeriod(question: string, now: number): AskedPeriod | un
   if (days > 0) return period(days === 1 ? "today" : `in the last ${days} days`, today - (days - 1) * DAY_MS);
 
   // "May" is a month only after "in".
-  const named = MONTHS.findIndex((name) => new RegExp(`\\b${name === "May" ? "in may" : name}\\b`, "i").test(text));
+  const named = MONTHS.findIndex((name) =>
+    new RegExp(`\\b${name === "May" ? "in may" : name}\\b`, "i").test(text),
+  );
   const namedYear = Number(/\b20\d\d\b/.exec(text)?.[0]);
   if (named >= 0) {
     const itsYear = namedYear || (named > date.getUTCMonth() ? year - 1 : year);

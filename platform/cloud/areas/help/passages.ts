@@ -11,14 +11,22 @@ export interface Passage {
 
 const [SATURATION, LENGTH_WEIGHT] = [1.2, 0.5];
 
-const plain = (line: string) => formatHelpInline(line).map(({ text }) => text).join("");
+const plain = (line: string) =>
+  formatHelpInline(line)
+    .map(({ text }) => text)
+    .join("");
 
 /** Enough stemming for "keys" to meet "key" and "importing" to meet "imported". */
-const stemsOf = (text: string) => tokenizeHelpQuery(text).map((word) => word.replace(/(?<=\w{3})(ing|ed|es|e|s)$/, ""));
+const stemsOf = (text: string) =>
+  tokenizeHelpQuery(text).map((word) => word.replace(/(?<=\w{3})(ing|ed|es|e|s)$/, ""));
 
 function linesOf(block: HelpBlock): string[] {
-  if (block.kind === "list") return block.items.map((item, index) => `${block.numbered ? `${index + 1}.` : "-"} ${plain(item)}`);
-  if (block.kind === "table") return block.rows.slice(1).map(([first = "", ...rest]) => `- ${plain(first)}: ${rest.map(plain).join("; ")}`);
+  if (block.kind === "list")
+    return block.items.map((item, index) => `${block.numbered ? `${index + 1}.` : "-"} ${plain(item)}`);
+  if (block.kind === "table")
+    return block.rows
+      .slice(1)
+      .map(([first = "", ...rest]) => `- ${plain(first)}: ${rest.map(plain).join("; ")}`);
   if (block.kind === "rule") return [];
   return [block.kind === "code" ? block.text : plain(block.text)];
 }
@@ -29,11 +37,14 @@ function passagesOf(article: HelpArticle): Passage[] {
   if (blocks.at(-2)?.kind === "rule") blocks.pop();
   const sections: { heading: string; lines: string[] }[] = [];
   for (const block of blocks) {
-    const begins = block.kind === "heading" || (block.kind === "paragraph" && /^\*\*[^*]+\?\*\*$/.test(block.text));
+    const begins =
+      block.kind === "heading" || (block.kind === "paragraph" && /^\*\*[^*]+\?\*\*$/.test(block.text));
     if (begins) sections.push({ heading: plain(block.text), lines: [] });
     else sections.at(-1)?.lines.push(...linesOf(block));
   }
-  return sections.filter(({ lines }) => lines.length > 0).map(({ heading, lines }) => ({ article, heading, text: lines.join("\n") }));
+  return sections
+    .filter(({ lines }) => lines.length > 0)
+    .map(({ heading, lines }) => ({ article, heading, text: lines.join("\n") }));
 }
 
 export function createPassageSearch() {
@@ -52,7 +63,11 @@ export function createPassageSearch() {
     const scoreOf = (stems: string[]) =>
       terms.reduce((score, { stem, rarity }) => {
         const count = stems.filter((other) => other === stem).length;
-        return score + (rarity * count) / (count + SATURATION * (1 - LENGTH_WEIGHT + (LENGTH_WEIGHT * stems.length) / meanLength));
+        return (
+          score +
+          (rarity * count) /
+            (count + SATURATION * (1 - LENGTH_WEIGHT + (LENGTH_WEIGHT * stems.length) / meanLength))
+        );
       }, 0);
     return indexed
       .map(({ passage, stems }) => ({ passage, score: scoreOf(stems) }))

@@ -16,7 +16,10 @@ export default defineRoutes(helpApi, ({ use }) => {
   return {
     "POST /v1/public/docs-chat": async ({ account, body, signal }) => {
       limits.take(`docs chat ${account?.id}`, QUESTIONS_A_MINUTE);
-      return { ...(await docsChat.answer(body, account?.id, signal)), session_id: body.session_id ?? randomUUID() };
+      return {
+        ...(await docsChat.answer(body, account?.id, signal)),
+        session_id: body.session_id ?? randomUUID(),
+      };
     },
     "POST /v1/private/data-chat": ({ account, body }) => {
       limits.take(`data chat ${account.id}`, QUESTIONS_A_MINUTE);

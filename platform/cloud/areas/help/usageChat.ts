@@ -17,14 +17,19 @@ interface ModelUse {
 const TOPICS = [
   { topic: "limits", words: /\b(budget|cap|limit)s?\b/i, tab: "budgets" },
   { topic: "models", words: /\b(which|most|favou?rite|models?|vendors?|providers?)\b/i, tab: "usage" },
-  { topic: "totals", words: /\b(spen[dt]|spending|costs?|pa(y|id)|bill|tokens?|calls?|us(e|ed|age)|much|many)\b/i, tab: "spend" },
+  {
+    topic: "totals",
+    words: /\b(spen[dt]|spending|costs?|pa(y|id)|bill|tokens?|calls?|us(e|ed|age)|much|many)\b/i,
+    tab: "spend",
+  },
 ] as const;
 
 const WHAT_CAN_BE_ASKED =
   'I can tell you what you spent, how many calls and tokens you used, which models you used most, and where you stand with your spending limits. Name a time if you like, such as "last month" or "the last 7 days".';
 
 const dollars = (usd: number) => `$${usd.toFixed(usd > 0 && usd < 0.1 ? 4 : 2)}`;
-const counted = (count: number, noun: string) => `${count.toLocaleString("en")} ${noun}${count === 1 ? "" : "s"}`;
+const counted = (count: number, noun: string) =>
+  `${count.toLocaleString("en")} ${noun}${count === 1 ? "" : "s"}`;
 
 export function createUsageChat({ db, now, use }: ServiceContext) {
   use(createCalls);
@@ -45,10 +50,17 @@ export function createUsageChat({ db, now, use }: ServiceContext) {
     if (byModel) {
       const byCost = /cost|spen|expensive/i.test(question);
       const ranked = byCost ? used.toSorted((one, other) => other.costUsd - one.costUsd) : used;
-      const lines = ranked.slice(0, 3).map((row) => `- ${row.model} (${row.vendor}): ${counted(row.calls, "call")}, ${dollars(row.costUsd)}`);
-      return [`The models that ${byCost ? "cost you" : "you used"} most ${period.name}:`, ...lines].join("\n");
+      const lines = ranked
+        .slice(0, 3)
+        .map(
+          (row) => `- ${row.model} (${row.vendor}): ${counted(row.calls, "call")}, ${dollars(row.costUsd)}`,
+        );
+      return [`The models that ${byCost ? "cost you" : "you used"} most ${period.name}:`, ...lines].join(
+        "\n",
+      );
     }
-    const sum = (figure: "calls" | "tokens" | "costUsd") => used.reduce((total, row) => total + row[figure], 0);
+    const sum = (figure: "calls" | "tokens" | "costUsd") =>
+      used.reduce((total, row) => total + row[figure], 0);
     return `You spent ${dollars(sum("costUsd"))} on ${vendor ?? "all models"} ${period.name}, for ${counted(sum("calls"), "call")} with ${counted(sum("tokens"), "token")}.`;
   }
 
@@ -69,14 +81,20 @@ export function createUsageChat({ db, now, use }: ServiceContext) {
       const topicOf = (text: string) => TOPICS.find(({ words }) => words.test(text));
       const period = readAskedPeriod(question, now());
       // "And last month?" goes on with what was asked before.
-      const earlier = period && history.findLast(({ role, content }) => role === "user" && topicOf(content))?.content;
+      const earlier =
+        period && history.findLast(({ role, content }) => role === "user" && topicOf(content))?.content;
       const subject = topicOf(question) || !earlier ? question : earlier;
       const asked = topicOf(subject);
       if (!asked) return { answer: WHAT_CAN_BE_ASKED, references: [], model: "" };
       const answer =
         asked.topic === "limits"
           ? describeLimits(accountId)
-          : describeUse(accountId, period ?? (readAskedPeriod("30 days", now()) as AskedPeriod), subject, asked.topic === "models");
+          : describeUse(
+              accountId,
+              period ?? (readAskedPeriod("30 days", now()) as AskedPeriod),
+              subject,
+              asked.topic === "models",
+            );
       return { answer, references: [{ url: `/app/usage?tab=${asked.tab}` }], model: "" };
     },
   };

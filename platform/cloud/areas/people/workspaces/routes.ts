@@ -7,7 +7,9 @@ export default defineRoutes(workspacesApi, ({ use }) => {
   const { members } = use(createAccountPeople);
   return {
     "GET /v1/workspaces": ({ account }) => ({
-      workspaces: members.spacesOf(account.id).flatMap(({ id, name, teamType }) => (teamType ? { id, name } : [])),
+      workspaces: members
+        .spacesOf(account.id)
+        .flatMap(({ id, name, teamType }) => (teamType ? { id, name } : [])),
     }),
   };
 });
