@@ -14,11 +14,6 @@ const lazyPage = (load: () => Promise<PageModule>) =>
 /** The frame is no page, but the way in must not carry it either. */
 export const AppShell = lazyPage(() => import("./shell/AppShell.tsx"));
 
-/** A page is usable without it, so a widget that fails to arrive is left out. */
-export const AskWidget = lazyPage(
-  async () => (await import("./ask/AskWidget.tsx").catch(() => null)) ?? { default: () => null },
-);
-
 export const LAZY_PAGES = {
   Explore: lazyPage(() => import("../pages/catalogue/Explore.tsx")),
   ExploreDetailPage: lazyPage(async () => ({

@@ -42,7 +42,7 @@ function TermTooltip({
         <Popover.Trigger
           className="term-button"
           aria-label={`Definition of ${label}`}
-          aria-haspopup={undefined}
+          aria-haspopup={false}
           aria-describedby={open ? cardId : undefined}
           onMouseEnter={() => {
             hoverTimer.current = setTimeout(() => setOpen(true), HOVER_OPEN_DELAY_MS);

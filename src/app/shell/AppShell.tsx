@@ -1,6 +1,6 @@
 /** The frame of every signed-in page: the navigation, the page area, and the panels that stand beside or above it. */
 import "./shell.css";
-import { type ReactNode, Suspense, useEffect } from "react";
+import { lazy, type ReactNode, Suspense, useEffect } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
 import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
@@ -10,7 +10,6 @@ import { projectsStore } from "../../lib/stores/projects.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { RightRailPanel } from "../inspector/RightRailPanel.tsx";
 import { RunSettingsPanel } from "../inspector/RunSettingsPanel.tsx";
-import { AskWidget } from "../lazyPages.ts";
 import { PageSkeleton } from "../PageSkeleton.tsx";
 import { RouteErrorBoundary } from "../RouteErrorBoundary.tsx";
 import { InstallPrompt } from "../updates/InstallPrompt.tsx";
@@ -20,6 +19,11 @@ import { PhoneHeader } from "./PhoneHeader.tsx";
 import { MAIN_CONTENT_ID, usePageTitle } from "./pageTitle.ts";
 import { Sidebar } from "./Sidebar.tsx";
 import { useStoredToggle } from "./useStoredToggle.ts";
+
+/** It brings the help articles along. A page is usable without it, so a widget that fails to arrive is left out. */
+const AskWidget = lazy(
+  async () => (await import("../ask/AskWidget.tsx").catch(() => null)) ?? { default: () => null },
+);
 
 export default function AppShell() {
   const { pathname, search, state } = useLocation();
