@@ -1,6 +1,14 @@
 /** What an account may spend on models. */
 import { z } from "zod";
-import { type Contract, reply } from "./contract.ts";
+import {
+  BREACH_ACTIONS,
+  BUDGET_METRICS,
+  BUDGET_PERIODS,
+  ENVELOPE_PERIODS,
+  ENVELOPE_SCOPES,
+} from "../usage.ts";
+import { type Contract, emptyReply, reply } from "./contract.ts";
+import { requiredText } from "./schemas.ts";
 
 /** US dollars; null for no limit. An emptied field of a form arrives as an empty text. */
 const limit = z.preprocess(
@@ -22,4 +30,72 @@ const limitsAndSpending = reply<SpendLimits & { spent_today_usd: number; spent_m
 export const spendLimitsApi = {
   "GET /v1/account/spend-limits": { access: "account", reply: limitsAndSpending },
   "PUT /v1/account/spend-limits": { access: "account", body: spendLimits, reply: limitsAndSpending },
+} satisfies Contract;
+
+const percent = z.number().positive().max(100);
+
+const ruleFields = z
+  .object({
+    scope: z.enum(BUDGET_PERIODS),
+    metric: z.enum(BUDGET_METRICS),
+    warn_pct: percent,
+    hard_pct: percent,
+    quota_tokens: z.number().positive("The token quota must be above 0.").optional(),
+    quota_usd: z.number().positive("The dollar quota must be above 0.").optional(),
+    notify_email: z.boolean(),
+    notify_inapp: z.boolean(),
+    /** Left out, it keeps its value. */
+    enabled: z.boolean().optional(),
+  })
+  .refine((rule) => rule.warn_pct <= rule.hard_pct, "Warn % must be ≤ Hard %.")
+  .refine(
+    (rule) => rule.metric === "cost_usd" || rule.quota_tokens,
+    "Quota tokens is required for this metric.",
+  )
+  .refine((rule) => rule.metric === "tokens" || rule.quota_usd, "Quota USD is required for this metric.");
+export type BudgetRuleFields = z.output<typeof ruleFields>;
+export type BudgetRule = BudgetRuleFields & { id: string; enabled: boolean };
+
+/** Where an account stands against its monthly budget. */
+export interface BudgetState {
+  mode: "normal" | "constrained" | "critical";
+  spend_ratio: { monthly: number };
+  current_spend: { this_month: number; today: number };
+  hard_limit: { monthly: number } | null;
+  soft_limit: { monthly: number } | null;
+  /** Over the last 24 hours. */
+  burn_rate_per_hour: number;
+  /** Null unless the hard limit would be reached within this month. */
+  projected_exhaustion_at: string | null;
+}
+
+export const budgetRulesApi = {
+  "GET /v1/budget/state": {
+    access: "account",
+    alias: ["GET /v1/account/budget/state"],
+    reply: reply<BudgetState>(),
+  },
+  "GET /v1/finops/budgets": { access: "account", reply: reply<{ rules: BudgetRule[] }>() },
+  "POST /v1/finops/budgets": { access: "account", body: ruleFields, reply: reply<{ rule: BudgetRule }>() },
+  "PUT /v1/finops/budgets/:id": { access: "account", body: ruleFields, reply: emptyReply },
+  "DELETE /v1/finops/budgets/:id": { access: "account", reply: emptyReply },
+} satisfies Contract;
+
+const envelopeFields = z.object({
+  scope: z.enum(ENVELOPE_SCOPES),
+  scope_id: requiredText(320),
+  period: z.enum(ENVELOPE_PERIODS),
+  cap_usd: z.number().positive(),
+  on_breach: z.enum(BREACH_ACTIONS),
+});
+export type EnvelopeFields = z.output<typeof envelopeFields>;
+/** An administrator's cap on a user, a team or a project. */
+export type Envelope = EnvelopeFields & { id: string };
+export type BudgetEnvelope = Envelope & { current_usage_usd: number };
+
+export const envelopesApi = {
+  "GET /v1/budget": { access: "admin", reply: reply<BudgetEnvelope[]>() },
+  /** Replaces the envelope of the same scope, id and period. A user may also be named by e-mail address. */
+  "PUT /v1/budget": { access: "admin", body: envelopeFields, reply: emptyReply },
+  "DELETE /v1/budget/:id": { access: "admin", reply: emptyReply },
 } satisfies Contract;

@@ -49,9 +49,16 @@ export function createCloud(options: ServiceOptions) {
     cors({
       origin: (origin) => (config.desktopOrigins.includes(origin) ? origin : null),
       credentials: true,
-      allowHeaders: ["Content-Type", "X-DW-Privacy-Mode"],
+      allowHeaders: ["Content-Type", "X-DW-Privacy-Mode", "X-Workspace-Id"],
       allowMethods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
-      exposeHeaders: ["X-Request-Id", "X-DW-Mode-Warnings"],
+      exposeHeaders: [
+        "X-Request-Id",
+        "X-DW-Mode-Warnings",
+        "X-Finops-Hash",
+        "X-Audit-Hash",
+        "X-Audit-Chain-Root",
+        "Content-Disposition",
+      ],
     }),
   );
   app.route("/", router.app);

@@ -3,6 +3,9 @@
  * table; there are no running totals. Traces and previews lie apart.
  */
 import { randomUUID } from "node:crypto";
+import { SECRETS } from "../../../common/redaction/detectors.ts";
+import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "../../../common/redaction/passwords.ts";
+import type { ReuseKind } from "../../../common/usage.ts";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
@@ -10,6 +13,14 @@ import { createAccountExport } from "./accountExport.ts";
 /** US dollars per token of the model that savings are measured against. */
 const BASELINE_RATES = { input: 0.000003, output: 0.000015 };
 const EXPORT_PAGE = 1_000;
+
+/** The kind under which findings of the administrator's own patterns and deny list are booked. */
+export const CUSTOM_DLP_KIND = "Custom DLP rule";
+/** Kinds of redactions that count as secrets. All others are personal details. */
+const SECRET_KINDS = new Set([
+  CUSTOM_DLP_KIND,
+  ...[...SECRETS, ...CERTAIN_PASSWORDS, ...LIKELY_PASSWORDS].flatMap(({ id, label }) => [id, label]),
+]);
 
 export interface NewCall {
   readonly accountId: string;
@@ -40,6 +51,12 @@ export interface NewCall {
   readonly role?: string | undefined;
   /** How many details of each kind were hidden from the vendor. */
   readonly redactions?: Readonly<Record<string, number>> | undefined;
+  /** How many pieces of outside content were held back as prompt injections. */
+  readonly quarantines?: number | undefined;
+  /** Input that did not have to be sent, and what it would have cost. */
+  readonly saved?:
+    | { readonly kind: ReuseKind; readonly tokens: number; readonly costUsd: number }
+    | undefined;
 }
 
 export interface Totals {
@@ -72,15 +89,32 @@ SELECT lower(hex(randomblob(16))), at, account_id, 'chat', vendor, model, 'own',
   cost_usd, input_tokens * 0.000003 + output_tokens * 0.000015, latency_ms, 'ok', 'smart' FROM model_calls;
 DROP TABLE model_calls`;
 
+const ADD_SAVINGS_AND_PROTECTION = `ALTER TABLE calls ADD COLUMN reuse_kind TEXT;
+ALTER TABLE calls ADD COLUMN saved_tokens INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN saved_cost_usd REAL NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN secret_redactions INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN personal_redactions INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN quarantines INTEGER NOT NULL DEFAULT 0;
+CREATE INDEX calls_by_turn ON calls (account_id, turn_id) WHERE turn_id IS NOT NULL`;
+
+const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =>
+  Object.entries(redactions ?? {}).reduce(
+    (sum, [kind, count]) => sum + (SECRET_KINDS.has(kind) === isSecret ? count : 0),
+    0,
+  );
+
 export function createCalls({ db, now, use }: ServiceContext) {
-  migrate(db, "calls", [TABLE, TAKE_OVER_MODEL_CALLS]);
+  migrate(db, "calls", [TABLE, TAKE_OVER_MODEL_CALLS, ADD_SAVINGS_AND_PROTECTION]);
+  const bookedListeners: ((call: NewCall) => void)[] = [];
   const insert = db.prepare(
     `INSERT OR IGNORE INTO calls (id, at, account_id, team_id, project_id, conversation_id, turn_id, work_item_id,
        persona_id, purpose, task_class, role, vendor, model, key_source, input_tokens, output_tokens, cost_usd,
-       baseline_cost_usd, latency_ms, status, privacy_mode, redactions)
+       baseline_cost_usd, latency_ms, status, privacy_mode, redactions, reuse_kind, saved_tokens, saved_cost_usd,
+       secret_redactions, personal_redactions, quarantines)
      VALUES ($id, $at, $accountId, $teamId, $projectId, $conversationId, $turnId, $workItemId, $personaId, $purpose,
        $taskClass, $role, $vendor, $modelId, $keySource, $inputTokens, $outputTokens, $costUsd, $baselineCostUsd,
-       $latencyMs, $status, $privacyMode, $redactions)`,
+       $latencyMs, $status, $privacyMode, $redactions, $reuseKind, $savedTokens, $savedCostUsd,
+       $secretRedactions, $personalRedactions, $quarantines)`,
   );
   const selectTotals = db.prepare<[string, number], Totals>(
     `SELECT count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
@@ -121,9 +155,18 @@ export function createCalls({ db, now, use }: ServiceContext) {
         status: call.status ?? "ok",
         privacyMode: call.privacyMode ?? "smart",
         redactions: call.redactions ? JSON.stringify(call.redactions) : null,
+        reuseKind: call.saved?.kind ?? null,
+        savedTokens: Math.round(call.saved?.tokens ?? 0),
+        savedCostUsd: call.saved?.costUsd ?? 0,
+        secretRedactions: countRedactions(call.redactions, true),
+        personalRedactions: countRedactions(call.redactions, false),
+        quarantines: call.quarantines ?? 0,
       });
+      for (const listener of bookedListeners) listener(call);
       return id;
     },
+
+    onBooked: (listener: (call: NewCall) => void) => void bookedListeners.push(listener),
 
     sumSince: (accountId: string, since: number) => selectTotals.get(accountId, since) as Totals,
   };

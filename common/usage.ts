@@ -1,0 +1,27 @@
+/** Tables and rates that the usage pages and the service both read. */
+
+export const BUDGET_PERIODS = ["cycle", "daily", "weekly", "monthly"] as const;
+export const BUDGET_METRICS = ["tokens", "cost_usd", "both"] as const;
+export type BudgetPeriod = (typeof BUDGET_PERIODS)[number];
+
+export const ENVELOPE_SCOPES = ["user", "team", "project"] as const;
+export const ENVELOPE_PERIODS = ["daily", "weekly", "monthly"] as const;
+export const BREACH_ACTIONS = ["warn", "soft-block", "hard-block"] as const;
+
+export const REUSE_KINDS = ["memory_injection", "history_compression", "context_dedup"] as const;
+export type ReuseKind = (typeof REUSE_KINDS)[number];
+
+/** A fixed rate: the service asks nobody for the day's. */
+export const USD_TO_EUR_RATE = 0.92;
+export const LEADERBOARD_MIN_SAMPLES = 10;
+/** From this many sessions in a month on, savings are shown. */
+export const SAVINGS_MIN_SESSIONS = 10;
+
+export const COMPLIANCE_REGULATIONS = [
+  "GDPR-ART30-EU-AI-ACT-ART12-NIS2-DORA",
+  "EU-AI-ACT-ART12",
+  "GDPR-ART30",
+  "NIS2-DORA",
+  "ISO27001",
+] as const;
+export type Regulation = (typeof COMPLIANCE_REGULATIONS)[number];

@@ -1,0 +1,28 @@
+/** Figures as reports send them. Pages print many of them unchanged. */
+
+export const roundTo = (value: number, decimals: number): number => Number(value.toFixed(decimals));
+export const roundUsd = (amount: number): number => roundTo(amount, 6);
+
+/** From 0 to 100, with one decimal. Of nothing it is 0. */
+export const percentOf = (part: number, whole: number): number =>
+  whole > 0 ? roundTo((part / whole) * 100, 1) : 0;
+
+export const sumBy = <Row>(rows: readonly Row[], read: (row: Row) => number): number =>
+  rows.reduce((sum, row) => sum + read(row), 0);
+
+/** Adds up the rows that share a key. The keys keep the order in which they first occur. */
+export function sumByKey<Row, Key>(
+  rows: readonly Row[],
+  keyOf: (row: Row) => Key,
+  read: (row: Row) => number,
+): Map<Key, number> {
+  const sums = new Map<Key, number>();
+  for (const row of rows) sums.set(keyOf(row), (sums.get(keyOf(row)) ?? 0) + read(row));
+  return sums;
+}
+
+/** The row with every field whose name ends in `_usd` rounded. */
+export const roundAmounts = <Row extends object>(row: Row): Row =>
+  Object.fromEntries(
+    Object.entries(row).map(([name, value]) => [name, name.endsWith("_usd") ? roundUsd(value) : value]),
+  ) as Row;
