@@ -18,6 +18,8 @@ export interface PopoverProps {
   children: ReactNode;
   closesOutside?: boolean;
   closesOnEscape?: boolean;
+  /** For a long sheet: it takes the window's height, and not only the room on its side of the trigger. */
+  mayCoverTrigger?: boolean;
   side?: "bottom" | "top";
   align?: "start" | "center" | "end";
   className?: string;
@@ -32,6 +34,7 @@ export function Popover({
   children,
   closesOutside = true,
   closesOnEscape = true,
+  mayCoverTrigger = false,
   side = "bottom",
   align = "start",
   className,
@@ -56,7 +59,11 @@ export function Popover({
           align={align}
           sideOffset={4}
           collisionPadding={8}
-          collisionAvoidance={{ fallbackAxisSide: "none" }}
+          collisionAvoidance={
+            mayCoverTrigger
+              ? { side: "shift", align: "shift", fallbackAxisSide: "none" }
+              : { fallbackAxisSide: "none" }
+          }
         >
           <Base.Popup
             className={cx("sheet popover", className)}

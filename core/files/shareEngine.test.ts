@@ -153,5 +153,16 @@ test("nothing is served before the peer node runs", async () => {
   await expect(served.publish(share())).rejects.toThrow("waiting for a WSP/3 listener");
   connected = true;
   await served.publish(share());
-  expect([served.status("s1"), served.status("other")]).toEqual(["synced", "offline"]);
+});
+
+test.each([
+  ["one of the user's devices is connected", [OWN], devices, "synced"],
+  ["nobody is connected", [], devices, "offline"],
+  ["only a stranger is connected", ["stranger"], devices, "offline"],
+  ["it is for a handle", [OWN], { ...devices, memberId: "@river" }, "offline"],
+])("a share is up to date only while it reaches somebody: %s", async (_, peers, member, state) => {
+  const node = { liveSessions: () => peers.map((peerId) => ({ peerId })) } as unknown as Wsp3Node;
+  const served = createWsp3ShareEngine({ getNode: () => node, isOwnDevice: async (id) => id === OWN });
+  await served.publish({ ...share(), members: [member] });
+  expect([await served.status("s1"), await served.status("other")]).toEqual([state, "offline"]);
 });

@@ -196,7 +196,14 @@ export function createWsp3ShareEngine({
       shares.delete(shareId);
       revoked.delete(shareId);
     },
-    status: (shareId) => (shares.has(shareId) && isPeerConnected() ? "synced" : "offline"),
+    /** Up to date only while a peer is connected that may read it. */
+    async status(shareId) {
+      const share = shares.get(shareId);
+      if (!share) return "offline";
+      for (const { peerId } of getNode()?.liveSessions() ?? [])
+        if (await isMember(share, peerId)) return "synced";
+      return "offline";
+    },
     transfers: () => [...log],
     handlers: () => ({ "share.list": list, "share.browse": browse, "share.readChunk": readChunk }),
 

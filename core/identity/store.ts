@@ -44,6 +44,8 @@ export interface IdentityStoreOptions {
   /** Without a path the state is forgotten at the end of the process. */
   statePath?: string;
   stateWriter?: (path: string, text: string) => Promise<void>;
+  /** Whether anything was kept under the identity. Without an answer it is taken to be in use. */
+  holdsData?: () => Promise<boolean>;
 }
 
 export function createIdentityStore({
@@ -51,6 +53,7 @@ export function createIdentityStore({
   apiClient = createUnavailableApiClient(),
   statePath,
   stateWriter = writeOwnerFile,
+  holdsData = async () => true,
 }: IdentityStoreOptions = {}): IdentityStore {
   let state = EMPTY_STATE;
   /** A file that is there but can't be read now must not be taken for "no identity" and be replaced. */
@@ -92,6 +95,14 @@ export function createIdentityStore({
     (await hasSecretKey().catch(() => false));
   /** A credential store that can't answer ends the operation: a second identity would replace the first. */
   const exists = async () => state.accountType !== "none" && (await hasSecretKey());
+
+  /** Made silently, never backed up, linked to no account and without data: nothing is lost with it. */
+  const isUnused = async () =>
+    state.accountType === "anonymous" &&
+    state.recoveryPhraseConfirmed === true &&
+    !isBackedUp(state) &&
+    !(await holdsData());
+  const canRestore = async () => !(await exists()) || (await isUnused());
 
   async function usableFingerprint(): Promise<string> {
     if (state.fingerprint !== undefined && (await isConfigured())) return state.fingerprint;
@@ -301,19 +312,28 @@ export function createIdentityStore({
         return { discarded: true };
       }),
 
+    canRestore: () => change(async () => ({ possible: await canRestore() })),
+
     restoreFromRecoveryPhrase: ({ candidateRecoveryPhrase }) =>
       change(async () => {
         if (!isValidMnemonic(candidateRecoveryPhrase)) {
           throw new IdentityError("INVALID_RECOVERY_PHRASE", "That recovery phrase is not valid.");
         }
-        if (await exists()) {
+        if (!(await canRestore())) {
           throw new IdentityError(
             "ALREADY_CONFIGURED",
             "This device already has an identity. Restoring a different one here is not supported yet.",
           );
         }
         const phrase = normalisePhrase(candidateRecoveryPhrase);
-        return { fingerprint: await persistNewIdentity(phrase, { silent: true, backedUp: true }) };
+        const unused = (await exists()) ? state.fingerprint : undefined;
+        const fingerprint = await persistNewIdentity(phrase, { silent: true, backedUp: true });
+        // The old keys go last, and spare entries harm nobody.
+        if (unused !== undefined && unused !== fingerprint)
+          await Promise.allSettled(
+            ["secretkey", "phrase"].map((kind) => keystore.deleteSecret(`${kind}:${unused}`)),
+          );
+        return { fingerprint };
       }),
 
     attestEmail: ({ email }) =>

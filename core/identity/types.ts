@@ -46,6 +46,7 @@ export interface IdentityStore extends IdentityFacade {
   revealRecoveryPhrase(): Promise<{ phraseWords: string[] }>;
   confirmRecoveryPhrase(): Promise<{ confirmed: true }>;
   discardPendingIdentity(payload: { acknowledgedPermanentLoss: boolean }): Promise<{ discarded: true }>;
+  canRestore(): Promise<{ possible: boolean }>;
   restoreFromRecoveryPhrase(payload: { candidateRecoveryPhrase: string }): Promise<{ fingerprint: string }>;
   attestEmail(payload: { email: string }): Promise<{ attested: true }>;
   unlinkEmail(): Promise<{ unlinked: boolean }>;

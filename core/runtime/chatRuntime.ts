@@ -9,6 +9,7 @@ import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import type { FileContext } from "../files/contextText.ts";
 import { CodedError } from "../shared/errors.ts";
+import { LOCAL_ONLY } from "../shared/privacySettings.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
 import type { SharedHistory } from "./history/sharedHistory.ts";
 import { createTurnRecord } from "./history/turnRecord.ts";
@@ -127,9 +128,15 @@ function resultOf(
   };
 }
 
-/** The window offers to connect a vendor when it sees this code. */
-function rethrowMissingKey(failure: unknown): never {
-  if (failure instanceof DaemonCommandError && failure.daemonCode === "PROVIDER_NOT_CONNECTED")
+/** For these refusals the window offers a way out, so their codes reach it. */
+const WITH_A_WAY_OUT = ["PROVIDER_NOT_CONNECTED", LOCAL_ONLY];
+
+function rethrowWithCode(failure: unknown): never {
+  if (
+    failure instanceof DaemonCommandError &&
+    failure.daemonCode &&
+    WITH_A_WAY_OUT.includes(failure.daemonCode)
+  )
     throw new CodedError(failure.daemonCode, failure.message);
   throw failure;
 }
@@ -166,7 +173,7 @@ export function createChatRuntimeProvider(
           context_text: files?.text || undefined,
           model: request.model,
         })
-        .catch(rethrowMissingKey);
+        .catch(rethrowWithCode);
       const turn = resultOf(asRecord(reply.result), request, files?.paths ?? []);
       if (turn.content === "") throw new Error("The model returned an empty response.");
       // A turn that could not be recorded has still been answered.

@@ -9,12 +9,31 @@ import { createIdentityStore } from "../identity/store.ts";
 import { dataPath } from "../paths.ts";
 import { once } from "../shared/once.ts";
 import { createVaultStore } from "../vault/store.ts";
-import type { VaultChangeEvent } from "../vault/types.ts";
+import type { VaultChangeEvent, VaultStore } from "../vault/types.ts";
 import type { Core } from "./core.ts";
+
+/** Anything beyond the empty personal vault that every identity gets. */
+async function holdsData(store: VaultStore): Promise<boolean> {
+  for (const { vaultId, kind, keyHolders } of await store.listVaults())
+    if (kind !== "personal" || keyHolders.length > 1 || (await store.readBundles(vaultId)).length > 0)
+      return true;
+  return false;
+}
 
 export function createStores({ shell, smokeTest }: Pick<Core, "shell" | "smokeTest">) {
   const listeners = new Set<(event: VaultChangeEvent) => void>();
   const getProductionKeystore = once(() => (smokeTest ? createInMemoryKeystore() : createDefaultKeystore()));
+  const getProductionVaultStore = once(() =>
+    createVaultStore({
+      dir: dataPath(shell, "vault"),
+      keystore: getProductionKeystore(),
+      // What the user's other devices call this one.
+      deviceLabel: hostname(),
+      onChange: (event) => {
+        for (const listener of listeners) listener(event);
+      },
+    }),
+  );
   return {
     getProductionKeystore,
     getProductionIdentityStore: once(() =>
@@ -22,19 +41,10 @@ export function createStores({ shell, smokeTest }: Pick<Core, "shell" | "smokeTe
         keystore: getProductionKeystore(),
         apiClient: createCorvaneApiClient(),
         statePath: dataPath(shell, "identityState"),
+        holdsData: () => holdsData(getProductionVaultStore()),
       }),
     ),
-    getProductionVaultStore: once(() =>
-      createVaultStore({
-        dir: dataPath(shell, "vault"),
-        keystore: getProductionKeystore(),
-        // What the user's other devices call this one.
-        deviceLabel: hostname(),
-        onChange: (event) => {
-          for (const listener of listeners) listener(event);
-        },
-      }),
-    ),
+    getProductionVaultStore,
     onVaultChange(listener: (event: VaultChangeEvent) => void) {
       listeners.add(listener);
       return () => void listeners.delete(listener);

@@ -84,6 +84,7 @@ export function createSync({
   let transport: Wsp3Transport | undefined;
   let discovery: LanDiscovery | undefined;
   let building: Promise<SyncEngine> | undefined;
+  let builtFor: string | undefined;
   let restarting = Promise.resolve();
   let receiving: NodeJS.Timeout | undefined;
   let stopListening: (() => void) | undefined;
@@ -161,9 +162,17 @@ export function createSync({
     await closing?.close();
   }
 
+  function scheduleDisconnect(): void {
+    restarting = restarting.then(disconnect).catch(() => {});
+  }
+
   async function getSyncEngine(): Promise<SyncEngine | undefined> {
+    const identity = await getIdentity().getPublicKey();
+    if (!identity) return undefined;
+    // The beacon belongs to the identity, and a restored one may have taken the place of an unused one.
+    if (builtFor !== undefined && builtFor !== identity) scheduleDisconnect();
+    builtFor = identity;
     await restarting;
-    if (!(await getIdentity().getPublicKey())) return undefined;
     building ??= build().catch((failure) => {
       building = undefined;
       throw failure;
@@ -212,7 +221,7 @@ export function createSync({
       return sharesProvider;
     },
     async restart() {
-      restarting = restarting.then(disconnect).catch(() => {});
+      scheduleDisconnect();
       await getSyncEngine();
     },
     async stop() {

@@ -65,6 +65,7 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
       return { confirmed: true };
     },
     "identity.discardPendingIdentity": () => ({ discarded: true }),
+    "identity.canRestore": () => ({ possible: false }),
     "identity.restoreFromRecoveryPhrase": ({ candidateRecoveryPhrase }) => {
       if (candidateRecoveryPhrase.split(/\s+/).join(" ") !== PHRASE.join(" "))
         fail("INVALID_PHRASE", "That recovery phrase is not valid.")();

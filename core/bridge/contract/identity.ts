@@ -40,6 +40,11 @@ export const identity = {
       params: object({ acknowledgedPermanentLoss: boolean() }),
       result: object({ discarded: boolean() }),
     },
+    canRestore: {
+      summary: "Whether a phrase may be restored here: there is no identity, or only an unused one.",
+      params: null,
+      result: object({ possible: boolean() }),
+    },
     restoreFromRecoveryPhrase: {
       summary: "Restores an identity from the words that the user enters.",
       params: object({ candidateRecoveryPhrase: text(1) }),

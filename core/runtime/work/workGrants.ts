@@ -2,12 +2,14 @@
  * The folders that local work may touch. Each was chosen by the user in the system's own dialog, is kept under
  * its real path, and is looked at again at every use: a link put in its place leads nowhere.
  */
+
 import { randomUUID } from "node:crypto";
 import { realpath as resolveLinks, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
 import { isRecord } from "../../../common/normalise.ts";
 import type { Result } from "../../bridge/contract.ts";
+import { CodedError } from "../../shared/errors.ts";
 import { isMissing } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
 import { relativePathWithin } from "../../shared/relativePathWithin.ts";
@@ -58,12 +60,13 @@ export function createGrantStore({
 
   async function checkedFolder(selected: string): Promise<string> {
     const path = await realpath(selected);
-    if (!(await stat(path)).isDirectory()) throw new Error("The selected path is not a folder.");
+    if (!(await stat(path)).isDirectory())
+      throw new CodedError("GRANT_REFUSED", "The selected path is not a folder.");
     if (!isAbsolute(path) || path.startsWith("\\\\") || same(path, parse(path).root))
-      throw new Error("Choose a repository folder, not a drive root or network share.");
+      throw new CodedError("GRANT_REFUSED", "Choose a repository folder, not a drive root or network share.");
     const homes = [resolve(home), await realpath(home).catch(() => home)];
     if (homes.some((one) => contains(path, one)))
-      throw new Error("Choose a repository folder, not your whole home folder.");
+      throw new CodedError("GRANT_REFUSED", "Choose a repository folder, not your whole home folder.");
     return path;
   }
 

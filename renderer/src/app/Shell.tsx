@@ -1,10 +1,13 @@
 /** The shell around every screen, and the state that all of them share. */
+
 import { useCallback, useEffect, useState } from "react";
+import { useLoad } from "../../../ui/index.ts";
 import { LeftRail } from "../bars/LeftRail.tsx";
 import { StatusBar } from "../bars/StatusBar.tsx";
 import { TopBar } from "../bars/TopBar.tsx";
 import { AgentBrowserPane } from "../browserPane/AgentBrowserPane.tsx";
-import { type PrivacyState, privacyBridge } from "../lib/bridge/index.ts";
+import { privacyBridge } from "../lib/bridge/index.ts";
+import { useFocusReturn } from "../lib/focus.ts";
 import { DesktopCommandPalette } from "../palette/DesktopCommandPalette.tsx";
 import {
   followSystemMode,
@@ -19,6 +22,7 @@ import { OpenSettings } from "./openSettings.ts";
 import { useProjects } from "./projects.ts";
 import { Questions } from "./Questions.tsx";
 import { type HashRoute, isSettingsRoute, useHashRoute } from "./routes.ts";
+import { LocalOnly, SettingsOpen } from "./shellState.ts";
 import { shortcutAction } from "./shortcuts.ts";
 import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
 
@@ -29,17 +33,26 @@ export function Shell() {
   const [settingsSection, setSettingsSection] = useState(() => sectionOf(route));
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [trace, setTrace] = useState<AnswerTrace | null>(null);
-  const [privacyState, setPrivacyState] = useState<PrivacyState>();
+  const {
+    data: privacyState,
+    setData: setPrivacyState,
+    reload: reloadPrivacy,
+  } = useLoad(privacyBridge.getState);
   const [appearance, setAppearance] = useState(readStoredAppearance);
   const { projectState, reloadProjects } = useProjects();
 
   useEffect(() => {
     void reloadProjects();
-    privacyBridge.getState().then(setPrivacyState, () => {});
     const idle = window.setTimeout(fetchEveryScreen, 300);
     return () => window.clearTimeout(idle);
   }, [reloadProjects]);
 
+  const onAccountChanged = useCallback(() => {
+    void reloadProjects();
+    void reloadPrivacy();
+  }, [reloadProjects, reloadPrivacy]);
+
+  useFocusReturn(settingsSection !== null, { except: ".settings, .palette" });
   useEffect(() => followSystemMode(appearance), [appearance]);
 
   // A link from outside opens its settings section; one to an ordinary route leaves an open section alone.
@@ -82,19 +95,24 @@ export function Shell() {
           onOpenCommandPalette={() => setPaletteOpen(true)}
           projectState={projectState}
           onProjectsChanged={reloadProjects}
+          onAccountChanged={onAccountChanged}
           onNavigate={navigate}
         />
         <LeftRail route={route} onNavigate={navigate} onOpenSettings={() => setSettingsSection("usage")} />
         <Canvas
           settingsSection={settingsSection}
           pane={
-            <PaneForRoute
-              route={route}
-              onNavigateHash={navigate}
-              projectState={projectState}
-              onProjectsChanged={reloadProjects}
-              onTrace={setTrace}
-            />
+            <LocalOnly value={privacyState?.localPrivateMode === true}>
+              <SettingsOpen value={settingsSection !== null}>
+                <PaneForRoute
+                  route={route}
+                  onNavigateHash={navigate}
+                  projectState={projectState}
+                  onProjectsChanged={reloadProjects}
+                  onTrace={setTrace}
+                />
+              </SettingsOpen>
+            </LocalOnly>
           }
           settings={
             settingsSection && (

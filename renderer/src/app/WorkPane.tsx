@@ -1,8 +1,10 @@
 /** Project work: the web app's own pages, framed. They need the account, so a sign-in may come first. */
-import { useEffect, useState } from "react";
+
+import { useContext, useEffect, useState } from "react";
 import { Button, useAction, usePoll } from "../../../ui/index.ts";
 import { type AccountStatus, accountBridge } from "../lib/bridge/index.ts";
 import { workFrameSrc } from "./routes.ts";
+import { LocalOnly } from "./shellState.ts";
 
 const ACCOUNT_POLL_MS = 3000;
 
@@ -10,6 +12,7 @@ export function WorkPane() {
   const [hash, setHash] = useState(() => window.location.hash);
   const [account, setAccount] = useState<AccountStatus["state"]>();
   const signIn = useAction();
+  const localOnly = useContext(LocalOnly);
 
   useEffect(() => {
     const follow = () => setHash(window.location.hash);
@@ -33,6 +36,15 @@ export function WorkPane() {
         <h2 className="title">This work link could not be opened</h2>
         <p className="pane-empty-state__text">
           The link does not point to a project or task. Open Projects and choose one.
+        </p>
+      </section>
+    );
+  if (localOnly)
+    return (
+      <section className="work-pane pane-empty-state" aria-label="Work">
+        <h2 className="title">This computer is set to local only</h2>
+        <p className="pane-empty-state__text">
+          Project work lies with your account. Switch this computer to connected under Privacy to open it.
         </p>
       </section>
     );

@@ -16,14 +16,16 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
   const capture = useCapture();
   const updates = useUpdates();
   const sync = summarizeSync(devices);
+  const isPaired = devices.deviceCount > 1;
   const health = runtimeHealth(runtime);
-  const { state, version } = updates.status;
+  const { state, version, message } = updates.status;
 
   return (
     <footer className="status-bar">
-      <span className={leavesDevice(privacyState) ? "status-bar__privacy--lit" : undefined}>
+      {/* The lamp is lit where memory is kept outside this computer. */}
+      <span className={isPaired && !privacyState?.localPrivateMode ? "status-bar__privacy--lit" : undefined}>
         <StatusDot />
-        {privacyStatusLabel(privacyState)}
+        {privacyStatusLabel(privacyState, isPaired)}
       </span>
       <span>
         <StatusDot tone={devices.state === "synced" ? "ok" : "warning"} />
@@ -60,8 +62,12 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
       ) : state === "installing" ? (
         <span className="status-bar__update">Installing update · {version}</span>
       ) : (
-        <button type="button" className="status-bar__update" onClick={updates.check}>
-          Check for updates
+        <button type="button" className="status-bar__update" title={message} onClick={updates.check}>
+          {updates.checked
+            ? state === "current"
+              ? "Up to date"
+              : "No updates for this build"
+            : "Check for updates"}
         </button>
       )}
       <span className="status-bar__end status-bar__runtime" title={runtime.message}>
@@ -72,7 +78,3 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
     </footer>
   );
 }
-
-/** The lamp is lit where memory is kept outside this computer. */
-const leavesDevice = (privacy: PrivacyState | undefined) =>
-  Boolean(privacy?.cloudAvailable && !privacy.localPrivateMode);

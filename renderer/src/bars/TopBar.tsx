@@ -24,6 +24,7 @@ interface TopBarInput {
   onOpenCommandPalette(): void;
   projectState: ProjectState;
   onProjectsChanged(): Promise<void>;
+  onAccountChanged(): void;
   onNavigate(route: HashRoute): void;
 }
 
@@ -33,6 +34,7 @@ export function TopBar({
   onOpenCommandPalette,
   projectState,
   onProjectsChanged,
+  onAccountChanged,
   onNavigate,
 }: TopBarInput) {
   return (
@@ -58,7 +60,7 @@ export function TopBar({
         <span>Search Corvane…</span>
         <KeyCap drawn="Ctrl K" />
       </button>
-      <DesktopAccountMenu onAccountChanged={onProjectsChanged} />
+      <DesktopAccountMenu onAccountChanged={onAccountChanged} />
     </header>
   );
 }

@@ -29,9 +29,14 @@ test("a version that does not match outweighs a service that runs", () => {
   });
 });
 
-test("local private mode outweighs the cloud", () => {
-  const state = { localPrivateMode: true, cloudAvailable: true, cloudMode: "smart" } as const;
-  expect(privacyStatusLabel(state)).toBe("Private — this device only");
-  expect(privacyStatusLabel({ ...state, localPrivateMode: false })).toBe("Smart memory, synced");
-  expect(privacyStatusLabel(undefined)).toBe("Checking privacy…");
+test.each([
+  [{ localPrivateMode: true }, true, "Private — this device only"],
+  [{}, true, "Smart memory, synced"],
+  [{}, false, "Smart memory, on this device"],
+  [{ cloudMode: "private" }, false, "Private memory, on this device"],
+  [{ cloudAvailable: false }, true, "Your own devices only"],
+] as const)("only what is synced is called so: %j, paired %s", (changes, isPaired, label) => {
+  const state = { localPrivateMode: false, cloudAvailable: true, cloudMode: "smart", ...changes } as const;
+  expect(privacyStatusLabel(state, isPaired)).toBe(label);
+  expect(privacyStatusLabel(undefined, isPaired)).toBe("Checking privacy…");
 });

@@ -4,13 +4,16 @@ import type { CaptureStatus, DeviceSyncStatus, PrivacyState, Result } from "../l
 
 export type RuntimeStatus = Result<"system.getRuntimeStatus">;
 
+/** Memory is synced between paired devices alone: the account holds no chats. */
 export function privacyStatusLabel(
   privacy: Pick<PrivacyState, "localPrivateMode" | "cloudAvailable" | "cloudMode"> | undefined,
+  isPaired: boolean,
 ): string {
   if (!privacy) return "Checking privacy…";
   if (privacy.localPrivateMode) return "Private — this device only";
-  if (!privacy.cloudAvailable) return "This device only";
-  return privacy.cloudMode === "private" ? "Private memory, synced" : "Smart memory, synced";
+  if (!privacy.cloudAvailable) return isPaired ? "Your own devices only" : "This device only";
+  const memory = privacy.cloudMode === "private" ? "Private memory" : "Smart memory";
+  return `${memory}, ${isPaired ? "synced" : "on this device"}`;
 }
 
 const SYNC_STATES: Record<string, string> = { synced: "Synchronized", syncing: "Synchronizing" };

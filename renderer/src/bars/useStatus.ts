@@ -78,12 +78,15 @@ export function useCapture(): { status: CaptureStatus; setMode(mode: CaptureStat
 export interface UpdateStatus {
   state: "available" | "current" | "unavailable" | "downloaded" | "installing";
   version?: string;
+  message?: string;
 }
 
 type UpdateCall = "checkForUpdate" | "downloadUpdate" | "installUpdate";
 
 export function useUpdates() {
   const [status, setStatus] = useState<UpdateStatus>({ state: "unavailable" });
+  /** The user has asked, and so is told also that there is nothing. */
+  const [checked, setChecked] = useState(false);
   const gone = useRef(false);
 
   const ask = useCallback(async (method: UpdateCall, periodic = false) => {
@@ -108,7 +111,8 @@ export function useUpdates() {
 
   return {
     status,
-    check: () => void ask("checkForUpdate"),
+    checked,
+    check: () => void ask("checkForUpdate").then(() => setChecked(true)),
     download: () => void ask("downloadUpdate"),
     install: () => void ask("installUpdate"),
   };

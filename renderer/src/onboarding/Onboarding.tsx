@@ -1,7 +1,9 @@
 /** The first run: sign in, go on without an account, or come back with a recovery phrase. */
+
 import { useCallback, useEffect, useState } from "react";
 import { Button, CenteredSpinner, useAction } from "../../../ui/index.ts";
 import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
+import { useStepFocus } from "../lib/focus.ts";
 import { RecoveryPhraseReveal } from "./RecoveryPhraseReveal.tsx";
 import { createThenSignIn } from "./signIn.ts";
 import { BrowserSignInWait, RestoreFromPhrase, SignInStartFailed, WelcomeStep } from "./steps.tsx";
@@ -25,6 +27,8 @@ export function Onboarding({
   const [signInUnavailable, setSignInUnavailable] = useState(initialUnavailable);
   /** A failure shows under the step, which stays as it was. */
   const { busy, error, clearError, run: attempt } = useAction();
+
+  const page = useStepFocus<HTMLElement>(`${step} ${signInUnavailable}`);
 
   const signIn = () =>
     attempt(async () => {
@@ -76,7 +80,7 @@ export function Onboarding({
   if (step === "resuming-reveal" && !error) return <CenteredSpinner label="Preparing your recovery phrase" />;
 
   return (
-    <main className="first-run">
+    <main ref={page} className="first-run">
       {step === "choose" &&
         (signInUnavailable ? (
           <SignInStartFailed

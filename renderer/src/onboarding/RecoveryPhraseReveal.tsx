@@ -1,6 +1,8 @@
 /** Shows the 24 words, lets the user hold to confirm that they are written down, and checks three of them. */
+
 import { type FormEvent, useState } from "react";
 import { Button, HoldButton, LinkButton, TextField } from "../../../ui/index.ts";
+import { useStepFocus } from "../lib/focus.ts";
 import {
   HOLD_TO_CONFIRM_MS,
   isCompletePhrase,
@@ -25,6 +27,7 @@ export function RecoveryPhraseReveal(input: RecoveryPhraseRevealInput) {
   const { phraseWords, verify = true, shownAgainLater = false } = input;
   const Heading = shownAgainLater ? "h2" : "h1";
   const [checking, setChecking] = useState<{ words: readonly string[]; positions: number[] }>();
+  const ceremony = useStepFocus<HTMLDivElement>(checking === undefined);
 
   if (!isCompletePhrase(phraseWords))
     return (
@@ -50,11 +53,12 @@ export function RecoveryPhraseReveal(input: RecoveryPhraseRevealInput) {
         words={phraseWords}
         positions={checking.positions}
         onConfirmed={input.onConfirmed}
+        onBack={() => setChecking(undefined)}
       />
     );
 
   return (
-    <div className="phrase-ceremony">
+    <div ref={ceremony} className="phrase-ceremony">
       <header>
         <Heading className="moment">Your recovery phrase</Heading>
         <p className="lead">
@@ -93,11 +97,13 @@ function WordCheck({
   words,
   positions,
   onConfirmed,
+  onBack,
 }: {
   heading: "h1" | "h2";
   words: readonly string[];
   positions: readonly number[];
   onConfirmed(): void;
+  onBack(): void;
 }) {
   const [answers, setAnswers] = useState<Record<number, string>>({});
   const [error, setError] = useState("");
@@ -105,7 +111,7 @@ function WordCheck({
   const check = (event: FormEvent) => {
     event.preventDefault();
     const matches = positions.every((position) => sameWord(answers[position], words[position]));
-    setError(matches ? "" : "That does not match what is written above. Check each word and try again.");
+    setError(matches ? "" : "That does not match your recovery phrase. Check each word and try again.");
     if (matches) onConfirmed();
   };
 
@@ -113,7 +119,7 @@ function WordCheck({
     <form className="phrase-ceremony" onSubmit={check}>
       <header>
         <Heading className="moment">Confirm you wrote it down</Heading>
-        <p className="lead">Type the three words below exactly as written above.</p>
+        <p className="lead">Type the three words below exactly as you wrote them down.</p>
       </header>
       <div className="phrase-check">
         {positions.map((position, index) => (
@@ -135,10 +141,11 @@ function WordCheck({
           {error}
         </p>
       )}
-      <div>
+      <div className="row">
         <Button type="submit" variant="primary">
           Confirm
         </Button>
+        <LinkButton onClick={onBack}>Show the words again</LinkButton>
       </div>
     </form>
   );

@@ -65,7 +65,15 @@ export function SignInStartFailed({
   );
 }
 
-export function RestoreFromPhrase({ onRestored, onBack }: { onRestored(): void; onBack(): void }) {
+export function RestoreFromPhrase({
+  onRestored,
+  onBack,
+  heading: Heading = "h1",
+}: {
+  onRestored(): void;
+  onBack(): void;
+  heading?: "h1" | "h2";
+}) {
   const [phrase, setPhrase] = useState("");
   const { busy, error, run } = useAction();
 
@@ -80,11 +88,12 @@ export function RestoreFromPhrase({ onRestored, onBack }: { onRestored(): void; 
   return (
     <form className="first-run__form" onSubmit={restore}>
       <header>
-        <h1 className="moment">Enter your recovery phrase</h1>
+        <Heading className="moment">Enter your recovery phrase</Heading>
         <p className="lead">Type or paste the full recovery phrase, words separated by spaces.</p>
       </header>
       <TextAreaField
         label="Recovery phrase"
+        data-start
         face="code"
         rows={3}
         autoComplete="off"

@@ -52,7 +52,8 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
         break;
       case "control":
         onNavigate("chat");
-        requestControlFocus(command.target);
+        // After the palette has closed and given the focus back.
+        requestAnimationFrame(() => requestControlFocus(command.target));
         break;
       case "appearance":
         onOpenSettings("appearance");
@@ -82,6 +83,8 @@ function Palette({ onClose, onNavigate, onOpenSettings }: PaletteInput) {
         role="dialog"
         aria-modal="true"
         aria-label="Command palette"
+        // A press on its plain parts must leave the focus inside, where Escape is heard.
+        tabIndex={-1}
         onKeyDown={closeOnEscape}
       >
         <CommandList

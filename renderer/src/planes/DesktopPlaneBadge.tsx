@@ -2,18 +2,20 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton, Popover, PopoverHead } from "../../../ui/index.ts";
-import { type DataPlane, PLANES, planeSwitchNote } from "./planes.ts";
+import { type DataPlane, PLANES, type PlaneFacts, planeSwitchNote } from "./planes.ts";
 
 interface PlaneBadgeInput {
   plane: DataPlane;
   detail?: string;
+  /** Where the plane's own sentences do not hold for this thing. */
+  facts?: PlaneFacts | undefined;
   /** Without it, the sheet offers no switch. */
   onChangePlane?(target: DataPlane): void;
 }
 
-export function DesktopPlaneBadge({ plane, detail, onChangePlane }: PlaneBadgeInput) {
+export function DesktopPlaneBadge({ plane, detail, facts, onChangePlane }: PlaneBadgeInput) {
   const [open, setOpen] = useState(false);
-  const texts = PLANES[plane] ?? PLANES["private-device"];
+  const texts = { ...(PLANES[plane] ?? PLANES["private-device"]), ...facts };
 
   return (
     <div className="plane-badge-wrap">

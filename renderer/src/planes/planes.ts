@@ -36,10 +36,31 @@ export const PLANES = {
 
 export type DataPlane = keyof typeof PLANES;
 
+export type PlaneFacts = Partial<Record<"description" | "whereStored" | "whoHoldsKeys" | "aiPath", string>>;
+
+/** The account signs a Smart chat in, and holds nothing of it. */
+export const SMART_CHAT_FACTS: PlaneFacts = {
+  description: "Needs your account; kept in this computer's history and recalled for later questions.",
+  whereStored:
+    "In this computer's history, or with Private memory in the encrypted vault alone. Paired devices get it encrypted; your account holds no chats.",
+  whoHoldsKeys: "This device, and the devices paired with it.",
+  aiPath: "Direct HTTPS to your chosen models with your own keys, after the redaction that you chose.",
+};
+
+export const HISTORY_FACTS: PlaneFacts = {
+  whereStored:
+    "Private chats lie in the encrypted vault. Smart, captured and imported ones lie unencrypted in a folder that only you can open.",
+};
+
+export const OWN_PROJECT_FACTS: PlaneFacts = {
+  whereStored: "On this computer, unencrypted in a folder that only you can open.",
+  whoHoldsKeys: "Your user account on this computer.",
+};
+
 /** What a switch to the target means for new turns. */
 export function planeSwitchNote(_current: DataPlane, target: DataPlane): string {
   if (target === "cloud")
-    return "Switching to Cloud means new turns in this context will be stored on Corvane servers.";
+    return "Switching to Cloud means new turns in this context need your account and are recalled for later questions.";
   if (target === "private-device" || target === "private-synced")
     return "Switching to Private means new turns stay encrypted on your devices and never pass through Corvane servers.";
   return "Switching to Session only means nothing from new turns will be saved after you close the session.";

@@ -1,8 +1,10 @@
 /** The settings page: the list of sections at the side, one section at a time. Escape closes it from anywhere. */
+
 import { ArrowLeft } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { Button, SvgIcon } from "../../../ui/index.ts";
 import type { PrivacyState } from "../lib/bridge/index.ts";
+import { useStepFocus } from "../lib/focus.ts";
 import { AppearanceControls } from "./appearance/AppearanceControls.tsx";
 import type { DesktopAppearance } from "./appearance/appearance.ts";
 import { ConnectionsWorkspace } from "./connections/ConnectionsWorkspace.tsx";
@@ -28,6 +30,7 @@ export interface SettingsPageInput {
 export default function DesktopSettingsPage(input: SettingsPageInput) {
   const { section, onSectionChange, onClose } = input;
   const backedUp = useRecoveryBackedUp();
+  const page = useStepFocus<HTMLDivElement>("opened");
   const close = useRef(onClose);
   close.current = onClose;
 
@@ -58,7 +61,7 @@ export default function DesktopSettingsPage(input: SettingsPageInput) {
   };
 
   return (
-    <div className="settings">
+    <div ref={page} className="settings">
       <div className="settings__side">
         <Button variant="quiet" onClick={onClose}>
           <SvgIcon of={ArrowLeft} small /> Back
@@ -77,7 +80,7 @@ export default function DesktopSettingsPage(input: SettingsPageInput) {
         </nav>
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
-      <section className="settings__section" aria-label={sectionLabel(section)} tabIndex={0}>
+      <section key={section} className="settings__section" aria-label={sectionLabel(section)} tabIndex={0}>
         <h1 className="settings__name">{sectionLabel(section)}</h1>
         {sections[section]()}
       </section>

@@ -1,11 +1,13 @@
 /** The trace panel: how the last answer came about, and everything this computer has sent. */
+
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { Fragment, useEffect, useRef, useState } from "react";
 import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import { localStore } from "../../../ui/storage.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
 import { answersInEurope, vendorDisplayName } from "../lib/vendorName.ts";
-import type { AnswerTrace } from "./answerTrace.ts";
+import { costText } from "../workspaces/chat/thread/texts.ts";
+import { type AnswerTrace, destinationsOf } from "./answerTrace.ts";
 
 const OPEN_KEY = "corvane.tracePanel.open";
 const EUROS_PER_DOLLAR = 0.92;
@@ -85,31 +87,37 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   );
 }
 
-const money = (amount: number) => amount.toFixed(4);
+const residencyOf = (vendor: string) =>
+  answersInEurope(vendor) ? "European Union / Local" : "Standard Contractual Clauses";
+
+/** Below the last digit, or without a price, a sum in euros would read as nothing. */
+const costWithEuros = ({ costUsd, costUnknown }: AnswerTrace["usage"]) =>
+  costUnknown || (costUsd > 0 && costUsd < 0.0001)
+    ? costText(costUsd, costUnknown)
+    : `${costText(costUsd)} (€${(costUsd * EUROS_PER_DOLLAR).toFixed(4)})`;
 
 function Answer({ trace }: { trace: AnswerTrace }) {
   const { usage, context, verification } = trace;
+  const destinations = destinationsOf(trace);
+  const residencies = new Set(destinations.map(({ vendor }) => residencyOf(vendor)));
   return (
     <>
       <div className="trace-destination">
         <span className="note">Destination</span>
-        <strong>{vendorDisplayName(trace.vendor)}</strong>
-        <small>{trace.model}</small>
+        {destinations.map(({ vendor, model }) => (
+          <Fragment key={`${vendor} ${model}`}>
+            <strong>{vendorDisplayName(vendor)}</strong>
+            <small>{model}</small>
+          </Fragment>
+        ))}
       </div>
       <DescriptionList
         pairs={[
           ...(trace.mode ? ([["Mode", trace.mode]] as const) : []),
-          [
-            "Residency",
-            answersInEurope(trace.vendor) ? "European Union / Local" : "Standard Contractual Clauses",
-          ],
+          ["Residency", [...residencies].join(" and ")],
           ["Context", context.enabled ? `${context.count} sources` : "Raw"],
           ["Tokens", (usage.inputTokens + usage.outputTokens).toLocaleString(), "number"],
-          [
-            "Cost",
-            `$${money(usage.costUsd)} (€${money(usage.costUsd * EUROS_PER_DOLLAR)})`,
-            usage.costUsd > 0 ? "number cost" : "number",
-          ],
+          ["Cost", costWithEuros(usage), usage.costUsd > 0 ? "number cost" : "number"],
         ]}
       />
       {trace.trace.length > 0 && (

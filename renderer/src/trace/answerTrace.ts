@@ -4,6 +4,13 @@ import type { Result } from "../lib/bridge/index.ts";
 type ChatAnswer = Result<"chat.send">;
 
 /** The answer of `chat.send` is one; screens that answer on this device build the same shape. */
-export type AnswerTrace = Pick<ChatAnswer, "vendor" | "model" | "mode" | "usage" | "context" | "trace"> & {
+export type AnswerTrace = Pick<
+  ChatAnswer,
+  "vendor" | "model" | "destinations" | "mode" | "usage" | "context" | "trace"
+> & {
   verification?: ChatAnswer["verification"] | null;
 };
+
+/** Every model that was asked for the answer. */
+export const destinationsOf = ({ destinations, vendor, model }: AnswerTrace) =>
+  destinations?.length ? destinations : [{ vendor, model }];

@@ -36,6 +36,7 @@ export const identityBridge = {
     identity("identity.discardPendingIdentity", { acknowledgedPermanentLoss: true }),
   restoreFromRecoveryPhrase: (candidateRecoveryPhrase: string) =>
     identity("identity.restoreFromRecoveryPhrase", { candidateRecoveryPhrase }),
+  canRestore: async () => (await identity("identity.canRestore")).possible,
   attestEmail: (email: string) => identity("identity.attestEmail", { email }),
   showRecoveryPhrase: () => identity("identity.showRecoveryPhrase"),
   markRecoveryPhraseBackedUp: () => identity("identity.markRecoveryPhraseBackedUp"),

@@ -89,7 +89,8 @@ export const collaborationBridge = {
     collaboration("collaboration.updateWhiteboard", { id, ...changes }),
   archiveWhiteboard: (id: string) => collaboration("collaboration.archiveWhiteboard", { id }),
   listRooms: (spaceId: string) => collaboration("collaboration.listRooms", { spaceId }),
-  listRoomEntries: (roomId: string, limit = 50) =>
+  /** By default as many as a live update brings. */
+  listRoomEntries: (roomId: string, limit = 100) =>
     collaboration("collaboration.listRoomEntries", { roomId, limit }),
   postRoomEntry: (
     roomId: string,

@@ -153,7 +153,7 @@ export function IntegrationsPane() {
           </Checkbox>
         </section>
       )}
-      <TelegramCompanion disabled={pending !== ""} />
+      <TelegramCompanion busy={pending !== ""} />
       <footer className="settings-block">
         <h3 className="heading">What gets installed?</h3>
         <p className="lead">

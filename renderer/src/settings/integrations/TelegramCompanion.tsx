@@ -1,6 +1,8 @@
 /** The consent for the Telegram companion, with what it may do. */
+
 import { useState } from "react";
-import { Button, Checkbox, StatusLine, TextField } from "../../../../ui/index.ts";
+import { Button, Checkbox, Notice, StatusLine, TextField } from "../../../../ui/index.ts";
+import { HAS_TELEGRAM_BOT } from "../../lib/publicSites.ts";
 import {
   linkTelegram,
   readTelegramLink,
@@ -11,7 +13,8 @@ import {
   unlinkTelegram,
 } from "./telegram.ts";
 
-export function TelegramCompanion({ disabled }: { disabled: boolean }) {
+export function TelegramCompanion({ busy }: { busy: boolean }) {
+  const disabled = busy || !HAS_TELEGRAM_BOT;
   const [link, setLink] = useState(readTelegramLink);
   // The field keeps what is typed, blanks included; what is stored is trimmed.
   const [workspace, setWorkspace] = useState(link.workspaceId);
@@ -33,6 +36,7 @@ export function TelegramCompanion({ disabled }: { disabled: boolean }) {
         Telegram servers as a third-party processor before reaching Corvane. Group and supergroup chats are
         disabled in version 1.
       </p>
+      {!HAS_TELEGRAM_BOT && <Notice>Not available: this build's service has no Telegram bot.</Notice>}
       <div className="telegram-scopes">
         <div>
           <strong>Bound workspace</strong>
@@ -40,6 +44,7 @@ export function TelegramCompanion({ disabled }: { disabled: boolean }) {
           <TextField
             label={<span className="unseen">Telegram bound workspace</span>}
             placeholder="default"
+            disabled={disabled}
             value={workspace}
             onChange={(event) => {
               setWorkspace(event.target.value);
@@ -88,7 +93,7 @@ export function TelegramCompanion({ disabled }: { disabled: boolean }) {
         </Button>
         {(link.connected || link.consentVersion !== null) && (
           <Button
-            disabled={disabled}
+            disabled={busy}
             onClick={() => {
               const cleared = unlinkTelegram();
               setLink(cleared);

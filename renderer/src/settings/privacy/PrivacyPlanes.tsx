@@ -8,13 +8,13 @@ const CLOUD_MEMORY_MODES = [
     value: "smart",
     title: "Smart memory",
     note: "Corvane can search your past chats to give better answers.",
-    price: "Corvane's servers read your chats to do this.",
+    price: "Smart chats lie unencrypted in a folder that only you can open.",
   },
   {
     value: "private",
     title: "Private memory",
     note: "Chats are encrypted on this computer before they are saved.",
-    price: "Corvane recalls less from past chats.",
+    price: "New chats are not recalled, and developer tools are not captured.",
   },
 ] as const;
 
@@ -25,7 +25,11 @@ const REDACTION_MODES = [
     note: "Hides the most: names, emails, passwords, account numbers and more.",
   },
   { value: "balanced", title: "Balanced", note: "Hides passwords and common personal details." },
-  { value: "off", title: "Off", note: "Messages reach the model exactly as you type them." },
+  {
+    value: "off",
+    title: "Off",
+    note: "Messages reach the model exactly as you type them. Only Private mode keeps its own rules.",
+  },
 ] as const;
 
 interface PlanesInput {
@@ -42,7 +46,7 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
         <p className="privacy-plane__text">
           {localPrivateMode
             ? "Nothing leaves this computer. Memory and file access still work here."
-            : "Corvane can save memory to your account and use it on your other devices."}
+            : "Corvane can ask model vendors, reach your account, and sync with your paired devices."}
         </p>
         <Switch
           checked={localPrivateMode}
@@ -65,7 +69,9 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
             <>
               <span>{counts.smart} smart</span>
               <span>{counts.private} private</span>
-              <span>{counts.incognito} incognito</span>
+              <span title="Since Corvane was started. Nothing of them is kept.">
+                {counts.incognito} incognito
+              </span>
             </>
           ) : state.cloudState === "signed-out" ? (
             "Sign in to manage cloud memory."
@@ -74,17 +80,12 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
           )}
         </footer>
       </Plane>
-      <Plane
-        number="03"
-        caption="Before a message reaches a model"
-        title="Hide personal details"
-        dimmed={!cloudAvailable}
-      >
+      <Plane number="03" caption="Before a message reaches a model" title="Hide personal details">
         <ChoiceList
           label="Vendor redaction mode"
           value={state.redactionMode}
           options={REDACTION_MODES}
-          disabled={!cloudAvailable || busy}
+          disabled={busy}
           onPick={(redactionMode) => onUpdate({ redactionMode }, "Vendor redaction")}
         />
         <footer className="note">

@@ -1,6 +1,16 @@
 /** Where the user's words go, and the switches that change it. */
+
 import { useEffect, useState } from "react";
-import { AlertLine, cx, errorText, Skeleton, StatusLine, useAction } from "../../../../ui/index.ts";
+import {
+  AlertLine,
+  cx,
+  errorText,
+  Skeleton,
+  StatusLine,
+  useAction,
+  useLatest,
+} from "../../../../ui/index.ts";
+import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type Payload, type PrivacyState, privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { PRODUCT_SITE, WEB_APP } from "../../lib/publicSites.ts";
 import { CloudAccountCards } from "./CloudAccountCards.tsx";
@@ -25,6 +35,7 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
   const [loadError, setLoadError] = useState("");
   const [notice, setNotice] = useState("");
   const [preview, setPreview] = useState<Result<"privacy.preview">>();
+  const begin = useLatest();
   const change = useAction();
   const exporting = useAction();
   const deletion = useAction();
@@ -32,22 +43,25 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
 
   /** The window hears of it also when the section has been left meanwhile. */
   const take = (next: PrivacyState) => {
+    begin();
     setState(next);
     onChanged?.(next);
   };
   const load = async () => {
     setLoadError("");
     try {
-      take(await privacyBridge.getState());
+      const isNewest = begin();
+      const loaded = await privacyBridge.getState();
+      if (isNewest()) take(loaded);
     } catch (error) {
       setLoadError(errorText(error));
     }
   };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the given state alone decides
+  // biome-ignore lint/correctness/useExhaustiveDependencies: read once each time the section opens
+  useEffect(() => void load(), []);
   useEffect(() => {
     if (given) setState(given);
-    else void load();
   }, [given]);
 
   const update = (changes: Payload<"privacy.update">, label: string) => {
@@ -85,7 +99,7 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
       {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
       <PrivacyPlanes state={state} busy={busy} onUpdate={update} />
       <div className="privacy-lower">
-        <RedactionPreview available={state.cloudAvailable} result={preview} onResult={setPreview} />
+        <RedactionPreview result={preview} onResult={setPreview} />
         <CloudAccountCards
           blocked={!state.cloudAvailable || busy}
           exporting={exporting}
@@ -96,7 +110,7 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
           }}
         />
       </div>
-      <PrivateModeSettings />
+      <PrivateModeSettings localOnly={state.localPrivateMode} />
       <footer className="privacy-links note">
         {DOCUMENTS.map(([address, name]) => (
           <a key={name} href={address} target="_blank" rel="noreferrer">
@@ -109,14 +123,14 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
 }
 
 function Seal({ state }: { state: PrivacyState }) {
-  const synced = state.cloudAvailable && !state.localPrivateMode;
+  const synced = useSyncStatus().deviceCount > 1 && !state.localPrivateMode;
   return (
     <div className={cx("seal", synced && "seal--lit")}>
       <span>{synced ? "SYNCED" : "THIS DEVICE"}</span>
       <strong>
         {state.localPrivateMode
           ? "Private — this device only"
-          : state.cloudAvailable
+          : synced
             ? "Synced across devices"
             : "This device only"}
       </strong>

@@ -21,7 +21,7 @@ async function loadPrivateMode() {
   return { online, providers, choice, rules };
 }
 
-export function PrivateModeSettings() {
+export function PrivateModeSettings({ localOnly }: { localOnly: boolean }) {
   const loaded = useLoad(loadPrivateMode);
   const { data, setData } = loaded;
   const [choiceError, setChoiceError] = useState("");
@@ -45,6 +45,7 @@ export function PrivateModeSettings() {
           straight to the provider chosen here, using a key kept in the operating system credential store.
         </p>
         <FailureLine action={choiceError} load={loaded} />
+        {localOnly && <StatusLine>This computer is set to local only, so no provider is asked.</StatusLine>}
         {data?.online === false && (
           <StatusLine>
             This computer is offline. Cloud providers are unavailable; searching and shaping stay available.

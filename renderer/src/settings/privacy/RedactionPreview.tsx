@@ -8,12 +8,11 @@ const LONGEST_SAMPLE = 10_000;
 const SHOWN_FINDINGS = 8;
 
 interface PreviewInput {
-  available: boolean;
   result: Result<"privacy.preview"> | undefined;
   onResult(result: Result<"privacy.preview"> | undefined): void;
 }
 
-export function RedactionPreview({ available, result, onResult }: PreviewInput) {
+export function RedactionPreview({ result, onResult }: PreviewInput) {
   const [sample, setSample] = useState("");
   const { busy, error, run } = useAction();
 
@@ -40,7 +39,7 @@ export function RedactionPreview({ available, result, onResult }: PreviewInput) 
         <span className="note">
           {count(sample.length)} / {count(LONGEST_SAMPLE)}
         </span>
-        <Button type="submit" busy={busy && "Checking…"} disabled={!available || !sample.trim()}>
+        <Button type="submit" busy={busy && "Checking…"} disabled={!sample.trim()}>
           Show what is hidden
         </Button>
       </div>

@@ -6,12 +6,8 @@ import { FailureLine } from "../../lib/failureLine.tsx";
 import { describeMemberPolicy } from "./memberPolicy.ts";
 import { PolicyEditor } from "./PolicyEditor.tsx";
 
-export function ContainerMembers({ vaultId }: { vaultId: string }) {
-  return <Members key={vaultId} vaultId={vaultId} />;
-}
-
-function Members({ vaultId }: { vaultId: string }) {
-  const list = useLoad(() => vaultBridge.listMembers(vaultId));
+export function ContainerMembers({ vaultId, name }: { vaultId: string; name: string }) {
+  const list = useLoad(() => vaultBridge.listMembers(vaultId), { key: vaultId });
   const { reload } = list;
   const [editing, setEditing] = useState<string>();
   const { busy, error, run } = useAction();
@@ -23,7 +19,7 @@ function Members({ vaultId }: { vaultId: string }) {
     });
 
   return (
-    <section className="container-members" aria-label="People with access">
+    <section className="container-members" aria-label={`People with access to ${name}`}>
       <h4 className="heading">People with access</h4>
       <FailureLine action={error} load={list} />
       <ul className="ruled-list">

@@ -3,6 +3,7 @@
 import { type FormEvent, useEffect, useState } from "react";
 import { AlertLine, Button, StatusLine, TextField, useAction, useLoad } from "../../../../ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
+import { Answer } from "../../lib/Answer.tsx";
 import { type Result, syncBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { moment } from "../../lib/format.ts";
@@ -22,7 +23,12 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   const blocked = backedUp === false;
   const status = useSyncStatus();
   const devices = useLoad(syncBridge.listDevices, { revision: status });
-  const { busy, error, run } = useAction();
+  // Each answer stands at the button that asked for it: the section is higher than the window.
+  const removal = useAction();
+  const approval = useAction();
+  const joining = useAction();
+  const busy = removal.busy || approval.busy || joining.busy;
+  const [paired, setPaired] = useState("");
   const [notice, setNotice] = useState("");
   const [request, setRequest] = useState<{ label: string }>();
   const [typedCode, setTypedCode] = useState("");
@@ -33,7 +39,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
     const stopRequests = syncBridge.onPairingRequested(setRequest);
     const stopCompletions = syncBridge.onPairingCompleted(() => {
       setOwnCode("");
-      setNotice("This device was approved and your vaults arrived.");
+      setPaired("This device was approved and your vaults arrived.");
       void reload();
     });
     return () => {
@@ -45,7 +51,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   const remove = async (device: Device) => {
     if (!(await confirmed(`Remove ${device.label}? ${REMOVAL_NOTE}`, "Remove"))) return;
     setNotice("");
-    void run(async () => {
+    void removal.run(async () => {
       await syncBridge.revokeDevice(device.deviceId);
       setNotice(`${device.label} was removed. It can open nothing that is written from now on.`);
       await reload();
@@ -54,18 +60,18 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
 
   const approve = (event: FormEvent) => {
     event.preventDefault();
-    setNotice("");
-    void run(async () => {
+    setPaired("");
+    void approval.run(async () => {
       await syncBridge.pairDevice(typedCode);
       setTypedCode("");
       setRequest(undefined);
-      setNotice("The device was approved. Its keys were created for it and your vaults are on their way.");
+      setPaired("The device was approved. Its keys were created for it and your vaults are on their way.");
       await reload();
     });
   };
 
   const showOwnCode = () =>
-    void run(async () => {
+    void joining.run(async () => {
       const { displayCode } = await syncBridge.requestPairing();
       setOwnCode(displayCode);
     });
@@ -73,7 +79,7 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
   return (
     <section className="devices" aria-label="Devices">
       <h2 className="heading">Devices</h2>
-      <FailureLine action={error} load={devices} />
+      <FailureLine action={removal.error} load={devices} />
       {status.removed && (
         <AlertLine>
           Another of your devices removed this one. What was here stays; what is written since then can't be
@@ -127,6 +133,11 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
               Approve this device
             </Button>
           </div>
+          {approval.error && (
+            <Answer>
+              <AlertLine>{approval.error}</AlertLine>
+            </Answer>
+          )}
         </form>
         <div className="stack">
           <h3 className="heading">This is the new device</h3>
@@ -139,14 +150,26 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
               Show my pairing code
             </Button>
           </div>
+          {joining.error && (
+            <Answer>
+              <AlertLine>{joining.error}</AlertLine>
+            </Answer>
+          )}
           {ownCode && (
-            <p role="status">
-              Type <strong className="pairing__code">{ownCode}</strong> on your other device. It stays valid
-              for ten minutes.
-            </p>
+            <Answer>
+              <p role="status">
+                Type <strong className="pairing__code">{ownCode}</strong> on your other device. It stays valid
+                for ten minutes.
+              </p>
+            </Answer>
           )}
         </div>
       </div>
+      {paired && !status.removed && (
+        <Answer>
+          <StatusLine onDismiss={() => setPaired("")}>{paired}</StatusLine>
+        </Answer>
+      )}
     </section>
   );
 }

@@ -1,13 +1,21 @@
 /** Shows the stored recovery phrase, or walks through its backup. The words are forgotten when the block closes. */
+
 import { useState } from "react";
 import { AlertLine, Button, useAction } from "../../../../ui/index.ts";
 import { identityBridge } from "../../lib/bridge/index.ts";
+import { useStepFocus } from "../../lib/focus.ts";
 import { RecoveryPhraseReveal } from "../../onboarding/RecoveryPhraseReveal.tsx";
 import { BACKUP_CHANGED } from "./useRecoveryBackedUp.ts";
 
 export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefined }) {
   const [shown, setShown] = useState<{ phraseWords: string[]; verify: boolean }>();
   const { busy, error, run } = useAction();
+  const [closings, setClosings] = useState(0);
+  const block = useStepFocus<HTMLDivElement>(closings || undefined);
+  const close = () => {
+    setShown(undefined);
+    setClosings((count) => count + 1);
+  };
 
   const reveal = (verify: boolean) =>
     void run(async () => {
@@ -17,7 +25,7 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
   const confirm = () =>
     void run(async () => {
       await identityBridge.markRecoveryPhraseBackedUp();
-      setShown(undefined);
+      close();
       window.dispatchEvent(new Event(BACKUP_CHANGED));
     });
 
@@ -25,7 +33,7 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
   return (
     // A group and no landmark: the settings show this block twice.
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would stand for a form
-    <div className="recovery-backup" role="group" aria-label="Recovery phrase">
+    <div ref={block} className="recovery-backup" role="group" aria-label="Recovery phrase">
       {shown ? (
         <RecoveryPhraseReveal
           phraseWords={shown.phraseWords}
@@ -33,7 +41,7 @@ export function RecoveryPhraseBackup({ backedUp }: { backedUp: boolean | undefin
           shownAgainLater
           onConfirmed={confirm}
           onRetry={() => reveal(shown.verify)}
-          onClose={() => setShown(undefined)}
+          onClose={close}
         />
       ) : (
         <>

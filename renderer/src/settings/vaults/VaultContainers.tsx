@@ -1,7 +1,9 @@
 /** The encrypted containers on this device, who may open them, and their export. */
+
 import { useEffect, useState } from "react";
-import { Button, DescriptionList, StatusLine, useAction, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Button, DescriptionList, StatusLine, useAction, useLoad } from "../../../../ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
+import { Answer } from "../../lib/Answer.tsx";
 import { type VaultSummary, vaultBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { moment, sizeInWords } from "../../lib/format.ts";
@@ -31,8 +33,6 @@ export function VaultContainers() {
   const list = useLoad(vaultBridge.list, { revision: useSyncStatus() });
   const vaults = list.error ? [] : list.data;
   const { reload } = list;
-  const [notice, setNotice] = useState("");
-  const { busy, error, run } = useAction();
 
   useEffect(() => {
     const again = () => void reload();
@@ -40,19 +40,10 @@ export function VaultContainers() {
     return () => window.removeEventListener(VAULTS_CHANGED, again);
   }, [reload]);
 
-  const save = ({ vaultId }: VaultSummary, format: (typeof EXPORTS)[number]["format"]) => {
-    setNotice("");
-    void run(async () => {
-      const { exportPath } = await vaultBridge.exportVault(vaultId, format);
-      setNotice(`Saved to ${exportPath}.`);
-    });
-  };
-
   return (
     <section className="containers" aria-label="Containers">
       <h2 className="heading">Containers</h2>
-      <FailureLine action={error} load={list} />
-      {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      <FailureLine action="" load={list} />
       {vaults?.length === 0 && !list.error && (
         <p className="lead">
           Containers appear here once an identity exists. Each one holds conversations and facts, encrypted on
@@ -70,19 +61,47 @@ export function VaultContainers() {
               ["Last synchronized", vault.lastSyncAt ? moment(vault.lastSyncAt) : "Not synchronized yet"],
             ]}
           />
-          {vault.kind === "team" && <ContainerMembers vaultId={vault.vaultId} />}
-          <div className="container-card__exports">
-            {EXPORTS.map(({ format, note, action }) => (
-              <div key={format}>
-                <p className="note">{note}</p>
-                <Button small disabled={busy} onClick={() => save(vault, format)}>
-                  {action}
-                </Button>
-              </div>
-            ))}
-          </div>
+          {vault.kind === "team" && <ContainerMembers vaultId={vault.vaultId} name={vault.name} />}
+          <Exports vault={vault} />
         </article>
       ))}
     </section>
+  );
+}
+
+function Exports({ vault }: { vault: VaultSummary }) {
+  const [notice, setNotice] = useState("");
+  const { busy, error, run } = useAction();
+  const save = (format: (typeof EXPORTS)[number]["format"]) => {
+    setNotice("");
+    void run(async () => {
+      const { exportPath } = await vaultBridge.exportVault(vault.vaultId, format);
+      setNotice(`Saved to ${exportPath}.`);
+    });
+  };
+
+  return (
+    <>
+      <div className="container-card__exports">
+        {EXPORTS.map(({ format, note, action }) => (
+          <div key={format}>
+            <p className="note">{note}</p>
+            <Button small disabled={busy} onClick={() => save(format)}>
+              {action}
+            </Button>
+          </div>
+        ))}
+      </div>
+      {error && (
+        <Answer>
+          <AlertLine>{error}</AlertLine>
+        </Answer>
+      )}
+      {notice && (
+        <Answer>
+          <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>
+        </Answer>
+      )}
+    </>
   );
 }

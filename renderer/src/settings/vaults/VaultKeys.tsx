@@ -1,4 +1,5 @@
 /** The identity behind everything private: its account type, its security code and the e-mail address linked to it. */
+
 import { type FormEvent, useState } from "react";
 import {
   AlertLine,
@@ -12,6 +13,7 @@ import {
 import { accountBridge, type IdentityStatus, identityBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { DevicesSection } from "./DevicesSection.tsx";
+import { RestoreIdentity } from "./RestoreIdentity.tsx";
 import { TeamVaultForm } from "./TeamVaultForm.tsx";
 import { VaultContainers } from "./VaultContainers.tsx";
 
@@ -54,6 +56,7 @@ export function VaultKeys() {
         />
         {!status.attestedEmail && <EmailLink onLinked={reload} />}
       </section>
+      <RestoreIdentity onRestored={() => void reload()} />
       <DevicesSection />
       <TeamVaultForm />
       <VaultContainers />

@@ -1,8 +1,10 @@
 /** Where the next message is written. */
+
 import { ArrowUp } from "lucide-react";
 import { type RefObject, useCallback } from "react";
 import { Button, KeyCap, SvgIcon } from "../../../../ui/index.ts";
 import { useDraftText } from "./draft.ts";
+import { PreviewButton } from "./Previews.tsx";
 import { useChat, useWorkbench } from "./useChat.ts";
 
 export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement | null> }) {
@@ -38,6 +40,7 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
         <span className="note aside">
           <KeyCap>Enter</KeyCap> send · <KeyCap>Shift Enter</KeyCap> new line
         </span>
+        <PreviewButton />
         <Button
           type="submit"
           variant="send"

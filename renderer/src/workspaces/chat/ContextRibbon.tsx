@@ -1,7 +1,9 @@
 /** What goes along with a message: memory, a place in the history, a check of the answer. */
+
 import { Button, Checkbox, cx, Select } from "../../../../ui/index.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import type { VerifyLevel } from "./chatState.ts";
+import { planeToChatMode } from "./preferences.ts";
 import { useChat, useWorkbench } from "./useChat.ts";
 
 interface ContextRibbonInput {
@@ -16,10 +18,22 @@ const LEVELS: readonly [VerifyLevel, string][] = [
   ["full", "Full"],
 ];
 
-function contextWords(enabled: boolean, project: Project | undefined): [title: string, note: string] {
+function contextWords(
+  enabled: boolean,
+  isPrivate: boolean,
+  project: Project | undefined,
+): [title: string, note: string] {
   if (!enabled) return ["Raw prompt", "No project or memory context will be sent"];
-  if (!project) return ["Personal context", "Relevant history may be injected"];
-  return [project.title, `${project.memoryScopeIds.length} pinned memories plus relevant history`];
+  // Private mode searches the on-device index, which holds files and Smart chats, and no imports.
+  if (!project)
+    return [
+      "Personal context",
+      isPrivate
+        ? "Excerpts of your files and Smart chats"
+        : "Your files and relevant history may be injected",
+    ];
+  const more = isPrivate ? "matching excerpts" : "relevant history";
+  return [project.title, `${project.memoryScopeIds.length} pinned memories plus ${more}`];
 }
 
 export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbonInput) {
@@ -27,7 +41,9 @@ export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbon
   const contextEnabled = useChat((state) => state.contextEnabled);
   const saveHistory = useChat((state) => state.saveHistory);
   const verifyLevel = useChat((state) => state.verifyLevel);
-  const [title, note] = contextWords(contextEnabled, project);
+  const mode = useChat((state) => planeToChatMode(state.contextPlane));
+  const isPrivate = mode === "private";
+  const [title, note] = contextWords(contextEnabled, isPrivate, project);
 
   return (
     <div className="chat-context-ribbon">
@@ -45,7 +61,9 @@ export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbon
         {contextEnabled ? "Context on" : "Raw"}
       </Button>
       <Checkbox
-        checked={saveHistory}
+        checked={saveHistory && mode !== "incognito"}
+        disabled={mode === "incognito"}
+        title={mode === "incognito" ? "Nothing is saved in Incognito" : undefined}
         onChange={(event) => store.setState({ saveHistory: event.target.checked })}
       >
         Save
@@ -55,7 +73,9 @@ export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbon
         <Select
           quiet
           aria-label="Verification level"
-          value={verifyLevel}
+          value={isPrivate ? "off" : verifyLevel}
+          disabled={isPrivate}
+          title={isPrivate ? "Private mode asks one model once, and checks nothing" : undefined}
           options={LEVELS}
           onPick={(level) => store.setState({ verifyLevel: level })}
         />

@@ -1,15 +1,40 @@
 /** Two looks at what a message is before it is sent: side by side, and as private mode would shape it. */
-import { useMemo } from "react";
-import { Button } from "../../../../ui/index.ts";
+import { useContext, useEffect, useState } from "react";
+import { Button, useLoad } from "../../../../ui/index.ts";
+import { SettingsOpen } from "../../app/shellState.ts";
+import { primaryStageBridge, privacyBridge } from "../../lib/bridge/index.ts";
 import { useDraftText } from "./draft.ts";
-import { outgoingText } from "./outgoingText.ts";
 import { isPrivatePlane } from "./preferences.ts";
 import { useChat, useWorkbench } from "./useChat.ts";
+
+const TYPING_PAUSE_MS = 150;
+/** As much as the daemon's preview takes. */
+const LONGEST_PREVIEW = 10_000;
+
+/** Asks the very code that redacts the turn: private mode's, or the daemon's. */
+async function redactDraft(text: string, isPrivate: boolean): Promise<string> {
+  if (text.trim() === "") return "";
+  if (isPrivate)
+    return (await primaryStageBridge.shapePrompt({ question: text, contextEnabled: false })).question;
+  const { redactedText } = await privacyBridge.preview(text.slice(0, LONGEST_PREVIEW));
+  return text.length > LONGEST_PREVIEW ? `${redactedText}…` : redactedText;
+}
 
 export function WireXray() {
   const draft = useDraftText(useWorkbench().draft);
   const isPrivate = useChat((state) => isPrivatePlane(state.contextPlane));
-  const outgoing = useMemo(() => outgoingText(draft), [draft]);
+  const contextEnabled = useChat((state) => state.contextEnabled);
+  const settingsOpen = useContext(SettingsOpen);
+  const [text, setText] = useState(draft);
+  useEffect(() => {
+    const pause = setTimeout(setText, TYPING_PAUSE_MS, draft);
+    return () => clearTimeout(pause);
+  }, [draft]);
+  const outgoing = useLoad(() => redactDraft(text, isPrivate), {
+    key: [isPrivate, settingsOpen],
+    revision: text,
+  });
+
   return (
     <section className="wire-xray" aria-label="Wire X-Ray Privacy Split View">
       <div>
@@ -18,37 +43,40 @@ export function WireXray() {
       </div>
       <div>
         <h3 className="field__label">What Leaves Your Device</h3>
-        <pre>{outgoing || "(Empty draft)"}</pre>
-        {!isPrivate && <p className="note">Preview only. Your message is sent as you typed it.</p>}
+        <pre>{outgoing.error?.message ?? (draft.trim() ? outgoing.data : "(Empty draft)")}</pre>
+        {contextEnabled && <p className="note">Context goes along, redacted the same way.</p>}
       </div>
     </section>
   );
 }
 
-export function OutgoingPreview() {
+export function PreviewButton() {
   const workbench = useWorkbench();
   const blank = !useDraftText(workbench.draft).trim();
   const isPrivate = useChat((state) => isPrivatePlane(state.contextPlane));
   const busy = useChat((state) => state.busy);
-  const preview = useChat((state) => state.preview);
   if (!isPrivate) return null;
   return (
-    <div className="outgoing-preview">
-      <Button variant="quiet" small disabled={busy || blank} onClick={() => void workbench.previewOutgoing()}>
-        Preview what will be sent
-      </Button>
-      {preview && (
-        // biome-ignore lint/a11y/useSemanticElements: it shows, and asks for nothing
-        <div role="group" aria-label="Prompt after local redaction">
-          <pre>{preview.prompt}</pre>
-          <p className="row note">
-            {preview.sourceCount} local sources used · {preview.redactions} sensitive items hidden
-            <Button variant="quiet" small onClick={() => workbench.store.setState({ preview: null })}>
-              Close preview
-            </Button>
-          </p>
-        </div>
-      )}
+    <Button variant="quiet" small disabled={busy || blank} onClick={() => void workbench.previewOutgoing()}>
+      Preview what will be sent
+    </Button>
+  );
+}
+
+export function OutgoingPreview() {
+  const { store } = useWorkbench();
+  const preview = useChat((state) => (isPrivatePlane(state.contextPlane) ? state.preview : null));
+  if (!preview) return null;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: it shows, and asks for nothing
+    <div className="outgoing-preview" role="group" aria-label="Prompt after local redaction">
+      <pre>{preview.prompt}</pre>
+      <p className="row note">
+        {preview.sourceCount} local sources used · {preview.redactions} sensitive items hidden
+        <Button variant="quiet" small onClick={() => store.setState({ preview: null })}>
+          Close preview
+        </Button>
+      </p>
     </div>
   );
 }

@@ -4,7 +4,7 @@ import { Button, LinkButton, Notice } from "../../../../ui/index.ts";
 import { requestControlFocus } from "../../app/controlFocus.ts";
 import { OpenSettings } from "../../app/openSettings.ts";
 import type { ChatState } from "./chatState.ts";
-import { settingsChangeText, sharedSettingsText } from "./sharedSettings.ts";
+import { settingsChangeText } from "./sharedSettings.ts";
 import { exceededLabel } from "./spending/limits.ts";
 import { usdText } from "./spending/texts.ts";
 import { useChat, useWorkbench } from "./useChat.ts";
@@ -15,7 +15,6 @@ export function Prompts() {
       <OverLimit />
       <BlockNotice />
       <PendingChange />
-      <SharedSettingsLine />
       <Failure />
     </>
   );
@@ -102,15 +101,6 @@ function PendingChange() {
   );
 }
 
-function SharedSettingsLine() {
-  const shared = useChat((state) => state.shared);
-  return (
-    <p className="shared-settings note" aria-live="polite">
-      {shared && `Shared settings: ${sharedSettingsText(shared)}`}
-    </p>
-  );
-}
-
 function Failure() {
   const error = useChat((state) => state.error);
   const missing = useChat((state) => state.missing);
@@ -137,16 +127,16 @@ function WayOut({ missing }: { missing: ChatState["missing"] }) {
         Sign in
       </Button>
     );
-  if (missing === "provider")
+  if (missing)
     return (
       <Button
         small
         onClick={() => {
           store.setState({ error: "", missing: null });
-          openSettings("connections");
+          openSettings(missing === "provider" ? "connections" : "privacy");
         }}
       >
-        Connect a provider
+        {missing === "provider" ? "Connect a provider" : "Open Privacy"}
       </Button>
     );
   return <LinkButton onClick={() => void sendChatTurn()}>Retry</LinkButton>;

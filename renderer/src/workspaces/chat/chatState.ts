@@ -1,9 +1,9 @@
 /** What the chat workbench knows, and what follows from it. */
-import type { AccountStatus, Payload, Result } from "../../lib/bridge/index.ts";
+import type { AccountStatus, Payload, Project, Result } from "../../lib/bridge/index.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import type { CatalogModel } from "./models/catalog.ts";
-import { type ChatStrategy, chatModeDefaults, loadChatPrefs } from "./preferences.ts";
+import { type ChatStrategy, chatModeDefaults, isPrivatePlane, loadChatPrefs } from "./preferences.ts";
 import type { SettingsChange, SharedSettings } from "./sharedSettings.ts";
 import type { SpendLimits } from "./spending/api.ts";
 import { type EstimateState, NO_ESTIMATE } from "./spending/estimate.ts";
@@ -38,7 +38,7 @@ export interface ChatState {
   busy: boolean;
   error: string;
   /** What the turn that failed lacked; without it, trying again may help. */
-  missing: "account" | "provider" | null;
+  missing: "account" | "provider" | "connection" | null;
   openingSignIn: boolean;
   account: AccountStatus | null;
   shared: SharedSettings | null;
@@ -74,6 +74,16 @@ export function initialChatState(): ChatState {
     preview: null,
   };
 }
+
+/** In private mode one model answers, whatever was chosen for the other modes. */
+export const strategyInForce = ({ contextPlane, strategy }: ChatState): ChatStrategy =>
+  isPrivatePlane(contextPlane) ? "single" : strategy;
+
+/** What decides a private prompt besides its words, for the turn and for its previews alike. */
+export const privateContext = ({ contextEnabled }: ChatState, project: Project | undefined) => ({
+  contextEnabled,
+  ...(project && { projectId: project.id }),
+});
 
 /** Before the first answer of the account, nobody is known. */
 export const isAnonymous = ({ account }: Pick<ChatState, "account">): boolean =>

@@ -1,4 +1,5 @@
 /** The chat: one conversation with one model or several, and everything that decides how it is answered. */
+
 import { ArrowUpRight } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { Button, cx, SvgIcon } from "../../../../ui/index.ts";
@@ -6,11 +7,12 @@ import type { ChatWorkbenchInput } from "../../app/workspaces.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { later } from "../../lib/later.tsx";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { SMART_CHAT_FACTS } from "../../planes/planes.ts";
 import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
 import type { ArtifactDialogInput } from "../library/ArtifactDialog.tsx";
 import { Composer } from "./Composer.tsx";
 import { ContextRibbon } from "./ContextRibbon.tsx";
-import type { ThreadEntry } from "./chatState.ts";
+import { strategyInForce, type ThreadEntry } from "./chatState.ts";
 import { Dictation } from "./dictation/Dictation.tsx";
 import { OutgoingPreview, WireXray } from "./Previews.tsx";
 import { Prompts } from "./Prompts.tsx";
@@ -87,11 +89,11 @@ function Head({ project }: { project: Project | undefined }) {
   const contextPlane = useChat((state) => state.contextPlane);
   const privatePlane = usePrivatePlane();
   const contextEnabled = useChat((state) => state.contextEnabled);
-  const strategy = useChat((state) => state.strategy);
+  const strategy = useChat(strategyInForce);
   const active = useChat((state) => state.thread.length > 0);
   const busy = useChat((state) => state.busy);
   const context = !contextEnabled
-    ? "Memory off — the model sees only your message"
+    ? `Memory off — the model sees only ${isPrivatePlane(contextPlane) ? "your message" : "this conversation"}`
     : project
       ? `Context from ${project.title}`
       : "Personal context enabled";
@@ -99,6 +101,7 @@ function Head({ project }: { project: Project | undefined }) {
     <header className="workspace-head">
       <DesktopPlaneBadge
         plane={isPrivatePlane(contextPlane) ? privatePlane : contextPlane}
+        facts={contextPlane === "cloud" ? SMART_CHAT_FACTS : undefined}
         onChangePlane={changePlane}
       />
       {active && (

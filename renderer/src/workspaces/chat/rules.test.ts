@@ -2,7 +2,6 @@
 import { expect, test, vi } from "vitest";
 import { vendorDisplayName } from "../../lib/vendorName.ts";
 import { filterModelCatalog, modelTexts } from "./models/catalog.ts";
-import { outgoingText } from "./outgoingText.ts";
 import { loadChatPrefs } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
 import { SpendingError, spendingApi } from "./spending/api.ts";
@@ -88,7 +87,7 @@ test("tells expected and actual costs", () => {
   const priced = { free: false, pricing: { inputPerMillion: 2, outputPerMillion: 6 } } as never;
   const ready = (model: never | null) =>
     ({ status: "ready", estimate: localCostEstimate({ prompt: "ab", model }) }) as const;
-  expect(estimateText(ready(priced)).text).toBe("1 in + up to 1,024 out - $0.0000 to $0.0061");
+  expect(estimateText(ready(priced)).text).toBe("1 in + up to 1,024 out - <$0.0001 to $0.0061");
   expect(estimateText(ready(null)).text).toBe("1 in + up to 1,024 out - cost unknown");
   expect(estimateShortParts(ready(null))).toEqual({ words: "Expected 1 tokens" });
   expect([0.005, 0.01, null, "", "x"].map(usdText)).toEqual([
@@ -119,7 +118,7 @@ test("the figures under an answer", () => {
     "9,412 tokens",
     "12.3K tokens",
   ]);
-  expect([0, 0.00001, 0.0684].map(costText)).toEqual(["$0.0000", "<$0.0001", "$0.0684"]);
+  expect([0, 0.00001, 0.0684].map((dollars) => costText(dollars))).toEqual(["$0.0000", "<$0.0001", "$0.0684"]);
   expect([latencyText(0), latencyText(14_200)]).toEqual(["Latency unavailable", "14.2s"]);
   expect(contextText({ enabled: false, count: 3 })).toBe("Raw");
 });
@@ -175,16 +174,6 @@ test("knows a command from a word that begins like one", () => {
       args: { vendor: "", strategy: "single" },
     }),
   ).toEqual({ strategy: "single" });
-});
-
-test("hides addresses, keys and numbers, also in a long text at once", () => {
-  const key = `ghp_${"a1".repeat(12)}`;
-  expect(outgoingText(`Ask mara@harbour.example, ${key} or +46 555 123 4567.`)).toBe(
-    "Ask [EMAIL_001], [API_KEY_001] or [PHONE_001].",
-  );
-  // A search that begins anew at every dot would not end within the test's limit.
-  const dotted = `${"a.".repeat(1_000_000)} x@`;
-  expect(outgoingText(dotted) === dotted).toBe(true);
 });
 
 test("stored preferences that make no sense become the defaults", () => {

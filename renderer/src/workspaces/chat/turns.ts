@@ -6,7 +6,13 @@ import type { StoreApi } from "zustand/vanilla";
 import { errorText } from "../../../../ui/index.ts";
 import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
-import { type ChatState, earlierMessages, isAnonymous, type ThreadEntry } from "./chatState.ts";
+import {
+  type ChatState,
+  earlierMessages,
+  isAnonymous,
+  privateContext,
+  type ThreadEntry,
+} from "./chatState.ts";
 import type { Draft } from "./draft.ts";
 import { isPrivatePlane } from "./preferences.ts";
 import { parseAiSlashCommand, settingsChangeFromResolution } from "./sharedSettings.ts";
@@ -28,7 +34,12 @@ interface TurnOptions {
 type Say = (content: string, meta?: ThreadEntry["meta"]) => void;
 
 const ASKS_FOR_SIGN_IN = /sign in to (driftwell|corvane)|api 401/i;
-const NO_PROVIDER = ["PROVIDER_NOT_CHOSEN", "PROVIDER_NOT_CONNECTED"];
+const MISSING_BY_CODE: Record<string, ChatState["missing"]> = {
+  AUTH_REQUIRED: "account",
+  PROVIDER_NOT_CHOSEN: "provider",
+  PROVIDER_NOT_CONNECTED: "provider",
+  LOCAL_ONLY: "connection",
+};
 
 export function createSendRoad({ store, draft, onTrace, activeProject, focusComposer, append }: TurnOptions) {
   const { getState: get, setState: set } = store;
@@ -72,20 +83,19 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
   }
 
   async function askPrivately(question: string, say: Say): Promise<void> {
-    const contextId = activeProject()?.id;
-    const { saveHistory, sessionId } = get();
+    const { saveHistory, sessionId, contextEnabled } = get();
     const reply = await primaryStageBridge.dispatch({
       question,
-      ...(contextId ? { contextId } : {}),
+      ...privateContext(get(), activeProject()),
       ...(saveHistory ? { sessionId } : {}),
     });
     const trace: AnswerTrace = {
       vendor: reply.vendor,
       model: reply.model,
       mode: "",
-      usage: { inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs: 0 },
+      usage: reply.usage,
       context: {
-        enabled: get().contextEnabled,
+        enabled: contextEnabled,
         count: reply.sourceCount ?? 0,
         tokens: 0,
         sources: reply.sources ?? [],
@@ -126,12 +136,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     const message = errorText(error);
     set({
       error: gate ? "" : message,
-      missing:
-        code === "AUTH_REQUIRED" || ASKS_FOR_SIGN_IN.test(message)
-          ? "account"
-          : NO_PROVIDER.includes(code ?? "")
-            ? "provider"
-            : null,
+      missing: ASKS_FOR_SIGN_IN.test(message) ? "account" : (MISSING_BY_CODE[code ?? ""] ?? null),
     });
   }
 

@@ -13,6 +13,8 @@ import {
   initialChatState,
   isAnonymous,
   newSessionId,
+  privateContext,
+  strategyInForce,
   type ThreadEntry,
 } from "./chatState.ts";
 import { composerDraft, type Draft, storeDraftOnReload } from "./draft.ts";
@@ -21,6 +23,7 @@ import {
   type ChatMode,
   chatModeDefaults,
   DESKTOP_CHAT_MODES,
+  isPrivatePlane,
   planeToChatMode,
   saveChatPrefs,
 } from "./preferences.ts";
@@ -89,10 +92,12 @@ export function createWorkbench({
   }
 
   function estimateDraft(): void {
-    const { activeModel, strategy, contextPlane } = get();
+    const { activeModel, contextPlane } = get();
+    const strategy = strategyInForce(get());
     const prompt = draft.get();
     const tokensOnly = activeModel?.vendor === "local";
-    if (!isAnonymous(get()) && !tokensOnly) {
+    // The service is told nothing of a private draft, not even to estimate it.
+    if (!isAnonymous(get()) && !tokensOnly && !isPrivatePlane(contextPlane)) {
       const model = activeModel ? { vendor: activeModel.vendor, modelId: activeModel.modelId } : undefined;
       estimates.request({ prompt, model, strategy, mode: planeToChatMode(contextPlane) });
       return;
@@ -135,6 +140,7 @@ export function createWorkbench({
     const anonymousChanged = anonymous !== isAnonymous(before);
     if (strategyOrModeChanged) saveChatPrefs({ mode, strategy: now.strategy });
     if (now.contextPlane !== before.contextPlane) storeDraftOnReload(now.contextPlane !== "session-only");
+    if (now.contextEnabled !== before.contextEnabled && now.preview) set({ preview: null });
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
     if (now.shared && now.shared.revision !== before.shared?.revision) {
@@ -230,7 +236,8 @@ export function createWorkbench({
     async previewOutgoing(): Promise<void> {
       set({ error: "" });
       try {
-        set({ preview: await primaryStageBridge.shapePrompt({ question: draft.get().trim() }) });
+        const asked = { question: draft.get().trim(), ...privateContext(get(), activeProject()) };
+        set({ preview: await primaryStageBridge.shapePrompt(asked) });
       } catch (error) {
         set({ error: errorText(error), missing: null });
       }

@@ -1,6 +1,6 @@
 /** Shares a picked file or folder with somebody, or keeps it in step with the user's own devices. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, Checkbox, TextField, useAction } from "../../../../ui/index.ts";
+import { AlertLine, Button, Checkbox, Notice, TextField, useAction } from "../../../../ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
 import { OWN_DEVICES_HANDLE } from "./shareTexts.ts";
 
@@ -56,6 +56,10 @@ export function NewShareForm({ onCreated, onCancel }: { onCreated(): void; onCan
       </Checkbox>
       {!folderSync && (
         <>
+          <Notice kind="warning">
+            Sharing with a handle is not possible yet. Such a share is kept on this computer, and nobody gets
+            the files.
+          </Notice>
           <div className="new-share__fields">
             <TextField
               label="Share with this handle"

@@ -13,7 +13,7 @@ import { mergeTransferProgress } from "./transfers.ts";
 type Share = Result<"files.listShares">["shares"][number];
 
 const SHARES_EMPTY_STATE = {
-  text: "Create your first share: pick a folder and a handle, and the files travel encrypted straight between devices while Corvane never holds a copy.",
+  text: "Create your first share: pick a folder, and the files travel encrypted straight between your own devices while Corvane never holds a copy.",
   actionLabel: "Create a share",
 };
 
@@ -106,9 +106,10 @@ export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput)
   );
 }
 
-function audience({ folderSync, memberCount, from }: Share): string {
+function audience({ folderSync, memberCount, from, syncState }: Share): string {
   if (from) return `From ${from}`;
-  if (folderSync) return "Synced with your other devices";
+  if (folderSync)
+    return syncState === "offline" ? "Waiting for your other devices" : "Synced with your other devices";
   return `${memberCount} ${memberCount === 1 ? "person" : "people"}`;
 }
 

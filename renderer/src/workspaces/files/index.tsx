@@ -57,7 +57,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
       const { canceled, path } = await filesBridge.choosePath(sourceType);
       if (canceled || !path) return undefined;
       await filesBridge.addToIndex(path);
-      return `Added ${sourceType} to local context. Content stays on this device.`;
+      return `Added ${sourceType} to local context. With context on, its text goes to the model that you ask.`;
     });
   };
 
@@ -83,7 +83,9 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
         <Button disabled={operation !== ""} onClick={() => grant("folder")}>
           {operation === "folder" ? "Choosing…" : "Choose a folder"}
         </Button>
-        <p className="note">Files you add are read on this computer. Nothing is uploaded.</p>
+        <p className="note">
+          Files you add are indexed on this computer. In a chat with context on, their text goes to the model.
+        </p>
       </section>
       <UsageBar
         ariaLabel="Files usage telemetry"

@@ -31,7 +31,7 @@ export function directionText(transfer: Transfer): string {
 export const OWN_DEVICES = "own-devices";
 
 export function memberAccessText({ memberId, permission, expiresAt }: Member): string {
-  const mayChange = permission === "contribute" && memberId !== OWN_DEVICES;
-  const access = mayChange ? "can add and change files" : "can read files";
+  const right = permission === "contribute" ? "add and change files" : "read files";
+  const access = memberId === OWN_DEVICES ? "can read files" : `cannot be reached yet; meant to ${right}`;
   return `${access}, ${expiresAt ? `until ${moment(expiresAt)}` : "with no end date"}`;
 }

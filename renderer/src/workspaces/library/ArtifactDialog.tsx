@@ -46,6 +46,7 @@ export default function ArtifactDialog({
   const [tags, setTags] = useState((initial.tags ?? []).join(", "));
   const [slugFollows, setSlugFollows] = useState(initial.slug === undefined);
   const [touched, setTouched] = useState(false);
+  const [asking, setAsking] = useState(false);
   const editing = mode === "edit";
 
   const change = (changes: Partial<typeof fields>) => {
@@ -71,19 +72,33 @@ export default function ArtifactDialog({
   return (
     <Dialog
       open
-      onOpenChange={onClose}
-      // A slip of the pointer must not throw away what was written.
+      // A slip of the pointer or of a key must not throw away what was written.
+      onOpenChange={touched ? () => setAsking(true) : onClose}
       closesOutside={!touched}
       size="xl"
       title="Fold this work into your library."
       closeLabel="Close"
       foot={
-        <>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button type="submit" form={form} variant="primary" busy={busy && "Saving…"}>
-            {editing ? "Save changes" : "Add to library"}
-          </Button>
-        </>
+        asking ? (
+          <>
+            <p className="start" role="alert">
+              Discard what you typed?
+            </p>
+            <Button key="keep" autoFocus onClick={() => setAsking(false)}>
+              Keep editing
+            </Button>
+            <Button key="discard" variant="danger" onClick={onClose}>
+              Discard
+            </Button>
+          </>
+        ) : (
+          <>
+            <Button onClick={onClose}>Cancel</Button>
+            <Button type="submit" form={form} variant="primary" busy={busy && "Saving…"}>
+              {editing ? "Save changes" : "Add to library"}
+            </Button>
+          </>
+        )
       }
     >
       <form id={form} className="artifact-form" onSubmit={save}>

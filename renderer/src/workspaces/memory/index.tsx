@@ -18,6 +18,7 @@ import {
 import { historyBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { HISTORY_FACTS } from "../../planes/planes.ts";
 import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
 import { ConversationPage } from "./ConversationPage.tsx";
 import { Portability } from "./Portability.tsx";
@@ -71,7 +72,7 @@ export default function MemoryWorkspace() {
         <p>
           <strong>{total}</strong> <span className="note">conversations indexed</span>
         </p>
-        <DesktopPlaneBadge plane={usePrivatePlane()} />
+        <DesktopPlaneBadge plane={usePrivatePlane()} facts={HISTORY_FACTS} />
       </header>
 
       <div className="memory-tools">

@@ -37,7 +37,7 @@ export function ProjectList({ projectState, selected, onPick }: ProjectListInput
           note={
             project.active ? (
               <span className="project-active">
-                <StatusDot /> Active everywhere
+                <StatusDot /> {project.synced ? "Active everywhere" : "Active on this computer"}
               </span>
             ) : (
               formatProjectUpdated(project.updatedAt)

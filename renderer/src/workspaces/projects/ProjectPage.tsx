@@ -7,6 +7,7 @@ import { count } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { useKept } from "../../lib/useKept.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { OWN_PROJECT_FACTS } from "../../planes/planes.ts";
 import { ContextPreview } from "./ContextPreview.tsx";
 import type { Brief } from "./NewProject.tsx";
 
@@ -59,7 +60,10 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
       <header className="record-head">
         <div className="row note">
           {project.active ? "Active project" : "Project dossier"}
-          <DesktopPlaneBadge plane={project.synced ? "cloud" : "private-device"} />
+          <DesktopPlaneBadge
+            plane={project.synced ? "cloud" : "private-device"}
+            facts={project.synced ? undefined : OWN_PROJECT_FACTS}
+          />
         </div>
         <h2 className="title">{project.title}</h2>
         <p className="note">

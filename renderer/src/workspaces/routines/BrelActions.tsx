@@ -1,13 +1,20 @@
 /** Actions that vendors offer each other. One that changes something is run only after a question. */
-import { Button } from "../../../../ui/index.ts";
+import { useState } from "react";
+import { Button, TextField } from "../../../../ui/index.ts";
 import type { ActionResult, BrelAction } from "./useRoutines.ts";
 
 interface BrelActionsInput {
   actions: readonly BrelAction[];
   result: ActionResult | undefined;
   running: readonly string[];
-  onRun(action: BrelAction): void;
+  onRun(action: BrelAction, input: object): void;
 }
+
+/** The actions that can only fail without a text, and the field of their input that takes it. */
+const REQUIRED_INPUTS: Record<string, { field: string; label: string }> = {
+  search_web: { field: "query", label: "What to look for" },
+  write_workspace_note: { field: "content", label: "Text of the note" },
+};
 
 export function BrelActions({ actions, result, running, onRun }: BrelActionsInput) {
   if (actions.length === 0) return null;
@@ -27,9 +34,7 @@ export function BrelActions({ actions, result, running, onRun }: BrelActionsInpu
               </small>
               <p>{action.description}</p>
             </div>
-            <Button small disabled={running.includes(`brel:${action.name}`)} onClick={() => onRun(action)}>
-              {action.requiresConfirmation ? "Confirm and run" : "Run action"}
-            </Button>
+            <ActionForm action={action} running={running.includes(`brel:${action.name}`)} onRun={onRun} />
           </li>
         ))}
       </ul>
@@ -39,5 +44,35 @@ export function BrelActions({ actions, result, running, onRun }: BrelActionsInpu
         </div>
       )}
     </section>
+  );
+}
+
+function ActionForm({
+  action,
+  running,
+  onRun,
+}: { action: BrelAction; running: boolean } & Pick<BrelActionsInput, "onRun">) {
+  const [text, setText] = useState("");
+  const required = REQUIRED_INPUTS[action.name];
+  return (
+    <form
+      className="routine-action"
+      onSubmit={(event) => {
+        event.preventDefault();
+        onRun(action, required ? { [required.field]: text.trim() } : {});
+      }}
+    >
+      {required && (
+        <TextField
+          label={required.label}
+          maxLength={5_000}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      )}
+      <Button type="submit" small disabled={running || (required && text.trim() === "")}>
+        {action.requiresConfirmation ? "Confirm and run" : "Run action"}
+      </Button>
+    </form>
   );
 }

@@ -1,5 +1,7 @@
 /** One routine: what it does and when, the last run that was tried, and the runs before it. */
+
 import { Badge, Button } from "../../../../ui/index.ts";
+import { AnswerText } from "../../lib/turnTexts.tsx";
 import { centsText, runTime, scheduleText } from "./texts.ts";
 import type { Preview, Routine, Routines, Run } from "./useRoutines.ts";
 
@@ -51,6 +53,12 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
   );
 }
 
+const Output = ({ text }: { text: string }) => (
+  <div className="routine-output">
+    <AnswerText text={text} />
+  </div>
+);
+
 function LatestPreview({ preview }: { preview: Preview }) {
   const { status, costCents, output, toolChain = [] } = preview;
   return (
@@ -58,7 +66,7 @@ function LatestPreview({ preview }: { preview: Preview }) {
       <h3 className="heading">
         Latest preview · {status} · <span className="cost">{centsText(costCents)}</span>
       </h3>
-      <p className="routine-output">{output || "The routine returned no text output."}</p>
+      <Output text={output || "The routine returned no text output."} />
       {toolChain.length > 0 && (
         <>
           <h4 className="note">Multi-vendor tool chain</h4>
@@ -91,7 +99,7 @@ function History({ runs }: { runs: readonly Run[] }) {
               <strong>{run.status}</strong> · {runTime(run.startedAt)} ·{" "}
               <span className="cost">{centsText(run.costCents)}</span>
             </p>
-            {run.outputPreview && <p className="routine-output">{run.outputPreview}</p>}
+            {run.outputPreview && <Output text={run.outputPreview} />}
             {run.toolChain?.map((step) => (
               <p key={step.stepId} className="note">
                 {step.role}: {step.vendor}/{step.model} ({step.actionName})

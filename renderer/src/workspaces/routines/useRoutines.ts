@@ -115,13 +115,13 @@ export function useRoutines() {
         await load();
       }),
 
-    async runAction({ name, vendor, sideEffects, requiresConfirmation }: BrelAction) {
+    async runAction({ name, vendor, sideEffects, requiresConfirmation }: BrelAction, input: object) {
       const asks = requiresConfirmation || sideEffects.some((effect) => CHANGING.includes(effect));
       const question = `Allow action "${name}" (${vendor}) to run with side effects: ${sideEffects.join(", ")}?`;
       if (asks && !(await confirmed(question, "Allow", "send"))) return;
       setError("");
       void run(`brel:${name}`, async () => {
-        const request = { actionName: name, vendor, inputJson: "{}", confirmed: asks };
+        const request = { actionName: name, vendor, inputJson: JSON.stringify(input), confirmed: asks };
         setActionResult(await teskBridge.executeAction(request));
       });
     },

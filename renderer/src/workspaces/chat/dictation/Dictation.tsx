@@ -1,5 +1,5 @@
 /** Speaking a message: a button and a key chord record, the words are read over, and only then they are sent. */
-import { Mic, Square } from "lucide-react";
+import { Mic, MicOff, Square } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button, cx, Notice, Select, SvgIcon } from "../../../../../ui/index.ts";
 import type { SettingsChange } from "../sharedSettings.ts";
@@ -57,8 +57,10 @@ export function Dictation({ disabled, onSend, onApplyCommand, onWordsLeft, speec
             onPick={controller.selectDevice}
           />
         )}
-        <small className="dictation__where">
-          {processing.label}. {processing.retentionLabel}
+        <small className="dictation__where" role={status === "unavailable" ? "status" : undefined}>
+          {status === "unavailable"
+            ? VOICE_ERROR_TEXTS.provider_unavailable
+            : `${processing.label}. ${processing.retentionLabel}`}
         </small>
       </div>
       <div className="dictation-words">
@@ -101,9 +103,10 @@ function RecordButton({
 }) {
   if (status === "unavailable")
     return (
-      <p className="note" role="status">
-        {VOICE_ERROR_TEXTS.provider_unavailable}
-      </p>
+      // It keeps its place in the tab order, where the reason beside it shows.
+      <Button variant="quiet" small aria-disabled>
+        <SvgIcon of={MicOff} small /> No dictation
+      </Button>
     );
 
   const requesting = status === "requesting_permission";

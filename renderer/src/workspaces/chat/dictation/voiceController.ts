@@ -2,11 +2,7 @@
  * Drives the microphone and the speech recognition, and turns what they report into events of the state machine.
  * The microphone is open exactly while the state says so.
  */
-import {
-  platformRecognition,
-  type Recognition,
-  type RecognitionConstructor,
-} from "../../../../../ui/speechRecognition.ts";
+import type { Recognition, RecognitionConstructor } from "../../../../../ui/speechRecognition.ts";
 import { speechErrorCode } from "./speech.ts";
 import {
   createVoiceStore,
@@ -23,6 +19,7 @@ type MediaFacility = Pick<MediaDevices, "getUserMedia" | "enumerateDevices" | "a
 
 export interface VoiceControllerOptions {
   mediaDevices?: MediaFacility | undefined;
+  /** The web view's own is never taken: it needs a service on the internet that the window cannot reach. */
   SpeechRecognition?: RecognitionConstructor | undefined;
   permissions?: Pick<Permissions, "query"> | undefined;
   processing?: Parameters<typeof voiceProcessing>[0];
@@ -40,7 +37,7 @@ const closeStream = (stream: MediaStream | undefined) => {
 
 export function createVoiceController({
   mediaDevices = navigator.mediaDevices,
-  SpeechRecognition = platformRecognition(),
+  SpeechRecognition,
   permissions = navigator.permissions,
   processing: processingInput = {
     location: "cloud",

@@ -24,11 +24,11 @@ export function ModelCard({ model, models }: { model: CatalogModel; models: Mode
         <Mark of={texts.vendor} letters={2} />
         <span className="model-card__name">
           <strong>{model.displayName}</strong>
+          <span className="model-card__maker">
+            {texts.vendor} · {texts.tier}
+          </span>
           {isActive && <Badge>Active</Badge>}
           {model.free && <Badge>Free</Badge>}
-        </span>
-        <span>
-          {texts.vendor} · {texts.tier}
         </span>
         <small>
           {texts.context} · {texts.pricing}
@@ -39,7 +39,8 @@ export function ModelCard({ model, models }: { model: CatalogModel; models: Mode
         variant="quiet"
         small
         aria-label={`Add ${model.displayName} to fallback chain`}
-        disabled={locked || chained || isActive || chain.length >= LONGEST_CHAIN}
+        title={models.isPrivate ? "Private mode uses no fallbacks" : undefined}
+        disabled={locked || models.isPrivate || chained || isActive || chain.length >= LONGEST_CHAIN}
         onClick={() =>
           models.setChain([
             ...chain,

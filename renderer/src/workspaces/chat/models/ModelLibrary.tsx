@@ -22,6 +22,14 @@ interface ModelLibraryInput {
   onClose(): void;
 }
 
+function selectionText({ catalog, isPrivate }: ModelCatalogState): string {
+  if (!catalog) return "The daemon keeps credentials private";
+  if (isPrivate) return "Private mode asks this model alone, without fallbacks";
+  return catalog.source === "cloud"
+    ? "Selection follows you across Corvane"
+    : "Selection is kept on this computer";
+}
+
 export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) {
   const { catalog, loading, error } = models;
   const [query, setQuery] = useState("");
@@ -72,7 +80,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
       )}
       {error && <AlertLine onRetry={models.load}>{error}</AlertLine>}
       <div className="model-library__body">
-        {catalog && <FallbackChain models={models} />}
+        {catalog && !models.isPrivate && <FallbackChain models={models} />}
         {!catalog && loading && <Skeleton label="Loading model catalog" />}
         {!catalog && !loading && !error && <p>Sign in to load the current model catalog.</p>}
         {catalog && shown.length === 0 && <p>No models match this view.</p>}
@@ -89,9 +97,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
               : "Local catalog view"
             : "Sign in required"}
         </span>
-        <span>
-          {catalog ? "Selection follows you across Corvane" : "The daemon keeps credentials private"}
-        </span>
+        <span>{selectionText(models)}</span>
       </div>
     </>
   );

@@ -1,6 +1,8 @@
 /** Shows the model that answers, and opens the library of all others. */
-import { useEffect, useRef, useState } from "react";
+
+import { useContext, useEffect, useRef, useState } from "react";
 import { Mark, Popover } from "../../../../../ui/index.ts";
+import { SettingsOpen } from "../../../app/shellState.ts";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import type { CatalogModel } from "./catalog.ts";
 import { ModelLibrary } from "./ModelLibrary.tsx";
@@ -11,11 +13,18 @@ interface ModelSwitcherInput {
   onActiveChange(model: CatalogModel | null): void;
   /** Each rise opens the library. */
   openSignal?: number;
+  isPrivate: boolean;
+  /** Of the shared settings, which choose a model too. */
+  revision: number | undefined;
 }
 
-export function ModelSwitcher({ onActiveChange, openSignal = 0 }: ModelSwitcherInput) {
+export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revision }: ModelSwitcherInput) {
   const [open, setOpen] = useState(false);
-  const models = useModelCatalog({ onSelected: () => setOpen(false) });
+  const models = useModelCatalog({
+    isPrivate,
+    revision: `${revision} ${useContext(SettingsOpen)}`,
+    onSelected: () => setOpen(false),
+  });
   const search = useRef<HTMLInputElement>(null);
   const { active, catalog, loading } = models;
 
@@ -33,10 +42,16 @@ export function ModelSwitcher({ onActiveChange, openSignal = 0 }: ModelSwitcherI
       label="Choose a model"
       side="top"
       align="center"
+      mayCoverTrigger
       className="model-library"
       initialFocus={search}
       trigger={
-        <button type="button" className="pill" aria-label={`Model: ${active?.displayName ?? "Choose model"}`}>
+        <button
+          type="button"
+          className="pill"
+          title={active ? vendorDisplayName(active.vendor) : undefined}
+          aria-label={`Model: ${active?.displayName ?? "Choose model"}`}
+        >
           <Mark of={active ? vendorDisplayName(active.vendor) : "◇"} />
           <span className="pill__name" data-drawn={catalog?.stale ? "Last known model" : "Active model"} />
           <span className="pill__value">

@@ -1,14 +1,38 @@
 /** The catalogue on screen, and the changes to it: one at a time, each taking over only what the account answered. */
-import { useCallback, useEffect, useRef, useState } from "react";
-import { errorText } from "../../../../../ui/index.ts";
-import { modelsBridge } from "../../../lib/bridge/index.ts";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { errorText, useLoad } from "../../../../../ui/index.ts";
+import { modelsBridge, primaryStageBridge, type Result } from "../../../lib/bridge/index.ts";
 import { type CatalogModel, type DesktopModelCatalog, type ModelChoice, modelKey } from "./catalog.ts";
 
 export const LONGEST_CHAIN = 5;
 
+type ModelName = Pick<CatalogModel, "vendor" | "modelId">;
+
 export type ModelCatalogState = ReturnType<typeof useModelCatalog>;
 
-export function useModelCatalog({ onSelected }: { onSelected(): void }) {
+/** Private mode may ask a model that the catalogue does not list. */
+const unlistedModel = (model: ModelName): CatalogModel => ({
+  ...model,
+  displayName: model.modelId,
+  tier: "mid",
+  free: false,
+  deprecated: false,
+  capabilities: [],
+});
+
+const answeringOf = ({ choice, model }: Result<"primaryStage.getProviderChoice">): ModelName | undefined =>
+  choice && model ? { vendor: choice.vendor, modelId: model } : undefined;
+
+interface ModelCatalogOptions {
+  /** Private mode has a choice of its own, which holds without the daemon too. */
+  isPrivate: boolean;
+  /** Each new value says that the choices may have been changed elsewhere. */
+  revision: unknown;
+  onSelected(): void;
+}
+
+export function useModelCatalog({ isPrivate, revision, onSelected }: ModelCatalogOptions) {
+  const privateChoice = useLoad(() => primaryStageBridge.getProviderChoice().then(answeringOf), { revision });
   const [catalog, setCatalog] = useState<DesktopModelCatalog | null>(null);
   const [loading, setLoading] = useState(true);
   const [error, setError] = useState("");
@@ -29,7 +53,8 @@ export function useModelCatalog({ onSelected }: { onSelected(): void }) {
     }
     setLoading(false);
   }, []);
-  useEffect(() => void load(), [load]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision reads again
+  useEffect(() => void load(), [load, revision]);
 
   async function change(key: string, request: () => Promise<Partial<DesktopModelCatalog>>): Promise<void> {
     if (running.current) return;
@@ -38,7 +63,7 @@ export function useModelCatalog({ onSelected }: { onSelected(): void }) {
     setError("");
     try {
       const answered = await request();
-      setCatalog((before) => before && { ...before, ...answered, source: "cloud", stale: false });
+      setCatalog((before) => before && { ...before, ...answered, stale: false });
     } catch (failure) {
       setError(errorText(failure));
     }
@@ -46,7 +71,14 @@ export function useModelCatalog({ onSelected }: { onSelected(): void }) {
     setBusyKey("");
   }
 
-  const { selected } = catalog ?? {};
+  const selected = isPrivate ? privateChoice.data : catalog?.selected;
+  const active = useMemo(
+    () =>
+      selected
+        ? (catalog?.models.find((model) => modelKey(model) === modelKey(selected)) ?? unlistedModel(selected))
+        : null,
+    [catalog, selected],
+  );
   const isFavorite = (model: CatalogModel) =>
     catalog?.favorites.some((saved) => modelKey(saved) === modelKey(model)) ?? false;
 
@@ -56,11 +88,18 @@ export function useModelCatalog({ onSelected }: { onSelected(): void }) {
     error,
     busy: busyKey !== "",
     load,
-    active: catalog?.models.find((model) => selected && modelKey(model) === modelKey(selected)) ?? null,
+    active,
+    isPrivate,
     isFavorite,
 
     select: (model: CatalogModel) =>
       change(`select:${modelKey(model)}`, async () => {
+        if (isPrivate) {
+          const choice = { vendor: model.vendor, model: model.modelId };
+          privateChoice.setData(answeringOf(await primaryStageBridge.setProviderChoice(choice)));
+          onSelected();
+          return {};
+        }
         const answer = await modelsBridge.select(model);
         setChain((before) => before.filter((entry) => modelKey(entry) !== modelKey(model)));
         onSelected();

@@ -6,6 +6,7 @@ import { exceededLabel } from "./limits.ts";
 export function usdText(value: unknown): string {
   const amount = Number(value);
   if (!Number.isFinite(amount)) return "$0.0000";
+  if (amount > 0 && amount < 0.00005) return "<$0.0001";
   return `$${amount.toFixed(amount >= 0.01 ? 2 : 4)}`;
 }
 
@@ -49,6 +50,7 @@ interface TurnUsage {
   cost_usd?: number;
   costUsd?: number;
   cost_unknown?: boolean;
+  costUnknown?: boolean | undefined;
   estimate_high_usd?: number;
 }
 
@@ -59,7 +61,7 @@ export function normalizeTurnUsage(usage: TurnUsage) {
     input,
     output,
     total: usage.total_tokens ?? input + output,
-    cost: usage.cost_unknown ? null : (usage.cost_usd ?? usage.costUsd ?? null),
+    cost: (usage.cost_unknown ?? usage.costUnknown) ? null : (usage.cost_usd ?? usage.costUsd ?? null),
     expectedHigh: usage.estimate_high_usd ?? null,
   };
 }

@@ -1,4 +1,5 @@
 /** The bar above the composer: where the conversation lives, who answers, how many, and for how much. */
+
 import { DollarSign } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { IconButton, Popover } from "../../../../../ui/index.ts";
@@ -8,9 +9,10 @@ import {
   takePendingControlFocus,
 } from "../../../app/controlFocus.ts";
 import { usePrivatePlane } from "../../../planes/usePrivatePlane.ts";
-import { isAnonymous } from "../chatState.ts";
+import { isAnonymous, strategyInForce } from "../chatState.ts";
 import { ModelSwitcher } from "../models/ModelSwitcher.tsx";
 import { CHAT_STRATEGIES, DESKTOP_CHAT_MODES, PAIRED_CHAT_MODES, planeToChatMode } from "../preferences.ts";
+import { sharedSettingsText } from "../sharedSettings.ts";
 import { SpendingLimits } from "../spending/SpendingLimits.tsx";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { ControlStripPill } from "./ControlStripPill.tsx";
@@ -18,14 +20,16 @@ import { CostMeter } from "./CostMeter.tsx";
 
 type OpenItem = Exclude<ControlTarget, "model">;
 
-const NEEDS_ACCOUNT = Object.fromEntries(
-  CHAT_STRATEGIES.filter(({ id }) => id !== "single").map(({ id }) => [id, "Sign in to Corvane to use this"]),
-);
+const allButSingle = (reason: string) =>
+  Object.fromEntries(CHAT_STRATEGIES.filter(({ id }) => id !== "single").map(({ id }) => [id, reason]));
+const NEEDS_ACCOUNT = allButSingle("Sign in to Corvane to use this");
+const NOT_IN_PRIVATE = allButSingle("Private mode asks one model. Switch to Smart to use this");
 
 export function ChatControlStrip() {
   const workbench = useWorkbench();
   const mode = useChat((state) => planeToChatMode(state.contextPlane));
-  const strategy = useChat((state) => state.strategy);
+  const strategy = useChat(strategyInForce);
+  const shared = useChat((state) => state.shared);
   const anonymous = useChat(isAnonymous);
   const isPaired = usePrivatePlane() === "private-synced";
   const [openItem, setOpenItem] = useState<OpenItem | null>(null);
@@ -74,6 +78,8 @@ export function ChatControlStrip() {
       />
       <ModelSwitcher
         openSignal={openModels}
+        isPrivate={mode === "private"}
+        revision={shared?.revision}
         onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
       />
       <ControlStripPill
@@ -82,7 +88,8 @@ export function ChatControlStrip() {
         options={CHAT_STRATEGIES}
         value={strategy}
         onChange={(next) => workbench.store.setState({ strategy: next })}
-        {...(anonymous ? { disabledReasons: NEEDS_ACCOUNT } : {})}
+        disabledReasons={anonymous ? NEEDS_ACCOUNT : mode === "private" ? NOT_IN_PRIVATE : {}}
+        footnote={shared && `Shared settings: ${sharedSettingsText(shared)}`}
         buttonRef={buttons.strategy}
         {...item("strategy")}
       />

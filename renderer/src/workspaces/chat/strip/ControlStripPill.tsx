@@ -12,6 +12,8 @@ interface ControlStripPillInput<Id extends string> {
   onChange(id: Id): void;
   /** An option with a reason can't be chosen. */
   disabledReasons?: { readonly [id: string]: string };
+  /** Stands below the options. */
+  footnote?: string | null;
   open: boolean;
   onOpenChange(open: boolean): void;
   buttonRef: RefObject<HTMLButtonElement | null>;
@@ -24,6 +26,7 @@ export function ControlStripPill<Id extends string>({
   value,
   onChange,
   disabledReasons = {},
+  footnote,
   open,
   onOpenChange,
   buttonRef,
@@ -74,6 +77,7 @@ export function ControlStripPill<Id extends string>({
             />
           ))}
         </Menu>
+        {footnote && <p className="shared-settings note">{footnote}</p>}
       </div>
     </Popover>
   );

@@ -1,11 +1,13 @@
 /** The conversation, set like a dialogue in a book. */
+
 import { ArrowRight } from "lucide-react";
 import { memo, useEffect, useRef } from "react";
 import { Button, cx, SvgIcon } from "../../../../../ui/index.ts";
 import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
-import type { ThreadEntry } from "../chatState.ts";
-import { strategyLabel } from "../preferences.ts";
+import { destinationsOf } from "../../../trace/answerTrace.ts";
+import { strategyInForce, type ThreadEntry } from "../chatState.ts";
+import { isPrivatePlane, strategyLabel } from "../preferences.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { contextText, costText, latencyText, tokensText } from "./texts.ts";
 
@@ -23,7 +25,7 @@ interface ThreadInput {
 export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
   const thread = useChat((state) => state.thread);
   const busy = useChat((state) => state.busy);
-  const strategy = useChat((state) => state.strategy);
+  const strategy = useChat(strategyInForce);
   const scroller = useRef<HTMLDivElement>(null);
   const newest = thread.at(-1)?.id;
 
@@ -62,9 +64,30 @@ export const Thread = memo(function Thread({ onSaveArtifact }: ThreadInput) {
           <p className="thinking">{strategyLabel(strategy)} is working</p>
         </div>
       )}
+      {thread.length > 0 && !busy && <PrivateModeLine />}
     </div>
   );
 });
+
+/** The thread looks like a conversation, but in private mode each question stands alone. */
+function PrivateModeLine() {
+  const isPrivate = useChat((state) => isPrivatePlane(state.contextPlane));
+  const contextEnabled = useChat((state) => state.contextEnabled);
+  if (!isPrivate) return null;
+  return (
+    <div className="turn">
+      <p className="note thread__aside">
+        In Private the model sees your next message{contextEnabled && " and matching excerpts"}, not the
+        earlier messages.
+      </p>
+    </div>
+  );
+}
+
+function byline(meta: ThreadEntry["meta"]): string {
+  if (meta?.mode === "compare") return `${strategyLabel("compare")} · ${destinationsOf(meta).length} asked`;
+  return `${vendorDisplayName(meta?.vendor || "Corvane")} · ${meta?.model || "Response"}`;
+}
 
 const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry } & ThreadInput) {
   const { role, content, meta } = entry;
@@ -87,14 +110,14 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       <span className="turn__mark" aria-hidden="true">
         C
       </span>
-      <p className="turn__by">
-        {vendorDisplayName(meta?.vendor || "Corvane")} · {meta?.model || "Response"}
-      </p>
+      <p className="turn__by">{byline(meta)}</p>
       <AnswerText text={content} />
       {meta && (
         <footer className="turn__foot">
           <span>{tokensText(meta.usage.inputTokens + meta.usage.outputTokens)}</span>
-          <span className={cx(meta.usage.costUsd > 0 && "cost")}>{costText(meta.usage.costUsd)}</span>
+          <span className={cx(meta.usage.costUsd > 0 && "cost")}>
+            {costText(meta.usage.costUsd, meta.usage.costUnknown)}
+          </span>
           <span>{latencyText(meta.usage.latencyMs)}</span>
           <span>{contextText(meta.context)}</span>
           <Button variant="quiet" small onClick={() => onSaveArtifact(entry)}>

@@ -7,7 +7,8 @@ export function tokensText(tokens: number): string {
   return `${tokens.toLocaleString("en-US", { maximumFractionDigits: 1, notation })} tokens`;
 }
 
-export function costText(dollars: number): string {
+export function costText(dollars: number, isUnknown = false): string {
+  if (isUnknown) return dollars > 0 ? `More than ${costText(dollars).replace("<", "")}` : "Cost unknown";
   if (!(dollars > 0)) return "$0.0000";
   return dollars < 0.0001 ? "<$0.0001" : `$${dollars.toFixed(4)}`;
 }

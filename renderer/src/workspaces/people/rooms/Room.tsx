@@ -1,5 +1,13 @@
 /** One room: its notes on the canvas, a place to write the next one, and the two things AI does with them. */
-import { type Dispatch, type FormEvent, type MouseEvent, type SetStateAction, useRef, useState } from "react";
+import {
+  type Dispatch,
+  type FormEvent,
+  type MouseEvent,
+  type SetStateAction,
+  useEffect,
+  useRef,
+  useState,
+} from "react";
 import { Button, errorText } from "../../../../../ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { offsetIn } from "../offsetIn.ts";
@@ -14,12 +22,31 @@ interface RoomInput {
 
 const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value));
 
+const EDGE = 16;
+const CANVAS_BOTTOM = 480;
+const topOf = ({ canvas }: DesktopRoomEntry) => canvas?.y ?? EDGE;
+
 export function Room({ roomId, note, onType, onError }: RoomInput) {
   const { entries, show } = useRoom(roomId, onError);
   const [busy, setBusy] = useState("");
   const canvas = useRef<HTMLDivElement>(null);
   const shownRoom = useRef(roomId);
   shownRoom.current = roomId;
+
+  const [posted, setPosted] = useState<string>();
+  const topmost = entries.toSorted((a, b) => topOf(a) - topOf(b))[0];
+  const bottom = Math.max(CANVAS_BOTTOM, ...entries.map(topOf));
+  const opened = useRef<string>(undefined);
+
+  // New notes are laid ever further down, so the frame goes to them: when a room opens, and after a post.
+  useEffect(() => {
+    const wanted = opened.current === roomId ? entries.find(({ id }) => id === posted) : topmost;
+    if (!wanted) return;
+    opened.current = roomId;
+    setPosted(undefined);
+    const place = { left: (wanted.canvas?.x ?? EDGE) - EDGE, top: topOf(wanted) - EDGE };
+    canvas.current?.parentElement?.scrollTo?.(place);
+  }, [roomId, entries, posted, topmost]);
 
   const act = async (key: string, work: () => Promise<unknown>) => {
     setBusy(key);
@@ -42,7 +69,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
     event.preventDefault();
     if (!note.trim()) return;
     void act("post", async () => {
-      await collaborationBridge.postRoomEntry(roomId, note.trim());
+      setPosted((await collaborationBridge.postRoomEntry(roomId, note.trim())).entry.id);
       // What was typed meanwhile is the next note.
       onType((now) => (now.startsWith(note) ? now.slice(note.length).trimStart() : now));
     });
@@ -55,7 +82,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
   const move = (event: MouseEvent, moved: DesktopRoomEntry) => {
     const at = canvas.current && offsetIn(canvas.current, event);
     if (!at) return;
-    const place = { x: clamp(at.x - 80, 8, 900), y: clamp(at.y - 30, 8, 480) };
+    const place = { x: clamp(at.x - 80, 8, 900), y: clamp(at.y - 30, 8, bottom) };
     show(
       roomId,
       entries.map((entry) => (entry.id === moved.id ? { ...entry, canvas: place } : entry)),
@@ -77,7 +104,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys scroll it */}
       <section className="desk room-frame" aria-label="Room notes canvas" tabIndex={0}>
-        <div ref={canvas} className="room-canvas">
+        <div ref={canvas} className="room-canvas" style={{ blockSize: `calc(${bottom}px + 12rem)` }}>
           {entries.length === 0 && (
             <p className="canvas-hint">
               Notes lie here, for everybody in this space. Write the first one below.
@@ -87,7 +114,7 @@ export function Room({ roomId, note, onType, onError }: RoomInput) {
             <article
               key={entry.id}
               className="room-note"
-              style={{ left: entry.canvas?.x ?? 16, top: entry.canvas?.y ?? 16 }}
+              style={{ left: entry.canvas?.x ?? EDGE, top: topOf(entry) }}
               onDoubleClick={(event) => move(event, entry)}
             >
               <small>{entry.kind}</small>

@@ -1,0 +1,8 @@
+/** What the shell knows and the screens in it follow. */
+import { createContext } from "react";
+
+/** Whether "Local only" is on. */
+export const LocalOnly = createContext(false);
+
+/** Whether the settings lie over the screen. When they close, keys and choices may have changed. */
+export const SettingsOpen = createContext(false);

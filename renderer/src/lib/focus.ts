@@ -1,0 +1,35 @@
+/** Moves the focus when the control that had it is gone, so that it does not fall to the page's body. */
+import { useEffect, useRef } from "react";
+
+function focusStart(container: HTMLElement | null): void {
+  const start =
+    container?.querySelector<HTMLElement>("[data-start]") ?? container?.querySelector<HTMLElement>("h1, h2");
+  if (start?.matches("h1, h2")) start.tabIndex = -1;
+  start?.focus();
+}
+
+/**
+ * For a container that shows one step after another: at each step, its element with `data-start` or else its
+ * heading gets the focus. While `step` is undefined, the focus stays where it is.
+ */
+export function useStepFocus<Container extends HTMLElement>(step: unknown) {
+  const container = useRef<Container>(null);
+  useEffect(() => {
+    if (step !== undefined) focusStart(container.current);
+  }, [step]);
+  return container;
+}
+
+/** When a page that lay over another closes, the focus returns to where it was before that opened. */
+export function useFocusReturn(isOpen: boolean, { except }: { except: string }): void {
+  const before = useRef<HTMLElement>(null);
+  useEffect(() => {
+    if (isOpen) return;
+    if (document.activeElement === document.body) before.current?.focus();
+    const remember = ({ target }: FocusEvent) => {
+      if (target instanceof HTMLElement && !target.closest(except)) before.current = target;
+    };
+    document.addEventListener("focusin", remember);
+    return () => document.removeEventListener("focusin", remember);
+  }, [isOpen, except]);
+}
