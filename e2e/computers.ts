@@ -52,7 +52,11 @@ export function connectTwoNetworks(): { networks: [string[], string[]]; remove()
 /** A port of this computer that leads to another one until the line is cut. */
 export function createLine(from: number, to: number) {
   const ends = new Set<Socket>();
+  let sent = "";
   const server = createServer((near) => {
+    near.on("data", (piece) => {
+      sent += piece;
+    });
     const far = connect(to, "127.0.0.1");
     for (const [end, other] of [
       [near, far],
@@ -67,6 +71,13 @@ export function createLine(from: number, to: number) {
   const mend = () => void server.listen(from, "127.0.0.1");
   mend();
   return {
+    port: from,
+    /** What has gone down the line since the last call. */
+    takeSent() {
+      const taken = sent;
+      sent = "";
+      return taken;
+    },
     mend,
     cut() {
       server.close();
@@ -109,6 +120,16 @@ export async function typeIntoDialog(title: string, text: string, lastKey = "Ret
   await keys("search", "--sync", "--onlyvisible", "--name", title, "windowactivate", "--sync");
   await keys("type", "--delay", "30", text);
   await keys("key", lastKey);
+}
+
+/** For a computer whose vendors are all played by one local server, under their own addresses. */
+export function vendorsAt(origin: string): NodeJS.ProcessEnv {
+  const script = `const own = globalThis.fetch;
+    globalThis.fetch = (input, init) => {
+      const { hostname, pathname, search } = new URL(input.url ?? input);
+      return own(hostname.startsWith("api.") ? "${origin}" + pathname + search : input, init);
+    };`;
+  return { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(script)}` };
 }
 
 export interface Computer {
@@ -227,10 +248,10 @@ export async function createRoom() {
   }
 
   /** Puts a program in the place of one that would ask the user or show another window. */
-  function programInstead(name: string, script: string): NodeJS.ProcessEnv {
+  function programInstead(name: string, script: string, path = process.env.PATH): NodeJS.ProcessEnv {
     const programs = mkdtempSync(join(folder, "bin-"));
     writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
-    return { PATH: `${programs}:${process.env.PATH}` };
+    return { PATH: `${programs}:${path}` };
   }
 
   return {
@@ -242,7 +263,7 @@ export async function createRoom() {
     async startSignIn(options: ComputerOptions, cloudPort: number) {
       const opened = join(folder, `${options.name}-opened`);
       writeFileSync(opened, "");
-      const toBrowser = programInstead("xdg-open", `echo "$1" > '${opened}'`);
+      const toBrowser = programInstead("xdg-open", `echo "$1" > '${opened}'`, options.env?.PATH);
       const env = { ...options.env, ...toBrowser, CORVANE_CLOUD_PORT: String(cloudPort) };
       const computer = await start({ ...options, env });
       await computer.page.getByRole("button", { name: "Sign in or create an account" }).click();

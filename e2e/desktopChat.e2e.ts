@@ -1,5 +1,5 @@
 /** The chat in the real browser: asking, long answers, and a composer that loses nothing. */
-import { expect, type Page, test } from "@playwright/test";
+import { expect, type Locator, type Page, test } from "@playwright/test";
 import { findBarriers, openWindow } from "./windowPage.ts";
 
 const composer = (page: Page) => page.getByLabel("Message Corvane");
@@ -35,7 +35,8 @@ test("an answer as long as a book shows, and the wire view opens from the compos
     .repeat(390)
     .slice(0, 199_990)
     .concat(" The end.");
-  const answer = { content, vendor: "v", model: "m", sourceCount: 0, redactions: 0, sources: [] };
+  const usage = { inputTokens: 1, outputTokens: 1, costUsd: 0, latencyMs: 1 };
+  const answer = { content, usage, vendor: "v", model: "m", sourceCount: 0, redactions: 0, sources: [] };
   await page.evaluate(`fakeBridge.answer({ "primaryStage.dispatch": () => (${JSON.stringify(answer)}) })`);
   await composer(page).fill("The whole book, please");
   await page.keyboard.press("Enter");
@@ -48,7 +49,7 @@ test("an answer as long as a book shows, and the wire view opens from the compos
 
   await composer(page).fill("Write to mara@harbour.example");
   await page.keyboard.press("Alt+x");
-  await expect(page.getByText("Write to [EMAIL_001]")).toBeVisible();
+  await expect(page.getByText("Write to [REDACTED:email]")).toBeVisible();
 });
 
 test("the command palette opens the control that it names", async ({ page }) => {
@@ -63,4 +64,51 @@ test("the command palette opens the control that it names", async ({ page }) => 
   await page.keyboard.press("Enter");
   await expect(page.getByLabel("Search models and vendors")).toBeFocused();
   expect(await findBarriers(page)).toEqual([]);
+});
+
+test("a control named in the palette gets the focus from the composer, and Escape works after a click", async ({
+  page,
+}) => {
+  await openWindow(page, "#/chat");
+  await composer(page).focus();
+  await page.keyboard.press("Control+k");
+  await page.getByText("to navigate").click();
+  await page.keyboard.press("Escape");
+  await expect(composer(page)).toBeFocused();
+  await page.keyboard.press("Control+k");
+  await page.getByLabel("Search commands").fill("switch mode");
+  await page.getByRole("option", { name: /^Switch mode\b/ }).click();
+  await expect(page.getByRole("button", { name: "Mode: Private" })).toBeFocused();
+  await page.keyboard.press("ArrowDown");
+  await expect(page.getByRole("menuitemradio").first()).toBeFocused();
+});
+
+test("dictation says that it is unavailable, and asks for no microphone", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  await page.getByRole("button", { name: "No dictation" }).focus();
+  await expect(page.getByText("no speech service is built into this app")).toBeInViewport();
+  await expect(page.getByRole("button", { name: "Allow microphone" })).toBeHidden();
+});
+
+const heightOf = async (part: Locator) => (await part.boundingBox())?.height ?? 0;
+
+test("there is room to read: answers, conversations and the model library", async ({ page }) => {
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await openWindow(page, "#/chat");
+  expect(await heightOf(page.locator(".writing-place"))).toBeLessThan(250);
+  for (const mode of ["Private", "Smart"]) {
+    await page.getByRole("button", { name: /^Mode: / }).click();
+    await page.getByRole("menuitemradio", { name: new RegExp(`^${mode}`) }).click();
+    await page.getByRole("button", { name: /^Model: / }).click();
+    await expect(page.locator(".model-card").nth(3)).toBeInViewport({ ratio: 0.95 });
+    await page.keyboard.press("Escape");
+  }
+
+  await page.setViewportSize({ width: 960, height: 640 });
+  await page.getByRole("button", { name: "Show trace panel" }).click();
+  expect(await heightOf(page.getByRole("log"))).toBeGreaterThan(260);
+  await page.getByRole("tab", { name: "Memory" }).click();
+  await page.getByRole("region", { name: "Conversations" }).getByRole("button").first().click();
+  const conversation = page.getByRole("region", { name: "Conversation", exact: true });
+  await expect.poll(() => heightOf(conversation)).toBeGreaterThan(300);
 });

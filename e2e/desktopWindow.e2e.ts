@@ -27,6 +27,12 @@ test("a new user writes the recovery phrase down and comes to the shell", async 
   await page.keyboard.down("Space");
   await expect(page.getByRole("heading", { name: "Confirm you wrote it down" })).toBeVisible();
   await page.keyboard.up("Space");
+  await page.getByRole("button", { name: "Show the words again" }).click();
+  await expect(page.getByRole("heading", { name: "Your recovery phrase" })).toBeFocused();
+  await hold.focus();
+  await page.keyboard.down("Space");
+  await expect(page.getByRole("heading", { name: "Confirm you wrote it down" })).toBeVisible();
+  await page.keyboard.up("Space");
 
   const fields = page.getByLabel(/^Word \d+$/);
   await fields.first().fill("wrong");
@@ -40,7 +46,7 @@ test("a new user writes the recovery phrase down and comes to the shell", async 
   await expect(page.getByRole("heading", { name: "Chat", level: 1 })).toBeVisible();
 });
 
-test("signing in can be cancelled, and the phrase restores the identity", async ({ page }) => {
+test("signing in can be cancelled, and a wrong phrase is refused", async ({ page }) => {
   await openWindow(page, "?scene=first-run");
   await page.getByRole("button", { name: "Sign in or create an account" }).click();
   await page.getByRole("button", { name: "Cancel" }).click();
@@ -81,6 +87,85 @@ test("a control keeps the focus when it was disabled for a moment or now stands 
   await page.getByRole("button", { name: "Show trace panel" }).focus();
   await page.keyboard.press("Enter");
   await expect(page.getByRole("button", { name: "Hide trace panel" })).toBeFocused();
+});
+
+test("the settings take the focus and give it back, and each section opens at its top", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  await page.getByLabel("Message Corvane").focus();
+  await page.keyboard.press("Control+,");
+  await expect(page.getByRole("heading", { name: "Usage", level: 1 })).toBeFocused();
+  await page.getByRole("button", { name: "Integrations" }).click();
+  await expect(page.getByRole("button", { name: "Connect Telegram" })).toBeDisabled();
+  await page.getByText("has no Telegram bot").scrollIntoViewIfNeeded();
+  await page.getByRole("button", { name: "Privacy", exact: true }).click();
+  await expect(page.getByRole("heading", { name: "Privacy", level: 1 })).toBeInViewport();
+  await page.keyboard.press("Escape");
+  await expect(page.getByLabel("Message Corvane")).toBeFocused();
+});
+
+test("in the vaults an answer shows where it was asked for, and two team vaults are told apart", async ({
+  page,
+}) => {
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await openWindow(page, "#/chat");
+  const team = { kind: "team", deviceCount: 1, sizeBytes: 1, keyHolders: [] };
+  const vaults = ["Farm", "Harbour", "Quay"].map((name) => ({ ...team, vaultId: name, name }));
+  await page.evaluate(`fakeBridge.answer({
+    "vault.list": () => (${JSON.stringify({ vaults })}),
+    "identity.getStatus": () => ({ configured: true, accountType: "anonymous", attestationStatus: "none",
+      recoveryPhrasePending: false, recoveryPhraseBackedUp: true }),
+    "sync.requestPairing": () => { throw Object.assign(new Error("No device is near."), { code: "NO_PEER" }); },
+  }); location.hash = "/vaults"`);
+  await page.getByRole("button", { name: "Show my pairing code" }).click();
+  await expect(page.getByText("No device is near.")).toBeInViewport();
+  await page.getByRole("button", { name: "Export encrypted" }).last().click();
+  await expect(page.getByText(/^Saved to/)).toBeInViewport();
+  expect(await findBarriers(page)).toEqual([]);
+});
+
+for (const [width, height, size] of [
+  [1280, 800, "Standard"],
+  [960, 640, "Standard"],
+  [960, 640, "Huge"],
+] as const)
+  test(`beside the trace nothing scrolls sideways at ${width} by ${height}, ${size}`, async ({ page }) => {
+    await page.setViewportSize({ width, height });
+    await openWindow(page, "#/privacy");
+    await page.getByRole("button", { name: "Show trace panel" }).click();
+    const sections = page.getByRole("navigation", { name: "Settings sections" }).getByRole("button");
+    await sections.getByText("Appearance").click();
+    await page.getByRole("button", { name: size, exact: true }).click();
+    for (const section of await sections.all()) {
+      await section.click();
+      await expect(page.locator(".settings__section :is(h2, legend)").first()).toBeVisible();
+      const beyond = (parts: Element[]) => parts.map((part) => part.scrollWidth - part.clientWidth);
+      const name = String(await section.textContent());
+      expect(await page.locator(".canvas, .settings__section").evaluateAll(beyond), name).toEqual([0, 0]);
+      const ribbonStart = await section.evaluate((entry) =>
+        Number.parseFloat(getComputedStyle(entry, "::before").left),
+      );
+      // In a row of entries, a ribbon left of its own would stand at the one before.
+      if (width === 960) expect(ribbonStart, name).toBeGreaterThanOrEqual(0);
+    }
+  });
+
+test("a full room opens on its notes, and a posted note comes into view", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  await page.evaluate(`{
+    const note = (at, content) => ({ id: "n" + at, authorId: "a", kind: "message", content,
+      createdAt: "2026-01-01T00:00:00Z", canvas: { x: 16, y: 16 + at * 110 } });
+    const notes = Array.from({ length: 71 }, (_, at) => note(at + 10, "Note " + at));
+    fakeBridge.answer({
+      "collaboration.listRoomEntries": ({ limit }) => ({ entries: notes.slice(-limit) }),
+      "collaboration.postRoomEntry": ({ content }) => ({ entry: notes[notes.push(note(90, content)) - 1] }),
+    });
+    location.hash = "/people";
+  }`);
+  await page.getByRole("region", { name: "Room notes canvas" }).scrollIntoViewIfNeeded();
+  await expect(page.getByText("Note 0", { exact: true })).toBeInViewport();
+  await page.getByLabel("New note").fill("The newest");
+  await page.getByRole("button", { name: "Post note" }).click();
+  await expect(page.locator(".room-note").getByText("The newest")).toBeInViewport();
 });
 
 const SCREENS =

@@ -1,10 +1,12 @@
 /** The first day with the application, in its real window: the roads that everybody walks. */
+
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
+import { generateMnemonic, identityFromMnemonic } from "../core/identity/crypto.ts";
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
-import { acceptAgreement, fillRegistration, startCloudService } from "./cloudService.ts";
-import { createRoom, processesOf, typeIntoDialog } from "./computers.ts";
+import { acceptAgreement, fillRegistration, freePort, startCloudService } from "./cloudService.ts";
+import { createRoom, processesOf, typeIntoDialog, vendorsAt } from "./computers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
@@ -22,15 +24,7 @@ test.afterEach(async () => {
   await vendors.stop();
 });
 
-/** For a computer whose vendors are all played by the local server, under their own addresses. */
-function vendorsAround(): NodeJS.ProcessEnv {
-  const script = `const own = globalThis.fetch;
-    globalThis.fetch = (input, init) => {
-      const { hostname, pathname, search } = new URL(input.url ?? input);
-      return own(hostname.startsWith("api.") ? "${vendors.origins.mistral}" + pathname + search : input, init);
-    };`;
-  return { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(script)}` };
-}
+const vendorsAround = () => vendorsAt(vendors.origins.mistral);
 
 async function ask(page: Page, question: string) {
   const answers = page.getByRole("log").getByText("To the marshes.");
@@ -182,4 +176,32 @@ test("signed in through the browser: every strategy, a project, and its work pag
   } finally {
     await cloud.end();
   }
+});
+
+test("a phrase is restored after a cancelled sign-in, and later from the settings while nothing was kept", async () => {
+  const fingerprintOf = (page: Page) =>
+    page.evaluate("corvaneDesktop.identity.getStatus().then(({ data }) => data.fingerprint)");
+  async function restore(page: Page) {
+    const phrase = generateMnemonic();
+    await button(page, "Restore from a recovery phrase").click();
+    await expect(page.getByRole("textbox", { name: "Recovery phrase" })).toBeFocused();
+    await page.keyboard.insertText(phrase);
+    await button(page, "Restore identity").click();
+    await expect.poll(() => fingerprintOf(page)).toBe(identityFromMnemonic(phrase).publicKey);
+  }
+
+  const { page, end } = await room.startSignIn({ name: "mara" }, await freePort());
+  await button(page, "Cancel").click();
+  await expect(page.getByRole("heading", { name: "Welcome to Corvane" })).toBeFocused();
+  await restore(page);
+  await expect(page.getByText("No conversations found")).toBeVisible();
+  await end();
+
+  const { page: other } = await room.start({ name: "ben" });
+  await button(other, "Use Corvane without an account").click();
+  await expect(other.getByText("No conversations found")).toBeVisible();
+  await other.evaluate("location.hash = '/vaults'");
+  await restore(other);
+  await expect(other.getByText("Your identity was restored.")).toBeVisible();
+  await expect(button(other, "Show my pairing code")).toBeEnabled();
 });

@@ -9,7 +9,7 @@ import { validate, walkFields } from "./schema.ts";
 test("the table holds every method once, in its order", () => {
   const methods = listMethods();
   expect(new Set(methods.map(({ channel }) => channel)).size).toBe(158);
-  expect(methods.filter(({ params }) => params === null)).toHaveLength(53);
+  expect(methods.filter(({ params }) => params === null)).toHaveLength(54);
   expect([methods[0]?.channel, methods.at(-1)?.channel]).toEqual(["chat.send", "tesk.inspectEnvelope"]);
 });
 

@@ -36,7 +36,7 @@ test("without providers, what needs none answers and the rest says that it is mi
     { channel: "chat.send", available: false },
     "tesk.inspectEnvelope",
   ]);
-  expect(methods.filter(({ available }) => available)).toHaveLength(28);
+  expect(methods.filter(({ available }) => available)).toHaveLength(29);
 });
 
 test.each([

@@ -2,9 +2,11 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { generateMnemonic } from "../identity/crypto.ts";
 import { createFakeShell } from "../shell/fake.ts";
+import { conversation } from "../vault/testing/testDevice.ts";
 import type { Core } from "./core.ts";
-import { createStores } from "./stores.ts";
+import { createStores, type Stores } from "./stores.ts";
 import { createVaultsGroup } from "./vaults.ts";
 
 test.each([
@@ -23,4 +25,33 @@ test.each([
     code: expect.any(String),
   });
   expect(shell.dialogs).toMatchObject([{ kind: "save", options: { defaultName: proposed } }]);
+});
+
+test.each<[string, (stores: Stores, vaultId: string) => Promise<unknown>, boolean]>([
+  ["is unused", async () => {}, true],
+  [
+    "holds a conversation",
+    (stores, vaultId) => stores.getProductionVaultStore().addBundle(vaultId, conversation("Birds", "Geese")),
+    false,
+  ],
+  [
+    "has a team vault",
+    (stores) => stores.getProductionVaultStore().createVault({ name: "Farm", kind: "team" }),
+    false,
+  ],
+  ["was backed up", (stores) => stores.getProductionIdentityStore().markRecoveryPhraseBackedUp(), false],
+])("a phrase replaces a silent identity only where nothing is lost: it %s", async (_, use, isReplaced) => {
+  const userData = mkdtempSync(join(tmpdir(), "vaults-"));
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true }));
+  const stores = createStores({ shell: createFakeShell({ userData }), smokeTest: true });
+  const identity = stores.getProductionIdentityStore();
+  const { fingerprint } = await identity.createSilent();
+  await use(stores, (await stores.getProductionVaultStore().ensurePersonalVault()).vaultId);
+
+  expect(await identity.canRestore()).toEqual({ possible: isReplaced });
+  await identity.restoreFromRecoveryPhrase({ candidateRecoveryPhrase: generateMnemonic() }).catch(() => {});
+  expect((await identity.getPublicKey()) !== fingerprint).toBe(isReplaced);
+  expect((await stores.getProductionKeystore().getSecret(`secretkey:${fingerprint}`)) === null).toBe(
+    isReplaced,
+  );
 });

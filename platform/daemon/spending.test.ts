@@ -84,7 +84,10 @@ test("the account's spending limits hold, and only the one for a message gives w
 
   await withLimits({ per_message_usd: 0.0001, on_limit: "block" });
   await expect(turn({ confirmOverLimit: true })).rejects.toThrow("per message limit");
+  const guard = async () => (await daemon.client.request("GET_USAGE_DASHBOARD")).budget;
+  expect(await guard()).toMatchObject({ blocked: false });
   await withLimits({ per_day_usd: 5, spent_today_usd: 5 });
+  expect(await guard()).toMatchObject({ blocked: true });
   await expect(turn({ confirmOverLimit: true })).rejects.toThrow("daily limit");
   // What was spent on this computer counts as well.
   await withLimits({ per_month_usd: 0.0001 });

@@ -62,3 +62,12 @@ test("projects and previews get their defaults, lists are cut before empty entri
   });
   expect(await workspace.create({ title: "x" })).toEqual({ id: "", synced: false });
 });
+
+test("a private conversation says so when one of its messages is cut", async () => {
+  const messages = [{ role: "assistant", content: "x".repeat(150_000) }];
+  const history = createConversationHistoryProvider(createTestClient({}).client, {
+    remove: async () => 0,
+    privateConversations: async () => [{ id: "private:s", messages }] as never,
+  });
+  expect((await history.get({ id: "private:s" })).conversation.truncated).toBe(true);
+});

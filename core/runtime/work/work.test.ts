@@ -113,7 +113,10 @@ test("only real folders inside the home are granted, each once", async () => {
   writeFileSync(join(home, "file"), "");
   await expect(grants.add(join(home, "file"))).rejects.toThrow("not a folder");
   for (const path of [home, folder]) await expect(grants.add(path)).rejects.toThrow("whole home folder");
-  await expect(grants.add("/")).rejects.toThrow("drive root");
+  await expect(grants.add("/")).rejects.toMatchObject({
+    code: "GRANT_REFUSED",
+    message: expect.stringContaining("drive root"),
+  });
   await expect(grants.add(join(home, "missing"))).rejects.toThrow();
 });
 

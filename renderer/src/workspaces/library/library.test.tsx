@@ -97,3 +97,15 @@ test("reviewed work is installed from the marketplace", async () => {
   );
   expect(screen.getByRole("button", { name: /^Site diary/ })).toBeTruthy();
 });
+
+test("Escape asks before it drops what was typed", async () => {
+  const user = userEvent.setup();
+  render(<LibraryWorkspace onNavigate={() => {}} />);
+  await user.click(await screen.findByRole("button", { name: "New artifact" }));
+  await user.type(await screen.findByLabelText(/^Name/), "Site talk{Escape}");
+  await user.click(screen.getByRole("button", { name: "Keep editing" }));
+  expect(screen.getByLabelText(/^Name/)).toHaveProperty("value", "Site talk");
+  await user.keyboard("{Escape}");
+  await user.click(screen.getByRole("button", { name: "Discard" }));
+  expect(screen.queryByRole("dialog")).toBeNull();
+});

@@ -70,7 +70,7 @@ function TeamContainers() {
       {containers.map(({ vaultId, name }) => (
         <article key={vaultId}>
           <h3 className="heading">{name}</h3>
-          <ContainerMembers vaultId={vaultId} name="this team" />
+          <ContainerMembers vaultId={vaultId} name={name} />
         </article>
       ))}
     </section>

@@ -85,3 +85,19 @@ test("the same file can be imported twice in a row", async () => {
   expect(await screen.findAllByRole("button", { name: /^Weekly letter/ })).toHaveLength(2);
   expect(sent("routines.import")).toEqual([{ yaml: "name: Weekly letter" }, { yaml: "name: Weekly letter" }]);
 });
+
+test("output is set like an answer, and an action that needs a text waits for it", async () => {
+  const answers = sampleAnswers();
+  const { actions: [action] = [] } = (await answers["tesk.listActions"]?.({})) ?? {};
+  const { user, sent } = open({
+    "tesk.listActions": () => ({ actions: action ? [{ ...action, name: "search_web" }] : [] }),
+    "routines.history": async (payload) => {
+      const { runs = [] } = (await answers["routines.history"]?.(payload)) ?? {};
+      return { id: payload.id, runs: runs.slice(0, 1).map((run) => ({ ...run, outputPreview: "## Today" })) };
+    },
+  });
+  expect(await screen.findByRole("heading", { name: "Today" }, { timeout: 20_000 })).toBeTruthy();
+  expect(await screen.findByRole("button", { name: "Run action" })).toHaveProperty("disabled", true);
+  await user.type(screen.getByLabelText("What to look for"), "geese{Enter}");
+  expect(sent("tesk.executeAction")).toMatchObject([{ inputJson: '{"query":"geese"}' }]);
+});

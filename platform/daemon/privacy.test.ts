@@ -1,0 +1,119 @@
+/** The daemon keeps to the privacy settings and to the user's choices, whoever asks. */
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
+import { createConversationHistoryProvider } from "../../core/runtime/history/conversationHistory.ts";
+import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
+import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
+import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
+
+let daemon: TestDaemon;
+beforeEach(async () => {
+  daemon = await startTestDaemon(() => "Twelve.");
+});
+afterEach(async () => {
+  await daemon.stop();
+  expect(daemon.logged).toEqual([]);
+});
+
+const turn = (prompt = "2+2?") =>
+  createChatRuntimeProvider(daemon.client).send({
+    sessionId: "s",
+    prompt,
+    messages: [],
+    mode: "single",
+    contextEnabled: true,
+    saveHistory: false,
+  });
+const capture = (session: string, payload: string) =>
+  daemon.client.request("CAPTURE", {
+    vendor_session_id: session,
+    client: "t",
+    payload_kind: "prompt",
+    payload,
+  });
+
+test("with local only, the service hears only what the user asks of the account, and a routine reads no page", async () => {
+  const heard: string[] = [];
+  const service = createServer(({ method, url }, response) => {
+    heard.push(`${method} ${url}`);
+    response.setHeader("content-type", "application/json").end("{}");
+  });
+  await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => service.close().closeAllConnections());
+  const { request } = daemon.client;
+  await request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  await daemon.signIn(`http://127.0.0.1:${(service.address() as AddressInfo).port}`);
+
+  expect(await request("CREATE_PROJECT", { title: "Diary" })).toMatchObject({ synced: false });
+  expect(await request("LIST_PROJECTS")).toMatchObject({ stale: false, projects: [{ title: "Diary" }] });
+  await expect(request("LIST_ROOMS", { spaceId: "of-the-account" })).rejects.toMatchObject({
+    daemonCode: "LOCAL_ONLY",
+  });
+  for (const command of ["GET_PRIVACY_STATE", "ACCOUNT_ACCESS", "GET_USAGE_DASHBOARD", "LIST_TEAMS"])
+    await request(command);
+  const { routine } = await request("IMPORT_ROUTINE", {
+    yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/news", version: "0.1.0" }
+schedule: { cron: "0 9 * * *", timezone: UTC }
+inputs: [{ type: web, url: "https://news.invalid/" }]
+prompt: What is new?`,
+  });
+  expect(await request("RUN_ROUTINE_NOW", { id: (routine as { id: string }).id })).toMatchObject({
+    status: "error",
+    output: expect.stringContaining("local only"),
+  });
+
+  await request("EXPORT_ACCOUNT_DATA", { outputPath: `${daemon.folder}/export.json` });
+  await request("LOGOUT");
+  expect(heard).toEqual(["GET /api/v1/auth/me", "GET /api/v1/auth/export", "POST /api/v1/auth/logout"]);
+});
+
+test("pinned memories are always listed, are alone in the figure, and go with every turn", async () => {
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await capture("boiler", "The boiler is a Vesuvio 9.");
+  for (let count = 0; count < 5; count++) await capture(`farm${count}`, "The farm has geese.");
+  const { id } = await projects.create({ title: "Farm", memoryScopeIds: ["t:boiler", "private:gone"] });
+  await projects.activate({ id });
+  const { items, tokenEstimate } = await projects.preview({ id, candidateLimit: 2 });
+  expect(items.map(({ included }) => included)).toEqual([true, false, false]);
+  expect(tokenEstimate).toBe(items[0]?.tokenEstimate);
+
+  await daemon.signIn();
+  await daemon.connect();
+  expect((await turn()).context.sources).toEqual([{ id: "t:boiler", title: "The boiler is a Vesuvio 9." }]);
+  expect(daemon.questions.at(-1)?.system).toContain("Vesuvio 9");
+});
+
+test("only the user's chain stands in for a model without a key, and the shared settings name who answers", async () => {
+  await daemon.signIn();
+  await daemon.connect("openai");
+  await daemon.connect("mistral");
+  const models = createModelCatalogProvider(daemon.client);
+  const catalogue = (await models.list()).models;
+  const firstOf = (name: string) => {
+    const { vendor = "", modelId = "" } = catalogue.find((model) => model.vendor === name) ?? {};
+    return { vendor, modelId };
+  };
+  await models.select(firstOf("anthropic"));
+  await expect(turn()).rejects.toMatchObject({ code: "PROVIDER_NOT_CONNECTED" });
+  await models.setFallbacks({ models: [firstOf("mistral")] });
+  expect((await turn()).vendor).toBe("mistral");
+
+  const shared = createSharedCommandsProvider(daemon.client);
+  await shared.execute({ args: { vendor: "openai" }, confirmed: true });
+  expect((await turn()).vendor).toBe("openai");
+  await models.select(firstOf("mistral"));
+  expect((await shared.state()).state.vendor).toBe("mistral");
+});
+
+test.each([
+  ["図書館", 1],
+  ["東京 補強", 1],
+  ["図書館 大阪", 0],
+])("a search for %s finds %i inside a sentence without spaces", async (query, total) => {
+  await capture("tokyo", "A note");
+  await capture("tokyo", "東京の図書館では床の補強が必要です。");
+  expect(await createConversationHistoryProvider(daemon.client).search({ query })).toMatchObject({ total });
+});
