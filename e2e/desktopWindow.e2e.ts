@@ -137,7 +137,7 @@ for (const [width, height, size] of [
     await page.getByRole("button", { name: size, exact: true }).click();
     for (const section of await sections.all()) {
       await section.click();
-      await expect(page.locator(".settings__section :is(h2, legend)").first()).toBeVisible();
+      await expect(page.locator(".settings__section :is(button, h2)").first()).toBeVisible();
       const beyond = (parts: Element[]) => parts.map((part) => part.scrollWidth - part.clientWidth);
       const name = String(await section.textContent());
       expect(await page.locator(".canvas, .settings__section").evaluateAll(beyond), name).toEqual([0, 0]);
@@ -152,7 +152,7 @@ for (const [width, height, size] of [
 test("a full room opens on its notes, and a posted note comes into view", async ({ page }) => {
   await openWindow(page, "#/chat");
   await page.evaluate(`{
-    const note = (at, content) => ({ id: "n" + at, authorId: "a", kind: "message", content,
+    const note = (at, content) => ({ id: crypto.randomUUID(), authorId: "a", kind: "message", content,
       createdAt: "2026-01-01T00:00:00Z", canvas: { x: 16, y: 16 + at * 110 } });
     const notes = Array.from({ length: 71 }, (_, at) => note(at + 10, "Note " + at));
     fakeBridge.answer({

@@ -2,9 +2,11 @@
  * What a screen says is what happens. In the real window, with the real core, daemon and service: what the vendor
  * and the service received, and what lies readable on the disk.
  */
+import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
+import { TEAM_TYPES } from "../common/vocabulary.ts";
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { type CloudService, freePort, joinUp, refuseAnalytics, startCloudService } from "./cloudService.ts";
 import { createLine, createRoom, vendorsAt } from "./computers.ts";
@@ -223,8 +225,7 @@ async function addSalaryNote() {
 }
 
 async function makeProjectWithPin() {
-  await page.getByRole("button", { name: /^Personal/ }).click();
-  await button(page, "Manage projects").click();
+  await page.evaluate("location.hash = '/projects'");
   await button(page, "New project").click();
   await page.getByLabel("Project name").fill("Harbour");
   await page.getByLabel("Instructions").fill(MARKS.brief);
@@ -281,13 +282,26 @@ test("with local only, projects stay here and neither the service nor another de
   await setPrivacy(/^Connected/);
   line.takeSent();
   expect(await call("projects.create", { title: "Diary" })).toMatchObject({ synced: false });
-  await call("teams.create", { name: "Family" });
+  await call("teams.create", { name: "Family", teamType: TEAM_TYPES[0] });
   await expect(call("sync.requestPairing")).rejects.toThrow("local only");
   await page.reload();
   await openSettings("Privacy");
   await expect(page.getByText("Nothing leaves this computer.")).toBeVisible();
   await page.evaluate(`fetch("http://127.0.0.1:${line.port}/api/v1/projects").catch(() => {})`);
   expect(line.takeSent()).toBe("");
+});
+
+test("the status bar's capture switch decides what a developer tool's hook keeps", async () => {
+  const isKept = async (prompt: string) => {
+    execFileSync(join(import.meta.dirname, "../build/runtime/dw"), ["capture", "gemini"], {
+      input: JSON.stringify({ session_id: prompt, prompt }),
+      env: { ...process.env, HOME: home, DRIFTWELL_IPC_TOKEN_FILE: join(home, "daemon-token") },
+    });
+    return isReadableOnDisk(prompt);
+  };
+  expect(await isKept("While it is paused")).toBe(false);
+  await button(page, "Capture paused").click();
+  await expect.poll(() => isKept("While it is active")).toBe(true);
 });
 
 test("the pill, the previews, the trace and the usage tell what really happened", async () => {

@@ -5,7 +5,10 @@ import { join } from "node:path";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { createDocuments } from "../daemon/services/documents.ts";
+import { createPrivacy, type Privacy } from "../daemon/services/privacy.ts";
 import { buildPrograms } from "../daemon/testing/testPrograms.ts";
+import { dataFolderOf, openDatabase } from "../database.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { importHistory } from "../history/imports/importHistory.ts";
 
@@ -325,4 +328,18 @@ test("a routine is written to start from, never over another, and handed to the 
   const imported = inHome(["routine", "import", "goose-report.dwn.yml"]);
   expect(imported).toMatchObject({ status: 0, stdout: expect.stringContaining("Goose report is imported") });
   expect(inHome(["routine", "new", "geese"]).stderr).toContain("@me/my-routine");
+});
+
+test.each([
+  ["paused capture", (privacy: Privacy) => privacy.pauseCapture(true), 0],
+  ["private memory", (privacy: Privacy) => privacy.change({ cloudMode: "private" }), 0],
+  ["active capture", (privacy: Privacy) => privacy.pauseCapture(false), 1],
+])("a developer tool's hook obeys %s", (_, set, kept) => {
+  const home = mkdtempSync(join(folder, "home-"));
+  const db = openDatabase(dataFolderOf(join(home, "ipc-token")));
+  set(createPrivacy({ documents: createDocuments(db), now: Date.now }));
+  const input = JSON.stringify({ session_id: "s", prompt: "Name three geese." });
+  expect(dw(["capture", "gemini"], { home, input }).status).toBe(0);
+  expect(createHistory(db).list({ limit: 1 }).total).toBe(kept);
+  db.close();
 });

@@ -118,7 +118,11 @@ test("the figures under an answer", () => {
     "9,412 tokens",
     "12.3K tokens",
   ]);
-  expect([0, 0.00001, 0.0684].map((dollars) => costText(dollars))).toEqual(["$0.0000", "<$0.0001", "$0.0684"]);
+  expect([0, 0.00001, 0.0684].map((dollars) => costText(dollars))).toEqual([
+    "$0.0000",
+    "<$0.0001",
+    "$0.0684",
+  ]);
   expect([latencyText(0), latencyText(14_200)]).toEqual(["Latency unavailable", "14.2s"]);
   expect(contextText({ enabled: false, count: 3 })).toBe("Raw");
 });

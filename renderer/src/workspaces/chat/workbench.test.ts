@@ -145,7 +145,9 @@ test("a private turn needs no account and is shaped on this computer", async () 
   );
   await sendChatTurn("Which joists?");
   const { sessionId } = state();
-  expect(sent("primaryStage.dispatch")).toEqual([{ question: "Which joists?", projectId: "p1", contextEnabled: true, sessionId }]);
+  expect(sent("primaryStage.dispatch")).toEqual([
+    { question: "Which joists?", projectId: "p1", contextEnabled: true, sessionId },
+  ]);
   expect(state().thread[1]?.meta).toMatchObject({
     usage: { inputTokens: 640, costUsd: 0.0016 },
     context: { enabled: true, count: 2 },
