@@ -43,6 +43,9 @@ const PAGES: Record<string, string> = {
       document.querySelector("button").outerHTML = '<a href="/thanks">Order tea</a>';
       fetch("/changed");
     });</script>`,
+  "shop.example/hangs": `<title>Hangs</title><script>
+    fetch("/signal").then(() => { const request = new XMLHttpRequest(); request.open("GET", "/hanging", false); request.send(); for (;;); });</script>`,
+  "shop.example/long": `<title>Long</title><p>${"Tea. ".repeat(5_000)}</p><a href="/tea">Green tea</a>`,
   "pay.example/": "<title>Till</title>",
   "offers.example/": "<title>Offers</title><p>Two for one</p>",
 };
@@ -263,6 +266,27 @@ test("an agent that is stopped in the daemon takes its question with it", async 
     const { prompt, paneVisible } = await browser.provider.getState();
     expect([prompt, paneVisible]).toEqual([undefined, false]);
   });
+});
+
+test("a hung page is left for a new tab, and a long one still shows its elements", async () => {
+  const first = await work(["navigate", { url: "http://shop.example/hangs" }]);
+  await choose("once", { kind: "site" });
+  await first.ended;
+  signal();
+  await vi.waitFor(() => expect(served).toContain("shop.example/hanging"));
+
+  const { results } = await work(["navigate", { url: "http://shop.example/long" }]);
+  await choose("once", { kind: "site" });
+  expect(await results).toMatchObject([
+    {
+      ok: true,
+      state: {
+        title: "Long",
+        text: expect.stringMatching(/^Tea.*cut here]$/),
+        elements: [{ label: "Green tea" }],
+      },
+    },
+  ]);
 });
 
 test("the user takes over, hands back and stops a page that never finishes", async () => {

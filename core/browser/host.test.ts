@@ -48,6 +48,7 @@ function createPage(onOpenWindow: (url: string) => void): FakePage {
       await onLoad(page, url);
       page.url = url;
     },
+    responds: async () => true,
     getURL: () => page.url,
     getTitle: () => "A page",
     isGone: () => page.gone,

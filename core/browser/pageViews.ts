@@ -1,4 +1,5 @@
 /** The pages of the agent browser: isolated from everything else, laid over the middle of the window's pane. */
+import { setTimeout as delay } from "node:timers/promises";
 import type { LoadError, Rect, ShellWindow, View } from "../shell/types.ts";
 import { PAGE_SCRIPT } from "./page/pageScript.ts";
 import type { CreatePageView, PageView } from "./types.ts";
@@ -11,6 +12,7 @@ export const PANE_LAYOUT = { width: 560, headerHeight: 96, footerHeight: 280 };
 
 const ISOLATED_WORLD = 1_001;
 const QUIET_MS = 400;
+const RESPONSE_MS = 3_000;
 const ABORTED = -3;
 
 export function paneBounds(content: { width: number; height: number }): Rect {
@@ -86,6 +88,15 @@ export function createPageViewFactory({ createView, getWindow }: PageViewFactory
       getURL: view.url,
       getTitle: view.title,
       isGone: view.destroyed,
+      responds: () =>
+        Promise.race([
+          // A failure is an answer too.
+          view.evaluate("0", ISOLATED_WORLD).then(
+            () => true,
+            () => true,
+          ),
+          delay(RESPONSE_MS, false, { ref: false }),
+        ]),
       readPage: () => call("readPage"),
       describeTarget: (target) => call("describeTarget", target),
       applyAction: (target, action, args = {}, seen = undefined) =>

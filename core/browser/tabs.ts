@@ -95,6 +95,10 @@ export function createTabs({ createView, onOpenWindow, onChange }: TabsOptions) 
         title: view.getTitle(),
         active: tabId === activeId,
       })),
+    close({ tabId, view }: Tab): void {
+      tabs.delete(tabId);
+      view.close();
+    },
     closeAll(): void {
       for (const { view } of tabs.values()) {
         try {

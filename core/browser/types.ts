@@ -46,6 +46,8 @@ export interface PageView {
   getTitle(): string;
   /** The page is gone and can't be loaded again. */
   isGone(): boolean;
+  /** False for a page whose script keeps it from answering. */
+  responds(): Promise<boolean>;
   readPage(): Promise<unknown>;
   describeTarget(target: string): Promise<ElementDescription | null | undefined>;
   applyAction(

@@ -2,7 +2,8 @@
 
 const SYSTEM_FOLDERS = ["c:/windows", "/etc", "/proc", "/sys", "/dev", "/boot", "/root"];
 const CREDENTIAL_FOLDERS = [".ssh", ".aws", ".gnupg", ".kube", ".azure", ".docker"];
-const CREDENTIAL_FILE = /^(id_.*|\.env(\..*)?|\.npmrc|credentials(\.json)?|.*\.(pem|key|p12|pfx))$/is;
+const CREDENTIAL_FILE =
+  /^(id_.*|\.env(\..*)?|\.npmrc|[._]netrc|\.git-credentials|credentials(\.json)?|.*\.(pem|key|p12|pfx))$/is;
 
 /** One folder's name, whatever its case. */
 export const isCredentialFolder = (name: string): boolean => CREDENTIAL_FOLDERS.includes(name.toLowerCase());

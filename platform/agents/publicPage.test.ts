@@ -6,6 +6,7 @@ import { readableText } from "./readableText.ts";
 
 const server = createServer((request, response) => {
   const moved: Record<string, string> = {
+    "/nowhere": "http://",
     "/moved": "/page",
     "/inside": "http://10.0.0.1/",
     "/loop": "/loop",
@@ -40,6 +41,7 @@ test("a page is read as text, also where it has moved to, and no further than it
   expect(asked).toEqual(["/moved", "/page"]);
   expect(await read("/long")).toBe("Long");
   await expect(read("/missing")).rejects.toThrow(/could not be read/);
+  await expect(read("/nowhere")).rejects.toMatchObject({ code: "PAGE_UNAVAILABLE" });
   await expect(read("/inside")).rejects.toThrow(/public web/);
   await expect(read("/loop")).rejects.toThrow(/without end/);
 });

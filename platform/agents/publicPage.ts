@@ -41,6 +41,7 @@ function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction, maxLen
       const { statusCode = 0, headers } = response;
       if (statusCode >= 300 && statusCode < 400 && headers.location) {
         response.destroy();
+        if (!URL.canParse(headers.location, url.href)) return reject(new Error("a redirect to no address"));
         return resolve({ text: "", movedTo: new URL(headers.location, url).href });
       }
       if (statusCode !== 200) {

@@ -46,7 +46,6 @@ export function createLocalHttp(options: {
     try {
       const path = await findFolder(asRecord(await readBody(request)).path, home);
       const { written } = await importHistory({ path, history });
-      await history.indexNew();
       return { count: written };
     } catch (failure) {
       return { error: messageOf(failure) };

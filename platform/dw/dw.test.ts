@@ -1,7 +1,15 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
@@ -180,7 +188,7 @@ test.each(exports)("an export of %s", async (vendor, name, content, messages) =>
   expect(spoken()).toEqual([[vendor, title, messages]]);
 });
 
-test("an archive, without credentials, once, and never again after a removal", async () => {
+test("an archive, without credentials, once, and again after a removal", async () => {
   const secret = `sk-${"a1B2".repeat(8)}`;
   const archive = new ZipWriter(new Uint8ArrayWriter());
   const keyed = JSON.stringify([chatgpt]).replace("Why?", `Is ${secret} safe? Ask ada@example.com.`);
@@ -196,12 +204,79 @@ test("an archive, without credentials, once, and never again after a removal", a
   expect(JSON.stringify(spoken())).toContain("ada@example.com");
   expect(await importHistory({ path, history })).toMatchObject({ written: 0 });
 
-  expect(history.search({ query: "safe", limit: 9 }).total).toBe(0);
-  expect(await history.indexNew()).toBe(1);
   expect(history.search({ query: "saf", limit: 9 }).total).toBe(1);
   expect(history.remove({ tool: "chatgpt" })).toBe(1);
-  expect(await importHistory({ path, history })).toMatchObject({ written: 0 });
-  expect(spoken()).toEqual([]);
+  expect(await importHistory({ path, history })).toMatchObject({ written: 1, indexed: 1 });
+  expect(spoken()).toEqual([["chatgpt", "Geese", [expect.stringContaining("safe?"), "assistant: Because."]]]);
+});
+
+test("a newer export adds what is new to a known conversation, and only what the user saw", async () => {
+  await importHistory({ path: file("old.json", [chatgpt]), history });
+  const said = (role: string, text: string, more = {}) => ({
+    author: { role },
+    content: { parts: [text] },
+    ...more,
+  });
+  const mapping = {
+    ...chatgpt.mapping,
+    e: node("e", "d", [], said("user", "And on AWS?")),
+    f: node("f", "e", [], said("assistant", '{"query":"AWS"}', { recipient: "web" })),
+    g: node("g", "f", [], said("tool", "Ten results")),
+    h: node("h", "g", [], {
+      author: { role: "assistant" },
+      content: { content_type: "reasoning_recap", content: "Thought for 4s" },
+    }),
+    i: node("i", "h", [], said("assistant", "我想去东京旅行")),
+  };
+  const path = file("new.json", [{ ...chatgpt, mapping, current_node: "i" }]);
+  expect(await importHistory({ path, history })).toMatchObject({ written: 1, stats: { totalMessages: 2 } });
+  expect(spoken()).toEqual([
+    ["chatgpt", "Geese", [...talk, "user: And on AWS?", "assistant: 我想去东京旅行"]],
+  ]);
+  for (const query of ["AWS", "东京"]) {
+    expect(history.search({ query, limit: 9 }).total, query).toBe(1);
+    expect(history.related(query, 9), query).toMatchObject([{ passage: expect.stringContaining(query) }]);
+  }
+});
+
+const nested = [
+  {
+    isCreatedByUser: true,
+    text: "Why?",
+    children: [
+      { sender: "GPT", text: "Old." },
+      { sender: "GPT", text: "Because.", content: [], children: [] },
+    ],
+  },
+];
+const yamlNote = "# Geese\n\nMy settings:\n\n```yaml\nmodel:\n  name: x\n```\n\nDone.";
+test.each<[name: string, content: unknown, messages: string[]]>([
+  ["tree.json", { conversationId: "l", title: "Geese", messagesTree: nested }, talk],
+  ["children.json", { conversationId: "l", title: "Geese", messages: nested }, talk],
+  ["marked.json", `\uFEFF${JSON.stringify([chatgpt])}`, talk],
+  ["note.md", yamlNote, [`user: ${yamlNote}`]],
+  [
+    "Geese.md",
+    "---\nmodel:\n---\nFrom Monday.\n\nUser:\nWhy?\n\nAI:\nBecause.",
+    ["user: ---\nmodel:\n---\nFrom Monday.", ...talk],
+  ],
+])("%s is read whole, also beside a file that is no database", async (name, content, messages) => {
+  const path = mkdtempSync(join(folder, "export-"));
+  file(join(basename(path), name), content);
+  file(join(basename(path), "Thumbs.db"), "no database at all".repeat(99));
+  await importHistory({ path, history });
+  expect(spoken()).toEqual([[expect.any(String), "Geese", messages]]);
+});
+
+test("an archive of more than 2 GiB is read from its file", async () => {
+  const archive = new ZipWriter(new Uint8ArrayWriter());
+  await archive.add("conversations.json", new TextReader(JSON.stringify([chatgpt])));
+  // A hole in front of the archive takes no room on the disk.
+  const path = file("large.zip", "");
+  truncateSync(path, 2_300_000_000);
+  appendFileSync(path, await archive.close());
+  expect(await importHistory({ path, history })).toMatchObject({ written: 1 });
+  rmSync(path);
 });
 
 const dw = (args: string[], options: { home: string; input?: string; cwd?: string }) =>

@@ -11,8 +11,7 @@ const MERGED_PAGES = 64;
 /** Works on the tables of the history. */
 export function createForgetting(db: Database) {
   db.exec(`
-    -- What was removed does not come back with the next import of the same export.
-    CREATE TABLE IF NOT EXISTS removed_conversations (id TEXT PRIMARY KEY) STRICT;
+    DROP TABLE IF EXISTS removed_conversations;
     -- Those whose messages are still on the disk.
     CREATE TABLE IF NOT EXISTS unwiped_conversations (id TEXT PRIMARY KEY) STRICT;
   `);
@@ -21,7 +20,6 @@ export function createForgetting(db: Database) {
   const remove = db.transaction((ids: readonly string[]) => {
     for (const change of [
       `DELETE FROM conversations WHERE id IN (${each})`,
-      `INSERT OR IGNORE INTO removed_conversations ${each}`,
       `INSERT OR IGNORE INTO unwiped_conversations ${each}`,
     ])
       db.prepare(change).run(JSON.stringify(ids));

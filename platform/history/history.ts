@@ -1,7 +1,6 @@
 /**
  * The one local history of the user's conversations with models: chats of the desktop, captured ones and
- * imported ones. The command-line tool writes imports into the same tables; they are found by search once
- * `indexNew` has run.
+ * imported ones. The command-line tool writes imports into the same tables; an import ends with `indexNew`.
  */
 import { createYielder } from "../../core/shared/yielder.ts";
 import type { Database } from "../database.ts";
@@ -105,12 +104,37 @@ const searchTerms = (query: string): string =>
     .map((word, at, words) => `"${word}"${at === words.length - 1 ? "*" : ""}`)
     .join(" ");
 
-/** Short words say nothing about what a question is about. */
-const topicTerms = (question: string): string =>
-  [...new Set(wordsOf(question.toLowerCase()).filter((word) => word.length > 3))]
+/** Short words say little about what a question is about, unless there are no others. */
+function topicTerms(question: string): string {
+  const words = [...new Set(wordsOf(question.toLowerCase()))];
+  const long = words.filter((word) => word.length > 3);
+  return (long.length > 0 ? long : words)
     .slice(0, 30)
     .map((word) => `"${word}"`)
     .join(" OR ");
+}
+
+/** The words of a question that only a look into the text finds. */
+const unspacedWordsOf = (question: string): string[] =>
+  [...new Intl.Segmenter(undefined, { granularity: "word" }).segment(question)]
+    .map(({ segment }) => segment)
+    .filter((word) => isUnspaced(word) && (word.length > 1 || word === question.trim()))
+    .slice(0, 30);
+
+/** A message is known by its time, else by its words; placeholders are numbered anew in each import. */
+const messageKey = ({ role, content, timestamp }: ConversationMessage) =>
+  `${role} ${timestamp ?? content.replace(/(\[[A-Z_]+)_\d+\]/g, "$1]")}`;
+
+function withoutKnown(messages: readonly ConversationMessage[], known: readonly ConversationMessage[]) {
+  const counts = new Map<string, number>();
+  for (const key of known.map(messageKey)) counts.set(key, (counts.get(key) ?? 0) + 1);
+  return messages.filter((message) => {
+    const key = messageKey(message);
+    const left = counts.get(key) ?? 0;
+    counts.set(key, left - 1);
+    return left <= 0;
+  });
+}
 
 export type History = ReturnType<typeof createHistory>;
 
@@ -178,17 +202,24 @@ export function createHistory(db: Database) {
   return {
     append,
 
-    /** Takes over one conversation of an export; false when it is known already or was removed by the user. */
+    /** Takes over what is new in one conversation of an export; answers how many messages that were. */
     importConversation: db.transaction((head, messages) => {
-      if (db.prepare("SELECT 1 FROM removed_conversations WHERE id = ?").get(head.id)) return false;
-      const { changes } = db
-        .prepare("INSERT OR IGNORE INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0)")
-        .run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
-      if (changes === 0) return false;
-      for (const { role, content, timestamp } of messages)
-        insertMessage.run(head.id, role, content, timestamp ?? null);
-      return true;
-    }) as Store<boolean>,
+      forgetting.wipe(head.id);
+      const fresh = withoutKnown(messages, get(head.id)?.messages ?? []);
+      if (fresh.length === 0) return 0;
+      const isIndexed = db
+        .prepare(
+          `INSERT INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0)
+           ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp) RETURNING indexed`,
+        )
+        .pluck()
+        .get(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
+      for (const { role, content, timestamp } of fresh) {
+        const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
+        if (isIndexed) index.run(lastInsertRowid, content);
+      }
+      return fresh.length;
+    }) as Store<number>,
 
     /** Makes imported conversations searchable; answers how many were new. Others are served in between. */
     async indexNew(): Promise<number> {
@@ -236,15 +267,23 @@ export function createHistory(db: Database) {
     related(question: string, limit: number, exceptId = ""): Finding[] {
       const terms = topicTerms(question);
       if (terms === "") return [];
+      const words = unspacedWordsOf(question);
+      const hits = `SELECT * FROM (SELECT rowid, rank FROM message_index WHERE message_index MATCH $terms ORDER BY rank LIMIT 200)${
+        words.length > 0
+          ? ` UNION ALL SELECT * FROM (
+               SELECT key, -(SELECT count(*) FROM json_each($words) WHERE instr(content, value) > 0) AS rank
+               FROM messages WHERE rank < 0 ORDER BY rank LIMIT 200)`
+          : ""
+      }`;
       const rows = db
         .prepare<unknown[], Row>(
           `SELECT ${SUMMARY}, passage FROM conversations JOIN (
              SELECT messages.conversation AS found, messages.content AS passage, min(hit.rank) AS nearness
-             FROM (SELECT rowid, rank FROM message_index WHERE message_index MATCH $terms ORDER BY rank LIMIT 200) AS hit
+             FROM (${hits}) AS hit
              JOIN messages ON messages.key = hit.rowid GROUP BY messages.conversation
            ) ON found = id WHERE id <> $exceptId ORDER BY nearness LIMIT $limit`,
         )
-        .all({ terms, limit, exceptId });
+        .all({ terms, words: JSON.stringify(words), limit, exceptId });
       return rows.map((row) => ({ ...summaryOf(row), passage: row.passage ?? "" }));
     },
 

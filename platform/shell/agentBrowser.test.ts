@@ -1,3 +1,5 @@
+import { createSocket } from "node:dgram";
+import { once } from "node:events";
 import { createServer, type Server } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
@@ -7,6 +9,7 @@ import type { WindowControl } from "./window.ts";
 
 const PARTITION = "persist:agent-browser";
 const PUBLIC = "93.184.216.34";
+const UNREACHABLE = "2606:2800:220:1::1";
 const shop = `<!doctype html><title>Shop</title><style>body { background: #0a0 }</style>
   <input id="search" style="position:absolute;left:20px;top:20px;width:200px;height:30px">
   <a id="window" href="http://other.example/offer" target="_blank">Offer</a>`;
@@ -26,6 +29,9 @@ beforeAll(async () => {
   site = createServer((request, response) => {
     response.setHeader("content-type", "text/html");
     if (request.url === "/leave") response.writeHead(302, { location: "http://intranet.example/" });
+    if (request.url === "/large-headers") response.setHeader("link", "x".repeat(18_000));
+    if (request.url === "/wrong-status")
+      return void request.socket.end("HTTP/1.1 099 Odd\r\nContent-Length: 0\r\n\r\n");
     response.end(shop);
   });
   site.on("upgrade", (_request, socket) => {
@@ -44,7 +50,7 @@ beforeAll(async () => {
         },
         connect(_port, address) {
           connected.push(address);
-          return connect(port, "127.0.0.1");
+          return connect(address === UNREACHABLE ? 1 : port, "127.0.0.1");
         },
       },
     },
@@ -119,7 +125,32 @@ test("gives no way past the rules to a web socket", async () => {
     })`);
   expect(await open("ws://127.0.0.1:1/")).toBe("refused");
   expect(await open("ws://changing.example/")).toBe("refused");
+  // This allows the host and port; the tunnel of a web socket would look the same to the proxy.
+  await view.evaluate("fetch('https://changing.example/').catch(() => {})");
+  expect(await open("ws://changing.example:443/")).toBe("refused");
   expect(upgrades).toBe(0);
+});
+
+test("sends nothing over UDP", async () => {
+  const packets: unknown[] = [];
+  const stun = createSocket("udp4").on("message", (packet) => packets.push(packet));
+  await new Promise<void>((resolve) => stun.bind(0, "127.0.0.1", resolve));
+  const gathered = view.evaluate(`new Promise((resolve) => {
+    const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${stun.address().port}" }] });
+    peer.onicegatheringstatechange = () => peer.iceGatheringState === "complete" && resolve();
+    peer.createDataChannel("x");
+    peer.setLocalDescription();
+  })`);
+  await Promise.race([gathered, once(stun, "message")]);
+  stun.close();
+  expect(packets).toEqual([]);
+});
+
+test("reaches a site by its second address, with large headers, and outlasts a wrong status", async () => {
+  addresses = [UNREACHABLE, PUBLIC];
+  await view.load({ url: "http://dual.example/large-headers" });
+  expect(view.title()).toBe("Shop");
+  expect(await view.evaluate("fetch('/wrong-status').then(({ status }) => status)")).toBe(502);
 });
 
 test("opens no window but says which one the page wanted", async () => {

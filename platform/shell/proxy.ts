@@ -6,6 +6,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, request } from "node:http";
 import { type AddressInfo, connect as connectSocket, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
+import { connectToAny } from "./connectToAny.ts";
 
 export interface WayOut {
   readonly port: number;
@@ -19,6 +20,8 @@ export interface ProxyOptions {
 }
 
 const OWN_HEADERS = ["proxy-authorization", "proxy-connection"];
+/** As much as Chromium itself takes. */
+const maxHeaderSize = 256 * 1_024;
 
 export async function startProxy({ addressesOf, connect = connectSocket }: ProxyOptions): Promise<WayOut> {
   const login = { username: "corvane", password: randomBytes(24).toString("base64url") };
@@ -30,7 +33,14 @@ export async function startProxy({ addressesOf, connect = connectSocket }: Proxy
     return given.length === wanted.length && timingSafeEqual(given, wanted);
   };
 
-  const server = createServer((incoming, answer) => {
+  /** Undefined when no request to the origin was allowed. */
+  function connectTo(url: URL | null, defaultPort: number): Promise<Socket> | undefined {
+    const addresses = url && addressesOf(url.origin);
+    if (!addresses) return undefined;
+    return connectToAny(addresses, (address) => connect(Number(url.port) || defaultPort, address));
+  }
+
+  const server = createServer({ maxHeaderSize }, (incoming, answer) => {
     if (!isBrowser(incoming)) {
       answer.writeHead(407, { "proxy-authenticate": 'Basic realm="Corvane"' }).end();
       return;
@@ -39,26 +49,38 @@ export async function startProxy({ addressesOf, connect = connectSocket }: Proxy
       if (answer.headersSent) answer.destroy();
       else answer.writeHead(502).end();
     };
-    const url = URL.canParse(incoming.url ?? "") ? new URL(incoming.url ?? "") : undefined;
-    const address = url && addressesOf(url.origin)?.[0];
-    if (!address) return refuse();
+    const url = URL.parse(incoming.url ?? "");
+    const connecting = connectTo(url, 80);
+    if (!url || !connecting) return refuse();
     const headers = Object.fromEntries(
       Object.entries(incoming.headers).filter(([name]) => !OWN_HEADERS.includes(name)),
     );
-    const outgoing = request({
-      method: incoming.method,
-      path: url.pathname + url.search,
-      headers,
-      createConnection: () => connect(Number(url.port) || 80, address),
-    });
-    outgoing.on("error", refuse);
-    outgoing.on("response", (response) => {
-      answer.writeHead(response.statusCode ?? 502, response.headers);
-      response.pipe(answer);
-      response.on("error", refuse);
-    });
-    answer.on("close", () => outgoing.destroy());
-    incoming.pipe(outgoing);
+    connecting
+      .then((remote) => {
+        if (answer.destroyed) return void remote.destroy();
+        answer.on("close", () => remote.destroy());
+        const path = url.pathname + url.search;
+        const outgoing = request({
+          method: incoming.method,
+          path,
+          headers,
+          maxHeaderSize,
+          createConnection: () => remote,
+        });
+        outgoing.on("error", refuse);
+        outgoing.on("response", (response) => {
+          response.on("error", refuse);
+          try {
+            answer.writeHead(response.statusCode ?? 502, response.headers);
+          } catch {
+            // Node.js reads statuses and headers that it refuses to write.
+            return refuse();
+          }
+          response.pipe(answer);
+        });
+        incoming.pipe(outgoing);
+      })
+      .catch(refuse);
   });
 
   const tunnels = new Set<Duplex>();
@@ -68,23 +90,22 @@ export async function startProxy({ addressesOf, connect = connectSocket }: Proxy
       client.end([`HTTP/1.1 ${status}`, "Content-Length: 0", ...headers, "", ""].join("\r\n"));
     if (!isBrowser(incoming))
       return deny("407 Proxy Authentication Required", 'Proxy-Authenticate: Basic realm="Corvane"');
-    const target = `https://${incoming.url}`;
-    const url = URL.canParse(target) ? new URL(target) : undefined;
-    const address = url && addressesOf(url.origin)?.[0];
-    if (!address) return deny("403 Forbidden");
-    const remote = connect(Number(url.port) || 443, address);
+    const connecting = connectTo(URL.parse(`https://${incoming.url}`), 443);
+    if (!connecting) return deny("403 Forbidden");
     tunnels.add(client);
-    remote.once("connect", () => {
-      client.write("HTTP/1.1 200 OK\r\n\r\n");
-      remote.write(head);
-      remote.pipe(client);
-      client.pipe(remote);
-    });
-    remote.on("error", () => client.destroy());
-    client.on("close", () => {
-      tunnels.delete(client);
-      remote.destroy();
-    });
+    client.on("close", () => tunnels.delete(client));
+    connecting.then(
+      (remote) => {
+        if (client.destroyed) return void remote.destroy();
+        remote.on("error", () => client.destroy());
+        client.on("close", () => remote.destroy());
+        client.write("HTTP/1.1 200 OK\r\n\r\n");
+        remote.write(head);
+        remote.pipe(client);
+        client.pipe(remote);
+      },
+      () => client.destroy(),
+    );
   });
 
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

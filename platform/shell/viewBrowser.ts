@@ -56,11 +56,14 @@ export function createViewBrowser(options: ViewBrowserOptions): ViewBrowser {
         passwordStore: await passwordStore(),
         flags: [
           "--no-startup-window",
-          `--proxy-server=http://127.0.0.1:${proxy.port}`,
+          // Web sockets prefer a SOCKS proxy. Ours speaks no SOCKS, so they fail instead of passing as https.
+          `--proxy-server=${["http", "https", "socks"].map((kind) => `${kind}=127.0.0.1:${proxy.port}`).join(";")}`,
           "--proxy-bypass-list=<-loopback>",
           // Nothing may pass beside the proxy.
           "--disable-quic",
           "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
+          // Newer versions of Chromium follow only this spelling.
+          "--webrtc-ip-handling-policy=disable_non_proxied_udp",
           "--disable-features=LocalNetworkAccessChecks,AsyncDns,DnsOverHttps",
         ],
       });

@@ -77,7 +77,7 @@ export function createDataPortabilityProvider({
         imported: countOf(output.written),
         messageCount: countOf(asRecord(output.stats).totalMessages),
         redactions: findings.reduce<number>((sum, finding) => sum + countOf(asRecord(finding).count), 0),
-        indexed: countOf(indexed),
+        indexed: countOf(output.indexed) + countOf(indexed),
         filename: basename(path).slice(0, FILE_NAME_MAX),
       };
     },

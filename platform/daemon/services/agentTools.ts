@@ -3,7 +3,7 @@
 import type { Action, Actions } from "./actions.ts";
 import { needsConfirmation } from "./actions.ts";
 import type { Privacy } from "./privacy.ts";
-import type { Repositories } from "./repositories.ts";
+import type { PartlyRead, Repositories } from "./repositories.ts";
 import type { ToolHost } from "./toolHost.ts";
 
 export interface AgentTool {
@@ -40,6 +40,14 @@ export function createAgentTools(options: {
 }) {
   const { actions, repositories, toolHost, privacy } = options;
 
+  /** Keyed by the run's signal, so that it goes with the run. */
+  const partlyReadByRun = new WeakMap<AbortSignal, PartlyRead>();
+  function partlyReadOf({ signal }: { signal: AbortSignal }): PartlyRead {
+    const partlyRead = partlyReadByRun.get(signal) ?? new Map();
+    partlyReadByRun.set(signal, partlyRead);
+    return partlyRead;
+  }
+
   const ofAction = (action: Action): AgentTool => ({
     name: action.name,
     description: action.description,
@@ -64,11 +72,17 @@ export function createAgentTools(options: {
       },
       {
         name: "read_file",
-        description: "Read a text file.",
-        input: example,
+        description: "Read a text file. A long one comes in pieces.",
+        input: `{"path": "${names[0]}/…", "offset": 0}`,
         sideEffects: ["file_read"],
         needsApproval: false,
-        run: async ({ path }) => ({ content: await repositories.read(path) }),
+        async run({ path, offset }, run) {
+          const { content, nextOffset } = await repositories.read(path, offset, partlyReadOf(run));
+          return {
+            content,
+            ...(nextOffset && { cut: `The file goes on. Read on with "offset": ${nextOffset}.` }),
+          };
+        },
       },
       {
         name: "write_file",
@@ -76,8 +90,8 @@ export function createAgentTools(options: {
         input: `{"path": "${names[0]}/…", "content": "the whole text"}`,
         sideEffects: ["file_write"],
         needsApproval: true,
-        async run({ path, content }) {
-          await repositories.write(path, content);
+        async run({ path, content }, run) {
+          await repositories.write(path, content, partlyReadOf(run));
           return { ok: true };
         },
       },

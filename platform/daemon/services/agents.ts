@@ -7,6 +7,7 @@ import { asRecord } from "../../../common/normalise.ts";
 import { parseWorkDeepLink, type WorkRef } from "../../../core/runtime/work/workLinks.ts";
 import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
+import { writeToolResult } from "../../agents/toolResult.ts";
 import { isoDate, refuse } from "../../commands.ts";
 import type { Database } from "../../database.ts";
 import type { History } from "../../history/history.ts";
@@ -39,7 +40,6 @@ export type RunEvent =
   | { readonly name: "agent.approval.required"; readonly run: AgentRun; readonly approval: Approval };
 
 const MAX_STEPS = 40;
-const RESULT_MAX = 12_000;
 const APPROVABLE_MAX = 60_000;
 const KEPT_RUNS = 200;
 /** What an agent remembers of its own steps; an even number, so that it begins with a result. */
@@ -170,7 +170,7 @@ export function createAgents(options: {
         return typeof reply.answer === "string" ? reply.answer : answer.content;
       const result = await callTool(work, offered, reply);
       messages.push({ role: "user", content: prompt }, { role: "assistant", content: answer.content });
-      prompt = `Result of ${reply.tool}:\n${JSON.stringify(result ?? null).slice(0, RESULT_MAX)}`;
+      prompt = `Result of ${reply.tool}:\n${writeToolResult(result)}`;
       stored.put(run.runId, run);
     }
     throw refuse("STEP_LIMIT", "The agent did not reach its goal in the steps that it has.");

@@ -2,16 +2,52 @@
  * The folders that the user has granted to work on this computer, and what an agent can do there: look, read
  * and write. Credentials and the repository's own records stay out of reach.
  */
-import { readdir, readFile, stat } from "node:fs/promises";
-import { basename } from "node:path";
-import { asRecord, cutText } from "../../../common/normalise.ts";
+import { randomUUID } from "node:crypto";
+import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { basename, dirname, relative, sep } from "node:path";
+import { asRecord, cutText, looseNumber } from "../../../common/normalise.ts";
 import { createGrantStore } from "../../../core/runtime/work/workGrants.ts";
-import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import { isCredentialFile, isCredentialFolder } from "../../../core/shared/sensitivePaths.ts";
+import { RESULT_MAX } from "../../agents/toolResult.ts";
 import { refuse } from "../../commands.ts";
 
-const READ_MAX = 60_000;
+/** One read gives at most this much, measured as JSON, so that it reaches the model whole. */
+const READ_MAX = RESULT_MAX - 1_000;
 const LISTED = 500;
+/** What files and folders of a repository usually have; the daemon's own are for their owner alone. */
+const NEW_FILE_MODE = 0o644;
+const NEW_FOLDER_MODE = 0o755;
+
+/** How far a run has read each file that it has not read to the end. */
+export type PartlyRead = Map<string, number>;
+
+async function ensureFolder(folder: string): Promise<void> {
+  const firstMade = await mkdir(folder, { recursive: true });
+  if (firstMade === undefined) return;
+  for (let made = folder; made.length >= firstMade.length; made = dirname(made))
+    await chmod(made, NEW_FOLDER_MODE);
+}
+
+/** Replaces the file at once, and keeps its mode. */
+async function replaceFile(file: string, content: string): Promise<void> {
+  await ensureFolder(dirname(file));
+  const mode = await stat(file).then(
+    (info) => info.mode & 0o777,
+    () => NEW_FILE_MODE,
+  );
+  const temporary = `${file}.${randomUUID()}.part`;
+  try {
+    await writeFile(temporary, content, { flag: "wx" });
+    await chmod(temporary, mode);
+    await rename(temporary, file);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+}
+
+const isOutOfReach = (parts: readonly string[]) =>
+  parts.some((part) => part.toLowerCase() === ".git" || isCredentialFolder(part)) ||
+  isCredentialFile(parts.at(-1) ?? "");
 
 export type Repositories = ReturnType<typeof createRepositories>;
 
@@ -26,11 +62,16 @@ export function createRepositories() {
       .filter(Boolean);
     const grant = grants.list().find(({ label }) => label === name);
     if (!grant) throw refuse("PATH_FORBIDDEN", "That path lies in none of the granted folders.");
-    if (parts.includes(".git") || parts.some(isCredentialFolder) || isCredentialFile(parts.at(-1) ?? ""))
-      throw refuse("PATH_FORBIDDEN", "Credentials and version control records are out of reach.");
-    return grants.resolveWithinGrant(grant.id, parts.join("/")).catch(() => {
+    const [root, real] = await Promise.all([
+      grants.resolveWithinGrant(grant.id),
+      grants.resolveWithinGrant(grant.id, parts.join("/")),
+    ]).catch(() => {
       throw refuse("PATH_FORBIDDEN", "That path leads out of the granted folder.");
     });
+    // The real path counts: dots and links can lead an innocent name to a credential.
+    if (isOutOfReach(parts) || isOutOfReach(relative(root, real).split(sep)))
+      throw refuse("PATH_FORBIDDEN", "Credentials and version control records are out of reach.");
+    return real;
   }
 
   return {
@@ -56,15 +97,35 @@ export function createRepositories() {
       const entries = await readdir(await place(path), { withFileTypes: true });
       return entries.slice(0, LISTED).map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name));
     },
-    async read(path: unknown): Promise<string> {
+    /** A long file comes in pieces; `nextOffset` says where the next one begins. */
+    async read(path: unknown, offset: unknown, partlyRead: PartlyRead) {
       const file = await place(path);
       if (!(await stat(file)).isFile()) throw refuse("NOT_A_FILE", "That is no file.");
       const content = await readFile(file);
       if (content.includes(0)) throw refuse("NOT_A_TEXT", "That file holds no text.");
-      return content.toString("utf8").slice(0, READ_MAX);
+      const text = content.toString("utf8");
+      const start = Math.floor(looseNumber(offset, 0, text.length));
+      let piece = text.slice(start, start + READ_MAX);
+      while (JSON.stringify(piece).length > READ_MAX) piece = piece.slice(0, Math.floor(piece.length * 0.9));
+      const end = start + piece.length;
+
+      // A piece after a gap does not count as read.
+      const known = partlyRead.get(file) ?? 0;
+      const readUpTo = start <= known ? Math.max(known, end) : known;
+      if (readUpTo < text.length) partlyRead.set(file, readUpTo);
+      else partlyRead.delete(file);
+      return { content: piece, nextOffset: end < text.length ? end : undefined };
     },
-    async write(path: unknown, content: unknown): Promise<void> {
-      await writeOwnerFile(await place(path), cutText(content, 1_000_000));
+    async write(path: unknown, content: unknown, partlyRead: PartlyRead): Promise<void> {
+      const file = await place(path);
+      if (typeof content !== "string")
+        throw refuse("NO_CONTENT", 'The whole text of the file goes into "content".');
+      if (partlyRead.has(file))
+        throw refuse(
+          "PARTLY_READ",
+          `Nothing was written: you have seen only a part of this file, and the rest would be lost. Read on from offset ${partlyRead.get(file)}.`,
+        );
+      await replaceFile(file, content);
     },
   };
 }

@@ -5,14 +5,13 @@ import { resolve } from "node:path";
 import { Readable } from "node:stream";
 import { json as readJson } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
+import { writeCsvRow } from "../../../common/csv.ts";
 import type { Conversation, ConversationSummary } from "../../history/history.ts";
 import { type Command, withHistory } from "../command.ts";
 
 type Conversations = Iterable<Conversation>;
 
 const dateOf = (timestamp: number) => new Date(timestamp).toISOString();
-/** As RFC 4180 has it. */
-const cell = (value: string) => (/[",\r\n]/.test(value) ? `"${value.replaceAll('"', '""')}"` : value);
 
 const FORMATS: Record<string, (conversations: Conversations) => Iterable<string>> = {
   *json(conversations) {
@@ -30,7 +29,7 @@ const FORMATS: Record<string, (conversations: Conversations) => Iterable<string>
       for (const { role, timestamp = "", content } of messages) {
         const { id, tool, title } = summary;
         const cells = [id, tool, title, dateOf(summary.timestamp), role, timestamp, content];
-        yield `${cells.map(cell).join(",")}\r\n`;
+        yield writeCsvRow(cells);
       }
   },
   *markdown(conversations) {

@@ -1,7 +1,7 @@
 /** The documents behind the path that the user has picked: a file, a folder, an archive or a database. */
-import { readdir, readFile, stat } from "node:fs/promises";
+import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
-import { TextWriter, Uint8ArrayReader, ZipReader } from "@zip.js/zip.js";
+import { Reader, TextWriter, ZipReader } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { asRecord, parseJson } from "../../../common/normalise.ts";
 
@@ -29,7 +29,8 @@ function parse(source: string): unknown {
   return "role" in asRecord(items[0]) ? { messages: items } : items;
 }
 
-function documentOf(name: string, source: string): ImportDocument | undefined {
+function documentOf(name: string, content: string): ImportDocument | undefined {
+  const source = content.replace(/^\uFEFF/, "");
   const kind = extname(name).toLowerCase();
   if (MARKDOWN.includes(kind)) return { name: basename(name, kind), value: source, markdown: true };
   if (kind !== ".json" && kind !== ".jsonl") return undefined;
@@ -56,13 +57,35 @@ function fromDatabase(path: string): unknown {
       }));
     }
     return undefined;
+  } catch (failure) {
+    // Other programs use the same endings, as in Thumbs.db.
+    if ((failure as { code?: unknown }).code === "SQLITE_NOTADB") return undefined;
+    throw failure;
   } finally {
     db.close();
   }
 }
 
-async function* fromArchive(path: string): AsyncGenerator<ImportDocument> {
-  const archive = new ZipReader(new Uint8ArrayReader(await readFile(path)));
+/** Reads an archive piece by piece: with their pictures, exports can be larger than the memory. */
+class FileReader extends Reader<FileHandle> {
+  readonly #file: FileHandle;
+
+  constructor(file: FileHandle, size: number) {
+    super(file);
+    this.#file = file;
+    this.size = size;
+  }
+
+  override async readUint8Array(offset: number, length: number): Promise<Uint8Array> {
+    const bytes = new Uint8Array(Math.max(0, Math.min(length, this.size - offset)));
+    await this.#file.read(bytes, 0, bytes.length, offset);
+    return bytes;
+  }
+}
+
+async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDocument> {
+  const file = await open(path);
+  const archive = new ZipReader(new FileReader(file, size));
   try {
     for (const entry of await archive.getEntries()) {
       if (entry.directory || entry.uncompressedSize > FILE_CAP) continue;
@@ -72,6 +95,7 @@ async function* fromArchive(path: string): AsyncGenerator<ImportDocument> {
     }
   } finally {
     await archive.close();
+    await file.close();
   }
 }
 
@@ -87,7 +111,7 @@ export async function* documentsAt(path: string): AsyncGenerator<ImportDocument>
     return;
   }
   const kind = extname(path).toLowerCase();
-  if (kind === ".zip") yield* fromArchive(path);
+  if (kind === ".zip") yield* fromArchive(path, info.size);
   else if (DATABASES.includes(kind))
     yield { name: basename(path), value: fromDatabase(path), markdown: false };
   else if (documentKinds.includes(kind) && info.size <= FILE_CAP) {

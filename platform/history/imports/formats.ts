@@ -2,6 +2,7 @@
  * The exports of other assistants. Each format tells whether a document is one of its own and reads the
  * conversations in it.
  */
+import { chatGptMessageText } from "../../../common/imports/chatgpt.ts";
 import { asRecord, isRecord } from "../../../common/normalise.ts";
 import type { ImportVendor } from "../../../common/vocabulary.ts";
 import {
@@ -30,6 +31,14 @@ function branchOf(mapping: Item, current: unknown): Item[] {
     seen.add(node);
     if (isRecord(node.message)) branch.unshift(node.message);
   }
+  return branch;
+}
+
+/** Messages that nest in `children`: the latest reply to each. A flat list stays as it is. */
+function lastBranchOf(messages: Item[]): Item[] {
+  if (!messages.some((message) => records(message.children).length > 0)) return messages;
+  const branch: Item[] = [];
+  for (let node = messages.at(-1); node; node = records(node.children).at(-1)) branch.push(node);
   return branch;
 }
 
@@ -70,7 +79,7 @@ function plain(item: Item, messages: unknown): ImportedConversation {
     messages: records(held).flatMap((message) =>
       messageOf(
         message.isCreatedByUser === true ? "user" : (message.role ?? message.from ?? message.sender),
-        contentOf(message.content ?? message.text ?? message.value),
+        contentOf(message.content) || contentOf(message.text ?? message.value),
         message.timestamp ?? message.createdAt ?? message.created_at,
       ),
     ),
@@ -104,9 +113,10 @@ const FORMATS: readonly (readonly [ImportVendor, Format])[] = [
         title: text(item.title),
         timestamp: timeOf(item.update_time ?? item.create_time),
         messages: branchOf(asRecord(item.mapping), item.current_node)
-          .filter((message) => asRecord(message.metadata).is_visually_hidden_from_conversation !== true)
+          // What tools answered was never shown as a message.
+          .filter((message) => asRecord(message.author).role !== "tool")
           .flatMap((message) =>
-            messageOf(asRecord(message.author).role, contentOf(message.content), message.create_time),
+            messageOf(asRecord(message.author).role, chatGptMessageText(message), message.create_time),
           ),
       }),
     },
@@ -185,8 +195,8 @@ const FORMATS: readonly (readonly [ImportVendor, Format])[] = [
   [
     "librechat",
     {
-      recognises: (item) => Array.isArray(item.messages) && "conversationId" in item,
-      read: (item) => plain(item, item.messages),
+      recognises: (item) => Array.isArray(item.messagesTree ?? item.messages) && "conversationId" in item,
+      read: (item) => plain(item, lastBranchOf(records(item.messagesTree ?? item.messages))),
     },
   ],
   [
@@ -229,26 +239,28 @@ export function readExport(document: unknown, wanted?: ImportVendor): ReadExport
 const SPEAKER =
   /^\s*(?:#{1,6}\s*|\*\*|__)?(user|you|human|me|assistant|ai|model|chatgpt|claude|gemini|grok|deepseek|perplexity)(?:\s+said)?\s*:?\s*(?:\*\*|__)?\s*:?\s*$/i;
 
-/** A text with speakers on lines of their own, or any other text as one note. */
+const FENCE = /^\s*(`{3,}|~{3,})(.*)$/;
+
+/** A text with speakers on lines of their own, or any other text as one note. Code holds no speakers. */
 export function readMarkdown(source: string, name: string): ImportedConversation {
-  const title = source.match(/^#\s+(.+)$/m)?.[1]?.trim();
-  const messages: ReturnType<typeof messageOf> = [];
-  let speaker = "";
-  let lines: string[] = [];
-  const close = () => {
-    if (speaker) messages.push(...messageOf(speaker, lines.join("\n").trim()));
-    lines = [];
-  };
-  for (const line of source.split(/\r?\n/)) {
-    const spoken = line.match(SPEAKER)?.[1];
-    if (spoken) {
-      close();
-      speaker = spoken;
-    } else lines.push(line);
+  const sections = [{ speaker: "user", lines: [] as string[] }];
+  let title: string | undefined;
+  // A block of metadata at the top counts as code.
+  const metadata = /^---\r?\n(?:.*\r?\n)*?---(?:\r?\n|$)/.exec(source)?.[0] ?? "";
+  let openFence = "";
+  for (const line of source.slice(metadata.length).split(/\r?\n/)) {
+    const [, fence = "", info = ""] = FENCE.exec(line) ?? [];
+    if (!openFence) openFence = fence;
+    else if (fence.startsWith(openFence) && info.trim() === "") openFence = "";
+    const speaker = openFence ? undefined : SPEAKER.exec(line)?.[1];
+    if (speaker) sections.push({ speaker, lines: [] });
+    else sections.at(-1)?.lines.push(line);
+    if (!openFence && !speaker) title ??= /^#\s+(.+)$/.exec(line)?.[1]?.trim();
   }
-  close();
-  return {
-    title: title && !SPEAKER.test(title) ? title : name,
-    messages: messages.length > 0 ? messages : messageOf("user", source.trim()),
-  };
+  const messages = sections.flatMap(({ speaker, lines }, at) => {
+    const content = `${at === 0 ? metadata : ""}${lines.join("\n")}`.trim();
+    // A title alone before the first speaker is no message.
+    return at === 0 && sections.length > 1 && /^#\s+.*$/.test(content) ? [] : messageOf(speaker, content);
+  });
+  return { title: title ?? name, messages };
 }

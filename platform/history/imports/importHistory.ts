@@ -10,7 +10,9 @@ import { readExport, readMarkdown } from "./formats.ts";
 
 export interface ImportReport {
   readonly vendor: string;
+  /** Conversations that were new, or had new messages. */
   readonly written: number;
+  readonly indexed: number;
   readonly stats: { readonly conversations: number; readonly totalMessages: number };
   readonly findings: readonly { readonly label: string; readonly count: number }[];
 }
@@ -23,7 +25,7 @@ export async function importHistory({
 }: {
   path: string;
   vendor?: ImportVendor | undefined;
-  history: Pick<History, "importConversation">;
+  history: Pick<History, "importConversation" | "indexNew">;
   now?: () => number;
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
@@ -42,7 +44,7 @@ export async function importHistory({
       content: secrets.hide(message.content),
     }));
     const title = conversation.title || messages[0]?.content.slice(0, 80) || "Untitled conversation";
-    const isNew = history.importConversation(
+    const added = history.importConversation(
       {
         id: `${from}:${identityOf(conversation)}`.slice(0, 256),
         tool: from,
@@ -52,9 +54,9 @@ export async function importHistory({
       },
       messages,
     );
-    if (!isNew) return;
+    if (added === 0) return;
     written++;
-    totalMessages += messages.length;
+    totalMessages += added;
   }
 
   for await (const { name, value, markdown } of documentsAt(path)) {
@@ -79,6 +81,7 @@ export async function importHistory({
   return {
     vendor,
     written,
+    indexed: await history.indexNew(),
     stats: { conversations, totalMessages },
     findings: labels.map((label) => ({
       label,

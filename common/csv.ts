@@ -1,0 +1,13 @@
+/** Writes CSV by RFC 4180, safe to open in a spreadsheet. */
+
+export type CsvCell = string | number | boolean | null | undefined;
+
+/** A text that a spreadsheet would run as a formula gets an apostrophe in front. Numbers stay numbers. */
+function writeCell(value: CsvCell): string {
+  const text =
+    typeof value === "string" && /^(?:\s*[=+\-@]|[\t\r])/.test(value) ? `'${value}` : String(value ?? "");
+  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+/** One row, with its line end. */
+export const writeCsvRow = (cells: readonly CsvCell[]): string => `${cells.map(writeCell).join(",")}\r\n`;

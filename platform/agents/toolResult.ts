@@ -1,0 +1,26 @@
+/** What a model is told of a tool's result: always whole JSON, and never cut without a word. */
+
+export const RESULT_MAX = 12_000;
+const CUT_MARK = " [cut here]";
+/** Texts are not shortened below this; after that, lists lose their last entries. */
+const SHORTEST_TEXT = 200;
+
+const writeWithin = (result: unknown, textMax: number, listMax: number) =>
+  JSON.stringify(result ?? null, (_, value) => {
+    if (typeof value === "string" && value.length > textMax) return value.slice(0, textMax) + CUT_MARK;
+    if (Array.isArray(value) && value.length > listMax)
+      return [...value.slice(0, listMax), `[${value.length - listMax} more]`];
+    return value;
+  });
+
+/** Shortens the longest texts first, so that a page's elements and tabs outlast its text. */
+export function writeToolResult(result: unknown): string {
+  let [textMax, listMax] = [RESULT_MAX, RESULT_MAX];
+  for (;;) {
+    const json = writeWithin(result, textMax, listMax);
+    if (json.length <= RESULT_MAX) return json;
+    if (textMax > SHORTEST_TEXT) textMax = Math.floor(textMax * 0.9);
+    else if (listMax > 0) listMax = Math.floor(listMax * 0.7);
+    else return JSON.stringify({ error: "The result is too large to show." });
+  }
+}
