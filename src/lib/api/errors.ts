@@ -54,6 +54,12 @@ export function failureText(error: unknown, otherwise: string): string {
 export const failureStatus = (error: unknown): number | undefined =>
   isObject(error) && typeof error.status === "number" ? error.status : undefined;
 
+/** Whether the same request could succeed later: all but the service's plain refusals could. */
+export function isRetryable(error: unknown): boolean {
+  const status = failureStatus(error) ?? 0;
+  return status < 400 || status >= 500 || [408, 425, 429].includes(status);
+}
+
 export const failureCode = (error: unknown): string | undefined =>
   isObject(error) ? text(error.code) : undefined;
 

@@ -2,6 +2,7 @@
 import type { ChatMode } from "../../../common/chat/wire.ts";
 import { localStore, readStoredObject } from "../../../ui/storage.ts";
 import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../api/privacyMode.ts";
+import { CONVERSATION_SETTINGS_PREFIX } from "./accountTraces.ts";
 import { isPrivacyMode } from "./composerOptions.ts";
 import { type ContextPins, normalizeContextPins } from "./contextPins.ts";
 import { isChatMode } from "./modes.ts";
@@ -16,8 +17,6 @@ export interface ConversationSettings {
   chatMode: ChatMode;
   verifyMode: boolean;
 }
-
-export const CONVERSATION_SETTINGS_PREFIX = "dw_cs_";
 
 /** Where the chat defaults of the settings pages lie. */
 export const CHAT_DEFAULT_KEYS = {

@@ -49,6 +49,9 @@ const KEPT_WHEN_TRUTHY = [
   "vendor",
   "timing",
   "context_meta",
+  // An answer that broke off or was stopped must not pass for a whole one.
+  "interrupted",
+  "canceled",
 ];
 
 /** The fields of a chat message that the history stores. */

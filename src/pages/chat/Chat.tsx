@@ -1,6 +1,26 @@
-/** Chat. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The chat page. `state/` holds what it knows, `controller/` keeps that in step with the app, `turn/` sends. */
+import { useState } from "react";
+import { useSearchParams } from "react-router";
+import { ChatView } from "./ChatView.tsx";
+import { ChatController } from "./controller/ChatController.tsx";
+import { conversationFor } from "./controller/switching.ts";
+import { ChatPageContext } from "./state/context.ts";
+import { createChatPage } from "./state/page.ts";
 
 export default function Chat() {
-  return <PageToCome title="Chat" />;
+  const [params] = useSearchParams();
+  const [page] = useState(() =>
+    createChatPage({
+      conversation: conversationFor(params.get("thread")),
+      input: params.get("q") ?? "",
+      freeRouter: params.get("free") === "1",
+      pinFollowsKeys: !params.get("thread"),
+    }),
+  );
+  return (
+    <ChatPageContext value={page}>
+      <ChatController />
+      <ChatView />
+    </ChatPageContext>
+  );
 }

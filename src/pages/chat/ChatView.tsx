@@ -1,0 +1,57 @@
+/** The chat from top to bottom: one banner, the thread, the composer, and the dialogs of a turn. */
+import { lazy, Suspense } from "react";
+import { Skeleton } from "../../../ui/index.ts";
+import { useChatDesign } from "../../lib/chat/preferences.ts";
+import { useFirstRun } from "../../lib/preferences/firstRun.ts";
+import { ComposerBanners } from "./banners/ComposerBanners.tsx";
+import { ThreadNotices } from "./banners/ThreadNotices.tsx";
+import { Composer } from "./composer/Composer.tsx";
+import { focusMessageBox } from "./composer/MessageBox.tsx";
+import { useChatPage, useConversationState } from "./state/context.ts";
+import { replaceComposerDraft } from "./state/page.ts";
+import { ChatEmptyState } from "./thread/ChatEmptyState.tsx";
+import { GettingStartedChecklist } from "./thread/GettingStartedChecklist.tsx";
+import { MessageList } from "./thread/MessageList.tsx";
+import { ThinkingLine } from "./thread/ThinkingLine.tsx";
+import { ThreadScroller } from "./thread/ThreadScroller.tsx";
+import "./chat.css";
+
+const TurnDialogs = lazy(() => import("./dialogs/TurnDialogs.tsx"));
+
+export function ChatView() {
+  const page = useChatPage();
+  const [design] = useChatDesign();
+  const firstRun = useFirstRun();
+  const isOpening = useConversationState(({ phase }) => phase === "opening");
+  const isEmpty = useConversationState(({ messages }) => messages.length === 0);
+  const hasDialog = useConversationState((state) => Boolean(state.pseudonymPreview ?? state.confirmPayload));
+
+  const suggest = (text: string) => {
+    replaceComposerDraft(page, text);
+    focusMessageBox();
+  };
+
+  return (
+    <div className="chat" data-chat-design={design}>
+      <h1 className="unseen">Chat</h1>
+      <div className="chat__banners writing-place">
+        <ComposerBanners />
+        <ThreadNotices />
+      </div>
+      <ThreadScroller>
+        {isOpening && (
+          <div className="turn">
+            <Skeleton lines={4} label="Opening the conversation…" />
+          </div>
+        )}
+        {isEmpty && !isOpening && (
+          <ChatEmptyState starter={firstRun.starterVisible} onSuggest={suggest} onAsk={focusMessageBox} />
+        )}
+        <MessageList chatDesign={design} />
+        <ThinkingLine />
+      </ThreadScroller>
+      <Composer>{firstRun.checklistVisible && <GettingStartedChecklist {...firstRun} onClose={firstRun.dismiss} />}</Composer>
+      <Suspense>{hasDialog && <TurnDialogs />}</Suspense>
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+/** The one banner above the thread. */
+import { X } from "lucide-react";
+import { useState } from "react";
+import { Link } from "react-router";
+import { IconButton, LinkButton, Notice } from "../../../../ui/index.ts";
+import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
+import { useChatPage, usePageState } from "../state/context.ts";
+import { hasVendorKeys } from "../state/page.ts";
+import { pickComposerBanner } from "./pickComposerBanner.ts";
+
+/** Dismissed, it keeps its place: no lesser banner moves up. */
+function BudgetModeBanner({ mode }: { mode: string | null }) {
+  const [isDismissed, setDismissed] = useState(false);
+  if (isDismissed) return null;
+  const dismiss = () => setDismissed(true);
+  return mode === "critical" ? (
+    <Notice kind="error" action={<Link to="/app/budget">Dashboard</Link>} onDismiss={dismiss}>
+      Budget critical — replies will be shorter.
+    </Notice>
+  ) : (
+    <Notice kind="warning" onDismiss={dismiss}>
+      Budget at 70% — routing to cheaper models. Switch to best-effort to override.
+    </Notice>
+  );
+}
+
+export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: number }) {
+  const page = useChatPage();
+  const { compactDisabled, setCompactDisabled } = useRightRail();
+  const budgetMode = usePageState((state) => state.budgetMode);
+  const summary = usePageState((state) => state.tokensSummary);
+  const overrides = usePageState((state) => Object.keys(state.conversationOverrides).length);
+  const kind = pickComposerBanner({
+    projectedCostUsd,
+    compactDisabled,
+    budgetMode,
+    showOnboardingBanner: usePageState((state) => state.showOnboardingBanner),
+    hasEndpoints: usePageState(hasVendorKeys),
+    conversationOverridesCount: overrides,
+    tokensSaved: summary?.tokens_saved,
+  });
+  const dismissOnboarding = () => page.setState({ showOnboardingBanner: false });
+
+  switch (kind) {
+    case "high-cost-projection":
+      return (
+        <Notice kind="error">
+          <b>High context detected:</b> This request will cost approximately <b>${projectedCostUsd.toFixed(2)}</b>. Use a
+          cheaper model or reduce context to save.
+        </Notice>
+      );
+    case "compact-disabled":
+      return (
+        <Notice
+          kind="warning"
+          action={<IconButton label="Re-enable compaction" icon={X} onClick={() => setCompactDisabled(false)} />}
+        >
+          Full context mode — compaction disabled. Context may be larger and slower.
+        </Notice>
+      );
+    case "soft-limit":
+      return <BudgetModeBanner mode={budgetMode} />;
+    case "onboarding-add-key":
+      return (
+        <Notice action={<Link to="/app/vendors">Add key →</Link>} onDismiss={dismissOnboarding}>
+          Add an API key to send your first message — takes 30 seconds.
+        </Notice>
+      );
+    case "onboarding-repo-import":
+      return (
+        <Notice action={<Link to="/app/import">Import a repository</Link>} onDismiss={dismissOnboarding}>
+          Bring your project decisions in — Corvane reads the CLAUDE.md, AGENTS.md and Cursor rules you already have.
+        </Notice>
+      );
+    case "conversation-overrides":
+      return (
+        <Notice action={<LinkButton onClick={() => page.setState({ conversationOverrides: {} })}>Clear</LinkButton>}>
+          Conversation overrides active ({overrides})
+        </Notice>
+      );
+    case "tokens-saved":
+      return (
+        <Notice>
+          {`You've saved ${summary?.tokens_saved?.toLocaleString()} tokens (≈ $${(summary?.cost_saved_usd ?? 0).toFixed(2)}) using shared memory`}
+        </Notice>
+      );
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,48 @@
+/** The files of the draft, and why one was not taken. */
+import { Paperclip, X } from "lucide-react";
+import { Checkbox, IconButton, Notice, SvgIcon } from "../../../../ui/index.ts";
+import { ATTACHMENT_LIMITS, MIB, totalSize } from "../../../lib/chat/attachments.ts";
+import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
+
+export function Attachments() {
+  const page = useChatPage();
+  const attachments = usePageState((state) => state.attachments);
+  const error = usePageState((state) => state.attachError);
+  const isSmart = useConversationState(({ settings }) => settings.composerPrivacy === "smart");
+  const remove = (index: number) => page.setState({ attachments: attachments.toSpliced(index, 1), attachError: null });
+
+  return (
+    <>
+      {error && (
+        <Notice kind="error" role="alert" onDismiss={() => page.setState({ attachError: null })}>
+          {error}
+        </Notice>
+      )}
+      {attachments.length > 0 && (
+        <div className="composer__files">
+          <ul aria-label="Attached files">
+            {attachments.map(({ name, size }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the same file may be attached twice
+              <li key={index}>
+                <SvgIcon of={Paperclip} small />
+                <span>{`${name} (${Math.round(size / 1024)} KB)`}</span>
+                <IconButton label={`Remove ${name}`} icon={X} onClick={() => remove(index)} />
+              </li>
+            ))}
+          </ul>
+          {isSmart && (
+            <span className="note" title="In Smart mode the text of attached files is always remembered for this conversation.">
+              <Checkbox disabled checked={false} readOnly>
+                Keep original files for 30 days
+              </Checkbox>
+              This service keeps no originals.
+            </span>
+          )}
+          <span className="note">
+            {`${attachments.length}/${ATTACHMENT_LIMITS.maxFiles} files · ${(totalSize(attachments) / MIB).toFixed(1)}/25 MB`}
+          </span>
+        </div>
+      )}
+    </>
+  );
+}

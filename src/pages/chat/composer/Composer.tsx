@@ -1,0 +1,100 @@
+/** The place where the user writes, with all that stands above and below it. */
+import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { LinkButton } from "../../../../ui/index.ts";
+import { findModeEntry, MODE_DESCRIPTIONS } from "../../../lib/chat/modes.ts";
+import { CapViolationCard } from "../banners/CapViolationCard.tsx";
+import { useChatPage, useConversation, useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
+import { unlockSavedKeys } from "../turn/savedKeys.ts";
+import { useWireXRay } from "../xray/useWireXRay.ts";
+import { Attachments } from "./Attachments.tsx";
+import { ComposerControls } from "./ComposerControls.tsx";
+import { ComposerNotes } from "./ComposerNotes.tsx";
+import { MessageBox } from "./MessageBox.tsx";
+import { useComposerLayout } from "./useComposerLayout.ts";
+import { useComposerSize } from "./useComposerSize.ts";
+import "./composer.css";
+
+const ChatSettingsChips = lazy(() => import("../settings/ChatSettingsChips.tsx"));
+const ExecutionPlanPreview = lazy(() => import("../estimates/ExecutionPlanPreview.tsx"));
+const Estimates = lazy(() => import("../estimates/Estimates.tsx"));
+const WireXRay = lazy(async () => ({ default: (await import("../xray/WireXRay.tsx")).WireXRay }));
+
+function LimitCard() {
+  const page = useChatPage();
+  const conversation = useConversation();
+  const violation = useConversationState((state) => state.capViolation);
+  const dismiss = () => conversation.setState({ capViolation: null });
+  const unlock = () => {
+    dismiss();
+    void unlockSavedKeys(page);
+  };
+  return violation && <CapViolationCard error={violation} onDismiss={dismiss} onUnlockVault={unlock} />;
+}
+
+/** Its exemptions and its key hold in every layout, also where it is not shown. */
+function PrivacyShield({ shown }: { shown: boolean }) {
+  const page = useChatPage();
+  const input = usePageState((state) => state.input);
+  const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
+  const { xrayOpen, setXrayOpen, excludedWords, pills, wireText, toggleBypassWord } = useWireXRay(input);
+  useEffect(() => page.setState({ excludedWords }), [page, excludedWords]);
+  if (!shown) return null;
+  return (
+    <Suspense>
+      <WireXRay
+        input={input}
+        wireText={wireText}
+        pills={pills}
+        xrayOpen={xrayOpen}
+        privacyMode={privacy}
+        onToggleXRay={() => setXrayOpen(!xrayOpen)}
+        onCloseXRay={() => setXrayOpen(false)}
+        onToggleBypass={toggleBypassWord}
+      />
+    </Suspense>
+  );
+}
+
+export function Composer({ children }: { children: ReactNode }) {
+  const { isMobile, isExpert, focused } = useComposerLayout();
+  const [{ chatMode, tone, lengthTarget, contextStrategy }] = useConversationSettings();
+  const plan = useConversationState((state) => (state.pendingPlan ? null : state.collapsedPlan));
+  const [settingsOpen, setSettingsOpen] = useState(false);
+  const [optionsOpen, setOptionsOpen] = useState(false);
+  const [isRefining, setRefining] = useState(false);
+  const region = useRef<HTMLDivElement>(null);
+  useComposerSize(region, isMobile);
+
+  const modeDescription = MODE_DESCRIPTIONS[findModeEntry(chatMode).id];
+  const hasCustomOptions = chatMode !== "auto" || lengthTarget !== "auto" || tone !== "match" || contextStrategy !== "smart";
+
+  return (
+    <div ref={region} className="composer writing-place">
+      <LimitCard />
+      {children}
+      <Suspense>{!focused && plan && <ExecutionPlanPreview plan={plan} />}</Suspense>
+      {modeDescription && <p className="composer__note">{modeDescription}</p>}
+      <Attachments />
+      <Suspense>{!focused && isExpert && settingsOpen && <ChatSettingsChips />}</Suspense>
+      <PrivacyShield shown={!focused} />
+      <div className="writing-desk">
+        <MessageBox readOnly={isRefining} />
+        <ComposerControls
+          settingsOpen={settingsOpen}
+          onToggleSettings={() => setSettingsOpen(!settingsOpen)}
+          optionsOpen={optionsOpen}
+          onOptionsClose={() => setOptionsOpen(false)}
+          isRefining={isRefining}
+          onRefiningChange={setRefining}
+        />
+      </div>
+      {focused && hasCustomOptions && (
+        <p className="composer__note">
+          <LinkButton onClick={() => setOptionsOpen(true)}>Custom options are set for this conversation</LinkButton>
+        </p>
+      )}
+      <Suspense>{!focused && isExpert && <Estimates />}</Suspense>
+      <ComposerNotes />
+    </div>
+  );
+}

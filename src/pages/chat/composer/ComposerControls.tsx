@@ -1,0 +1,159 @@
+/** The row of controls under the message box, in the phone's layout, the simple one and the full one. */
+import { Paperclip, Settings2, SlidersHorizontal } from "lucide-react";
+import { lazy, Suspense, useEffect, useRef, useState } from "react";
+import { Button, IconButton, SvgIcon } from "../../../../ui/index.ts";
+import { ATTACHMENT_LIMITS } from "../../../lib/chat/attachments.ts";
+import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
+import { formatTokens } from "../../../lib/format.ts";
+import { setComposerView } from "../../../lib/preferences/composerView.ts";
+import { attachFiles } from "../controller/attachFiles.ts";
+import { useToggleTrace } from "../controller/useInspector.ts";
+import { ComposerModelPicker } from "../models/ComposerModelPicker.tsx";
+import { ModePicker } from "../settings/ModePicker.tsx";
+import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
+import { PrivacyModePicker } from "./PrivacyModePicker.tsx";
+import { SendButton } from "./SendButton.tsx";
+import { useComposerLayout } from "./useComposerLayout.ts";
+
+const Dictation = lazy(async () => ({ default: (await import("./draftTools.tsx")).Dictation }));
+const Refine = lazy(async () => ({ default: (await import("./draftTools.tsx")).Refine }));
+const ToolsSheet = lazy(async () => ({ default: (await import("./draftTools.tsx")).ToolsSheet }));
+const OptionsSheet = lazy(() => import("../settings/OptionsSheet.tsx"));
+
+const SIZE_DELAY_MS = 150;
+const ATTACH_TIP = `Attach file — up to ${ATTACHMENT_LIMITS.maxFiles} files, 25 MB total. ${ATTACHMENT_LIMITS.allowedLabel}.`;
+
+function RequestSize() {
+  const tokens = usePageState(({ input, attachments }) =>
+    /\S/.test(input) ? attachments.reduce((sum, { size }) => sum + estimateTokens(size), estimateTokens(input.length)) : 0,
+  );
+  const [settled, setSettled] = useState(0);
+  useEffect(() => {
+    const timer = setTimeout(() => setSettled(tokens), tokens ? SIZE_DELAY_MS : 0);
+    return () => clearTimeout(timer);
+  }, [tokens]);
+  return (
+    <span className="note composer__size" aria-live="polite">
+      {tokens > 0 && settled > 0 && (
+        <>
+          <span className="unseen">Estimated request size: </span>
+          <span>{`~${formatTokens(settled)} tokens`}</span>
+        </>
+      )}
+    </span>
+  );
+}
+
+function TraceButton() {
+  return (
+    <Button small variant="quiet" title="Show logs and execution trace (⌘.)" onClick={useToggleTrace()}>
+      Trace
+    </Button>
+  );
+}
+
+function ExpertControls({ settingsOpen, onToggleSettings }: { settingsOpen: boolean; onToggleSettings(): void }) {
+  return (
+    <>
+      <ModePicker />
+      <Button small variant="quiet" aria-expanded={settingsOpen} onClick={onToggleSettings}>
+        Controls
+      </Button>
+      <IconButton
+        label="Run settings"
+        title="Run settings: model, temperature, length, web search, instructions"
+        icon={Settings2}
+        onClick={() => window.dispatchEvent(new Event("dw:toggle-run-settings"))}
+      />
+    </>
+  );
+}
+
+export interface ComposerControlsProps {
+  settingsOpen: boolean;
+  onToggleSettings(): void;
+  /** The conversation's further options are asked for: in the model picker, or in a sheet on a phone. */
+  optionsOpen: boolean;
+  onOptionsClose(): void;
+  isRefining: boolean;
+  onRefiningChange(isRefining: boolean): void;
+}
+
+export function ComposerControls(props: ComposerControlsProps) {
+  const { optionsOpen, onOptionsClose, isRefining, onRefiningChange } = props;
+  const page = useChatPage();
+  const { isMobile, isExpert, focused } = useComposerLayout();
+  const isLoading = useConversationState(({ phase }) => phase === "loading");
+  const [toolsOpen, setToolsOpen] = useState(false);
+  const fileInput = useRef<HTMLInputElement>(null);
+  const chooseFiles = () => fileInput.current?.click();
+  const modelPicker = <ComposerModelPicker focused={focused} optionsOpen={optionsOpen} onOptionsClose={onOptionsClose} />;
+
+  return (
+    <div className="composer__row">
+      <input
+        ref={fileInput}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          void attachFiles(page, [...(target.files ?? [])]);
+          // The same file can be chosen again.
+          target.value = "";
+        }}
+      />
+      <span className="composer__tools">
+        <IconButton
+          label="Attach file"
+          title={ATTACH_TIP}
+          icon={Paperclip}
+          onClick={focused && !isMobile ? () => setToolsOpen(true) : chooseFiles}
+        />
+        <Suspense>{!focused && <Dictation />}</Suspense>
+        {isMobile && (
+          <>
+            <Button small variant="quiet" aria-label="Open composer tools" disabled={isLoading} onClick={() => setToolsOpen(true)}>
+              <SvgIcon of={SlidersHorizontal} small /> Tools
+            </Button>
+            <PrivacyModePicker />
+          </>
+        )}
+        {!focused && (
+          <>
+            {isExpert && <ExpertControls {...props} />}
+            <Button small variant="quiet" title="Back to the simple composer" onClick={() => setComposerView("focused")}>
+              Basic options
+            </Button>
+            <TraceButton />
+          </>
+        )}
+      </span>
+      <span className="composer__choices">
+        {isExpert && <RequestSize />}
+        {focused && !isMobile && (
+          <>
+            {modelPicker}
+            <PrivacyModePicker />
+            <Button small variant="quiet" title="Show modes, Controls, Run settings and Trace" onClick={() => setComposerView("full")}>
+              Advanced options
+            </Button>
+          </>
+        )}
+        {!focused && (
+          <>
+            <PrivacyModePicker />
+            {modelPicker}
+            <Suspense>{isExpert && <Refine onBusyChange={onRefiningChange} />}</Suspense>
+          </>
+        )}
+        <SendButton locked={isRefining} />
+      </span>
+      <Suspense>
+        {focused && toolsOpen && (
+          <ToolsSheet onClose={() => setToolsOpen(false)} onAttach={chooseFiles} onBusyChange={onRefiningChange} />
+        )}
+        {isMobile && optionsOpen && <OptionsSheet onClose={onOptionsClose} />}
+      </Suspense>
+    </div>
+  );
+}

@@ -1,0 +1,57 @@
+/** The small print under the composer: what the privacy mode means, the free tier, and the running turn's figures. */
+import { X } from "lucide-react";
+import { useState } from "react";
+import { Link } from "react-router";
+import { IconButton, Notice } from "../../../../ui/index.ts";
+import { PRIVATE_MODE_TEXT } from "../../../lib/chat/composerOptions.ts";
+import { isFreeModel } from "../../../lib/chat/models.ts";
+import { dismissFreeTierDisclosure, isFreeTierDisclosureDismissed } from "../../../lib/chat/preferences.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";
+import { useConversationState, usePageState } from "../state/context.ts";
+import { settleModelPin } from "../state/modelPin.ts";
+import { hasSharedKey } from "../state/page.ts";
+
+function FreeTierNotice() {
+  const [isDismissed, setDismissed] = useState(isFreeTierDisclosureDismissed);
+  if (isDismissed) return null;
+  const dismiss = () => {
+    dismissFreeTierDisclosure();
+    setDismissed(true);
+  };
+  return (
+    <Notice role="status" action={<IconButton label="Dismiss free-tier notice" icon={X} onClick={dismiss} />}>
+      You're on the shared free tier.{" "}
+      <Link to="/app/vendors">Add your own free OpenRouter key for better performance →</Link>
+    </Notice>
+  );
+}
+
+function LiveUsage() {
+  const usage = useConversationState((state) => state.liveUsage);
+  const model = useConversationState(({ messages }) => messages.at(-1)?.model);
+  return <div className="composer__live">{usage && <AnswerMetaLine usage={usage} model={model ?? "pending"} />}</div>;
+}
+
+export function ComposerNotes() {
+  const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
+  const isEncrypted = authStore(({ user }) => user?.encryption_mode === "private");
+  const usesFreeTier = usePageState(
+    (state) =>
+      hasSharedKey(state) &&
+      !state.vendorKeys.openrouter &&
+      isFreeModel(state.turnModelOverride ?? settleModelPin(state, privacy)),
+  );
+  return (
+    <>
+      {privacy === "incognito" && <p className="composer__note">This conversation is not saved.</p>}
+      {privacy === "private" && (
+        <p className="composer__note">
+          <span>{PRIVATE_MODE_TEXT}</span> {!isEncrypted && <span>Without end-to-end encryption it is not saved either.</span>}
+        </p>
+      )}
+      {privacy === "smart" && usesFreeTier && <FreeTierNotice />}
+      <LiveUsage />
+    </>
+  );
+}

@@ -1,0 +1,48 @@
+/** The text field of the composer. It keeps the height that the user has dragged it to. */
+import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { localStore, textDirection } from "../../../../ui/index.ts";
+import { useChatPage, usePageState } from "../state/context.ts";
+import { replaceComposerDraft } from "../state/page.ts";
+import { submit } from "../turn/send.ts";
+
+const FIELD_ID = "chat-message";
+const HEIGHT_KEY = "corvane.chat.composerHeight";
+/** What Safari reports for the Enter that ends the input of a word, after `isComposing` has turned false. */
+const COMPOSING_KEY_CODE = 229;
+
+export const focusMessageBox = (): void => document.getElementById(FIELD_ID)?.focus();
+
+function isSendKey({ key, shiftKey, altKey, metaKey, ctrlKey, nativeEvent }: KeyboardEvent): boolean {
+  if (key !== "Enter" || shiftKey || nativeEvent.isComposing || nativeEvent.keyCode === COMPOSING_KEY_CODE) return false;
+  return metaKey || ctrlKey || !altKey;
+}
+
+export function MessageBox({ readOnly }: { readOnly: boolean }) {
+  const page = useChatPage();
+  const input = usePageState((state) => state.input);
+  const field = useRef<HTMLTextAreaElement>(null);
+
+  useLayoutEffect(() => {
+    if (field.current) field.current.style.height = localStore.get(HEIGHT_KEY) ?? "";
+  }, []);
+
+  return (
+    <textarea
+      ref={field}
+      id={FIELD_ID}
+      rows={2}
+      aria-label="Message"
+      placeholder="Ask anything…"
+      dir={textDirection(input)}
+      value={input}
+      readOnly={readOnly}
+      onChange={(event) => replaceComposerDraft(page, event.target.value)}
+      onKeyDown={(event) => {
+        if (!isSendKey(event)) return;
+        event.preventDefault();
+        if (!readOnly) void submit(page);
+      }}
+      onMouseUp={({ currentTarget: { style } }) => style.height && localStore.set(HEIGHT_KEY, style.height)}
+    />
+  );
+}

@@ -1,0 +1,47 @@
+/** Dictation, refining and the sheet that holds both, bound to the draft. The composer loads them when it shows one. */
+import { appendVoiceTranscript, applyVoiceCommand } from "../controller/settingsCommands.ts";
+import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
+import { PromptRefine } from "../refine/PromptRefine.tsx";
+import { useChatPage, useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
+import { replaceComposerDraft } from "../state/page.ts";
+import { ComposerToolsSheet } from "../tools/ComposerToolsSheet.tsx";
+import { VoiceDictation } from "../voice/VoiceDictation.tsx";
+
+function useVoiceProps() {
+  const page = useChatPage();
+  return {
+    disabled: useConversationState(({ phase }) => phase === "loading" || phase === "preparing"),
+    onTranscript: (text: string) => appendVoiceTranscript(page, text),
+    onCommand: (command: VoiceCommand) => applyVoiceCommand(page, command),
+  };
+}
+
+function useDraftProps() {
+  const page = useChatPage();
+  return {
+    input: usePageState((state) => state.input),
+    disabled: useConversationState(({ phase }) => phase === "loading"),
+    onReplace: (text: string) => replaceComposerDraft(page, text),
+  };
+}
+
+export const Dictation = () => <VoiceDictation {...useVoiceProps()} />;
+
+export function Refine(props: { onBusyChange(busy: boolean): void }) {
+  const [{ composerPrivacy }] = useConversationSettings();
+  return <PromptRefine {...useDraftProps()} {...props} privacyMode={composerPrivacy} />;
+}
+
+export function ToolsSheet(props: { onClose(): void; onAttach(): void; onBusyChange(busy: boolean): void }) {
+  const [settings, change] = useConversationSettings();
+  return (
+    <ComposerToolsSheet
+      open
+      {...useVoiceProps()}
+      {...useDraftProps()}
+      {...props}
+      privacy={settings.composerPrivacy}
+      onPrivacyChange={(composerPrivacy) => change({ composerPrivacy })}
+    />
+  );
+}

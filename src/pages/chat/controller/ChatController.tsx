@@ -1,0 +1,87 @@
+/** Connects the page's state to the address, the inspector, the vault and the rest of the app. */
+import { lazy, Suspense, useEffect, useLayoutEffect } from "react";
+import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
+import { applyAnalyticsConsent } from "../../../lib/consent/applyConsent.ts";
+import { readConsent } from "../../../lib/consent/record.ts";
+import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
+import { useCapabilities } from "../../../lib/preferences/controlTiers.ts";
+import { sessionStore } from "../../../lib/storage.ts";
+import { useVault } from "../../../lib/vault/useVault.ts";
+import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { changeSettings } from "../state/conversation.ts";
+import { planApprovalStore } from "../state/planApprovalStore.ts";
+import { runPlan } from "../turn/send.ts";
+import { startOpeningLoads } from "./openingLoads.ts";
+import { useChatAddress, useParamWriter } from "./useChatAddress.ts";
+import { useInspector } from "./useInspector.ts";
+import { useOutsideChanges } from "./useOutsideChanges.ts";
+
+const VaultUnlockModal = lazy(async () => ({
+  default: (await import("../../../lib/vault/VaultUnlockModal.tsx")).VaultUnlockModal,
+}));
+
+/** Requests announce the open conversation's privacy mode, and analytics stay off in the private ones. */
+function useActivePrivacy(): void {
+  const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
+  useLayoutEffect(() => {
+    sessionStore.set(ACTIVE_PRIVACY_KEY, privacy);
+    applyAnalyticsConsent(Boolean(readConsent()?.analytics));
+  }, [privacy]);
+}
+
+function useVerifyAvailability(): void {
+  const conversation = useConversation();
+  const verifyMode = useConversationState(({ settings }) => settings.verifyMode);
+  const { verify: canVerify } = useCapabilities("verify");
+  useEffect(() => {
+    if (verifyMode && !canVerify) changeSettings(conversation, { verifyMode: false });
+  }, [conversation, verifyMode, canVerify]);
+}
+
+function usePlanApproval(): void {
+  const page = useChatPage();
+  const conversation = useConversation();
+  const plan = useConversationState((state) => state.pendingPlan);
+  useEffect(() => {
+    if (!plan) return;
+    const { register, clear } = planApprovalStore.getState();
+    register(
+      plan,
+      () => void runPlan(page, plan),
+      () => conversation.setState({ pendingPlan: null }),
+    );
+    return clear;
+  }, [page, conversation, plan]);
+}
+
+export function ChatController() {
+  const page = useChatPage();
+  const rail = useRightRail();
+  const writeParams = useParamWriter();
+  const { unlockModalOpen, ensureUnlocked, handleUnlock, handleCancel } = useVault();
+
+  useLayoutEffect(() => {
+    page.host = {
+      setThreadParam: (thread) => writeParams({ thread }),
+      showTrace: rail.setTraceMsg,
+      isCompactDisabled: () => rail.compactDisabled,
+      ensureUnlocked,
+    };
+    return () => {
+      page.host = null;
+    };
+  });
+  useActivePrivacy();
+  useEffect(() => startOpeningLoads(page), [page]);
+  // A turn that waits for the vault ends when its dialog goes with the page.
+  useEffect(() => handleCancel, [handleCancel]);
+  useChatAddress();
+  useOutsideChanges(page);
+  useInspector();
+  useVerifyAvailability();
+  usePlanApproval();
+
+  return (
+    <Suspense>{unlockModalOpen && <VaultUnlockModal open onUnlock={handleUnlock} onCancel={handleCancel} />}</Suspense>
+  );
+}

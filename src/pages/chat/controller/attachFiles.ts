@@ -1,0 +1,25 @@
+/** Reads the files that the user has chosen into the draft. */
+import { type Attachment, selectAttachments } from "../../../lib/chat/attachments.ts";
+import type { ChatPage } from "../state/page.ts";
+
+const readAttachment = (file: File) =>
+  new Promise<Attachment>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve({ name: file.name, size: file.size, type: file.type, dataUrl: String(reader.result) });
+    reader.onerror = () => reject(new Error(`"${file.name}" could not be read, so nothing was attached`));
+    reader.readAsDataURL(file);
+  });
+
+export async function attachFiles(page: ChatPage, files: readonly File[]): Promise<void> {
+  const { accepted, error } = selectAttachments(page.getState().attachments, files);
+  page.setState({ attachError: error });
+  try {
+    const read = await Promise.all(accepted.map(readAttachment));
+    // Another selection may have been read meanwhile.
+    const { attachments } = page.getState();
+    const fitting = selectAttachments(attachments, read);
+    page.setState({ attachments: [...attachments, ...fitting.accepted], attachError: fitting.error ?? error });
+  } catch (failure) {
+    page.setState({ attachError: (failure as Error).message });
+  }
+}

@@ -1,0 +1,73 @@
+/** What the page fetches when it opens. Nothing here blocks the page, and a load that fails leaves the defaults. */
+import { apiClient } from "../../../lib/api/client.ts";
+import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
+import { CONTINUE_MODEL_KEY } from "../../../lib/chat/preferences.ts";
+import { restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import { readStoredObject, sessionStore } from "../../../lib/storage.ts";
+import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
+import { getAccountPreferences, getAppPrefs, getModelCatalog, getTokensSummary, patchAppPrefs } from "../api.ts";
+import { type ChatPage, changePrefs } from "../state/page.ts";
+import { modeOfStrategy, pinOfVendor, type SettingsArgs } from "./settingsCommands.ts";
+import { applyAccountPrivacy } from "./switching.ts";
+
+async function loadAccountPreferences(page: ChatPage): Promise<void> {
+  const account = await getAccountPreferences();
+  if (!account || !page.host) return;
+  page.setState({ account });
+  changePrefs(page, { ...account.prompt_defaults, systemPrompt: account.system_prompt });
+  applyAccountPrivacy(page);
+}
+
+async function loadCatalog(page: ChatPage): Promise<void> {
+  page.setState({ catalog: (await getModelCatalog()) ?? null });
+}
+
+async function loadSavedKeys(page: ChatPage): Promise<void> {
+  const [hasSavedKeys] = await Promise.all([hasServerVendorKeys(), restoreEncryptionKey()]);
+  page.setState({ hasSavedKeys });
+  if (hasSavedKeys) await syncVendorKeysFromServer();
+}
+
+async function loadAppPrefs(page: ChatPage): Promise<void> {
+  const reply = await getAppPrefs();
+  if (!reply || !page.host) return;
+  const { onboarding_completed_at, plan_approval_policy } = reply.prefs ?? {};
+  page.setState({ showOnboardingBanner: !onboarding_completed_at });
+  if (!plan_approval_policy) return;
+  changePrefs(page, { approvalPolicy: plan_approval_policy });
+  await patchAppPrefs({ plan_approval_policy });
+}
+
+async function loadTokensSummary(page: ChatPage): Promise<void> {
+  if (sessionStore.get(TOKENS_SUMMARY_KEY) === null) {
+    const summary = await getTokensSummary();
+    if (summary && page.host) sessionStore.set(TOKENS_SUMMARY_KEY, JSON.stringify(summary));
+  }
+  page.setState({ tokensSummary: readStoredObject(sessionStore, TOKENS_SUMMARY_KEY) });
+}
+
+/** What a command on another device has set presets the next turn, unless the user has chosen here. */
+async function loadCommandState(page: ChatPage): Promise<void> {
+  const state = await apiClient.commandState<SettingsArgs & { revision?: number }>();
+  if (!state?.revision || !page.host) return;
+  const { conversation, turnModelOverride } = page.getState();
+  page.setState({ turnModelOverride: turnModelOverride || state.model || pinOfVendor(state.vendor) });
+  const chatMode = modeOfStrategy(state.strategy);
+  if (chatMode && chatMode !== "auto") conversation.setState(({ settings }) => ({ settings: { ...settings, chatMode } }));
+}
+
+function takeContinueModel(page: ChatPage): void {
+  const pin = sessionStore.get(CONTINUE_MODEL_KEY);
+  sessionStore.remove(CONTINUE_MODEL_KEY);
+  if (pin) page.setState({ turnModelOverride: pin });
+}
+
+export function startOpeningLoads(page: ChatPage): void {
+  const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) => Promise.allSettled(loads.map((load) => load(page)));
+  takeContinueModel(page);
+  // A turn sent before these have arrived could go out in the wrong privacy mode, or without the user's key.
+  page.loading = settle(loadAccountPreferences, loadCatalog, loadSavedKeys).then(() => {
+    page.loading = null;
+  });
+  void settle(loadAppPrefs, loadTokensSummary, loadCommandState);
+}

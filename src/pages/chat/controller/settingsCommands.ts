@@ -1,0 +1,50 @@
+/** Changes of model and mode that come from the pickers, the command palette or a spoken command. */
+import type { ChatMode, ModelPin } from "../../../../common/chat/wire.ts";
+import { apiClient } from "../../../lib/api/client.ts";
+import { DEFAULT_MODEL_BY_VENDOR } from "../../../lib/chat/models.ts";
+import { isChatMode } from "../../../lib/chat/modes.ts";
+import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
+import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
+import { changeSettings } from "../state/conversation.ts";
+import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
+
+export type SettingsArgs = VoiceCommand["args"];
+
+const MODE_BY_STRATEGY = new Map<string, ChatMode>([
+  ["ensemble", "drift"],
+  ["standard", "auto"],
+  ["multi-perspective", "council"],
+  ["adversarial", "debate"],
+]);
+
+export const modeOfStrategy = (strategy: string | undefined): ChatMode | null =>
+  MODE_BY_STRATEGY.get(strategy ?? "") ?? (isChatMode(strategy) ? strategy : null);
+
+export const pinOfVendor = (vendor: string | undefined): ModelPin | null =>
+  vendor ? (DEFAULT_MODEL_BY_VENDOR.get(vendor) ?? vendor) : null;
+
+/** The options of one model don't fit the next. */
+export const chooseTurnModel = (page: ChatPage, pin: ModelPin | null): void =>
+  page.setState({ turnModelOverride: pin, turnModelOptions: {} });
+
+export function chooseMode(page: ChatPage, chatMode: ChatMode): void {
+  changeSettings(page.getState().conversation, { chatMode });
+  sessionLogStore.getState().append("info", `Mode → ${chatMode}`);
+}
+
+export function appendVoiceTranscript(page: ChatPage, transcript: string): void {
+  const typed = page.getState().input.trim();
+  replaceComposerDraft(page, typed ? `${typed} ${transcript}` : transcript);
+}
+
+export function applyVoiceCommand(page: ChatPage, { commandId, args }: VoiceCommand): void {
+  const { conversation } = page.getState();
+  const pin = pinOfVendor(args.vendor) ?? args.model;
+  const chatMode = modeOfStrategy(args.strategy);
+  if (pin) chooseTurnModel(page, pin);
+  if (chatMode) changeSettings(conversation, { chatMode });
+  sessionLogStore.getState().append("info", `Voice command applied: ${commandId}`);
+  apiClient.executeCommand({ commandId, args, surface: "voice" }).catch(() => {
+    conversation.setState({ notice: "The change applies here but could not be synced to your other devices." });
+  });
+}

@@ -1,0 +1,70 @@
+/** Which conversation the page shows: a new one, or one that history holds. */
+import { errorText } from "../../../../ui/index.ts";
+import { failureStatus } from "../../../lib/api/errors.ts";
+import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
+import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import { UnreadableConversation } from "../../../lib/history/stored.ts";
+import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
+import { randomId } from "../../../lib/randomId.ts";
+import { localStore } from "../../../lib/storage.ts";
+import { type Conversation, changeSettings, createConversation, findHeldConversation } from "../state/conversation.ts";
+import { readMessages } from "../state/history.ts";
+import type { ChatPage } from "../state/page.ts";
+
+/** The conversation of an address. A stored one starts as `opening`: `loadStoredMessages` fills it. */
+export const conversationFor = (thread: string | null): Conversation =>
+  thread
+    ? (findHeldConversation(thread) ?? createConversation(thread, { phase: "opening" }))
+    : createConversation(randomId());
+
+/** The account's default holds only where neither the conversation nor this browser has a privacy mode. */
+export function applyAccountPrivacy(page: ChatPage): void {
+  const { conversation, account } = page.getState();
+  const isSet = readConversationSettings(conversation.id).composerPrivacy || localStore.get(COMPOSER_PRIVACY_KEY);
+  const composerPrivacy = account?.default_privacy_mode;
+  if (composerPrivacy && !isSet) conversation.setState(({ settings }) => ({ settings: { ...settings, composerPrivacy } }));
+}
+
+export function showConversation(page: ChatPage, conversation: Conversation): void {
+  page.setState({ conversation });
+  applyAccountPrivacy(page);
+  page.host?.showTrace(null);
+}
+
+/** A turn that still runs goes on in the conversation that is left. */
+export function startNewChat(page: ChatPage): void {
+  showConversation(page, conversationFor(null));
+  page.setState({ attachments: [], attachError: null, pinFollowsKeys: true });
+  sessionLogStore.getState().clear();
+  sessionLogStore.getState().append("info", "Session started");
+}
+
+async function readUnlocking(page: ChatPage, id: string) {
+  try {
+    return await readMessages(id);
+  } catch (failure) {
+    const isLocked = failure instanceof UnreadableConversation && failure.problem === "vault-locked";
+    if (isLocked && (await page.host?.ensureUnlocked())) return readMessages(id);
+    throw failure;
+  }
+}
+
+/** A conversation that can't be read gives way to a new id: a turn under its own would replace all that is stored. */
+export async function loadStoredMessages(page: ChatPage, conversation: Conversation, isWanted: () => boolean) {
+  try {
+    const messages = await readUnlocking(page, conversation.id);
+    if (!isWanted()) return;
+    conversation.stored = messages;
+    conversation.setState({ messages, phase: "idle" });
+  } catch (failure) {
+    if (!isWanted()) return;
+    const reason = failureStatus(failure) === 404 ? "It is not in your history." : errorText(failure);
+    const fresh = createConversation(randomId(), {
+      notice: `That conversation could not be opened, so this is a new one.\n${reason}`,
+    });
+    // Who reloads a private or incognito chat expects to be in one still.
+    changeSettings(fresh, readConversationSettings(conversation.id).composerPrivacy ? conversation.getState().settings : {});
+    showConversation(page, fresh);
+    page.host?.setThreadParam(null);
+  }
+}

@@ -1,0 +1,55 @@
+/** Keeps the page and its address in step: `thread` names the conversation, `q` a draft, `free` the free router. */
+import { useEffect } from "react";
+import { useSearchParams } from "react-router";
+import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
+import { useChatPage, useConversation } from "../state/context.ts";
+import { replaceComposerDraft } from "../state/page.ts";
+import { conversationFor, loadStoredMessages, showConversation, startNewChat } from "./switching.ts";
+
+/** Sets parameters, or removes those given as null, in place of the present history entry. */
+export function useParamWriter() {
+  const [params, setParams] = useSearchParams();
+  return (changes: Record<string, string | null>) => {
+    const next = new URLSearchParams(params);
+    for (const [name, value] of Object.entries(changes)) {
+      if (value === null) next.delete(name);
+      else next.set(name, value);
+    }
+    if (String(next) !== String(params)) setParams(next, { replace: true });
+  };
+}
+
+export function useChatAddress(): void {
+  const page = useChatPage();
+  const conversation = useConversation();
+  const [params, setParams] = useSearchParams();
+  const writeParams = useParamWriter();
+  const [thread, draft, freeRouter] = [params.get("thread"), params.get("q"), params.get("free") === "1"];
+
+  useEffect(() => page.setState({ freeRouter }), [page, freeRouter]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a draft is taken once, when it appears
+  useEffect(() => {
+    if (draft === null) return;
+    replaceComposerDraft(page, draft);
+    writeParams({ q: null });
+  }, [page, draft]);
+
+  // The id that the page itself writes is that of the open conversation, and so no switch.
+  useEffect(() => {
+    if (thread && thread !== page.getState().conversation.id) showConversation(page, conversationFor(thread));
+  }, [page, thread]);
+
+  useEffect(() => {
+    let isWanted = true;
+    if (conversation.getState().phase === "opening") void loadStoredMessages(page, conversation, () => isWanted);
+    return () => {
+      isWanted = false;
+    };
+  }, [page, conversation]);
+
+  useWindowEvent("dw:new-chat", () => {
+    startNewChat(page);
+    setParams(freeRouter ? { free: "1" } : {}, { replace: true });
+  });
+}

@@ -1,0 +1,46 @@
+/** What changes outside the chat while it is open: keys, run settings, the palette's choices, the budget. */
+import { usePoll } from "../../../../ui/index.ts";
+import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
+import { usePromptPrefsListener } from "../../../lib/preferences/promptPrefs.ts";
+import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
+import { syncVendorKeysFromServer, VENDOR_KEYS_UNDECRYPTABLE } from "../../../lib/vault/vendorKeySync.ts";
+import { getVendorKeys, VENDOR_KEYS_CHANGED } from "../../../lib/vault/vendorKeys.ts";
+import { getBudgetState } from "../api.ts";
+import { type ChatPage, changePrefs } from "../state/page.ts";
+import { chooseMode, chooseTurnModel, modeOfStrategy } from "./settingsCommands.ts";
+
+const BUDGET_POLL_MS = 60_000;
+
+function undecryptableNotice(vendors: readonly string[]): string {
+  const [key, it] = vendors.length > 1 ? ["keys", "them"] : ["key", "it"];
+  return `Your saved API ${key} for ${vendors.join(", ")} can't be unlocked on this device, usually because your password changed. Enter ${it} again in Settings, API keys.`;
+}
+
+export function useOutsideChanges(page: ChatPage): void {
+  const readKeys = () => page.setState({ vendorKeys: getVendorKeys() });
+  useWindowEvent(VENDOR_KEYS_CHANGED, readKeys);
+  useWindowEvent<StorageEvent>("storage", ({ key }) => {
+    if (key === null || key === "dw_endpoints") readKeys();
+  });
+  useWindowEvent(ENCRYPTION_KEY_CHANGED, () => {
+    if (page.getState().hasSavedKeys) void syncVendorKeysFromServer();
+  });
+  useWindowEvent<CustomEvent<{ vendors: string[] }>>(VENDOR_KEYS_UNDECRYPTABLE, ({ detail }) =>
+    page.getState().conversation.setState({ notice: undecryptableNotice(detail.vendors) }),
+  );
+
+  usePromptPrefsListener((changed) => changePrefs(page, changed));
+
+  useWindowEvent<CustomEvent<{ model: string }>>("dw:set-model", ({ detail }) =>
+    chooseTurnModel(page, detail.model === "auto" ? null : detail.model),
+  );
+  useWindowEvent<CustomEvent<{ strategy: string }>>("dw:set-strategy", ({ detail }) => {
+    const mode = modeOfStrategy(detail.strategy);
+    if (mode) chooseMode(page, mode);
+  });
+
+  usePoll(async () => {
+    const state = await getBudgetState().catch(() => undefined);
+    if (state) page.setState({ budgetMode: state.mode ?? null });
+  }, BUDGET_POLL_MS);
+}

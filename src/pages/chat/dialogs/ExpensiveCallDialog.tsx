@@ -1,0 +1,38 @@
+/** Asks before a turn that the service expects to be expensive. */
+import type { ConfirmationRequired } from "../../../../common/chat/wire.ts";
+import { Button, Dialog } from "../../../../ui/index.ts";
+import { formatUsd } from "../../../lib/format.ts";
+
+export function ExpensiveCallDialog({
+  response,
+  onProceed,
+  onCancel,
+}: {
+  response: ConfirmationRequired;
+  onProceed(choice?: "cached"): void;
+  onCancel(): void;
+}) {
+  const amount = formatUsd((response.estimated_cost_cents ?? 0) / 100);
+  return (
+    <Dialog
+      open
+      size={response.cached_match_available ? "lg" : "sm"}
+      title="Expensive call"
+      description={
+        <>
+          This response will cost approximately <span className="cost">{amount}</span>. Proceed?
+        </>
+      }
+      onOpenChange={onCancel}
+      foot={
+        <>
+          <Button variant="quiet" onClick={onCancel}>
+            Cancel
+          </Button>
+          {response.cached_match_available && <Button onClick={() => onProceed("cached")}>Use cached match instead</Button>}
+          <Button variant="send" onClick={() => onProceed()}>{`Proceed (${amount})`}</Button>
+        </>
+      }
+    />
+  );
+}

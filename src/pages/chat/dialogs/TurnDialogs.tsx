@@ -1,0 +1,45 @@
+/** The two questions that a turn can wait for: what to do about personal data, and whether it may cost this much. */
+import { focusMessageBox } from "../composer/MessageBox.tsx";
+import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { proceedWithExpensiveCall, runPlan } from "../turn/send.ts";
+import { ExpensiveCallDialog } from "./ExpensiveCallDialog.tsx";
+import { PseudonymReviewDialog } from "./PseudonymReviewDialog.tsx";
+
+export default function TurnDialogs() {
+  const page = useChatPage();
+  const conversation = useConversation();
+  const preview = useConversationState((state) => state.pseudonymPreview);
+  const confirmation = useConversationState((state) => state.confirmPayload);
+
+  if (confirmation)
+    return (
+      <ExpensiveCallDialog
+        response={confirmation.reply}
+        onProceed={(choice) => void proceedWithExpensiveCall(page, choice)}
+        onCancel={() => conversation.setState({ confirmPayload: null })}
+      />
+    );
+  if (!preview) return null;
+
+  const { plan } = preview;
+  const close = () => conversation.setState({ pseudonymPreview: null });
+  return (
+    <PseudonymReviewDialog
+      originalPrompt={plan.prompt}
+      redactedPrompt={preview.redactedPrompt}
+      spans={preview.spans}
+      onSendRedacted={() => void runPlan(page, plan)}
+      onSendRaw={() => void runPlan(page, { ...plan, _skipPreview: true })}
+      onCancel={close}
+      onEdit={() => {
+        close();
+        // What was typed while the preview was on its way stays, after the prompt.
+        page.setState(({ input }) => ({
+          input: input ? `${plan.prompt}\n${input}` : plan.prompt,
+          attachments: plan.attachments,
+        }));
+        requestAnimationFrame(focusMessageBox);
+      }}
+    />
+  );
+}

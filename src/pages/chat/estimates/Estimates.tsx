@@ -1,0 +1,61 @@
+/** The advanced composer's two lines: the settings that the next turn will use, and what it is expected to cost. */
+import { outboundText } from "../../../lib/chat/outbound.ts";
+import { costMultiplier, estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
+import { currentModelLabel, lastServedModel } from "../../../lib/chat/models.ts";
+import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
+import { useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
+import { settleModelPin } from "../state/modelPin.ts";
+import { injectionOptions } from "../turn/request.ts";
+import { ContextSourcesLine } from "./ContextSourcesLine.tsx";
+import { TokenPriceMeter } from "./TokenPriceMeter.tsx";
+import { useInjectionEstimate } from "./useInjectionEstimate.ts";
+import "./estimates.css";
+
+export default function Estimates() {
+  const [settings, change] = useConversationSettings();
+  const { composerPrivacy: privacy, chatMode } = settings;
+  const messages = useConversationState((state) => state.messages);
+  const input = usePageState((state) => state.input);
+  const prefs = usePageState((state) => state.prefs);
+  const behaviorId = usePageState((state) => state.activeBehavior?.id);
+  const turnModelOverride = usePageState((state) => state.turnModelOverride);
+  const modelPin = usePageState((state) => settleModelPin(state, privacy));
+
+  const lastQuestion = messages.findLast(({ role, _unsent, _ephemeral }) => role === "user" && !_unsent && !_ephemeral);
+  const draft = input.trim();
+  // In the private modes no draft leaves the device for an estimate.
+  const injected = useInjectionEstimate(
+    privacy === "smart"
+      ? {
+          input: draft || ((lastQuestion && outboundText(lastQuestion, privacy)?.trim()) ?? ""),
+          prompt_options: injectionOptions(settings, prefs),
+          behavior_id: behaviorId,
+          quick_toggles: defaultQuickToggles(),
+        }
+      : null,
+  );
+
+  const contextTokens = messages.reduce((sum, { content }) => sum + estimateTokens(content.length), injected?.total_tokens ?? 0);
+  const low = estimateTurnCost(input, "single", prefs.maxTokens, contextTokens);
+  const high = costMultiplier(chatMode) > 1 ? estimateTurnCost(input, chatMode, prefs.maxTokens, contextTokens) : null;
+
+  return (
+    <div className="estimates">
+      <ContextSourcesLine
+        settings={settings}
+        onChange={change}
+        modelLabel={currentModelLabel({ turnModelOverride, modelPin, lastServedModel: lastServedModel(messages) })}
+        estimatedCostLow={draft ? low : null}
+        estimatedCostHigh={high}
+        sources={messages.findLast((message) => message.context_meta)?.context_meta?.sources ?? []}
+      />
+      <TokenPriceMeter
+        expectedTokens={estimateTokens(input.length) + contextTokens}
+        injected={injected}
+        estimatedCostLow={low}
+        estimatedCostHigh={high}
+        messages={messages}
+      />
+    </div>
+  );
+}

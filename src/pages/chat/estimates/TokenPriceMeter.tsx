@@ -1,0 +1,46 @@
+/** The expected size and price of the next turn, beside what the conversation has really used. */
+import type { InjectionEstimate, Usage } from "../../../../common/chat/wire.ts";
+import { compactTokens, injectedTokensTooltip, meterCost } from "../../../lib/chat/formats.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+
+const totalTokens = (usage: Usage) => usage.total_tokens ?? (usage.input_tokens ?? 0) + (usage.output_tokens ?? 0);
+
+export function TokenPriceMeter({
+  expectedTokens,
+  injected,
+  estimatedCostLow: low,
+  estimatedCostHigh: high,
+  messages,
+}: {
+  expectedTokens: number;
+  injected: InjectionEstimate | null;
+  estimatedCostLow: number;
+  estimatedCostHigh: number | null;
+  messages: readonly ChatMessage[];
+}) {
+  const usages = messages.flatMap(({ usage }) => usage ?? []);
+  const sum = (figure: (usage: Usage) => number | undefined) => usages.reduce((all, usage) => all + (figure(usage) ?? 0), 0);
+  const [total, input, output] = [
+    sum(totalTokens),
+    sum((usage) => usage.input_tokens),
+    sum((usage) => usage.output_tokens),
+  ].map(compactTokens);
+  const last = usages.at(-1);
+
+  return (
+    <fieldset className="estimates__line" aria-label="Live token and price usage meter (expected and actual)">
+      <span>
+        {`Expected: ~${compactTokens(expectedTokens)} tokens `}
+        {injected?.total_tokens ? (
+          <span title={injectedTokensTooltip(injected)}>{`(+${compactTokens(injected.total_tokens)} background) `}</span>
+        ) : null}
+        · <span className="cost">{high && high > low ? `${meterCost(low)}–${meterCost(high)}` : meterCost(low)}</span>
+      </span>
+      <span>
+        {`Actual: ${total} tokens (${input} in / ${output} out) · `}
+        <span className="cost">{meterCost(sum((usage) => usage.cost_usd))}</span>
+        {last && ` (Last: ${compactTokens(totalTokens(last))} tokens · ${meterCost(last.cost_usd ?? 0)})`}
+      </span>
+    </fieldset>
+  );
+}

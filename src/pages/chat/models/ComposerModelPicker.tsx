@@ -1,0 +1,74 @@
+/** The composer's "Model:" button. It chooses the model of the next turn; its menu is loaded when it first opens. */
+import { ChevronDown } from "lucide-react";
+import { lazy, Suspense, useMemo, useState } from "react";
+import { Button, Popover, Skeleton, SvgIcon } from "../../../../ui/index.ts";
+import { modelName } from "../../../lib/chat/modelLabels.ts";
+import { pinOf } from "../../../lib/chat/models.ts";
+import {
+  FREE_AUTO_MODEL,
+  filterAvailableModels,
+  getSecondaryRouterModels,
+} from "../../../lib/preferences/modelFilter.ts";
+import { useModelPreferences } from "../../../lib/preferences/useModelPreferences.ts";
+import { usePageState } from "../state/context.ts";
+import "./modelPicker.css";
+
+const ModelMenu = lazy(() => import("./ModelMenu.tsx"));
+
+export function ComposerModelPicker({
+  focused,
+  optionsOpen,
+  onOptionsClose,
+}: {
+  /** The simple layout, whose menu also holds the conversation's further options. */
+  focused: boolean;
+  /** Opens the menu with those options unfolded. */
+  optionsOpen: boolean;
+  onOptionsClose(): void;
+}) {
+  const value = usePageState((state) => state.turnModelOverride);
+  const vendorKeys = usePageState((state) => state.vendorKeys);
+  const preferences = useModelPreferences();
+  const [open, setOpen] = useState(false);
+
+  const { availableModels: catalog, loading } = preferences;
+  const keyed = useMemo(() => new Set(Object.keys(vendorKeys)), [vendorKeys]);
+  // The stand-in for the shared free model is offered only while the catalogue can't say whether there is one.
+  const available = filterAvailableModels(catalog, keyed).filter(
+    (model) => model !== FREE_AUTO_MODEL || (!loading && catalog.length === 0),
+  );
+  const secondary = keyed.has("openrouter") ? getSecondaryRouterModels(catalog) : [];
+  const chosen = [...available, ...secondary].find((model) => pinOf(model) === value);
+  const label = chosen ? modelName(chosen) : (value ?? (focused ? "Automatic" : "Auto"));
+  const isWaiting = loading && available.length === 0;
+
+  const close = () => {
+    setOpen(false);
+    onOptionsClose();
+  };
+
+  return (
+    <Popover
+      open={open || optionsOpen}
+      onOpenChange={(next) => (next ? setOpen(true) : close())}
+      label="Model"
+      side="top"
+      align="end"
+      trigger={
+        <Button small variant="quiet" aria-label={`Model: ${label}`} disabled={isWaiting}>
+          <span className="note">Model:</span>
+          <span className="model-picker__value">{isWaiting ? "…" : label}</span>
+          <SvgIcon of={ChevronDown} small />
+        </Button>
+      }
+    >
+      <Suspense fallback={<div className="model-picker__waiting"><Skeleton /></div>}>
+        <ModelMenu
+          {...{ preferences, keyed, available, secondary, chosen }}
+          moreOptions={focused ? { defaultExpanded: optionsOpen } : null}
+          onClose={close}
+        />
+      </Suspense>
+    </Popover>
+  );
+}

@@ -1,0 +1,27 @@
+/** Hands the page's state to its components. Each selects what it shows, so typing draws no message again. */
+import { createContext, useContext } from "react";
+import { useStore } from "zustand";
+import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import { type ConversationState, changeSettings } from "./conversation.ts";
+import type { ChatPage, PageState } from "./page.ts";
+
+export const ChatPageContext = createContext<ChatPage | null>(null);
+
+export function useChatPage(): ChatPage {
+  const page = useContext(ChatPageContext);
+  if (!page) throw new Error("useChatPage must be used within the chat page");
+  return page;
+}
+
+export const usePageState = <T>(select: (state: PageState) => T): T => useStore(useChatPage(), select);
+
+export const useConversation = () => usePageState((state) => state.conversation);
+
+export const useConversationState = <T>(select: (state: ConversationState) => T): T =>
+  useStore(useConversation(), select);
+
+export function useConversationSettings() {
+  const conversation = useConversation();
+  const settings = useStore(conversation, (state) => state.settings);
+  return [settings, (patch: Partial<ConversationSettings>) => changeSettings(conversation, patch)] as const;
+}

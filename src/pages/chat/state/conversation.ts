@@ -1,0 +1,111 @@
+/**
+ * One conversation with the turn that runs in it. A turn writes only to its own conversation, so it can go on
+ * while the page shows another.
+ */
+import { createStore, type StoreApi } from "zustand";
+import type {
+  CapViolation,
+  ConfirmationRequired,
+  OrchestrateRequest,
+  PseudonymSpan,
+  TraceStage,
+  Usage,
+  VerifyResult,
+} from "../../../../common/chat/wire.ts";
+import {
+  type ConversationSettings,
+  resolveConversationSettings,
+  writeConversationSettings,
+} from "../../../lib/chat/conversationSettings.ts";
+import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
+import type { ReversalMap } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { onSignOut } from "../../../lib/stores/auth.ts";
+
+export interface ConversationState {
+  /** `opening` while the stored messages load; the others follow a turn from Send to its last word. */
+  phase: "opening" | "idle" | "preparing" | "loading" | "streaming";
+  messages: readonly ChatMessage[];
+  settings: ConversationSettings;
+  notice: string | null;
+  capViolation: CapViolation | null;
+  confirmPayload: { reply: ConfirmationRequired; request: OrchestrateRequest; plan: TurnPlan } | null;
+  pseudonymPreview: { plan: TurnPlan; redactedPrompt: string; spans: PseudonymSpan[] } | null;
+  pendingPlan: TurnPlan | null;
+  collapsedPlan: TurnPlan | null;
+  liveStages: readonly TraceStage[];
+  liveUsage: Usage | null;
+  /** By the id of the answer. */
+  verifyResults: Readonly<Record<string, VerifyResult>>;
+  verifying: readonly string[];
+}
+
+export interface Conversation extends StoreApi<ConversationState> {
+  readonly id: string;
+  /** From the placeholders that were sent to their originals. */
+  readonly reversalMap: ReversalMap;
+  /** By message id: earlier messages of another mode, after the local step. */
+  readonly redactedTexts: Map<string, string>;
+  /** Stops the running turn. */
+  abort: AbortController | null;
+  /** The messages as history held them when this tab last read or wrote it. */
+  stored: readonly ChatMessage[];
+}
+
+export function createConversation(id: string, initial: Partial<ConversationState> = {}): Conversation {
+  const store = createStore<ConversationState>(() => ({
+    phase: "idle",
+    messages: [],
+    settings: resolveConversationSettings(id),
+    notice: null,
+    capViolation: null,
+    confirmPayload: null,
+    pseudonymPreview: null,
+    pendingPlan: null,
+    collapsedPlan: null,
+    liveStages: [],
+    liveUsage: null,
+    verifyResults: {},
+    verifying: [],
+    ...initial,
+  }));
+  return { ...store, id, reversalMap: new Map(), redactedTexts: new Map(), abort: null, stored: [] };
+}
+
+export function changeSettings(conversation: Conversation, patch: Partial<ConversationSettings>): void {
+  conversation.setState(({ settings }) => ({ settings: { ...settings, ...patch } }));
+  writeConversationSettings(conversation.id, patch);
+}
+
+/** Replaces the message that has the same id, or appends it. */
+export function putMessage(conversation: Conversation, message: ChatMessage & { id: string }): void {
+  conversation.setState(({ messages }) => {
+    const at = messages.findLastIndex(({ id }) => id === message.id);
+    return { messages: at < 0 ? [...messages, message] : messages.with(at, message) };
+  });
+}
+
+export function patchMessage(conversation: Conversation, id: string | undefined, patch: Partial<ChatMessage>): void {
+  const message = conversation.getState().messages.findLast((candidate) => candidate.id === id);
+  if (id && message) putMessage(conversation, { ...message, ...patch, id });
+}
+
+export const removeMessage = (conversation: Conversation, id: string): void =>
+  conversation.setState(({ messages }) => ({ messages: messages.filter((message) => message.id !== id) }));
+
+/** One entry for each turn or save under way. */
+const holds = new Set<{ conversation: Conversation }>();
+
+/** While it is held, opening the conversation again shows it as it is here and not as history has it. */
+export function holdConversation(conversation: Conversation): () => void {
+  const hold = { conversation };
+  holds.add(hold);
+  return () => holds.delete(hold);
+}
+
+export const findHeldConversation = (id: string): Conversation | undefined =>
+  [...holds].find(({ conversation }) => conversation.id === id)?.conversation;
+
+onSignOut(() => {
+  for (const { conversation } of holds) conversation.abort?.abort();
+  holds.clear();
+});

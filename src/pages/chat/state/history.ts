@@ -1,0 +1,145 @@
+/** Reads a conversation from history and writes it back, without losing what another tab has added meanwhile. */
+import { errorText } from "../../../../ui/index.ts";
+import { failureStatus, isRetryable } from "../../../lib/api/errors.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { storableMessages } from "../../../lib/chat/outbound.ts";
+import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
+import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
+import { loadConversation, UnreadableConversation } from "../../../lib/history/stored.ts";
+import { saveChatConversation } from "../../../lib/history/upload.ts";
+import type { SessionLogEntry } from "../../../lib/inspector/sessionLog.ts";
+import { randomId } from "../../../lib/randomId.ts";
+import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
+import { type Conversation, holdConversation } from "./conversation.ts";
+
+const RETRY_MS = 15_000;
+
+function toChatMessage(stored: HistoryMessage): ChatMessage {
+  const role = stored.role === "user" || stored.role === "system" ? stored.role : "assistant";
+  return { ...toHistoryMessage(stored), role, id: randomId() };
+}
+
+/** Fails with an `ApiError` or an `UnreadableConversation`. */
+export async function readMessages(conversationId: string): Promise<ChatMessage[]> {
+  const { messages } = await loadConversation(conversationId);
+  return messages.map((stored, index) => ({
+    ...toChatMessage(stored),
+    session_id: conversationId,
+    ...(stored.role === "assistant" && messages[index - 1]?.role === "user" && { turn_idx: index - 1 }),
+  }));
+}
+
+export const isHistoryEncrypted = (): boolean => authStore.getState().user?.encryption_mode === "private";
+
+/** A question whose answer is still to come waits for the next save. */
+function finishedTurns(conversation: Conversation): ChatMessage[] {
+  const messages = storableMessages(conversation.getState().messages, isHistoryEncrypted());
+  return messages.slice(0, messages.findLastIndex(({ role }) => role === "assistant") + 1);
+}
+
+function commonStart(own: readonly ChatMessage[], stored: readonly HistoryMessage[]): readonly ChatMessage[] {
+  const end = own.findIndex(({ role, content }, at) => stored[at]?.role !== role || stored[at]?.content !== content);
+  return end < 0 ? own : own.slice(0, end);
+}
+
+/** An upload replaces the whole conversation, so the turns of other tabs and devices join this one first. */
+async function mergeStoredTurns(conversation: Conversation): Promise<void> {
+  if (conversation.stored.length === 0) return;
+  const stored = await loadConversation(conversation.id).then(
+    (record) => record.messages,
+    (failure) => (failureStatus(failure) === 404 ? [] : Promise.reject(failure)),
+  );
+  // The second is longer after an upload that arrived while its reply did not.
+  const [lastSeen, present] = [commonStart(conversation.stored, stored), commonStart(finishedTurns(conversation), stored)];
+  const known = present.length > lastSeen.length ? present : lastSeen;
+  const added = stored.slice(known.length).map(toChatMessage);
+  if (added.length === 0) return;
+  const knownIds = new Set(known.map(({ id }) => id));
+  conversation.setState(({ messages }) => ({
+    messages: messages.toSpliced(messages.findLastIndex(({ id }) => knownIds.has(id)) + 1, 0, ...added),
+  }));
+  conversation.stored = [...known, ...added];
+}
+
+interface Save {
+  conversation: Conversation;
+  projectId: string | undefined;
+  log(type: SessionLogEntry["type"], message: string): void;
+}
+
+async function upload({ conversation, projectId }: Save): Promise<void> {
+  await mergeStoredTurns(conversation);
+  const messages = finishedTurns(conversation);
+  const isPrivate = messages.some(({ _privacy }) => _privacy === "private");
+  await saveChatConversation({
+    conversationId: conversation.id,
+    prompt: messages.findLast(({ role }) => role === "user")?.content ?? "",
+    messages,
+    projectId,
+    privacyMode: isPrivate ? "private" : "smart",
+    onlyEncrypted: isPrivate,
+  });
+  conversation.stored = messages;
+}
+
+/** Tabs take turns, where the browser lets them. */
+const withLock = (name: string, work: () => Promise<void>) =>
+  navigator.locks ? navigator.locks.request(name, work) : work();
+
+/** Settles when there is reason to try again: the network or the key is back, or some time has passed. */
+function nextChance(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const waiting = new AbortController();
+    const done = () => {
+      clearTimeout(timer);
+      waiting.abort();
+      resolve();
+    };
+    const timer = setTimeout(done, RETRY_MS);
+    signal.addEventListener("abort", done, { signal: waiting.signal });
+    for (const event of ["online", ENCRYPTION_KEY_CHANGED]) window.addEventListener(event, done, { signal: waiting.signal });
+  });
+}
+
+const canPass = (failure: unknown) =>
+  failure instanceof UnreadableConversation ? failure.problem === "vault-locked" : isRetryable(failure);
+
+async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<void> {
+  for (let attempt = 1; !signedOut.aborted; attempt++) {
+    try {
+      await withLock(`corvane-conversation-${save.conversation.id}`, () => upload(save));
+      return save.log("info", "Saved to history");
+    } catch (failure) {
+      if (attempt === 1) save.log("warn", `Not saved to history: ${errorText(failure)}`);
+      if (!canPass(failure)) return;
+      await nextChance(signedOut);
+    }
+  }
+}
+
+/** The newest save of each conversation that has one under way. */
+const saves = new Map<Conversation, Promise<void>>();
+let session = new AbortController();
+
+onSignOut(() => {
+  session.abort();
+  session = new AbortController();
+});
+
+const askBeforeLeaving = (event: Event) => event.preventDefault();
+
+/** Saves in the background, one save after the other. Until it is done, closing the tab asks first. */
+export function saveToHistory(save: Save): void {
+  const { conversation } = save;
+  const { signal } = session;
+  const release = holdConversation(conversation);
+  const saving: Promise<void> = Promise.resolve(saves.get(conversation))
+    .then(() => uploadUntilSaved(save, signal))
+    .finally(() => {
+      release();
+      if (saves.get(conversation) === saving) saves.delete(conversation);
+      if (saves.size === 0) window.removeEventListener("beforeunload", askBeforeLeaving);
+    });
+  saves.set(conversation, saving);
+  window.addEventListener("beforeunload", askBeforeLeaving);
+}

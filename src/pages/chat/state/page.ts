@@ -1,0 +1,106 @@
+/** What the chat page holds across its conversations: the draft, the preferences and what it has loaded. */
+import { createStore, type StoreApi } from "zustand";
+import type { ModelPin } from "../../../../common/chat/wire.ts";
+import type { AccountPreferences } from "../../../../common/preferences.ts";
+import type { Attachment } from "../../../lib/chat/attachments.ts";
+import type { ChatMessage, ModelOptionValues } from "../../../lib/chat/messages.ts";
+import { type ChatPrefs, DEFAULT_CHAT_PREFS, pickLike } from "../../../lib/chat/preferences.ts";
+import { readPromptPrefs, writePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
+import { sessionStore } from "../../../lib/storage.ts";
+import { getVendorKeys, type VendorKeyMap } from "../../../lib/vault/vendorKeys.ts";
+import type { ModelCatalog, TokensSummary } from "../api.ts";
+import type { Conversation } from "./conversation.ts";
+
+export const KEY_BANNER_DISMISSED = "dw_byok_banner_dismissed";
+
+export interface PageState {
+  conversation: Conversation;
+  input: string;
+  attachments: readonly Attachment[];
+  attachError: string | null;
+  /** Findings that the user chose to send unredacted. */
+  excludedWords: ReadonlySet<string>;
+
+  prefs: ChatPrefs;
+  conversationOverrides: Partial<ChatPrefs>;
+  turnModelOverride: ModelPin | null;
+  turnModelOptions: ModelOptionValues;
+  freeRouter: boolean;
+  /** Without a choice of the user's, the model follows the vendor keys. A continued conversation leaves it open. */
+  pinFollowsKeys: boolean;
+  activeBehavior: { id?: string; display_name: string; emoji: string } | null;
+
+  vendorKeys: VendorKeyMap;
+  hasSavedKeys: boolean;
+  catalog: ModelCatalog | null;
+  account: Partial<AccountPreferences> | null;
+  budgetMode: string | null;
+  tokensSummary: TokensSummary | null;
+
+  vendorAuthError: string | null;
+  keyBannerDismissed: boolean;
+  showOnboardingBanner: boolean;
+}
+
+/** What the mounted page does for its turns. */
+export interface PageHost {
+  /** Puts a conversation's id into the address, or takes it out. */
+  setThreadParam(id: string | null): void;
+  showTrace(message: ChatMessage | null): void;
+  isCompactDisabled(): boolean;
+  ensureUnlocked(): Promise<boolean>;
+}
+
+export interface ChatPage extends StoreApi<PageState> {
+  /** Null while the page is not mounted; its turns still finish. */
+  host: PageHost | null;
+  /** Pending while the loads that decide how a turn is sent are under way. */
+  loading: Promise<unknown> | null;
+  hasTrackedConversation: boolean;
+}
+
+export function createChatPage(
+  initial: Pick<PageState, "conversation" | "input" | "freeRouter" | "pinFollowsKeys">,
+): ChatPage {
+  const store = createStore<PageState>(() => ({
+    attachments: [],
+    attachError: null,
+    excludedWords: new Set(),
+    prefs: { ...DEFAULT_CHAT_PREFS, ...pickLike(DEFAULT_CHAT_PREFS, readPromptPrefs()) },
+    conversationOverrides: {},
+    turnModelOverride: null,
+    turnModelOptions: {},
+    activeBehavior: null,
+    vendorKeys: getVendorKeys(),
+    hasSavedKeys: false,
+    catalog: null,
+    account: null,
+    budgetMode: null,
+    tokensSummary: null,
+    vendorAuthError: null,
+    keyBannerDismissed: sessionStore.get(KEY_BANNER_DISMISSED) !== null,
+    showOnboardingBanner: false,
+    ...initial,
+  }));
+  return { ...store, host: null, loading: null, hasTrackedConversation: false };
+}
+
+/** Only what has changed is stored, so that no default passes for a choice at the next visit. */
+export function changePrefs(page: ChatPage, values: object): void {
+  const changed = pickLike(DEFAULT_CHAT_PREFS, values);
+  page.setState(({ prefs }) => ({ prefs: { ...prefs, ...changed } }));
+  writePromptPrefs({ ...readPromptPrefs(), ...changed });
+}
+
+export function replaceComposerDraft(page: ChatPage, input: string): void {
+  page.setState({ input });
+  const { conversation } = page.getState();
+  const { pendingPlan, collapsedPlan, pseudonymPreview } = conversation.getState();
+  if (pendingPlan || collapsedPlan || pseudonymPreview)
+    conversation.setState({ pendingPlan: null, collapsedPlan: null, pseudonymPreview: null });
+}
+
+export const hasVendorKeys = ({ vendorKeys }: PageState): boolean => Object.keys(vendorKeys).length > 0;
+
+/** Whether the operator has set a key for those who bring none. */
+export const hasSharedKey = ({ catalog }: PageState): boolean => Boolean(catalog?.keyless_allowed_models?.length);

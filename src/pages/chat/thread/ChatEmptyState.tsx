@@ -1,0 +1,65 @@
+/** What a conversation shows before its first message. */
+import { useNavigate } from "react-router";
+import { Chip } from "../../../../ui/index.ts";
+
+const CHAT_HOME_SUGGESTIONS = ["Plan a 3-day trip to Lisbon", "Make this email sound friendlier", "Explain my electricity bill"];
+
+/** The first steps of a new account, as the starter cards and the checklist name them. */
+export const FIRST_STEPS = [
+  {
+    id: "conversation",
+    label: "Ask a question",
+    description: "Type a first question and Corvane chooses a model for it.",
+    path: null,
+  },
+  {
+    id: "history",
+    label: "Bring in history from another assistant",
+    description: "Import past conversations from ChatGPT, Claude or Gemini so memory starts with context.",
+    path: "/app/import",
+  },
+  {
+    id: "key",
+    label: "Add a model key",
+    description: "Use your own provider account for more models and higher limits.",
+    path: "/app/settings/plan?section=providers",
+  },
+] as const;
+
+function FirstRunStarter({ onAsk }: { onAsk(): void }) {
+  const navigate = useNavigate();
+  return (
+    <div className="new-chat__starters">
+      {FIRST_STEPS.map(({ id, label, description, path }) => (
+        <button key={id} type="button" onClick={() => (path ? void navigate(path) : onAsk())}>
+          <strong className="heading">{label}</strong> <small>{description}</small>
+        </button>
+      ))}
+    </div>
+  );
+}
+
+export function ChatEmptyState({
+  starter,
+  onSuggest,
+  onAsk,
+}: {
+  starter: boolean;
+  onSuggest(text: string): void;
+  onAsk(): void;
+}) {
+  return (
+    <div className="new-chat">
+      <h2 className="moment">What are we working on today?</h2>
+      <p className="lead">Every major model in one place, with a memory that follows you.</p>
+      {starter && <FirstRunStarter onAsk={onAsk} />}
+      <div className="new-chat__ideas">
+        {CHAT_HOME_SUGGESTIONS.map((text) => (
+          <Chip key={text} onClick={() => onSuggest(text)}>
+            {text}
+          </Chip>
+        ))}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,37 @@
+/** A new account's first steps, with those ticked that it has taken. */
+import { Circle, CircleCheck, X } from "lucide-react";
+import { IconButton, SvgIcon } from "../../../../ui/index.ts";
+import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
+import { FIRST_STEPS } from "./ChatEmptyState.tsx";
+
+export function GettingStartedChecklist({
+  items,
+  doneCount,
+  allSet,
+  onClose,
+}: {
+  items: Record<(typeof FIRST_STEPS)[number]["id"], boolean>;
+  doneCount: number;
+  allSet: boolean;
+  onClose(): void;
+}) {
+  const isMobile = useIsMobile();
+  const progress = isMobile ? `Getting started: ${doneCount} of 3` : `Getting started, ${doneCount} of 3 done`;
+  return (
+    <section className="getting-started" aria-label="Getting started">
+      <h2>{allSet ? "All set" : progress}</h2>
+      <IconButton label="Close the getting-started list" icon={X} onClick={onClose} />
+      {!allSet && !isMobile && (
+        <ul className="row note">
+          {FIRST_STEPS.map(({ id, label }) => (
+            <li key={id}>
+              <SvgIcon of={items[id] ? CircleCheck : Circle} small />
+              {label}
+              <span className="unseen">{items[id] ? ", done" : ", not done"}</span>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,93 @@
+/** One card for each message, with the actions that it offers. A card is drawn again only when its own inputs change. */
+import { Fragment, useEffect, useRef } from "react";
+import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
+import type { ChatDesign } from "../../../lib/chat/preferences.ts";
+import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
+import { focusMessageBox } from "../composer/MessageBox.tsx";
+import { useParamWriter } from "../controller/useChatAddress.ts";
+import { traceParamOf } from "../controller/useInspector.ts";
+import { MessageItem } from "../message/MessageItem.tsx";
+import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { patchMessage } from "../state/conversation.ts";
+import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
+import { runPlan, tryAnotherModel } from "../turn/send.ts";
+import { verifyAgain } from "../turn/verify.ts";
+
+function takeHintDraft(page: ChatPage, result: object): void {
+  const { followup_prompt, prompt, text, message } = result as Record<string, unknown>;
+  const draft = followup_prompt ?? prompt ?? text ?? message;
+  if (typeof draft !== "string" || !draft.trim()) return;
+  replaceComposerDraft(page, draft);
+  focusMessageBox();
+}
+
+/** Cards keep the handlers of their last drawing, so this one must find the present address by itself. */
+function useOpenTrace(): (message: ChatMessage) => void {
+  const { openWithView } = useRightRail();
+  const writeParams = useParamWriter();
+  const latest = useRef(writeParams);
+  useEffect(() => {
+    latest.current = writeParams;
+  });
+  return (message) => {
+    openWithView("trace", message);
+    const trace = traceParamOf(message);
+    if (trace) latest.current({ trace });
+  };
+}
+
+/** What the card itself doesn't say about a message that is not whole. */
+function asideText(message: ChatMessage, isUnderWay: boolean): string | null {
+  if (message.canceled) return "Stopped before the answer was finished.";
+  return message._unsent && !isUnderWay ? "Not sent to a model, and not saved." : null;
+}
+
+export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
+  const page = useChatPage();
+  const conversation = useConversation();
+  const messages = useConversationState((state) => state.messages);
+  const verifyResults = useConversationState((state) => state.verifyResults);
+  const verifying = useConversationState((state) => state.verifying);
+  const isIdle = useConversationState((state) => state.phase === "idle" && !state.pseudonymPreview && !state.confirmPayload);
+  const openTrace = useOpenTrace();
+
+  let lastPrompt: string | undefined;
+  let lastModel: string | null | undefined;
+  return messages.map((message, index) => {
+    const { id = "", model, plan } = message;
+    const isAnswer = message.role === "assistant";
+    const isLast = index === messages.length - 1;
+    const prompt = isAnswer ? lastPrompt : undefined;
+    const switchedFrom = isAnswer && model && lastModel && lastModel !== model ? lastModel : null;
+    const canRetry = isLast && isIdle && (message.interrupted || (message.error && message.retryable));
+    const aside = asideText(message, isLast && !isIdle);
+    if (isAnswer) lastModel = model;
+    else if (message.role === "user") lastPrompt = message.content;
+
+    return (
+      <Fragment key={`${conversation.id}:${getMessageRenderKey(message, index)}`}>
+        <MessageItem
+          msg={message}
+          allMessages={messages}
+          chatDesign={chatDesign}
+          switchedFrom={switchedFrom}
+          isStreaming={Boolean(message._streaming)}
+          excludeVendor={message.attribution?.[0]?.vendor}
+          verifyResult={verifyResults[id] ?? null}
+          verifying={verifying.includes(id)}
+          onRewrite={(_rewritten) => patchMessage(conversation, id, { _rewritten })}
+          onHintAction={({ result }) => takeHintDraft(page, result)}
+          onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}
+          onRetry={plan && canRetry ? () => void runPlan(page, plan) : undefined}
+          onRerunVerification={prompt ? () => void verifyAgain(page, message) : undefined}
+          onOpenTrace={isAnswer ? () => openTrace(message) : undefined}
+        />
+        {aside && (
+          <div className="turn chat__aside">
+            <p className="note">{aside}</p>
+          </div>
+        )}
+      </Fragment>
+    );
+  });
+}

@@ -1,0 +1,93 @@
+/** What the user sees when a turn is stopped, refused or fails. */
+import type { CapViolation, CapViolationAction } from "../../../../common/chat/wire.ts";
+import { ApiError, failureText, isRetryable } from "../../../lib/api/errors.ts";
+import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { removeMessage } from "../state/conversation.ts";
+import { changePrefs } from "../state/page.ts";
+import { saveTurn } from "./finish.ts";
+import { markChatPerf } from "./perfMarks.ts";
+import { areSavedKeysLocked } from "./savedKeys.ts";
+import type { Turn } from "./turn.ts";
+
+const BUDGET_SETTINGS: CapViolationAction = { label: "View budget settings", target_web: "/app/settings/budgets", kind: "navigate" };
+
+/** The refusals that are shown as a card, with what stands in for a missing message or action. */
+const LIMIT_DEFAULTS = new Map<string, { message?: string; primary?: CapViolationAction }>([
+  ["budget_exceeded", { message: "Monthly budget limit reached.", primary: BUDGET_SETTINGS }],
+  ["cost_cap_exceeded", { primary: BUDGET_SETTINGS }],
+  [
+    "byok_key_missing",
+    {
+      message: "Add an API key to send this message.",
+      primary: { label: "Add API key", target_web: "/app/vendors", kind: "navigate" },
+    },
+  ],
+  ["keyless_email_unverified", {}],
+  ["quota_exceeded", {}],
+]);
+
+const VAULT_LOCKED: CapViolation = {
+  error: "byok_vault_locked",
+  message: "Your API keys are saved but the vault is locked. Unlock it to continue.",
+  action: { primary: { label: "Unlock vault", kind: "unlock" } },
+};
+
+export function toCapViolation(failure: unknown, areKeysLocked: boolean): CapViolation | null {
+  if (!(failure instanceof ApiError) || ![402, 403, 429].includes(failure.status ?? 0)) return null;
+  const defaults = LIMIT_DEFAULTS.get(failure.code ?? "");
+  if (!defaults) return null;
+  if (failure.code === "byok_key_missing" && areKeysLocked) return VAULT_LOCKED;
+  const { message = defaults.message, action } = failure.body as CapViolation;
+  return { error: failure.code, message, action: { ...action, primary: action?.primary ?? defaults.primary } };
+}
+
+/** A failure's words without the raw JSON that vendors put into them. */
+export function cleanFailureText(failure: unknown): string {
+  const raw = failureText(failure, "");
+  const [start, end] = [raw.indexOf("{"), raw.lastIndexOf("}")];
+  const text = (start >= 0 && end > start ? raw.slice(0, start) + raw.slice(end + 1) : raw).replace(/\s+/g, " ").trim();
+  return text && text.length < 200 ? text : "Something went wrong. Please try again in a moment.";
+}
+
+/** What had arrived stays, marked, so that neither the reader nor history takes it for the whole answer. */
+export function showStopped(turn: Turn, received: string): void {
+  const { conversation } = turn;
+  markChatPerf("abort");
+  turn.log("info", "⏹ Generation stopped");
+  conversation.setState({ notice: null });
+  if (!received) return removeMessage(conversation, turn.answerId);
+  turn.putAnswer({
+    content: restorePseudonyms(received, conversation.reversalMap),
+    canceled: true,
+    _wireText: received,
+    _receivedAt: new Date().toISOString(),
+  });
+  saveTurn(turn);
+}
+
+function switchToAllowedModel({ page }: Turn, failure: unknown): void {
+  if (!(failure instanceof ApiError) || failure.code !== "keyless_model_not_allowed") return;
+  const [modelPin] = Array.isArray(failure.body.allowed_models) ? failure.body.allowed_models : [];
+  if (!modelPin) return;
+  changePrefs(page, { modelPin });
+  page.setState({ turnModelOverride: null, turnModelOptions: {} });
+}
+
+export function showFailure(turn: Turn, failure: unknown): void {
+  const { conversation, page, plan } = turn;
+  if (failure instanceof PrivacyRedactionError) {
+    const notice = `${failure.message}\nThe model that finds names on this device could not be loaded or run.`;
+    return conversation.setState({ notice });
+  }
+  const retryable = isRetryable(failure);
+  const capViolation = toCapViolation(failure, areSavedKeysLocked(page));
+  // A question that was refused would be refused again as the context of every later turn.
+  if (capViolation || !retryable) turn.patchPrompt({ _unsent: true });
+  if (capViolation) return conversation.setState({ capViolation });
+
+  switchToAllowedModel(turn, failure);
+  const text = cleanFailureText(failure);
+  turn.log("error", `✗ ${text}`);
+  turn.putAnswer({ content: `Error: ${text}`, error: true, retryable, plan });
+  conversation.setState({ notice: null });
+}

@@ -1,0 +1,89 @@
+/** After a vendor has refused the key or the bill: asks the others, then the free router. */
+import type { OrchestrateRequest, OrchestrateResult } from "../../../../common/chat/wire.ts";
+import { FREE_ROUTER_MODEL } from "../../../lib/chat/models.ts";
+import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
+import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import { postTurn } from "../api.ts";
+import { finishTurn, replyText } from "./finish.ts";
+import type { Turn } from "./turn.ts";
+import { detectVendorFailureText } from "./vendorFailure.ts";
+
+const ROUTES = [
+  { mode: "auto", vendor: "auto", pin: undefined },
+  { mode: "single", vendor: "openrouter", pin: FREE_ROUTER_MODEL },
+] as const;
+
+/** By where the failure was seen. */
+const FAILURE_TEXTS = {
+  reply: {
+    cause: "a vendor key or billing issue",
+    notice: "Vendor key or billing issue. Open Settings → Vendors to resolve.",
+  },
+  request: {
+    cause: "API key authentication",
+    notice: "Vendor authentication issue. Open Settings → Vendors to resolve.",
+  },
+};
+
+export function isUsableFallbackReply(reply: OrchestrateResult, failedVendor: string): boolean {
+  if (detectVendorFailureText(replyText(reply))) return false;
+  return Boolean(
+    reply.usage?.output_tokens ||
+      reply.byok_fallback ||
+      reply.byok_fallback_reason ||
+      (reply.vendor && reply.vendor !== failedVendor) ||
+      (reply.model && !reply.model.startsWith(`${failedVendor}:`)),
+  );
+}
+
+async function askOthers(turn: Turn, request: OrchestrateRequest, failedVendor: string) {
+  // The private modes refuse free models.
+  for (const { mode, vendor, pin } of turn.privacy === "smart" ? ROUTES : [ROUTES[0]]) {
+    await syncVendorKeysFromServer();
+    const { data } = await postTurn(
+      {
+        ...request,
+        mode,
+        stream: false,
+        endpoints: getVendorKeys(),
+        prompt_options: { ...request.prompt_options, model_pin: pin ?? null },
+        prefs_override: {
+          ...request.prefs_override,
+          preferred_vendor: vendor,
+          ai_preference: vendor,
+          __forced_model: pin,
+          blocked_vendors: [...new Set([...(request.prefs_override?.blocked_vendors ?? []), failedVendor])],
+        },
+      },
+      turn.requestOptions,
+    );
+    if (isUsableFallbackReply(data, failedVendor)) return data;
+  }
+  return null;
+}
+
+/** Fails only when the turn is stopped. */
+export async function runVendorFallback(
+  turn: Turn,
+  request: OrchestrateRequest,
+  vendor: string,
+  seenIn: keyof typeof FAILURE_TEXTS,
+): Promise<void> {
+  const reply = await askOthers(turn, request, vendor).catch(() => null);
+  turn.signal.throwIfAborted();
+  if (turn.isOpen()) turn.page.setState({ vendorAuthError: reply ? null : vendor, keyBannerDismissed: Boolean(reply) });
+  if (reply) {
+    finishTurn(turn, reply, { fallback_from_vendor_auth: true, fallback_reason: `${vendor} vendor failure -> auto fallback` });
+    turn.conversation.setState({
+      notice: `${vendor} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.`,
+    });
+    return;
+  }
+  const { cause, notice } = FAILURE_TEXTS[seenIn];
+  turn.putAnswer({
+    content: `Could not use ${vendor} due to ${cause}. Add or fix your key and retry.`,
+    error: true,
+    action: { label: "Open Vendors →", href: "/app/vendors" },
+  });
+  turn.conversation.setState({ notice });
+}

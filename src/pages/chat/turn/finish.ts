@@ -1,0 +1,89 @@
+/** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
+import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
+import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
+import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import { isHistoryEncrypted, saveToHistory } from "../state/history.ts";
+import { markChatPerf, markServerTiming } from "./perfMarks.ts";
+import { replyLogLines } from "./replyTexts.ts";
+import { reportedStages } from "./stages.ts";
+import type { Turn } from "./turn.ts";
+import { verifyAcrossModels } from "./verify.ts";
+
+export const replyText = (reply: OrchestrateResult): string => reply.answer ?? reply.content ?? "";
+
+/** After an ended session the client gives a reply without any field. */
+export const isEmptyReply = (reply: object): boolean => Object.keys(reply).length === 0;
+
+function keySourceLabel(reply: OrchestrateResult): string {
+  const vendor = reply.vendor ?? vendorOfPin(reply.model);
+  const keyed = Object.keys(getVendorKeys());
+  const isOwn = vendor ? keyed.includes(vendor) : keyed.length > 0;
+  return isOwn ? "Your key (Bring your own key)" : "Platform key (free/dev routing)";
+}
+
+function fallbackReason({ fallback, rate_limit_fallback: limited }: OrchestrateResult): string | null {
+  if (fallback) return `${fallback.from} -> ${fallback.to}${fallback.reason ? ` (${fallback.reason})` : ""}`;
+  return limited ? `${limited.original_vendor} rate-limited -> ${limited.fallback_vendor}` : null;
+}
+
+function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "role"> {
+  const { conversation } = turn;
+  const restore = (text: string | undefined) => text && restorePseudonyms(text, conversation.reversalMap);
+  const { answer: _, trace, stages, ...details } = reply;
+  return {
+    ...details,
+    content: restore(replyText(reply)) ?? "",
+    council_responses: reply.council_responses?.map((response) => ({ ...response, content: restore(response.content) })),
+    stages: stages && { draft: restore(stages.draft), critique: restore(stages.critique), refined: restore(stages.refined) },
+    trace,
+    trace_stages: reply.trace_stages?.map(normalizeTraceStage) ?? reportedStages(conversation.getState().liveStages),
+    timeline: reply.timeline ?? trace?.timeline,
+    routing_decision: reply.routing_decision ?? trace?.routing_decision,
+    policy_actions: reply.policy_actions ?? trace?.policy_actions,
+    redactions: reply.redactions ?? trace?.redactions,
+    latency_ms: reply.latency_ms ?? reply.usage?.latency_ms,
+    timing: normalizeTraceTiming(reply),
+    key_source: keySourceLabel(reply),
+    fallback_reason: fallbackReason(reply),
+    plan: turn.plan,
+    session_id: conversation.id,
+    turn_idx: turn.earlierMessages().length,
+    _wireText: replyText(reply),
+    _receivedAt: new Date().toISOString(),
+  };
+}
+
+export function saveTurn(turn: Turn): void {
+  const { conversation, projectId, log } = turn;
+  if (turn.ephemeral || !turn.plan.saveHistory) return;
+  if (turn.privacy !== "private" || isHistoryEncrypted()) saveToHistory({ conversation, projectId, log });
+  else log("info", "Not saved to history: a private turn is stored only with end-to-end encryption");
+}
+
+function announceAnswer(turn: Turn, answer: ChatMessage): void {
+  const { page, plan } = turn;
+  page.host?.showTrace(answer);
+  // A model picked while the answer streamed is meant for the next turn.
+  if (page.getState().turnModelOverride === plan.turnModelOverride)
+    page.setState({ turnModelOverride: null, turnModelOptions: {} });
+  const detail = {
+    threadId: turn.conversation.id,
+    sources: answer.search_results?.sources ?? [],
+    attribution: answer.attribution ?? [],
+  };
+  window.dispatchEvent(new CustomEvent("dw:usage-update"));
+  window.dispatchEvent(new CustomEvent("dw:thread-context", { detail }));
+}
+
+export function finishTurn(turn: Turn, reply: OrchestrateResult, extra: Partial<ChatMessage> = {}): void {
+  const answer = turn.putAnswer({ ...toMessage(turn, reply), ...extra });
+  markChatPerf("complete");
+  markServerTiming(reply);
+  for (const [type, text] of replyLogLines(reply)) turn.log(type, text);
+  if (turn.isOpen()) announceAnswer(turn, answer);
+  if (turn.settings.verifyMode && !reply.verification && !reply.interrupted) void verifyAcrossModels(turn);
+  saveTurn(turn);
+}

@@ -1,0 +1,109 @@
+/** An answer while it streams: its text reaches the list once a frame, and named events change the turn at once. */
+import type { ContextMeta, TraceStage } from "../../../../common/chat/wire.ts";
+import { isRecord } from "../../../../common/normalise.ts";
+import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
+import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
+import { patchMessage } from "../state/conversation.ts";
+import { markChatPerf } from "./perfMarks.ts";
+import { applyStageReport, formatStageLog } from "./stages.ts";
+import { createStreamTextBuffer, onNextFrame } from "./streamTextBuffer.ts";
+import type { Turn } from "./turn.ts";
+
+const CHARACTERS_PER_TOKEN = 5;
+
+interface StreamPayload {
+  text?: unknown;
+  type?: string;
+  from_token?: number;
+  name?: string;
+  emoji?: string;
+  estimate_usd?: number;
+  orchestration_mult?: number;
+  mode?: string;
+}
+
+export type LiveAnswer = ReturnType<typeof createLiveAnswer>;
+
+export function createLiveAnswer(turn: Turn) {
+  const { page, conversation } = turn;
+  const dispatchedAt = performance.now();
+  let shown = "";
+  let isRetracted = false;
+  let hasOwnStages = false;
+
+  function show(content: string): void {
+    shown = content;
+    patchMessage(conversation, turn.answerId, { content });
+    conversation.setState(({ liveUsage }) => ({
+      liveUsage: liveUsage && { ...liveUsage, output_tokens: estimateTokens(content.length) },
+    }));
+  }
+  const buffer = createStreamTextBuffer({ flush: (text) => show(shown + text), schedule: onNextFrame });
+
+  function begin(text: string): void {
+    markChatPerf("first-token");
+    const [waited, preSend] = [performance.now() - dispatchedAt, dispatchedAt - turn.startedAt].map(Math.round);
+    turn.log("info", `◎ first token in ${waited}ms${preSend ? ` · pre-send ${preSend}ms` : ""}`);
+    shown = text;
+    turn.putAnswer({ content: text, _streaming: true, _receivedAt: new Date().toISOString() });
+    conversation.setState({ phase: "streaming" });
+    onNextFrame(() => markChatPerf("render"));
+  }
+
+  function retract(fromToken = 0): void {
+    buffer.flush();
+    isRetracted = true;
+    show(`${shown.slice(0, fromToken * CHARACTERS_PER_TOKEN)}\n\n[Response stopped by policy]`);
+  }
+
+  function reportStage(report: TraceStage, isLogged: boolean): void {
+    conversation.setState(({ liveStages }) => ({ liveStages: applyStageReport(liveStages, report) }));
+    if (isLogged) turn.log("info", formatStageLog(report));
+  }
+
+  function namePersona({ name, emoji = "" }: StreamPayload): void {
+    if (name && turn.isOpen() && !page.getState().activeBehavior?.id)
+      page.setState({ activeBehavior: { display_name: name, emoji } });
+  }
+
+  function warnOfCost({ estimate_usd, orchestration_mult = 1, mode }: StreamPayload): void {
+    if (!estimate_usd || orchestration_mult <= 1) return;
+    conversation.setState({
+      notice: `This ${mode} request uses ${orchestration_mult}× model calls — estimated cost: $${estimate_usd.toFixed(4)}`,
+    });
+  }
+
+  function keepContext(meta: ContextMeta): void {
+    patchMessage(conversation, turn.answerId, { context_meta: meta });
+    if (meta.chunk_count) trackProductEvent("context_injected", { count: meta.chunk_count, sources: meta.sources?.length ?? 0 });
+  }
+
+  return {
+    onEvent(name: string, data: unknown): void {
+      if (turn.signal.aborted || !isRecord(data)) return;
+      const payload: StreamPayload = data;
+      if (payload.text) {
+        if (isRetracted) return;
+        if (shown) buffer.append(String(payload.text));
+        else begin(String(payload.text));
+      } else if (name === "retract" || payload.type === "retract") retract(payload.from_token);
+      else if (name === "persona") namePersona(payload);
+      else if (name === "cost.estimated") warnOfCost(payload);
+      else if (name === "context_meta") keepContext(data);
+      else if (name === "stage") {
+        hasOwnStages = true;
+        reportStage(data as unknown as TraceStage, true);
+      }
+    },
+
+    /** The trace stream repeats the main one, so it is logged only while that has reported no stage. */
+    onTraceStage: (report: TraceStage) => reportStage(report, !hasOwnStages),
+
+    /** Ends the streaming, and gives all the text that has arrived and was not withdrawn. */
+    finish(): { text: string; isRetracted: boolean } {
+      buffer.flush();
+      buffer.clear();
+      return { text: shown, isRetracted };
+    },
+  };
+}

@@ -1,0 +1,97 @@
+/** Everything that a turn takes off the device, after the local replacement of personal data. */
+import type { OrchestrateRequest, WireAttachment } from "../../../../common/chat/wire.ts";
+import { fromBase64, toBase64 } from "../../../../ui/base64.ts";
+import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
+import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { outboundText } from "../../../lib/chat/outbound.ts";
+import {
+  type Pseudonymized,
+  pseudonymizePrompt,
+  redactLocallyFailClosed,
+} from "../../../lib/chat/privacy/pseudonymize.ts";
+import { utf8 } from "../../../lib/crypto/encoding.ts";
+import type { Conversation } from "../state/conversation.ts";
+import type { Turn } from "./turn.ts";
+
+export interface OutboundTexts {
+  prompt: string;
+  context: OrchestrateRequest["context"];
+  attachments: WireAttachment[];
+  systemPrompt: string;
+}
+
+/** Names in a picture or a PDF can't be replaced here. */
+export function refusePrivateFiles(privacy: PrivacyMode, attachments: readonly Attachment[]): string | null {
+  const file = privacy === "private" && attachments.find(isBinaryAttachment);
+  return file
+    ? `"${file.name}" can't be sent in private mode: personal data in a picture or PDF can't be replaced on this device. Remove the file, or choose another privacy mode.`
+    : null;
+}
+
+/** Replaces personal data for one conversation, and remembers the originals for its answers. */
+export function createRedactor(conversation: Conversation, excludedWords: ReadonlySet<string>) {
+  const remember = ({ pseudonymized, reversalMap }: Pseudonymized) => {
+    for (const [placeholder, original] of reversalMap) conversation.reversalMap.set(placeholder, original);
+    return pseudonymized;
+  };
+  const failClosed = async (text: string) => remember(await redactLocallyFailClosed(text, { excludedWords }));
+
+  return {
+    failClosed,
+    bestEffort: (text: string) => pseudonymizePrompt(text, { excludedWords }).then(remember, () => text),
+
+    /** An earlier message as it may leave in the given mode. */
+    async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
+      const text =
+        outboundText(message, privacy) ?? conversation.redactedTexts.get(message.id ?? "") ?? null;
+      if (text !== null) return text;
+      const redacted = await failClosed(message.content);
+      if (message.id) conversation.redactedTexts.set(message.id, redacted);
+      return redacted;
+    },
+  };
+}
+
+function readText({ dataUrl }: Attachment): string {
+  const bytes = fromBase64(dataUrl.slice(dataUrl.indexOf(",") + 1));
+  const [first, second] = bytes;
+  const encoding = first === 0xff && second === 0xfe ? "utf-16le" : first === 0xfe && second === 0xff ? "utf-16be" : "utf-8";
+  return new TextDecoder(encoding).decode(bytes);
+}
+
+async function redactTextFile(file: Attachment, redact: (text: string) => Promise<string>): Promise<WireAttachment> {
+  const bytes = utf8(await redact(readText(file)));
+  return {
+    name: await redact(file.name),
+    type: "text/plain",
+    size: bytes.length,
+    content_base64: `data:text/plain;base64,${toBase64(bytes)}`,
+  };
+}
+
+/** In private mode it fails with a `PrivacyRedactionError` unless every text has passed. */
+export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
+  const { plan, privacy } = turn;
+  const redactor = createRedactor(turn.conversation, turn.page.getState().excludedWords);
+  const isPrivate = privacy === "private";
+
+  const asWritten = plan._skipPreview && !isPrivate;
+  const prompt = asWritten ? plan.prompt : await (isPrivate ? redactor.failClosed : redactor.bestEffort)(plan.prompt);
+  const context = await Promise.all(
+    (plan.injectContext ? turn.earlierMessages() : []).map(async (message) => ({
+      role: message.role === "user" ? ("user" as const) : ("assistant" as const),
+      content: await redactor.messageText(message, privacy),
+    })),
+  );
+  if (!isPrivate) {
+    const attachments = plan.attachments.map(({ dataUrl, ...file }) => ({ ...file, content_base64: dataUrl }));
+    return { prompt, context, attachments, systemPrompt: plan.systemPrompt };
+  }
+  return {
+    prompt,
+    context,
+    attachments: await Promise.all(plan.attachments.map((file) => redactTextFile(file, redactor.failClosed))),
+    systemPrompt: await redactor.failClosed(plan.systemPrompt),
+  };
+}

@@ -1,0 +1,75 @@
+/** Fixes everything that a turn is run with at the moment it is sent, so that a retry runs the same turn. */
+import { classifyPrompt } from "../../../../common/classifier/classifyPrompt.ts";
+import type { ChatMode, ModelPin } from "../../../../common/chat/wire.ts";
+import { autoTemperature } from "../../../lib/chat/composerOptions.ts";
+import type { TurnPlan } from "../../../lib/chat/messages.ts";
+import { estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
+import { FREE_ROUTER_MODEL, pinOf, VENDOR_CHOICES } from "../../../lib/chat/models.ts";
+import { effectiveChatMode, type ModeConfig } from "../../../lib/chat/modes.ts";
+import { randomId } from "../../../lib/randomId.ts";
+import { settleModelPin } from "../state/modelPin.ts";
+import type { PageState } from "../state/page.ts";
+
+/** Who is expected to answer, for the route line of the plan. */
+export function vendorHintText(route: {
+  mode: ChatMode;
+  pin: ModelPin | null;
+  favorites: readonly { id: string; label?: string | undefined }[];
+  modeConfig: ModeConfig;
+}): string {
+  const { mode, pin } = route;
+  if (pin && pin !== "auto")
+    return route.favorites.find(({ id }) => id === pin)?.label ?? pin.slice(pin.lastIndexOf(":") + 1);
+  if (mode === "auto") return "Corvane will pick the best model and mode";
+  if (mode === "drift") return "Multi-stage: draft → critique → refined";
+  if (mode !== "council") return "Anthropic (auto-selected for this task)";
+  const { vendors = [], count } = route.modeConfig.council ?? {};
+  return vendors.length > 0
+    ? `${vendors.join(" + ")} (consensus × ${count ?? vendors.length})`
+    : `Council × ${count ?? 3} (consensus)`;
+}
+
+export function planTurn(state: PageState, prompt = state.input): TurnPlan {
+  const { prefs, freeRouter, account } = state;
+  const { chatMode, composerPrivacy } = state.conversation.getState().settings;
+  const chosen = { ...prefs, ...state.conversationOverrides };
+  const classified = classifyPrompt(prompt);
+  const modelPin = settleModelPin(state, composerPrivacy);
+  const turnModelOverride = freeRouter ? FREE_ROUTER_MODEL : state.turnModelOverride;
+  const mode = effectiveChatMode({ freeRouterEnabled: freeRouter, turnModelOverride, chatMode });
+  const favorites = [
+    ...(account?.favorite_models ?? []).map((model) => ({ id: pinOf(model), label: model.label })),
+    ...VENDOR_CHOICES,
+  ];
+  return {
+    ...chosen,
+    id: randomId(),
+    prompt,
+    attachments: [...state.attachments],
+    classified,
+    mode,
+    modelPin,
+    turnModelOverride,
+    modelOptions: state.turnModelOverride && !freeRouter ? state.turnModelOptions : {},
+    temperature: prefs.temperatureAuto ? autoTemperature(classified) : prefs.temperature,
+    ephemeral: composerPrivacy === "incognito" || prefs.ephemeral,
+    privacyMode: composerPrivacy,
+    vendorHint: freeRouter
+      ? "Free (auto)"
+      : vendorHintText({ mode, pin: turnModelOverride ?? modelPin, favorites, modeConfig: account?.mode_config ?? {} }),
+    estCostUsd: estimateTurnCost(prompt, mode, chosen.maxTokens),
+    freeRouter,
+  };
+}
+
+/** The same text again for another model; without a pin the service chooses. */
+export const planWithAnotherModel = (state: PageState, prompt: string, pin: ModelPin | null): TurnPlan => ({
+  ...planTurn(state, prompt),
+  attachments: [],
+  modelPin: "auto",
+  modelOptions: {},
+  showPreview: false,
+  autoAccept: true,
+  approvalPolicy: "never",
+  ...(!state.freeRouter && { turnModelOverride: pin, vendorHint: pin ?? "" }),
+});

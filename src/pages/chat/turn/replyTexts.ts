@@ -1,0 +1,75 @@
+/** What the page tells about a finished answer: notices above the thread, and lines of the session log. */
+import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
+import { streamErrorMessage } from "../../../lib/api/errors.ts";
+import { modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
+
+export type Line = readonly [type: "info" | "warn", text: string];
+
+const present = (lines: readonly (Line | false | "" | 0 | null | undefined)[]): Line[] =>
+  lines.filter((line): line is Line => Boolean(line));
+
+const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
+
+export function ignoredParamsNotice(headers: Headers): string | null {
+  const names = headers.get("X-DW-Mode-Warnings")?.replace("param_ignored:", "").split(",");
+  return names ? `Some request parameters were ignored by the server: ${names.join(", ")}.` : null;
+}
+
+function freeModelText({ byok_fallback_reason: reason, byok_error_code: code }: OrchestrateResult): string {
+  if (!reason?.startsWith("byok_")) return "A free model answered this turn.";
+  const why = code ? ` ${streamErrorMessage(code)}` : "";
+  return `Your API key's model did not answer, so a free model answered this turn.${why}`;
+}
+
+/** All are logged; the last one stays as the notice. */
+export function replyNotices(reply: OrchestrateResult): Line[] {
+  const { free_tier_notice, rate_limit_fallback: limited, model_switched: switched, interrupted } = reply;
+  return present([
+    free_tier_notice && ["info", free_tier_notice],
+    limited && ["warn", `${limited.original_vendor} was rate-limited — used ${limited.fallback_vendor} for this turn.`],
+    switched && ["info", `Switched from ${switched.previous_vendor} to ${switched.new_vendor} for this turn.`],
+    reply.byok_fallback && ["warn", freeModelText(reply)],
+    interrupted && ["warn", `This reply was cut off. ${interrupted}`],
+  ]);
+}
+
+function driftLine({ model_calls: calls }: OrchestrateResult): string {
+  const times = ["Draft", "Critique", "Refined"].map((step, at) => {
+    const latency = Array.isArray(calls) && calls[at]?.latency_ms;
+    return latency ? ` · ${step} ${latency}ms` : "";
+  });
+  return `Drift:${times.join("")}`;
+}
+
+function answerLine({ attribution, vendor, model, usage, latency_ms }: OrchestrateResult): string {
+  const first = attribution?.[0];
+  const who = first?.vendor || vendor || vendorOfPin(model) || "unknown";
+  const older = (usage ?? {}) as { tokensIn?: number; tokensOut?: number; costUsd?: number };
+  const [input, output] = [usage?.input_tokens ?? older.tokensIn, usage?.output_tokens ?? older.tokensOut];
+  const total = usage?.total_tokens ?? (input ?? 0) + (output ?? 0);
+  const cost = usage?.cost_usd ?? older.costUsd ?? 0;
+  const latency = latency_ms ?? usage?.latency_ms;
+  const tokens = `${total.toLocaleString()} tokens`;
+  const parts = [
+    `← ${who} · ${modelOfPin(first?.model || model || "unknown")}`,
+    input != null && output != null
+      ? `${input.toLocaleString()}↑ ${output.toLocaleString()}↓ (${tokens})`
+      : total > 0 && tokens,
+    cost > 0 && `$${cost.toFixed(5)}`,
+    latency && `${latency}ms`,
+  ];
+  return parts.filter(Boolean).join(" — ");
+}
+
+export function replyLogLines(reply: OrchestrateResult): Line[] {
+  const memories = reply.context_meta?.retrieved_count ?? reply.context_meta?.chunks_used;
+  const redacted = reply.policy_redacted_count;
+  return present([
+    reply.cache_hit && ["info", "⚡ Cache hit — skipped generation"],
+    memories && ["info", `Memory: ${counted(memories, "past conversation")} injected`],
+    redacted && ["info", `Policy: ${counted(redacted, "item")} redacted`],
+    reply.budget_warning && ["warn", `⚠ ${reply.budget_warning}`],
+    reply.stages?.draft && ["info", driftLine(reply)],
+    ["info", answerLine(reply)],
+  ]);
+}

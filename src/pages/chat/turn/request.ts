@@ -1,0 +1,92 @@
+/** Builds the body of a turn. A field that is undefined here is absent on the wire. */
+import type { OrchestrateRequest, PrefsOverride, PromptOptions } from "../../../../common/chat/wire.ts";
+import { contextPinRequestFields } from "../../../lib/chat/contextPins.ts";
+import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
+import { type ChatPrefs, loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
+import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
+import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import type { OutboundTexts } from "./localStep.ts";
+import type { Turn } from "./turn.ts";
+
+const unless = (value: string, usual: string) => (value === usual ? undefined : value);
+
+/** The options that decide what the service adds to a prompt. The estimate sends the same. */
+export const injectionOptions = (
+  settings: ConversationSettings,
+  prefs: Pick<ChatPrefs, "injectContext" | "ragBreadth" | "systemPrompt">,
+) => ({
+  inject_context: settings.contextStrategy !== "off" && prefs.injectContext,
+  context_strategy: unless(settings.contextStrategy, "smart"),
+  rag_breadth: unless(prefs.ragBreadth, "auto"),
+  tone: unless(settings.tone, "match"),
+  length_target: unless(settings.lengthTarget, "auto"),
+  system_prompt: unless(prefs.systemPrompt, ""),
+});
+
+/** "Send as written" and raw mode both promise the user's own words, so nothing may rephrase them. */
+export const keepsWording = ({ plan, settings }: Turn): boolean =>
+  Boolean(plan._skipPreview) || settings.contextStrategy === "off";
+
+function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
+  const { plan, settings } = turn;
+  const { modelOptions } = plan;
+  return {
+    ...injectionOptions(settings, { ...plan, systemPrompt }),
+    ...contextPinRequestFields(settings.contextPins),
+    primary_model: unless(plan.primaryModel, "auto"),
+    model_pin: chosenModel(plan.turnModelOverride, plan.modelPin),
+    temperature: modelOptions.temperature ?? plan.temperature,
+    top_p: modelOptions.top_p,
+    max_tokens: modelOptions.max_output_tokens ?? plan.maxTokens,
+    web_search: plan.webSearch,
+    reasoning: modelOptions.reasoning ?? plan.reasoning,
+    save_history: false,
+    prompt_engineering: plan.promptEngineering,
+    apply_policy: plan.applyPolicy,
+    apply_memory: plan.applyMemory,
+    project_id: turn.projectId,
+    ephemeral: turn.ephemeral,
+    rephrase_mode: keepsWording(turn) ? "none" : unless(settings.rephraseMode, "light"),
+  };
+}
+
+function prefsOverride(pin: string | null, { privacy }: Turn): PrefsOverride | undefined {
+  const vendor = vendorOfPin(pin) ?? pin ?? undefined;
+  if (!pin && privacy === "smart") return undefined;
+  return {
+    preferred_vendor: vendor,
+    ai_preference: vendor,
+    __forced_model: pin ?? undefined,
+    privacy_sensitive: privacy === "smart" ? undefined : true,
+  };
+}
+
+const FLAGS_BY_BUDGET = new Map<string, OrchestrateRequest["flags"]>([
+  ["cheap", { cheap: true }],
+  ["quality", { careful: true }],
+]);
+
+export function buildRequest(turn: Turn, texts: OutboundTexts): OrchestrateRequest {
+  const { page, plan, privacy } = turn;
+  const options = promptOptions(turn, texts.systemPrompt);
+  const asWritten = plan._skipPreview && privacy !== "private";
+  return {
+    prompt: texts.prompt,
+    session_id: turn.conversation.id,
+    mode: plan.mode,
+    context: texts.context,
+    flags: FLAGS_BY_BUDGET.get(plan.budget) ?? {},
+    endpoints: getVendorKeys(),
+    task_class: plan.classified.task_class,
+    attachments: texts.attachments,
+    prompt_options: options,
+    quick_toggles: { ...defaultQuickToggles(), ...(asWritten && { "redact-secrets": "off" }) },
+    behavior_id: page.getState().activeBehavior?.id,
+    prefs_override: prefsOverride(options.model_pin, turn),
+    verify_level: loadVerificationPrefs().verify_level,
+    stream: true,
+    compact: page.host?.isCompactDisabled() ? false : undefined,
+    attachment_memory: privacy === "smart" ? true : undefined,
+  };
+}

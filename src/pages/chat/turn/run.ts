@@ -1,0 +1,133 @@
+/** The road of one turn: keys, the local step, preparation, the request, and what comes back. */
+import type { ConfirmationRequired, OrchestrateRequest, OrchestrateResult } from "../../../../common/chat/wire.ts";
+import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
+import { postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
+import { removeMessage } from "../state/conversation.ts";
+import { showFailure, showStopped } from "./failures.ts";
+import { runVendorFallback } from "./fallback.ts";
+import { finishTurn, isEmptyReply } from "./finish.ts";
+import { createLiveAnswer, type LiveAnswer } from "./liveAnswer.ts";
+import { applyLocalStep, type OutboundTexts, refusePrivateFiles } from "./localStep.ts";
+import { markChatPerf } from "./perfMarks.ts";
+import { ignoredParamsNotice, replyNotices } from "./replyTexts.ts";
+import { buildRequest, keepsWording } from "./request.ts";
+import { loadSavedKeys } from "./savedKeys.ts";
+import { openTraceStream, PENDING_STAGE } from "./stages.ts";
+import { type Turn, untilAborted } from "./turn.ts";
+import { detectFailureInReply, detectVendorAuthFailure } from "./vendorFailure.ts";
+
+const PREPARED_WITH_MESSAGES = 20;
+/** The first figure of the live meter expects a short answer. */
+const EXPECTED_OUTPUT_TOKENS = 512;
+
+const needsConfirmation = (reply: TurnReply): reply is ConfirmationRequired =>
+  "type" in reply && reply.type === "confirmation_required";
+
+function showSending(turn: Turn): void {
+  const { prompt, mode, maxTokens } = turn.plan;
+  const length = turn.earlierMessages().reduce((sum, { content }) => sum + content.length, prompt.length);
+  const cost_usd = estimateTurnCost(prompt, mode, Math.min(maxTokens || EXPECTED_OUTPUT_TOKENS, EXPECTED_OUTPUT_TOKENS));
+  turn.conversation.setState({
+    phase: "loading",
+    notice: null,
+    capViolation: null,
+    pendingPlan: null,
+    collapsedPlan: null,
+    liveStages: [PENDING_STAGE],
+    liveUsage: { input_tokens: estimateTokens(length), output_tokens: 0, cost_usd },
+  });
+}
+
+/** The service may word the prompt anew; when it can't, the prompt goes as it is. */
+async function prepare(turn: Turn, texts: OutboundTexts): Promise<OutboundTexts> {
+  if (keepsWording(turn)) return texts;
+  const body = {
+    prompt: texts.prompt,
+    history_chunks: texts.context.slice(-PREPARED_WITH_MESSAGES).map(({ content }) => ({ text: content })),
+    rephrase_mode: turn.settings.rephraseMode,
+  };
+  const reply = await preparePrompt(body, turn.requestOptions).catch(() => undefined);
+  turn.signal.throwIfAborted();
+  return !reply?.degraded && reply?.reformulated_prompt ? { ...texts, prompt: reply.reformulated_prompt } : texts;
+}
+
+async function stream(turn: Turn, request: OrchestrateRequest, live: LiveAnswer) {
+  const pin = request.prompt_options.model_pin;
+  const model = pin?.slice(pin.lastIndexOf(":") + 1) ?? "auto";
+  turn.log("info", `→ Sending to ${vendorOfPin(pin) ?? pin ?? request.mode} · ${model} (${request.mode} mode)`);
+  markChatPerf("dispatch");
+  const closeTraceStream = openTraceStream(request.session_id, live.onTraceStage);
+  try {
+    return await streamTurn(request, {
+      ...turn.requestOptions,
+      onEvent: live.onEvent,
+      onFirstByte: () => markChatPerf("first-byte"),
+    });
+  } finally {
+    closeTraceStream();
+  }
+}
+
+async function takeReply(turn: Turn, request: OrchestrateRequest, reply: OrchestrateResult, headers: Headers) {
+  if (isEmptyReply(reply)) return;
+  const notices = replyNotices(reply);
+  for (const [type, text] of notices) turn.log(type, text);
+  const notice = notices.at(-1)?.[1] ?? ignoredParamsNotice(headers);
+  if (notice) turn.conversation.setState({ notice });
+
+  const failed = detectFailureInReply(reply);
+  if (!failed) return finishTurn(turn, reply);
+  removeMessage(turn.conversation, turn.answerId);
+  turn.conversation.setState({ phase: "loading" });
+  await runVendorFallback(turn, request, failed.vendor, "reply");
+}
+
+async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
+  const live = createLiveAnswer(turn);
+  let answer: Awaited<ReturnType<typeof stream>>;
+  try {
+    answer = await stream(turn, request, live);
+  } catch (failure) {
+    const { text } = live.finish();
+    if (turn.signal.aborted) return showStopped(turn, text);
+    const failed = detectVendorAuthFailure(failure);
+    if (!failed) throw failure;
+    return runVendorFallback(turn, request, failed.vendor, "request");
+  }
+
+  const { data: reply, headers } = answer;
+  const { text, isRetracted } = live.finish();
+  if (!needsConfirmation(reply)) return takeReply(turn, request, isRetracted ? { ...reply, content: text } : reply, headers);
+  turn.patchPrompt({ _unsent: true });
+  turn.conversation.setState({ confirmPayload: { reply, request, plan: turn.plan } });
+}
+
+async function showingFailures(turn: Turn, work: () => Promise<void>): Promise<void> {
+  showSending(turn);
+  try {
+    await work();
+  } catch (failure) {
+    if (turn.signal.aborted) showStopped(turn, "");
+    else showFailure(turn, failure);
+  }
+}
+
+export const runTurn = (turn: Turn): Promise<void> =>
+  showingFailures(turn, async () => {
+    const notice = refusePrivateFiles(turn.privacy, turn.plan.attachments);
+    if (notice) return turn.conversation.setState({ notice });
+    if (!(await untilAborted(loadSavedKeys(turn), turn.signal))) return;
+    const texts = await untilAborted(applyLocalStep(turn), turn.signal);
+    const request = buildRequest(turn, await prepare(turn, texts));
+    turn.patchPrompt({ _unsent: false, _wireText: texts.prompt });
+    await send(turn, request);
+  });
+
+/** Posts a turn again, as it was sent, with the token that allows its cost. */
+export const runConfirmedTurn = (turn: Turn, request: OrchestrateRequest, token: string): Promise<void> =>
+  showingFailures(turn, async () => {
+    turn.patchPrompt({ _unsent: false });
+    const { data, headers } = await postTurn({ ...request, confirm_token: token }, turn.requestOptions);
+    await takeReply(turn, request, data, headers);
+  });

@@ -1,0 +1,125 @@
+/** What the user can do to start, continue or stop a turn. A conversation runs one at a time. */
+import type { ModelPin } from "../../../../common/chat/wire.ts";
+import { failureText } from "../../../lib/api/errors.ts";
+import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import type { TurnPlan } from "../../../lib/chat/messages.ts";
+import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
+import { randomId } from "../../../lib/randomId.ts";
+import { patchAppPrefs, previewPseudonyms } from "../api.ts";
+import { type Conversation, holdConversation, putMessage } from "../state/conversation.ts";
+import type { ChatPage } from "../state/page.ts";
+import { formatCommandResult, parseAiCommand, resolveAiCommand } from "./aiCommand.ts";
+import { showStopped } from "./failures.ts";
+import { finishTurn } from "./finish.ts";
+import { refusePrivateFiles } from "./localStep.ts";
+import { planTurn, planWithAnotherModel } from "./plan.ts";
+import { runConfirmedTurn, runTurn } from "./run.ts";
+import { createTurn, type Turn, untilAborted } from "./turn.ts";
+
+/** Gives the open conversation to one piece of work, unless it has one already. Never rejects. */
+async function occupy(page: ChatPage, work: (conversation: Conversation, signal: AbortSignal) => Promise<void>) {
+  const { conversation } = page.getState();
+  if (conversation.getState().phase !== "idle") return;
+  const abort = new AbortController();
+  const release = holdConversation(conversation);
+  conversation.abort = abort;
+  conversation.setState({ phase: "preparing" });
+  try {
+    await work(conversation, abort.signal);
+  } catch (failure) {
+    if (!abort.signal.aborted)
+      conversation.setState({ notice: failureText(failure, "Could not send your message. Please try again.") });
+  } finally {
+    conversation.abort = null;
+    conversation.setState({ phase: "idle", liveUsage: null, liveStages: [] });
+    release();
+  }
+}
+
+function showTurn(turn: Turn): void {
+  const { page, conversation } = turn;
+  turn.showPrompt();
+  // From its first turn on, a conversation keeps its settings whatever becomes of the defaults.
+  writeConversationSettings(conversation.id, turn.settings);
+  page.host?.setThreadParam(conversation.id);
+  if (!page.hasTrackedConversation) trackProductEvent("conversation_started");
+  page.hasTrackedConversation = true;
+}
+
+function completeOnboarding(page: ChatPage): void {
+  if (!page.getState().showOnboardingBanner) return;
+  page.setState({ showOnboardingBanner: false });
+  patchAppPrefs({ onboarding_completed_at: new Date().toISOString() }).catch(() => {});
+}
+
+async function sendCommand(page: ChatPage, conversation: Conversation, request: string, signal: AbortSignal) {
+  const privacyMode = conversation.getState().settings.composerPrivacy;
+  if (!request) throw new Error("Add a request after /ai.");
+  if (privacyMode !== "smart") throw new Error(`/ai is off in ${privacyMode} mode: your text is never sent to a vendor.`);
+  putMessage(conversation, { id: randomId(), role: "user", content: page.getState().input.trim() });
+  page.setState({ input: "" });
+  const result = await resolveAiCommand(request, { signal, privacyMode });
+  if (result) putMessage(conversation, { id: randomId(), role: "assistant", content: formatCommandResult(result) });
+}
+
+/** True when the service found personal data, and the review dialog has the turn now. */
+async function holdForReview(turn: Turn): Promise<boolean> {
+  const { plan } = turn;
+  // The preview would take the prompt off the device as it was typed.
+  if (turn.privacy === "private") return false;
+  const preview = await previewPseudonyms(plan.prompt, turn.requestOptions).catch(() => undefined);
+  if (!preview?.spans?.length || preview.mode === "off") return false;
+  turn.conversation.setState({
+    pseudonymPreview: { plan, redactedPrompt: preview.redacted_prompt ?? "", spans: preview.spans },
+  });
+  return true;
+}
+
+/** Sends the draft. */
+export async function submit(page: ChatPage): Promise<void> {
+  if (!page.getState().input.trim() || navigator.onLine === false) return;
+  await occupy(page, async (conversation, signal) => {
+    if (page.loading) await untilAborted(page.loading, signal);
+    const state = page.getState();
+    if (state.conversation !== conversation || !state.input.trim()) return;
+    const command = parseAiCommand(state.input);
+    if (command !== null) return sendCommand(page, conversation, command, signal);
+
+    const turn = createTurn(page, conversation, planTurn(state), signal);
+    const attachError = refusePrivateFiles(turn.privacy, state.attachments);
+    if (attachError) return page.setState({ attachError });
+    showTurn(turn);
+    page.setState({ input: "", attachments: [], attachError: null });
+    if (await holdForReview(turn)) return;
+    if (signal.aborted) return showStopped(turn, "");
+    completeOnboarding(page);
+    await runTurn(turn);
+  });
+}
+
+/** Runs a plan. One whose question is on screen already, after a review or for a retry, adds no second one. */
+export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
+  occupy(page, async (conversation, signal) => {
+    const turn = createTurn(page, conversation, plan, signal);
+    conversation.setState({ pseudonymPreview: null });
+    showTurn(turn);
+    completeOnboarding(page);
+    await runTurn(turn);
+  });
+
+export const tryAnotherModel = (page: ChatPage, prompt: string, pin: ModelPin | null): Promise<void> =>
+  runPlan(page, planWithAnotherModel(page.getState(), prompt, pin));
+
+export const proceedWithExpensiveCall = (page: ChatPage, choice?: "cached"): Promise<void> =>
+  occupy(page, async (conversation, signal) => {
+    const { confirmPayload } = conversation.getState();
+    if (!confirmPayload) return;
+    const { reply, request, plan } = confirmPayload;
+    const turn = createTurn(page, conversation, plan, signal);
+    conversation.setState({ confirmPayload: null });
+    if (choice !== "cached") return runConfirmedTurn(turn, request, reply.confirm_token);
+    turn.patchPrompt({ _unsent: false });
+    finishTurn(turn, { content: reply.cached_match || "Using cached response.", cache_hit: true });
+  });
+
+export const stopGeneration = (page: ChatPage): void => page.getState().conversation.abort?.abort();

@@ -1,0 +1,83 @@
+/** One run of a plan in its conversation: what every step of the run needs, and the two messages that it owns. */
+import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
+import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
+import { isPartOfConversation } from "../../../lib/chat/outbound.ts";
+import { type SessionLogEntry, sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
+import { projectsStore } from "../../../lib/stores/projects.ts";
+import { type Conversation, patchMessage, putMessage, removeMessage } from "../state/conversation.ts";
+import type { ChatPage } from "../state/page.ts";
+
+export type Turn = ReturnType<typeof createTurn>;
+
+/** The settings are those of the moment the run starts: a change while it runs holds for the next turn. */
+export function createTurn(page: ChatPage, conversation: Conversation, plan: TurnPlan, signal: AbortSignal) {
+  const settings: ConversationSettings = conversation.getState().settings;
+  const privacy: PrivacyMode = settings.composerPrivacy;
+  const ephemeral = plan.ephemeral || privacy === "incognito";
+  const marks = { _privacy: privacy, _ephemeral: ephemeral || !plan.saveHistory };
+  const answerId = `${plan.id}:answer`;
+  const isOpen = () => page.host !== null && page.getState().conversation === conversation;
+
+  return {
+    page,
+    conversation,
+    plan,
+    settings,
+    privacy,
+    ephemeral,
+    answerId,
+    signal,
+    projectId: projectsStore.getState().activeProject?.id,
+    startedAt: performance.now(),
+    /** For every request of the run. */
+    requestOptions: { signal, privacyMode: privacy },
+
+    /** A run whose conversation is no longer on screen changes nothing on the page. */
+    isOpen,
+    log(type: SessionLogEntry["type"], message: string): void {
+      if (isOpen()) sessionLogStore.getState().append(type, message);
+    },
+
+    /** Shows the question, once, as not yet sent. A retry takes the place of the earlier answer. */
+    showPrompt(): void {
+      const { prompt, classified, attachments } = plan;
+      removeMessage(conversation, answerId);
+      putMessage(conversation, {
+        id: plan.id,
+        role: "user",
+        content: prompt,
+        task_class: classified.task_class,
+        complexity: classified.complexity,
+        attachments: attachments.map(({ name }) => ({ name })),
+        _sentAt: new Date().toISOString(),
+        _unsent: true,
+        ...marks,
+      });
+    },
+    patchPrompt: (patch: Partial<ChatMessage>) => patchMessage(conversation, plan.id, patch),
+
+    putAnswer(fields: Omit<ChatMessage, "role">): ChatMessage {
+      const answer = { ...fields, ...marks, id: answerId, role: "assistant" as const };
+      putMessage(conversation, answer);
+      return answer;
+    },
+
+    /** The conversation as it was before this turn's question. */
+    earlierMessages(): ChatMessage[] {
+      const { messages } = conversation.getState();
+      const end = messages.findLastIndex(({ id }) => id === plan.id);
+      return messages.slice(0, end).filter((message) => isPartOfConversation(message) && message.content);
+    },
+  };
+}
+
+/** Lets Stop end the wait for work that can't be aborted itself. */
+export function untilAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(signal.reason);
+    if (signal.aborted) stop();
+    signal.addEventListener("abort", stop);
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));
+  });
+}

@@ -1,0 +1,31 @@
+/** Recognises a vendor's own words for a bad key or an empty balance, in a refusal or inside an answer. */
+import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
+import { ApiError } from "../../../lib/api/errors.ts";
+
+const VENDOR_FAILURE_PATTERNS =
+  /(api|invalid|missing)[_ -]?key|unauthoriz|forbidden|credit balance is too low|purchase credits|insufficient credit|billing|quota/;
+
+const VENDOR_SEARCH_ORDER = ["anthropic", "openai", "google", "deepseek", "mistral", "groq", "openrouter"];
+
+/** Refusals of the service itself, whatever words they use. */
+const OWN_REFUSAL = /^(keyless_.*|shared_key_restricted|byok_key_missing|managed_mode_unavailable)$/;
+
+export interface VendorFailure {
+  vendor: string;
+  reason: string;
+}
+
+export function detectVendorFailureText(text: string | undefined): VendorFailure | null {
+  const lower = text?.toLowerCase() ?? "";
+  if (!text || !VENDOR_FAILURE_PATTERNS.test(lower)) return null;
+  return { vendor: VENDOR_SEARCH_ORDER.find((name) => lower.includes(name)) ?? "configured vendor", reason: text };
+}
+
+export function detectVendorAuthFailure(failure: unknown): VendorFailure | null {
+  if (!(failure instanceof ApiError) || ![400, 401, 402, 403].includes(failure.status ?? 0)) return null;
+  return OWN_REFUSAL.test(failure.code ?? "") ? null : detectVendorFailureText(failure.message);
+}
+
+/** An answer may well speak of keys and billing; it is a failure only when no model wrote it. */
+export const detectFailureInReply = (reply: OrchestrateResult): VendorFailure | null =>
+  reply.degraded || reply.usage?.output_tokens === 0 ? detectVendorFailureText(reply.answer ?? reply.content) : null;

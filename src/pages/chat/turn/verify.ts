@@ -1,0 +1,60 @@
+/** The two checks of an answer that the page asks for: a comparison with other models, and the service's own. */
+import type { ModelPin, VerifyResult } from "../../../../common/chat/wire.ts";
+import { type ChatMessage, findPromptMessage } from "../../../lib/chat/messages.ts";
+import { DEFAULT_MODEL_BY_VENDOR, VERIFY_DEFAULT_MODELS, vendorOfPin } from "../../../lib/chat/models.ts";
+import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
+import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import { compareAnswers, rerunVerification } from "../api.ts";
+import { type Conversation, patchMessage } from "../state/conversation.ts";
+import type { ChatPage } from "../state/page.ts";
+import { createRedactor } from "./localStep.ts";
+import type { Turn } from "./turn.ts";
+
+export function verificationModels(keyedVendors: readonly string[]): readonly ModelPin[] {
+  if (keyedVendors.length < 2) return VERIFY_DEFAULT_MODELS;
+  return keyedVendors.flatMap((vendor) => DEFAULT_MODEL_BY_VENDOR.get(vendor) ?? []).slice(0, 3);
+}
+
+/** Puts the originals back into every text of a reply. */
+const restoreAll = <T>(value: T, { reversalMap }: Conversation): T =>
+  JSON.parse(JSON.stringify(value), (_, field) => (typeof field === "string" ? restorePseudonyms(field, reversalMap) : field));
+
+const vendorCount = ({ sources = [] }: VerifyResult) =>
+  new Set(sources.filter(({ ok }) => ok).map(({ model }) => vendorOfPin(model))).size;
+
+/** Silent when it fails. */
+export async function verifyAcrossModels(turn: Turn): Promise<void> {
+  const { conversation, privacy, plan } = turn;
+  const question = conversation.getState().messages.findLast(({ id }) => id === plan.id);
+  // Other vendors get no more than the one that answered.
+  if (!question?._wireText) return;
+  const models = verificationModels(Object.keys(getVendorKeys()));
+  const result = await compareAnswers(question._wireText, models, { privacyMode: privacy }).catch(() => undefined);
+  if (!result) return;
+  conversation.setState(({ verifyResults }) => ({
+    verifyResults: { ...verifyResults, [turn.answerId]: restoreAll(result, conversation) },
+  }));
+  turn.log("info", vendorCount(result) > 1 ? "Verify: cross-vendor confirmed" : "Verify: confirmed");
+}
+
+/** Silent when it fails. */
+export async function verifyAgain(page: ChatPage, answer: ChatMessage): Promise<void> {
+  const { conversation, excludedWords } = page.getState();
+  const { messages, settings } = conversation.getState();
+  const { id } = answer;
+  const question = findPromptMessage(messages, messages.findIndex((message) => message.id === id));
+  if (!id || !question || loadVerificationPrefs().verify_level === "off") return;
+  const current = settings.composerPrivacy;
+  const privacyMode = current === "smart" ? (question._privacy ?? current) : current;
+  conversation.setState(({ verifying }) => ({ verifying: [...verifying, id] }));
+  try {
+    const prompt = await createRedactor(conversation, excludedWords).messageText(question, privacyMode);
+    const verification = (await rerunVerification(prompt, conversation.id, { privacyMode }))?.verification;
+    if (verification) patchMessage(conversation, id, { verification: restoreAll(verification, conversation) });
+  } catch {
+    // The answer keeps the verification that it has.
+  } finally {
+    conversation.setState(({ verifying }) => ({ verifying: verifying.filter((other) => other !== id) }));
+  }
+}
