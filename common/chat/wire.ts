@@ -250,7 +250,7 @@ export interface ReplyDetails extends TraceDetails {
   summary?: { escalations?: number; total_cost_usd?: number; total_ms?: number };
   latency_ms?: number | null;
   attribution?: Attribution[];
-  trace?: TraceDetails & Record<string, unknown>;
+  trace?: TraceDetails & { steps?: { kind?: string }[] };
   trace_text?: string;
   trace_stages?: TraceStage[];
   timing?: TraceTiming | null;

@@ -4,6 +4,7 @@
  */
 
 import type { SessionUser } from "../api/types.ts";
+import { clearChatTraces } from "../chat/accountTraces.ts";
 import { clearEncryptionKey } from "../crypto/contentKey.ts";
 import { readDeviceAccount, writeDeviceAccount } from "../crypto/deviceKeyStore.ts";
 import { clearLocalVault } from "./localVault.ts";
@@ -15,6 +16,7 @@ export function clearDeviceSecrets(): Promise<void> {
   const cleared = clearEncryptionKey();
   clearLocalVault();
   clearVendorKeys();
+  clearChatTraces();
   return cleared;
 }
 

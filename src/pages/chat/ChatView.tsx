@@ -50,7 +50,9 @@ export function ChatView() {
         <MessageList chatDesign={design} />
         <ThinkingLine />
       </ThreadScroller>
-      <Composer>{firstRun.checklistVisible && <GettingStartedChecklist {...firstRun} onClose={firstRun.dismiss} />}</Composer>
+      <Composer>
+        {firstRun.checklistVisible && <GettingStartedChecklist {...firstRun} onClose={firstRun.dismiss} />}
+      </Composer>
       <Suspense>{hasDialog && <TurnDialogs />}</Suspense>
     </div>
   );

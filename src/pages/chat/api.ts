@@ -31,10 +31,14 @@ export const streamTurn = (request: OrchestrateRequest, options: AnswerOptions) 
 
 /** A fallback or a confirmed turn, which the service answers as JSON. */
 export const postTurn = (request: OrchestrateRequest, options: ApiRequestOptions) =>
-  apiClient.postWithHeaders<OrchestrateResult>(ORCHESTRATE, request, options) as Promise<Answer<OrchestrateResult>>;
+  apiClient.postWithHeaders<OrchestrateResult>(ORCHESTRATE, request, options) as Promise<
+    Answer<OrchestrateResult>
+  >;
 
 export const askIntentModel = (request: { prompt: string; purpose: string }, options: ApiRequestOptions) =>
-  apiClient.postOrchestrate(ORCHESTRATE, request, options) as Promise<Answer<OrchestrateResult & { text?: string }>>;
+  apiClient.postOrchestrate(ORCHESTRATE, request, options) as Promise<
+    Answer<OrchestrateResult & { text?: string }>
+  >;
 
 export const rerunVerification = (prompt: string, sessionId: string, options: ApiRequestOptions) =>
   apiClient.post<OrchestrateResult>(
@@ -63,7 +67,11 @@ export const preparePrompt = (
   });
 
 export const compareAnswers = (prompt: string, models: readonly ModelPin[], options: ApiRequestOptions) =>
-  apiClient.post<VerifyResult>("/v1/research", { prompt, models, mode: "compare", include_sources: true }, options);
+  apiClient.post<VerifyResult>(
+    "/v1/research",
+    { prompt, models, mode: "compare", include_sources: true },
+    options,
+  );
 
 export interface EstimateRequest {
   input: string;
@@ -73,7 +81,10 @@ export interface EstimateRequest {
 }
 
 export const estimateInjection = (request: EstimateRequest) =>
-  apiClient.post<{ injected?: InjectionEstimate }>(`${ORCHESTRATE}/estimate`, { ...request, include_injection: true });
+  apiClient.post<{ injected?: InjectionEstimate }>(`${ORCHESTRATE}/estimate`, {
+    ...request,
+    include_injection: true,
+  });
 
 export interface ModelCatalog {
   models?: ModelDescriptor[];

@@ -17,7 +17,11 @@ interface Handlers {
   onUnlockVault(): void;
 }
 
-function CapViolationActionLink({ action, onDismiss, onUnlockVault }: Handlers & { action?: CapViolationAction | undefined }) {
+function CapViolationActionLink({
+  action,
+  onDismiss,
+  onUnlockVault,
+}: Handlers & { action?: CapViolationAction | undefined }) {
   if (!action?.label) return null;
   const { label, kind, target, target_web } = action;
   if (kind === "unlock")
@@ -32,7 +36,8 @@ function CapViolationActionLink({ action, onDismiss, onUnlockVault }: Handlers &
         {label}
       </a>
     );
-  if (kind === "external" || !target_web || !/^\/(?![/\\])/.test(target_web)) return <span className="note">{label}</span>;
+  if (kind === "external" || !target_web || !/^\/(?![/\\])/.test(target_web))
+    return <span className="note">{label}</span>;
   return (
     <Link
       className="button button--s"

@@ -45,15 +45,17 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
     case "high-cost-projection":
       return (
         <Notice kind="error">
-          <b>High context detected:</b> This request will cost approximately <b>${projectedCostUsd.toFixed(2)}</b>. Use a
-          cheaper model or reduce context to save.
+          <b>High context detected:</b> This request will cost approximately{" "}
+          <b>${projectedCostUsd.toFixed(2)}</b>. Use a cheaper model or reduce context to save.
         </Notice>
       );
     case "compact-disabled":
       return (
         <Notice
           kind="warning"
-          action={<IconButton label="Re-enable compaction" icon={X} onClick={() => setCompactDisabled(false)} />}
+          action={
+            <IconButton label="Re-enable compaction" icon={X} onClick={() => setCompactDisabled(false)} />
+          }
         >
           Full context mode — compaction disabled. Context may be larger and slower.
         </Notice>
@@ -69,12 +71,15 @@ export function ComposerBanners({ projectedCostUsd = 0 }: { projectedCostUsd?: n
     case "onboarding-repo-import":
       return (
         <Notice action={<Link to="/app/import">Import a repository</Link>} onDismiss={dismissOnboarding}>
-          Bring your project decisions in — Corvane reads the CLAUDE.md, AGENTS.md and Cursor rules you already have.
+          Bring your project decisions in — Corvane reads the CLAUDE.md, AGENTS.md and Cursor rules you
+          already have.
         </Notice>
       );
     case "conversation-overrides":
       return (
-        <Notice action={<LinkButton onClick={() => page.setState({ conversationOverrides: {} })}>Clear</LinkButton>}>
+        <Notice
+          action={<LinkButton onClick={() => page.setState({ conversationOverrides: {} })}>Clear</LinkButton>}
+        >
           Conversation overrides active ({overrides})
         </Notice>
       );

@@ -7,7 +7,9 @@ import { hasSharedKey, hasVendorKeys, KEY_BANNER_DISMISSED } from "../state/page
 function KeyBanner() {
   const page = useChatPage();
   const isEmpty = useConversationState(({ messages }) => messages.length === 0);
-  const usesSharedKey = usePageState((state) => hasSharedKey(state) && !hasVendorKeys(state) && !state.showOnboardingBanner);
+  const usesSharedKey = usePageState(
+    (state) => hasSharedKey(state) && !hasVendorKeys(state) && !state.showOnboardingBanner,
+  );
   const failedVendor = usePageState((state) => (hasVendorKeys(state) ? state.vendorAuthError : null));
   if (usePageState((state) => state.keyBannerDismissed)) return null;
 
@@ -28,7 +30,11 @@ function KeyBanner() {
     );
   if (!isEmpty || !usesSharedKey) return null;
   return (
-    <Notice title="You're using the free shared key" action={<Link to="/app/vendors">Add API key</Link>} onDismiss={dismiss}>
+    <Notice
+      title="You're using the free shared key"
+      action={<Link to="/app/vendors">Add API key</Link>}
+      onDismiss={dismiss}
+    >
       Add your own API key to unlock faster models and higher limits.
     </Notice>
   );

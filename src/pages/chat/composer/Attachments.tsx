@@ -9,7 +9,8 @@ export function Attachments() {
   const attachments = usePageState((state) => state.attachments);
   const error = usePageState((state) => state.attachError);
   const isSmart = useConversationState(({ settings }) => settings.composerPrivacy === "smart");
-  const remove = (index: number) => page.setState({ attachments: attachments.toSpliced(index, 1), attachError: null });
+  const remove = (index: number) =>
+    page.setState({ attachments: attachments.toSpliced(index, 1), attachError: null });
 
   return (
     <>
@@ -31,7 +32,10 @@ export function Attachments() {
             ))}
           </ul>
           {isSmart && (
-            <span className="note" title="In Smart mode the text of attached files is always remembered for this conversation.">
+            <span
+              className="note"
+              title="In Smart mode the text of attached files is always remembered for this conversation."
+            >
               <Checkbox disabled checked={false} readOnly>
                 Keep original files for 30 days
               </Checkbox>

@@ -3,7 +3,13 @@ import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "rea
 import { LinkButton } from "../../../../ui/index.ts";
 import { findModeEntry, MODE_DESCRIPTIONS } from "../../../lib/chat/modes.ts";
 import { CapViolationCard } from "../banners/CapViolationCard.tsx";
-import { useChatPage, useConversation, useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
+import {
+  useChatPage,
+  useConversation,
+  useConversationSettings,
+  useConversationState,
+  usePageState,
+} from "../state/context.ts";
 import { unlockSavedKeys } from "../turn/savedKeys.ts";
 import { useWireXRay } from "../xray/useWireXRay.ts";
 import { Attachments } from "./Attachments.tsx";
@@ -66,7 +72,8 @@ export function Composer({ children }: { children: ReactNode }) {
   useComposerSize(region, isMobile);
 
   const modeDescription = MODE_DESCRIPTIONS[findModeEntry(chatMode).id];
-  const hasCustomOptions = chatMode !== "auto" || lengthTarget !== "auto" || tone !== "match" || contextStrategy !== "smart";
+  const hasCustomOptions =
+    chatMode !== "auto" || lengthTarget !== "auto" || tone !== "match" || contextStrategy !== "smart";
 
   return (
     <div ref={region} className="composer writing-place">
@@ -90,7 +97,9 @@ export function Composer({ children }: { children: ReactNode }) {
       </div>
       {focused && hasCustomOptions && (
         <p className="composer__note">
-          <LinkButton onClick={() => setOptionsOpen(true)}>Custom options are set for this conversation</LinkButton>
+          <LinkButton onClick={() => setOptionsOpen(true)}>
+            Custom options are set for this conversation
+          </LinkButton>
         </p>
       )}
       <Suspense>{!focused && isExpert && <Estimates />}</Suspense>

@@ -25,7 +25,9 @@ const ATTACH_TIP = `Attach file — up to ${ATTACHMENT_LIMITS.maxFiles} files, 2
 
 function RequestSize() {
   const tokens = usePageState(({ input, attachments }) =>
-    /\S/.test(input) ? attachments.reduce((sum, { size }) => sum + estimateTokens(size), estimateTokens(input.length)) : 0,
+    /\S/.test(input)
+      ? attachments.reduce((sum, { size }) => sum + estimateTokens(size), estimateTokens(input.length))
+      : 0,
   );
   const [settled, setSettled] = useState(0);
   useEffect(() => {
@@ -52,7 +54,13 @@ function TraceButton() {
   );
 }
 
-function ExpertControls({ settingsOpen, onToggleSettings }: { settingsOpen: boolean; onToggleSettings(): void }) {
+function ExpertControls({
+  settingsOpen,
+  onToggleSettings,
+}: {
+  settingsOpen: boolean;
+  onToggleSettings(): void;
+}) {
   return (
     <>
       <ModePicker />
@@ -87,7 +95,9 @@ export function ComposerControls(props: ComposerControlsProps) {
   const [toolsOpen, setToolsOpen] = useState(false);
   const fileInput = useRef<HTMLInputElement>(null);
   const chooseFiles = () => fileInput.current?.click();
-  const modelPicker = <ComposerModelPicker focused={focused} optionsOpen={optionsOpen} onOptionsClose={onOptionsClose} />;
+  const modelPicker = (
+    <ComposerModelPicker focused={focused} optionsOpen={optionsOpen} onOptionsClose={onOptionsClose} />
+  );
 
   return (
     <div className="composer__row">
@@ -112,7 +122,13 @@ export function ComposerControls(props: ComposerControlsProps) {
         <Suspense>{!focused && <Dictation />}</Suspense>
         {isMobile && (
           <>
-            <Button small variant="quiet" aria-label="Open composer tools" disabled={isLoading} onClick={() => setToolsOpen(true)}>
+            <Button
+              small
+              variant="quiet"
+              aria-label="Open composer tools"
+              disabled={isLoading}
+              onClick={() => setToolsOpen(true)}
+            >
               <SvgIcon of={SlidersHorizontal} small /> Tools
             </Button>
             <PrivacyModePicker />
@@ -121,7 +137,12 @@ export function ComposerControls(props: ComposerControlsProps) {
         {!focused && (
           <>
             {isExpert && <ExpertControls {...props} />}
-            <Button small variant="quiet" title="Back to the simple composer" onClick={() => setComposerView("focused")}>
+            <Button
+              small
+              variant="quiet"
+              title="Back to the simple composer"
+              onClick={() => setComposerView("focused")}
+            >
               Basic options
             </Button>
             <TraceButton />
@@ -134,7 +155,12 @@ export function ComposerControls(props: ComposerControlsProps) {
           <>
             {modelPicker}
             <PrivacyModePicker />
-            <Button small variant="quiet" title="Show modes, Controls, Run settings and Trace" onClick={() => setComposerView("full")}>
+            <Button
+              small
+              variant="quiet"
+              title="Show modes, Controls, Run settings and Trace"
+              onClick={() => setComposerView("full")}
+            >
               Advanced options
             </Button>
           </>
@@ -150,7 +176,11 @@ export function ComposerControls(props: ComposerControlsProps) {
       </span>
       <Suspense>
         {focused && toolsOpen && (
-          <ToolsSheet onClose={() => setToolsOpen(false)} onAttach={chooseFiles} onBusyChange={onRefiningChange} />
+          <ToolsSheet
+            onClose={() => setToolsOpen(false)}
+            onAttach={chooseFiles}
+            onBusyChange={onRefiningChange}
+          />
         )}
         {isMobile && optionsOpen && <OptionsSheet onClose={onOptionsClose} />}
       </Suspense>

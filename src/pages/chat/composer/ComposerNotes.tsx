@@ -30,7 +30,11 @@ function FreeTierNotice() {
 function LiveUsage() {
   const usage = useConversationState((state) => state.liveUsage);
   const model = useConversationState(({ messages }) => messages.at(-1)?.model);
-  return <div className="composer__live">{usage && <AnswerMetaLine usage={usage} model={model ?? "pending"} />}</div>;
+  return (
+    <div className="composer__live">
+      {usage && <AnswerMetaLine usage={usage} model={model ?? "pending"} />}
+    </div>
+  );
 }
 
 export function ComposerNotes() {
@@ -47,7 +51,8 @@ export function ComposerNotes() {
       {privacy === "incognito" && <p className="composer__note">This conversation is not saved.</p>}
       {privacy === "private" && (
         <p className="composer__note">
-          <span>{PRIVATE_MODE_TEXT}</span> {!isEncrypted && <span>Without end-to-end encryption it is not saved either.</span>}
+          <span>{PRIVATE_MODE_TEXT}</span>{" "}
+          {!isEncrypted && <span>Without end-to-end encryption it is not saved either.</span>}
         </p>
       )}
       {privacy === "smart" && usesFreeTier && <FreeTierNotice />}

@@ -13,7 +13,8 @@ const COMPOSING_KEY_CODE = 229;
 export const focusMessageBox = (): void => document.getElementById(FIELD_ID)?.focus();
 
 function isSendKey({ key, shiftKey, altKey, metaKey, ctrlKey, nativeEvent }: KeyboardEvent): boolean {
-  if (key !== "Enter" || shiftKey || nativeEvent.isComposing || nativeEvent.keyCode === COMPOSING_KEY_CODE) return false;
+  if (key !== "Enter" || shiftKey || nativeEvent.isComposing || nativeEvent.keyCode === COMPOSING_KEY_CODE)
+    return false;
   return metaKey || ctrlKey || !altKey;
 }
 

@@ -29,7 +29,10 @@ export function SendButton({ locked }: { locked: boolean }) {
           small
           variant="send"
           disabled={!hasDraft || !isOnline || locked || phase === "opening"}
-          {...(!isOnline && { title: "Sending is paused while you are offline", "aria-describedby": offlineBannerId })}
+          {...(!isOnline && {
+            title: "Sending is paused while you are offline",
+            "aria-describedby": offlineBannerId,
+          })}
           onClick={() => void submit(page)}
         >
           Send <kbd className="composer__key" data-drawn="⌘↵" aria-hidden="true" />

@@ -1,8 +1,14 @@
 /** Dictation, refining and the sheet that holds both, bound to the draft. The composer loads them when it shows one. */
-import { appendVoiceTranscript, applyVoiceCommand } from "../controller/settingsCommands.ts";
+
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
+import { appendVoiceTranscript, applyVoiceCommand } from "../controller/settingsCommands.ts";
 import { PromptRefine } from "../refine/PromptRefine.tsx";
-import { useChatPage, useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
+import {
+  useChatPage,
+  useConversationSettings,
+  useConversationState,
+  usePageState,
+} from "../state/context.ts";
 import { replaceComposerDraft } from "../state/page.ts";
 import { ComposerToolsSheet } from "../tools/ComposerToolsSheet.tsx";
 import { VoiceDictation } from "../voice/VoiceDictation.tsx";

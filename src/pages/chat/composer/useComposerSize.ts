@@ -23,11 +23,15 @@ export function useComposerSize(region: RefObject<HTMLElement | null>, isMobile:
     const [element, viewport] = [region.current, window.visualViewport];
     if (!isMobile || !element || !viewport) return;
     const pad = () => {
-      const covered = Math.min(window.innerHeight - viewport.height - viewport.offsetTop, window.innerHeight * MOST_COVERED);
+      const covered = Math.min(
+        window.innerHeight - viewport.height - viewport.offsetTop,
+        window.innerHeight * MOST_COVERED,
+      );
       element.style.paddingBottom = covered >= 1 ? `${covered}px` : "";
     };
     const listening = new AbortController();
-    for (const event of ["resize", "scroll"]) viewport.addEventListener(event, pad, { signal: listening.signal });
+    for (const event of ["resize", "scroll"])
+      viewport.addEventListener(event, pad, { signal: listening.signal });
     return () => {
       listening.abort();
       element.style.paddingBottom = "";

@@ -1,11 +1,11 @@
 /** Connects the page's state to the address, the inspector, the vault and the rest of the app. */
 import { lazy, Suspense, useEffect, useLayoutEffect } from "react";
+import { sessionStore } from "../../../../ui/storage.ts";
 import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { applyAnalyticsConsent } from "../../../lib/consent/applyConsent.ts";
 import { readConsent } from "../../../lib/consent/record.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { useCapabilities } from "../../../lib/preferences/controlTiers.ts";
-import { sessionStore } from "../../../lib/storage.ts";
 import { useVault } from "../../../lib/vault/useVault.ts";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
 import { changeSettings } from "../state/conversation.ts";
@@ -82,6 +82,8 @@ export function ChatController() {
   usePlanApproval();
 
   return (
-    <Suspense>{unlockModalOpen && <VaultUnlockModal open onUnlock={handleUnlock} onCancel={handleCancel} />}</Suspense>
+    <Suspense>
+      {unlockModalOpen && <VaultUnlockModal open onUnlock={handleUnlock} onCancel={handleCancel} />}
+    </Suspense>
   );
 }

@@ -5,7 +5,8 @@ import type { ChatPage } from "../state/page.ts";
 const readAttachment = (file: File) =>
   new Promise<Attachment>((resolve, reject) => {
     const reader = new FileReader();
-    reader.onload = () => resolve({ name: file.name, size: file.size, type: file.type, dataUrl: String(reader.result) });
+    reader.onload = () =>
+      resolve({ name: file.name, size: file.size, type: file.type, dataUrl: String(reader.result) });
     reader.onerror = () => reject(new Error(`"${file.name}" could not be read, so nothing was attached`));
     reader.readAsDataURL(file);
   });
@@ -18,7 +19,10 @@ export async function attachFiles(page: ChatPage, files: readonly File[]): Promi
     // Another selection may have been read meanwhile.
     const { attachments } = page.getState();
     const fitting = selectAttachments(attachments, read);
-    page.setState({ attachments: [...attachments, ...fitting.accepted], attachError: fitting.error ?? error });
+    page.setState({
+      attachments: [...attachments, ...fitting.accepted],
+      attachError: fitting.error ?? error,
+    });
   } catch (failure) {
     page.setState({ attachError: (failure as Error).message });
   }

@@ -1,11 +1,18 @@
 /** What the page fetches when it opens. Nothing here blocks the page, and a load that fails leaves the defaults. */
+
+import { readStoredObject, sessionStore } from "../../../../ui/storage.ts";
 import { apiClient } from "../../../lib/api/client.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { CONTINUE_MODEL_KEY } from "../../../lib/chat/preferences.ts";
 import { restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
-import { readStoredObject, sessionStore } from "../../../lib/storage.ts";
 import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
-import { getAccountPreferences, getAppPrefs, getModelCatalog, getTokensSummary, patchAppPrefs } from "../api.ts";
+import {
+  getAccountPreferences,
+  getAppPrefs,
+  getModelCatalog,
+  getTokensSummary,
+  patchAppPrefs,
+} from "../api.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor, type SettingsArgs } from "./settingsCommands.ts";
 import { applyAccountPrivacy } from "./switching.ts";
@@ -53,7 +60,8 @@ async function loadCommandState(page: ChatPage): Promise<void> {
   const { conversation, turnModelOverride } = page.getState();
   page.setState({ turnModelOverride: turnModelOverride || state.model || pinOfVendor(state.vendor) });
   const chatMode = modeOfStrategy(state.strategy);
-  if (chatMode && chatMode !== "auto") conversation.setState(({ settings }) => ({ settings: { ...settings, chatMode } }));
+  if (chatMode && chatMode !== "auto")
+    conversation.setState(({ settings }) => ({ settings: { ...settings, chatMode } }));
 }
 
 function takeContinueModel(page: ChatPage): void {
@@ -63,7 +71,8 @@ function takeContinueModel(page: ChatPage): void {
 }
 
 export function startOpeningLoads(page: ChatPage): void {
-  const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) => Promise.allSettled(loads.map((load) => load(page)));
+  const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) =>
+    Promise.allSettled(loads.map((load) => load(page)));
   takeContinueModel(page);
   // A turn sent before these have arrived could go out in the wrong privacy mode, or without the user's key.
   page.loading = settle(loadAccountPreferences, loadCatalog, loadSavedKeys).then(() => {

@@ -45,6 +45,8 @@ export function applyVoiceCommand(page: ChatPage, { commandId, args }: VoiceComm
   if (chatMode) changeSettings(conversation, { chatMode });
   sessionLogStore.getState().append("info", `Voice command applied: ${commandId}`);
   apiClient.executeCommand({ commandId, args, surface: "voice" }).catch(() => {
-    conversation.setState({ notice: "The change applies here but could not be synced to your other devices." });
+    conversation.setState({
+      notice: "The change applies here but could not be synced to your other devices.",
+    });
   });
 }

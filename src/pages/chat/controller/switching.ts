@@ -1,13 +1,18 @@
 /** Which conversation the page shows: a new one, or one that history holds. */
 import { errorText } from "../../../../ui/index.ts";
+import { localStore } from "../../../../ui/storage.ts";
 import { failureStatus } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
-import { localStore } from "../../../lib/storage.ts";
-import { type Conversation, changeSettings, createConversation, findHeldConversation } from "../state/conversation.ts";
+import {
+  type Conversation,
+  changeSettings,
+  createConversation,
+  findHeldConversation,
+} from "../state/conversation.ts";
 import { readMessages } from "../state/history.ts";
 import type { ChatPage } from "../state/page.ts";
 
@@ -20,9 +25,11 @@ export const conversationFor = (thread: string | null): Conversation =>
 /** The account's default holds only where neither the conversation nor this browser has a privacy mode. */
 export function applyAccountPrivacy(page: ChatPage): void {
   const { conversation, account } = page.getState();
-  const isSet = readConversationSettings(conversation.id).composerPrivacy || localStore.get(COMPOSER_PRIVACY_KEY);
+  const isSet =
+    readConversationSettings(conversation.id).composerPrivacy || localStore.get(COMPOSER_PRIVACY_KEY);
   const composerPrivacy = account?.default_privacy_mode;
-  if (composerPrivacy && !isSet) conversation.setState(({ settings }) => ({ settings: { ...settings, composerPrivacy } }));
+  if (composerPrivacy && !isSet)
+    conversation.setState(({ settings }) => ({ settings: { ...settings, composerPrivacy } }));
 }
 
 export function showConversation(page: ChatPage, conversation: Conversation): void {
@@ -50,7 +57,11 @@ async function readUnlocking(page: ChatPage, id: string) {
 }
 
 /** A conversation that can't be read gives way to a new id: a turn under its own would replace all that is stored. */
-export async function loadStoredMessages(page: ChatPage, conversation: Conversation, isWanted: () => boolean) {
+export async function loadStoredMessages(
+  page: ChatPage,
+  conversation: Conversation,
+  isWanted: () => boolean,
+) {
   try {
     const messages = await readUnlocking(page, conversation.id);
     if (!isWanted()) return;
@@ -63,7 +74,10 @@ export async function loadStoredMessages(page: ChatPage, conversation: Conversat
       notice: `That conversation could not be opened, so this is a new one.\n${reason}`,
     });
     // Who reloads a private or incognito chat expects to be in one still.
-    changeSettings(fresh, readConversationSettings(conversation.id).composerPrivacy ? conversation.getState().settings : {});
+    changeSettings(
+      fresh,
+      readConversationSettings(conversation.id).composerPrivacy ? conversation.getState().settings : {},
+    );
     showConversation(page, fresh);
     page.host?.setThreadParam(null);
   }

@@ -42,7 +42,8 @@ export function useChatAddress(): void {
 
   useEffect(() => {
     let isWanted = true;
-    if (conversation.getState().phase === "opening") void loadStoredMessages(page, conversation, () => isWanted);
+    if (conversation.getState().phase === "opening")
+      void loadStoredMessages(page, conversation, () => isWanted);
     return () => {
       isWanted = false;
     };

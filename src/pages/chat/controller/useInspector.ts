@@ -13,7 +13,8 @@ const liveTrace = (stages: readonly TraceStage[]) => ({
 });
 
 /** How the address names a message. */
-export const traceParamOf = (message: ChatMessage): string | undefined => message.turn_idx?.toString() ?? message.id;
+export const traceParamOf = (message: ChatMessage): string | undefined =>
+  message.turn_idx?.toString() ?? message.id;
 
 export function useToggleTrace(): () => void {
   const rail = useRightRail();
@@ -22,7 +23,9 @@ export function useToggleTrace(): () => void {
     if (rail.open && rail.view === "trace") return rail.setOpen(false);
     const { messages, liveStages, phase } = conversation.getState();
     const isRunning = phase === "loading" || phase === "streaming";
-    const answer = isRunning ? undefined : messages.findLast(({ role, error }) => role === "assistant" && !error);
+    const answer = isRunning
+      ? undefined
+      : messages.findLast(({ role, error }) => role === "assistant" && !error);
     rail.openWithView("trace", answer ?? (liveStages.length > 0 ? liveTrace(liveStages) : null));
   };
 }
@@ -42,7 +45,9 @@ export function useInspector(): void {
 
   const wanted = useSearchParams()[0].get("trace");
   const named = useConversationState(({ messages }) =>
-    wanted === null ? undefined : messages.find((message) => traceParamOf(message) === wanted || message.id === wanted),
+    wanted === null
+      ? undefined
+      : messages.find((message) => traceParamOf(message) === wanted || message.id === wanted),
   );
   const handled = useRef<string | null>(null);
   useEffect(() => {

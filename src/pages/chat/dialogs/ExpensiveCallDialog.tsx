@@ -29,7 +29,9 @@ export function ExpensiveCallDialog({
           <Button variant="quiet" onClick={onCancel}>
             Cancel
           </Button>
-          {response.cached_match_available && <Button onClick={() => onProceed("cached")}>Use cached match instead</Button>}
+          {response.cached_match_available && (
+            <Button onClick={() => onProceed("cached")}>Use cached match instead</Button>
+          )}
           <Button variant="send" onClick={() => onProceed()}>{`Proceed (${amount})`}</Button>
         </>
       }

@@ -91,7 +91,9 @@ export function PseudonymReviewDialog({
           {highlight(redactedPrompt, spans, findToken)}
         </Pane>
       </div>
-      {spans.length > MANY_SPANS && <p className="note">{spans.length} replacements detected. Scroll to review all.</p>}
+      {spans.length > MANY_SPANS && (
+        <p className="note">{spans.length} replacements detected. Scroll to review all.</p>
+      )}
       <Dialog
         open={isConfirming}
         size="sm"

@@ -25,7 +25,15 @@ const PIN_ACTIONS = [
   { list: "excluded", tag: "Excluded", add: "Exclude", remove: "Include" },
 ] as const;
 
-function SourceRow({ source, pins, onChange }: { source: ContextSource; pins: ContextPins; onChange(pins: ContextPins): void }) {
+function SourceRow({
+  source,
+  pins,
+  onChange,
+}: {
+  source: ContextSource;
+  pins: ContextPins;
+  onChange(pins: ContextPins): void;
+}) {
   const id = contextSourceId(source);
   const title = source.title || id;
   return (
@@ -71,9 +79,13 @@ export function ContextSourcesLine({
   const { label: privacy, plane } = PRIVACY_PLANE_LABELS[settings.composerPrivacy];
   const memory = MEMORY_STRATEGY_LABELS.get(settings.contextStrategy) ?? "Memory on";
   const cost = costRangeLabel(estimatedCostLow, estimatedCostHigh);
-  const spoken = [privacy, memory, `model ${modelLabel}`, cost && `estimated cost ${cost}`].filter(Boolean).join(", ");
+  const spoken = [privacy, memory, `model ${modelLabel}`, cost && `estimated cost ${cost}`]
+    .filter(Boolean)
+    .join(", ");
   const isRaw = settings.contextStrategy === "off";
-  const listed = [...new Map(sources.map((source) => [contextSourceId(source), source]))].filter(([id]) => id);
+  const listed = [...new Map(sources.map((source) => [contextSourceId(source), source]))].filter(
+    ([id]) => id,
+  );
 
   return (
     <>
@@ -107,7 +119,12 @@ export function ContextSourcesLine({
       {isListOpen && listed.length > 0 && (
         <ul className="estimates__sources" aria-label="Context sources used last turn">
           {listed.map(([id, source]) => (
-            <SourceRow key={id} source={source} pins={settings.contextPins} onChange={(contextPins) => onChange({ contextPins })} />
+            <SourceRow
+              key={id}
+              source={source}
+              pins={settings.contextPins}
+              onChange={(contextPins) => onChange({ contextPins })}
+            />
           ))}
         </ul>
       )}

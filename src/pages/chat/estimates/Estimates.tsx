@@ -1,7 +1,8 @@
 /** The advanced composer's two lines: the settings that the next turn will use, and what it is expected to cost. */
-import { outboundText } from "../../../lib/chat/outbound.ts";
+
 import { costMultiplier, estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { currentModelLabel, lastServedModel } from "../../../lib/chat/models.ts";
+import { outboundText } from "../../../lib/chat/outbound.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
 import { settleModelPin } from "../state/modelPin.ts";
@@ -21,7 +22,9 @@ export default function Estimates() {
   const turnModelOverride = usePageState((state) => state.turnModelOverride);
   const modelPin = usePageState((state) => settleModelPin(state, privacy));
 
-  const lastQuestion = messages.findLast(({ role, _unsent, _ephemeral }) => role === "user" && !_unsent && !_ephemeral);
+  const lastQuestion = messages.findLast(
+    ({ role, _unsent, _ephemeral }) => role === "user" && !_unsent && !_ephemeral,
+  );
   const draft = input.trim();
   // In the private modes no draft leaves the device for an estimate.
   const injected = useInjectionEstimate(
@@ -35,16 +38,24 @@ export default function Estimates() {
       : null,
   );
 
-  const contextTokens = messages.reduce((sum, { content }) => sum + estimateTokens(content.length), injected?.total_tokens ?? 0);
+  const contextTokens = messages.reduce(
+    (sum, { content }) => sum + estimateTokens(content.length),
+    injected?.total_tokens ?? 0,
+  );
   const low = estimateTurnCost(input, "single", prefs.maxTokens, contextTokens);
-  const high = costMultiplier(chatMode) > 1 ? estimateTurnCost(input, chatMode, prefs.maxTokens, contextTokens) : null;
+  const high =
+    costMultiplier(chatMode) > 1 ? estimateTurnCost(input, chatMode, prefs.maxTokens, contextTokens) : null;
 
   return (
     <div className="estimates">
       <ContextSourcesLine
         settings={settings}
         onChange={change}
-        modelLabel={currentModelLabel({ turnModelOverride, modelPin, lastServedModel: lastServedModel(messages) })}
+        modelLabel={currentModelLabel({
+          turnModelOverride,
+          modelPin,
+          lastServedModel: lastServedModel(messages),
+        })}
         estimatedCostLow={draft ? low : null}
         estimatedCostHigh={high}
         sources={messages.findLast((message) => message.context_meta)?.context_meta?.sources ?? []}

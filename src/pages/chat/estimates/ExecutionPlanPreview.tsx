@@ -28,9 +28,15 @@ export default function ExecutionPlanPreview({ plan }: { plan: TurnPlan }) {
   const risky = steps.filter((step) => step.risky).length;
   return (
     <div className="estimates plan-preview">
-      <button type="button" className="estimates__line" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <button
+        type="button"
+        className="estimates__line"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
         <span>
-          Execution plan · {steps.length} steps{risky > 0 && <span className="plan-preview__risky"> · {risky} risky</span>}
+          Execution plan · {steps.length} steps
+          {risky > 0 && <span className="plan-preview__risky"> · {risky} risky</span>}
         </span>
         <span>{isOpen ? "▾ hide" : "▸ show"}</span>
       </button>

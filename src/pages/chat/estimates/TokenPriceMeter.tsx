@@ -3,7 +3,8 @@ import type { InjectionEstimate, Usage } from "../../../../common/chat/wire.ts";
 import { compactTokens, injectedTokensTooltip, meterCost } from "../../../lib/chat/formats.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 
-const totalTokens = (usage: Usage) => usage.total_tokens ?? (usage.input_tokens ?? 0) + (usage.output_tokens ?? 0);
+const totalTokens = (usage: Usage) =>
+  usage.total_tokens ?? (usage.input_tokens ?? 0) + (usage.output_tokens ?? 0);
 
 export function TokenPriceMeter({
   expectedTokens,
@@ -19,7 +20,8 @@ export function TokenPriceMeter({
   messages: readonly ChatMessage[];
 }) {
   const usages = messages.flatMap(({ usage }) => usage ?? []);
-  const sum = (figure: (usage: Usage) => number | undefined) => usages.reduce((all, usage) => all + (figure(usage) ?? 0), 0);
+  const sum = (figure: (usage: Usage) => number | undefined) =>
+    usages.reduce((all, usage) => all + (figure(usage) ?? 0), 0);
   const [total, input, output] = [
     sum(totalTokens),
     sum((usage) => usage.input_tokens),
@@ -32,9 +34,14 @@ export function TokenPriceMeter({
       <span>
         {`Expected: ~${compactTokens(expectedTokens)} tokens `}
         {injected?.total_tokens ? (
-          <span title={injectedTokensTooltip(injected)}>{`(+${compactTokens(injected.total_tokens)} background) `}</span>
+          <span
+            title={injectedTokensTooltip(injected)}
+          >{`(+${compactTokens(injected.total_tokens)} background) `}</span>
         ) : null}
-        · <span className="cost">{high && high > low ? `${meterCost(low)}–${meterCost(high)}` : meterCost(low)}</span>
+        ·{" "}
+        <span className="cost">
+          {high && high > low ? `${meterCost(low)}–${meterCost(high)}` : meterCost(low)}
+        </span>
       </span>
       <span>
         {`Actual: ${total} tokens (${input} in / ${output} out) · `}

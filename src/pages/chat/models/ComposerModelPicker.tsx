@@ -62,7 +62,13 @@ export function ComposerModelPicker({
         </Button>
       }
     >
-      <Suspense fallback={<div className="model-picker__waiting"><Skeleton /></div>}>
+      <Suspense
+        fallback={
+          <div className="model-picker__waiting">
+            <Skeleton />
+          </div>
+        }
+      >
         <ModelMenu
           {...{ preferences, keyed, available, secondary, chosen }}
           moreOptions={focused ? { defaultExpanded: optionsOpen } : null}

@@ -73,7 +73,15 @@ export interface ModelMenuProps {
   onClose(): void;
 }
 
-export default function ModelMenu({ preferences, keyed, available, secondary, chosen, moreOptions, onClose }: ModelMenuProps) {
+export default function ModelMenu({
+  preferences,
+  keyed,
+  available,
+  secondary,
+  chosen,
+  moreOptions,
+  onClose,
+}: ModelMenuProps) {
   const { loading, isFavorite, toggle, isVendorFavorite, toggleVendor } = preferences;
   const page = useChatPage();
   const value = usePageState((state) => state.turnModelOverride);
@@ -100,7 +108,13 @@ export default function ModelMenu({ preferences, keyed, available, secondary, ch
         disabled={isBlocked}
         title={isBlocked ? "Not available in private/incognito mode" : undefined}
         details={isBlocked ? model.free && "private only" : <ModelFacts model={model} />}
-        star={<FavoriteStar name={modelName(model)} favorite={isFavorite(model)} onToggle={() => void toggle(model)} />}
+        star={
+          <FavoriteStar
+            name={modelName(model)}
+            favorite={isFavorite(model)}
+            onToggle={() => void toggle(model)}
+          />
+        }
         onPick={() => choose(pin)}
       />
     );
@@ -143,11 +157,15 @@ export default function ModelMenu({ preferences, keyed, available, secondary, ch
           </>
         }
         below={
-          <p className="note model-picker__foot">{link("/app/settings/chat-defaults", "Manage favorite vendors & models →")}</p>
+          <p className="note model-picker__foot">
+            {link("/app/settings/chat-defaults", "Manage favorite vendors & models →")}
+          </p>
         }
       >
         <AutoRow selected={!value} onPick={() => choose(null)} />
-        <ModelGroup title="Your API keys">{others.filter((model) => keyed.has(model.vendor) && !model.secondary).map(row)}</ModelGroup>
+        <ModelGroup title="Your API keys">
+          {others.filter((model) => keyed.has(model.vendor) && !model.secondary).map(row)}
+        </ModelGroup>
         <ModelGroup title="Favorites">{matching.filter(isFavorite).map(row)}</ModelGroup>
         {vendorGroups.map(({ vendor, label, models }) => {
           const isPinned = isVendorFavorite(vendor);
@@ -168,11 +186,13 @@ export default function ModelMenu({ preferences, keyed, available, secondary, ch
         <ModelGroup title="More models (via OpenRouter)">{matchingSecondary.map(row)}</ModelGroup>
         {refusesFree && (
           <p className="note model-list__note">
-            Free (unverified) models are disabled in private/incognito mode. {link("/app/vendors", "Add an API key")} for
-            private inference.
+            Free (unverified) models are disabled in private/incognito mode.{" "}
+            {link("/app/vendors", "Add an API key")} for private inference.
           </p>
         )}
-        {!loading && search && matching.length + matchingSecondary.length === 0 && <NoModelsMatch search={search} />}
+        {!loading && search && matching.length + matchingSecondary.length === 0 && (
+          <NoModelsMatch search={search} />
+        )}
         {!loading && !search && !refusesFree && available.length === 0 && (
           <p className="note model-list__note">
             No models configured yet. {link("/app/vendors", "Add a vendor API key in Vendors →")}

@@ -19,7 +19,15 @@ const SLIDERS = [
 ] as const;
 
 /** The value is clamped at once, but the text stays until the field is left: else nobody could type 4096 above 256. */
-function OutputLimitField({ option, value, onChange }: { option: NumberOption; value?: number | undefined; onChange(tokens: number): void }) {
+function OutputLimitField({
+  option,
+  value,
+  onChange,
+}: {
+  option: NumberOption;
+  value?: number | undefined;
+  onChange(tokens: number): void;
+}) {
   const { min = 1, max = Number.MAX_SAFE_INTEGER } = option;
   const [typed, setTyped] = useState<string | null>(null);
   return (

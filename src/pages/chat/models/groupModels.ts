@@ -15,7 +15,11 @@ export function groupModelsByVendor(
 ): VendorGroup[] {
   const vendorOf = (model: ModelDescriptor) => model.vendor || "other";
   return [...new Set(models.map(vendorOf))]
-    .map((vendor) => ({ vendor, label: vendorLabel(vendor), models: models.filter((model) => vendorOf(model) === vendor) }))
+    .map((vendor) => ({
+      vendor,
+      label: vendorLabel(vendor),
+      models: models.filter((model) => vendorOf(model) === vendor),
+    }))
     .sort(
       (one, other) =>
         Number(isPinned(other.vendor)) - Number(isPinned(one.vendor)) ||

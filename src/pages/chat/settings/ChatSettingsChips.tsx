@@ -67,7 +67,13 @@ export default function ChatSettingsChips() {
   return (
     <div className="setting-chips">
       <PersonaSwitcher />
-      <SettingChip label="Tone" options={TONE_OPTIONS} usual="match" value={settings.tone} onChange={(tone) => change({ tone })} />
+      <SettingChip
+        label="Tone"
+        options={TONE_OPTIONS}
+        usual="match"
+        value={settings.tone}
+        onChange={(tone) => change({ tone })}
+      />
       <SettingChip
         label="Length"
         options={LENGTH_OPTIONS}
@@ -90,7 +96,11 @@ export default function ChatSettingsChips() {
         onChange={(contextStrategy) => change({ contextStrategy })}
       />
       {canVerify && (
-        <Chip checked={settings.verifyMode} title="Verify AI responses" onClick={() => change({ verifyMode: !settings.verifyMode })}>
+        <Chip
+          checked={settings.verifyMode}
+          title="Verify AI responses"
+          onClick={() => change({ verifyMode: !settings.verifyMode })}
+        >
           <SvgIcon of={Check} small /> Verify
         </Chip>
       )}

@@ -11,7 +11,8 @@ export default function OptionsSheet({ onClose }: { onClose(): void }) {
         <div role="radiogroup" aria-label="Mode" className="mode-sheet">
           {modes.map(({ id, text, tooltip }) => (
             <label key={id} className="tick" title={tooltip}>
-              <input type="radio" name="chat-mode" checked={id === current} onChange={() => choose(id)} /> {text}
+              <input type="radio" name="chat-mode" checked={id === current} onChange={() => choose(id)} />{" "}
+              {text}
             </label>
           ))}
         </div>

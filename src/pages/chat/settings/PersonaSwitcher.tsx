@@ -47,14 +47,16 @@ export function PersonaSwitcher() {
   const [open, setOpen] = useState(false);
   const close = () => setOpen(false);
 
-  const activeId = store.activeId ?? personas?.find((persona) => persona.is_default)?.id ?? DEFAULT_PERSONA_ID;
+  const activeId =
+    store.activeId ?? personas?.find((persona) => persona.is_default)?.id ?? DEFAULT_PERSONA_ID;
   const activeName = store.activeName || personas?.find(({ id }) => id === activeId)?.name || "Corvane";
   const { switchTo, isSwitching, spinnerId, error, clearError, toast } = usePersonaSwitch(activeId, close);
   const groups = groupPersonas(personas ?? store._personas).filter(({ members }) => members.length > 0);
   const numbered = groups.flatMap(({ members }) => members).slice(0, SHORTCUTS);
 
   useWindowEvent<KeyboardEvent>("keydown", (event) => {
-    const persona = (event.ctrlKey || event.metaKey) && /^[1-9]$/.test(event.key) && numbered[Number(event.key) - 1];
+    const persona =
+      (event.ctrlKey || event.metaKey) && /^[1-9]$/.test(event.key) && numbered[Number(event.key) - 1];
     if (!persona) return;
     event.preventDefault();
     void switchTo(persona.id);
@@ -74,11 +76,14 @@ export function PersonaSwitcher() {
         start={<span className="mark" aria-hidden="true" data-drawn={[...(persona.name || "✦")][0]} />}
         title={
           <>
-            {persona.name} {(persona.id === DEFAULT_PERSONA_ID || Boolean(persona.is_default)) && <Badge>Default</Badge>}
+            {persona.name}{" "}
+            {(persona.id === DEFAULT_PERSONA_ID || Boolean(persona.is_default)) && <Badge>Default</Badge>}
           </>
         }
         note={persona.description}
-        end={persona.id === spinnerId ? <span className="ring" role="status" aria-label="Switching..." /> : marks}
+        end={
+          persona.id === spinnerId ? <span className="ring" role="status" aria-label="Switching..." /> : marks
+        }
         checked={persona.id === activeId}
         disabled={isSwitching}
         onPick={() => void switchTo(persona.id)}
@@ -87,7 +92,9 @@ export function PersonaSwitcher() {
   }
 
   const errorAction = error?.action?.label && (
-    <LinkButton onClick={() => (error.action?.kind === "retry" ? void switchTo(error.personaId) : clearError())}>
+    <LinkButton
+      onClick={() => (error.action?.kind === "retry" ? void switchTo(error.personaId) : clearError())}
+    >
       {error.action.label}
     </LinkButton>
   );

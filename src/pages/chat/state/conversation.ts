@@ -84,7 +84,11 @@ export function putMessage(conversation: Conversation, message: ChatMessage & { 
   });
 }
 
-export function patchMessage(conversation: Conversation, id: string | undefined, patch: Partial<ChatMessage>): void {
+export function patchMessage(
+  conversation: Conversation,
+  id: string | undefined,
+  patch: Partial<ChatMessage>,
+): void {
   const message = conversation.getState().messages.findLast((candidate) => candidate.id === id);
   if (id && message) putMessage(conversation, { ...message, ...patch, id });
 }

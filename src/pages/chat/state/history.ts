@@ -38,7 +38,9 @@ function finishedTurns(conversation: Conversation): ChatMessage[] {
 }
 
 function commonStart(own: readonly ChatMessage[], stored: readonly HistoryMessage[]): readonly ChatMessage[] {
-  const end = own.findIndex(({ role, content }, at) => stored[at]?.role !== role || stored[at]?.content !== content);
+  const end = own.findIndex(
+    ({ role, content }, at) => stored[at]?.role !== role || stored[at]?.content !== content,
+  );
   return end < 0 ? own : own.slice(0, end);
 }
 
@@ -50,7 +52,10 @@ async function mergeStoredTurns(conversation: Conversation): Promise<void> {
     (failure) => (failureStatus(failure) === 404 ? [] : Promise.reject(failure)),
   );
   // The second is longer after an upload that arrived while its reply did not.
-  const [lastSeen, present] = [commonStart(conversation.stored, stored), commonStart(finishedTurns(conversation), stored)];
+  const [lastSeen, present] = [
+    commonStart(conversation.stored, stored),
+    commonStart(finishedTurns(conversation), stored),
+  ];
   const known = present.length > lastSeen.length ? present : lastSeen;
   const added = stored.slice(known.length).map(toChatMessage);
   if (added.length === 0) return;
@@ -70,14 +75,12 @@ interface Save {
 async function upload({ conversation, projectId }: Save): Promise<void> {
   await mergeStoredTurns(conversation);
   const messages = finishedTurns(conversation);
-  const isPrivate = messages.some(({ _privacy }) => _privacy === "private");
   await saveChatConversation({
     conversationId: conversation.id,
     prompt: messages.findLast(({ role }) => role === "user")?.content ?? "",
     messages,
     projectId,
-    privacyMode: isPrivate ? "private" : "smart",
-    onlyEncrypted: isPrivate,
+    onlyEncrypted: messages.some(({ _privacy }) => _privacy === "private"),
   });
   conversation.stored = messages;
 }
@@ -97,7 +100,8 @@ function nextChance(signal: AbortSignal): Promise<void> {
     };
     const timer = setTimeout(done, RETRY_MS);
     signal.addEventListener("abort", done, { signal: waiting.signal });
-    for (const event of ["online", ENCRYPTION_KEY_CHANGED]) window.addEventListener(event, done, { signal: waiting.signal });
+    for (const event of ["online", ENCRYPTION_KEY_CHANGED])
+      window.addEventListener(event, done, { signal: waiting.signal });
   });
 }
 

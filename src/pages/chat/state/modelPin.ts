@@ -37,9 +37,12 @@ function pinFromKeys(facts: PinFacts): ModelPin {
 
 function defaultPin(facts: PinFacts): ModelPin {
   const { prefs, account, vendorKeys, catalog } = facts;
-  const saved = isModelPinExplicit(prefs) ? prefs.modelPin : account?.default_model && pinOf(account.default_model);
+  const saved = isModelPinExplicit(prefs)
+    ? prefs.modelPin
+    : account?.default_model && pinOf(account.default_model);
   if (!saved) return facts.pinFollowsKeys && !steersRouting(facts) ? pinFromKeys(facts) : "auto";
-  const canRun = Object.hasOwn(vendorKeys, vendorOfPin(saved) ?? "") || catalog?.keyless_allowed_models?.includes(saved);
+  const canRun =
+    Object.hasOwn(vendorKeys, vendorOfPin(saved) ?? "") || catalog?.keyless_allowed_models?.includes(saved);
   return canRun ? saved : (sharedDefault(facts) ?? saved);
 }
 

@@ -2,11 +2,11 @@
 import { createStore, type StoreApi } from "zustand";
 import type { ModelPin } from "../../../../common/chat/wire.ts";
 import type { AccountPreferences } from "../../../../common/preferences.ts";
+import { sessionStore } from "../../../../ui/storage.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage, ModelOptionValues } from "../../../lib/chat/messages.ts";
 import { type ChatPrefs, DEFAULT_CHAT_PREFS, pickLike } from "../../../lib/chat/preferences.ts";
 import { readPromptPrefs, writePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
-import { sessionStore } from "../../../lib/storage.ts";
 import { getVendorKeys, type VendorKeyMap } from "../../../lib/vault/vendorKeys.ts";
 import type { ModelCatalog, TokensSummary } from "../api.ts";
 import type { Conversation } from "./conversation.ts";
@@ -103,4 +103,5 @@ export function replaceComposerDraft(page: ChatPage, input: string): void {
 export const hasVendorKeys = ({ vendorKeys }: PageState): boolean => Object.keys(vendorKeys).length > 0;
 
 /** Whether the operator has set a key for those who bring none. */
-export const hasSharedKey = ({ catalog }: PageState): boolean => Boolean(catalog?.keyless_allowed_models?.length);
+export const hasSharedKey = ({ catalog }: PageState): boolean =>
+  Boolean(catalog?.keyless_allowed_models?.length);

@@ -2,7 +2,11 @@
 import { useNavigate } from "react-router";
 import { Chip } from "../../../../ui/index.ts";
 
-const CHAT_HOME_SUGGESTIONS = ["Plan a 3-day trip to Lisbon", "Make this email sound friendlier", "Explain my electricity bill"];
+const CHAT_HOME_SUGGESTIONS = [
+  "Plan a 3-day trip to Lisbon",
+  "Make this email sound friendlier",
+  "Explain my electricity bill",
+];
 
 /** The first steps of a new account, as the starter cards and the checklist name them. */
 export const FIRST_STEPS = [

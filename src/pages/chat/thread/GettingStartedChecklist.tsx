@@ -16,7 +16,9 @@ export function GettingStartedChecklist({
   onClose(): void;
 }) {
   const isMobile = useIsMobile();
-  const progress = isMobile ? `Getting started: ${doneCount} of 3` : `Getting started, ${doneCount} of 3 done`;
+  const progress = isMobile
+    ? `Getting started: ${doneCount} of 3`
+    : `Getting started, ${doneCount} of 3 done`;
   return (
     <section className="getting-started" aria-label="Getting started">
       <h2>{allSet ? "All set" : progress}</h2>

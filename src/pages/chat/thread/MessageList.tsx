@@ -2,10 +2,12 @@
 import { Fragment, useEffect, useRef } from "react";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
+import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { focusMessageBox } from "../composer/MessageBox.tsx";
 import { useParamWriter } from "../controller/useChatAddress.ts";
 import { traceParamOf } from "../controller/useInspector.ts";
+import type { HintResult } from "../message/api.ts";
 import { MessageItem } from "../message/MessageItem.tsx";
 import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
 import { patchMessage } from "../state/conversation.ts";
@@ -13,8 +15,7 @@ import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
 import { runPlan, tryAnotherModel } from "../turn/send.ts";
 import { verifyAgain } from "../turn/verify.ts";
 
-function takeHintDraft(page: ChatPage, result: object): void {
-  const { followup_prompt, prompt, text, message } = result as Record<string, unknown>;
+function takeHintDraft(page: ChatPage, { followup_prompt, prompt, text, message }: HintResult): void {
   const draft = followup_prompt ?? prompt ?? text ?? message;
   if (typeof draft !== "string" || !draft.trim()) return;
   replaceComposerDraft(page, draft);
@@ -48,7 +49,10 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
   const messages = useConversationState((state) => state.messages);
   const verifyResults = useConversationState((state) => state.verifyResults);
   const verifying = useConversationState((state) => state.verifying);
-  const isIdle = useConversationState((state) => state.phase === "idle" && !state.pseudonymPreview && !state.confirmPayload);
+  const isIdle = useConversationState(
+    (state) => state.phase === "idle" && !state.pseudonymPreview && !state.confirmPayload,
+  );
+  const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
   const openTrace = useOpenTrace();
 
   let lastPrompt: string | undefined;
@@ -69,13 +73,16 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
         <MessageItem
           msg={message}
           allMessages={messages}
+          privacyMode={privacy}
           chatDesign={chatDesign}
           switchedFrom={switchedFrom}
           isStreaming={Boolean(message._streaming)}
           excludeVendor={message.attribution?.[0]?.vendor}
           verifyResult={verifyResults[id] ?? null}
           verifying={verifying.includes(id)}
-          onRewrite={(_rewritten) => patchMessage(conversation, id, { _rewritten })}
+          onRewrite={(text) =>
+            patchMessage(conversation, id, { _rewritten: restorePseudonyms(text, conversation.reversalMap) })
+          }
           onHintAction={({ result }) => takeHintDraft(page, result)}
           onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}
           onRetry={plan && canRetry ? () => void runPlan(page, plan) : undefined}

@@ -7,7 +7,8 @@ import { useConversation, useConversationState } from "../state/context.ts";
 
 const NEAR_END_PX = 120;
 
-const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: Element) => scrollHeight - scrollTop - clientHeight;
+const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
+  scrollHeight - scrollTop - clientHeight;
 
 const isFinishedAnswer = (message: ChatMessage | undefined) =>
   message?.role === "assistant" && !message._streaming && !message.error && !message.canceled;

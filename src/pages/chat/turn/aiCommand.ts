@@ -11,7 +11,12 @@ export interface CommandResult {
   question?: string;
   answer?: string;
   model_request?: { purpose?: string; prompt?: string };
-  processing?: { location?: string; provider?: string | null; model?: string | null; cost_usd?: number | null };
+  processing?: {
+    location?: string;
+    provider?: string | null;
+    model?: string | null;
+    cost_usd?: number | null;
+  };
 }
 
 /** The request after "/ai", which may be empty; null when the prompt is no command. */
@@ -25,7 +30,12 @@ export function commandModelRequest(request: CommandResult["model_request"]) {
   return { prompt: request.prompt, purpose: request.purpose };
 }
 
-function processingLine({ location, provider, model, cost_usd }: NonNullable<CommandResult["processing"]>): string {
+function processingLine({
+  location,
+  provider,
+  model,
+  cost_usd,
+}: NonNullable<CommandResult["processing"]>): string {
   const who = [provider, model].filter(Boolean).join(" · ") || "AI";
   if (location !== "cloud") return `Processed locally by ${who}; no API cost.`;
   const cost = Number.isFinite(cost_usd) ? `$${cost_usd?.toFixed(6)}` : "unavailable";
@@ -43,7 +53,10 @@ export const formatCommandResult = (result: CommandResult): string =>
   result.processing ? `${outcomeText(result)}\n${processingLine(result.processing)}` : outcomeText(result);
 
 /** Undefined when the session has ended. */
-export async function resolveAiCommand(request: string, options: ApiRequestOptions): Promise<CommandResult | undefined> {
+export async function resolveAiCommand(
+  request: string,
+  options: ApiRequestOptions,
+): Promise<CommandResult | undefined> {
   const first = await apiClient.resolveCommand<CommandResult>(request, options);
   if (first?.status !== "model_required") return first;
 
@@ -56,7 +69,8 @@ export async function resolveAiCommand(request: string, options: ApiRequestOptio
     location: "cloud",
     provider: reply.vendor || earlier?.provider || "managed AI",
     model: reply.model || earlier?.model || null,
-    cost_usd: [reply.usage?.cost_usd, reply.summary?.total_cost_usd, reply.cost_usd].find(Number.isFinite) ?? null,
+    cost_usd:
+      [reply.usage?.cost_usd, reply.summary?.total_cost_usd, reply.cost_usd].find(Number.isFinite) ?? null,
   };
   return result && { ...result, processing };
 }

@@ -9,7 +9,11 @@ import { markChatPerf } from "./perfMarks.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
 import type { Turn } from "./turn.ts";
 
-const BUDGET_SETTINGS: CapViolationAction = { label: "View budget settings", target_web: "/app/settings/budgets", kind: "navigate" };
+const BUDGET_SETTINGS: CapViolationAction = {
+  label: "View budget settings",
+  target_web: "/app/settings/budgets",
+  kind: "navigate",
+};
 
 /** The refusals that are shown as a card, with what stands in for a missing message or action. */
 const LIMIT_DEFAULTS = new Map<string, { message?: string; primary?: CapViolationAction }>([
@@ -38,14 +42,20 @@ export function toCapViolation(failure: unknown, areKeysLocked: boolean): CapVio
   if (!defaults) return null;
   if (failure.code === "byok_key_missing" && areKeysLocked) return VAULT_LOCKED;
   const { message = defaults.message, action } = failure.body as CapViolation;
-  return { error: failure.code, message, action: { ...action, primary: action?.primary ?? defaults.primary } };
+  return {
+    error: failure.code,
+    message,
+    action: { ...action, primary: action?.primary ?? defaults.primary },
+  };
 }
 
 /** A failure's words without the raw JSON that vendors put into them. */
 export function cleanFailureText(failure: unknown): string {
   const raw = failureText(failure, "");
   const [start, end] = [raw.indexOf("{"), raw.lastIndexOf("}")];
-  const text = (start >= 0 && end > start ? raw.slice(0, start) + raw.slice(end + 1) : raw).replace(/\s+/g, " ").trim();
+  const text = (start >= 0 && end > start ? raw.slice(0, start) + raw.slice(end + 1) : raw)
+    .replace(/\s+/g, " ")
+    .trim();
   return text && text.length < 200 ? text : "Something went wrong. Please try again in a moment.";
 }
 

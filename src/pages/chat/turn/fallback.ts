@@ -71,9 +71,13 @@ export async function runVendorFallback(
 ): Promise<void> {
   const reply = await askOthers(turn, request, vendor).catch(() => null);
   turn.signal.throwIfAborted();
-  if (turn.isOpen()) turn.page.setState({ vendorAuthError: reply ? null : vendor, keyBannerDismissed: Boolean(reply) });
+  if (turn.isOpen())
+    turn.page.setState({ vendorAuthError: reply ? null : vendor, keyBannerDismissed: Boolean(reply) });
   if (reply) {
-    finishTurn(turn, reply, { fallback_from_vendor_auth: true, fallback_reason: `${vendor} vendor failure -> auto fallback` });
+    finishTurn(turn, reply, {
+      fallback_from_vendor_auth: true,
+      fallback_reason: `${vendor} vendor failure -> auto fallback`,
+    });
     turn.conversation.setState({
       notice: `${vendor} had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.`,
     });

@@ -1,5 +1,5 @@
 /** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
-import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
+import type { OrchestrateResult, TraceStage } from "../../../../common/chat/wire.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
@@ -36,10 +36,19 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
   return {
     ...details,
     content: restore(replyText(reply)) ?? "",
-    council_responses: reply.council_responses?.map((response) => ({ ...response, content: restore(response.content) })),
-    stages: stages && { draft: restore(stages.draft), critique: restore(stages.critique), refined: restore(stages.refined) },
+    council_responses: reply.council_responses?.map((response) => ({
+      ...response,
+      content: restore(response.content),
+    })),
+    stages: stages && {
+      draft: restore(stages.draft),
+      critique: restore(stages.critique),
+      refined: restore(stages.refined),
+    },
     trace,
-    trace_stages: reply.trace_stages?.map(normalizeTraceStage) ?? reportedStages(conversation.getState().liveStages),
+    trace_stages:
+      (reply.trace_stages?.map(normalizeTraceStage) as TraceStage[] | undefined) ??
+      reportedStages(conversation.getState().liveStages),
     timeline: reply.timeline ?? trace?.timeline,
     routing_decision: reply.routing_decision ?? trace?.routing_decision,
     policy_actions: reply.policy_actions ?? trace?.policy_actions,

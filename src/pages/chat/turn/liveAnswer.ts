@@ -42,7 +42,9 @@ export function createLiveAnswer(turn: Turn) {
 
   function begin(text: string): void {
     markChatPerf("first-token");
-    const [waited, preSend] = [performance.now() - dispatchedAt, dispatchedAt - turn.startedAt].map(Math.round);
+    const [waited, preSend] = [performance.now() - dispatchedAt, dispatchedAt - turn.startedAt].map(
+      Math.round,
+    );
     turn.log("info", `◎ first token in ${waited}ms${preSend ? ` · pre-send ${preSend}ms` : ""}`);
     shown = text;
     turn.putAnswer({ content: text, _streaming: true, _receivedAt: new Date().toISOString() });
@@ -75,7 +77,8 @@ export function createLiveAnswer(turn: Turn) {
 
   function keepContext(meta: ContextMeta): void {
     patchMessage(conversation, turn.answerId, { context_meta: meta });
-    if (meta.chunk_count) trackProductEvent("context_injected", { count: meta.chunk_count, sources: meta.sources?.length ?? 0 });
+    if (meta.chunk_count)
+      trackProductEvent("context_injected", { count: meta.chunk_count, sources: meta.sources?.length ?? 0 });
   }
 
   return {

@@ -43,8 +43,7 @@ export function createRedactor(conversation: Conversation, excludedWords: Readon
 
     /** An earlier message as it may leave in the given mode. */
     async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
-      const text =
-        outboundText(message, privacy) ?? conversation.redactedTexts.get(message.id ?? "") ?? null;
+      const text = outboundText(message, privacy) ?? conversation.redactedTexts.get(message.id ?? "") ?? null;
       if (text !== null) return text;
       const redacted = await failClosed(message.content);
       if (message.id) conversation.redactedTexts.set(message.id, redacted);
@@ -56,11 +55,15 @@ export function createRedactor(conversation: Conversation, excludedWords: Readon
 function readText({ dataUrl }: Attachment): string {
   const bytes = fromBase64(dataUrl.slice(dataUrl.indexOf(",") + 1));
   const [first, second] = bytes;
-  const encoding = first === 0xff && second === 0xfe ? "utf-16le" : first === 0xfe && second === 0xff ? "utf-16be" : "utf-8";
+  const encoding =
+    first === 0xff && second === 0xfe ? "utf-16le" : first === 0xfe && second === 0xff ? "utf-16be" : "utf-8";
   return new TextDecoder(encoding).decode(bytes);
 }
 
-async function redactTextFile(file: Attachment, redact: (text: string) => Promise<string>): Promise<WireAttachment> {
+async function redactTextFile(
+  file: Attachment,
+  redact: (text: string) => Promise<string>,
+): Promise<WireAttachment> {
   const bytes = utf8(await redact(readText(file)));
   return {
     name: await redact(file.name),
@@ -77,7 +80,9 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const isPrivate = privacy === "private";
 
   const asWritten = plan._skipPreview && !isPrivate;
-  const prompt = asWritten ? plan.prompt : await (isPrivate ? redactor.failClosed : redactor.bestEffort)(plan.prompt);
+  const prompt = asWritten
+    ? plan.prompt
+    : await (isPrivate ? redactor.failClosed : redactor.bestEffort)(plan.prompt);
   const context = await Promise.all(
     (plan.injectContext ? turn.earlierMessages() : []).map(async (message) => ({
       role: message.role === "user" ? ("user" as const) : ("assistant" as const),
@@ -85,7 +90,10 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
     })),
   );
   if (!isPrivate) {
-    const attachments = plan.attachments.map(({ dataUrl, ...file }) => ({ ...file, content_base64: dataUrl }));
+    const attachments = plan.attachments.map(({ dataUrl, ...file }) => ({
+      ...file,
+      content_base64: dataUrl,
+    }));
     return { prompt, context, attachments, systemPrompt: plan.systemPrompt };
   }
   return {

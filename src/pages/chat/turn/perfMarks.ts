@@ -24,10 +24,17 @@ export function markChatPerf(phase: keyof typeof MEASURED_FROM): void {
 }
 
 const finiteFields = <T extends object>(source: T | null | undefined, names: (keyof T)[]) =>
-  Object.fromEntries(names.filter((name) => Number.isFinite(source?.[name])).map((name) => [name, source?.[name]]));
+  Object.fromEntries(
+    names.filter((name) => Number.isFinite(source?.[name])).map((name) => [name, source?.[name]]),
+  );
 
 export function markServerTiming(reply: OrchestrateResult): void {
-  const detail: Record<string, unknown> = finiteFields(reply, ["ttft_ms", "engine_overhead_ms", "vendor_ttft_ms", "flush_ms"]);
+  const detail: Record<string, unknown> = finiteFields(reply, [
+    "ttft_ms",
+    "engine_overhead_ms",
+    "vendor_ttft_ms",
+    "flush_ms",
+  ]);
   const timing = finiteFields(reply.timing, ["total_ms", "provider_ms", "driftwell_overhead_ms"]);
   const scope = reply.timing?.scope;
   if (Object.keys(timing).length > 0)

@@ -1,6 +1,7 @@
 /** Fixes everything that a turn is run with at the moment it is sent, so that a retry runs the same turn. */
-import { classifyPrompt } from "../../../../common/classifier/classifyPrompt.ts";
+
 import type { ChatMode, ModelPin } from "../../../../common/chat/wire.ts";
+import { classifyPrompt } from "../../../../common/classifier/classifyPrompt.ts";
 import { autoTemperature } from "../../../lib/chat/composerOptions.ts";
 import type { TurnPlan } from "../../../lib/chat/messages.ts";
 import { estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
@@ -56,7 +57,12 @@ export function planTurn(state: PageState, prompt = state.input): TurnPlan {
     privacyMode: composerPrivacy,
     vendorHint: freeRouter
       ? "Free (auto)"
-      : vendorHintText({ mode, pin: turnModelOverride ?? modelPin, favorites, modeConfig: account?.mode_config ?? {} }),
+      : vendorHintText({
+          mode,
+          pin: turnModelOverride ?? modelPin,
+          favorites,
+          modeConfig: account?.mode_config ?? {},
+        }),
     estCostUsd: estimateTurnCost(prompt, mode, chosen.maxTokens),
     freeRouter,
   };

@@ -26,8 +26,14 @@ export function replyNotices(reply: OrchestrateResult): Line[] {
   const { free_tier_notice, rate_limit_fallback: limited, model_switched: switched, interrupted } = reply;
   return present([
     free_tier_notice && ["info", free_tier_notice],
-    limited && ["warn", `${limited.original_vendor} was rate-limited — used ${limited.fallback_vendor} for this turn.`],
-    switched && ["info", `Switched from ${switched.previous_vendor} to ${switched.new_vendor} for this turn.`],
+    limited && [
+      "warn",
+      `${limited.original_vendor} was rate-limited — used ${limited.fallback_vendor} for this turn.`,
+    ],
+    switched && [
+      "info",
+      `Switched from ${switched.previous_vendor} to ${switched.new_vendor} for this turn.`,
+    ],
     reply.byok_fallback && ["warn", freeModelText(reply)],
     interrupted && ["warn", `This reply was cut off. ${interrupted}`],
   ]);

@@ -1,5 +1,9 @@
 /** The road of one turn: keys, the local step, preparation, the request, and what comes back. */
-import type { ConfirmationRequired, OrchestrateRequest, OrchestrateResult } from "../../../../common/chat/wire.ts";
+import type {
+  ConfirmationRequired,
+  OrchestrateRequest,
+  OrchestrateResult,
+} from "../../../../common/chat/wire.ts";
 import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
@@ -27,7 +31,11 @@ const needsConfirmation = (reply: TurnReply): reply is ConfirmationRequired =>
 function showSending(turn: Turn): void {
   const { prompt, mode, maxTokens } = turn.plan;
   const length = turn.earlierMessages().reduce((sum, { content }) => sum + content.length, prompt.length);
-  const cost_usd = estimateTurnCost(prompt, mode, Math.min(maxTokens || EXPECTED_OUTPUT_TOKENS, EXPECTED_OUTPUT_TOKENS));
+  const cost_usd = estimateTurnCost(
+    prompt,
+    mode,
+    Math.min(maxTokens || EXPECTED_OUTPUT_TOKENS, EXPECTED_OUTPUT_TOKENS),
+  );
   turn.conversation.setState({
     phase: "loading",
     notice: null,
@@ -49,13 +57,18 @@ async function prepare(turn: Turn, texts: OutboundTexts): Promise<OutboundTexts>
   };
   const reply = await preparePrompt(body, turn.requestOptions).catch(() => undefined);
   turn.signal.throwIfAborted();
-  return !reply?.degraded && reply?.reformulated_prompt ? { ...texts, prompt: reply.reformulated_prompt } : texts;
+  return !reply?.degraded && reply?.reformulated_prompt
+    ? { ...texts, prompt: reply.reformulated_prompt }
+    : texts;
 }
 
 async function stream(turn: Turn, request: OrchestrateRequest, live: LiveAnswer) {
   const pin = request.prompt_options.model_pin;
   const model = pin?.slice(pin.lastIndexOf(":") + 1) ?? "auto";
-  turn.log("info", `→ Sending to ${vendorOfPin(pin) ?? pin ?? request.mode} · ${model} (${request.mode} mode)`);
+  turn.log(
+    "info",
+    `→ Sending to ${vendorOfPin(pin) ?? pin ?? request.mode} · ${model} (${request.mode} mode)`,
+  );
   markChatPerf("dispatch");
   const closeTraceStream = openTraceStream(request.session_id, live.onTraceStage);
   try {
@@ -69,7 +82,12 @@ async function stream(turn: Turn, request: OrchestrateRequest, live: LiveAnswer)
   }
 }
 
-async function takeReply(turn: Turn, request: OrchestrateRequest, reply: OrchestrateResult, headers: Headers) {
+async function takeReply(
+  turn: Turn,
+  request: OrchestrateRequest,
+  reply: OrchestrateResult,
+  headers: Headers,
+) {
   if (isEmptyReply(reply)) return;
   const notices = replyNotices(reply);
   for (const [type, text] of notices) turn.log(type, text);
@@ -98,7 +116,8 @@ async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
 
   const { data: reply, headers } = answer;
   const { text, isRetracted } = live.finish();
-  if (!needsConfirmation(reply)) return takeReply(turn, request, isRetracted ? { ...reply, content: text } : reply, headers);
+  if (!needsConfirmation(reply))
+    return takeReply(turn, request, isRetracted ? { ...reply, content: text } : reply, headers);
   turn.patchPrompt({ _unsent: true });
   turn.conversation.setState({ confirmPayload: { reply, request, plan: turn.plan } });
 }

@@ -17,7 +17,10 @@ import { runConfirmedTurn, runTurn } from "./run.ts";
 import { createTurn, type Turn, untilAborted } from "./turn.ts";
 
 /** Gives the open conversation to one piece of work, unless it has one already. Never rejects. */
-async function occupy(page: ChatPage, work: (conversation: Conversation, signal: AbortSignal) => Promise<void>) {
+async function occupy(
+  page: ChatPage,
+  work: (conversation: Conversation, signal: AbortSignal) => Promise<void>,
+) {
   const { conversation } = page.getState();
   if (conversation.getState().phase !== "idle") return;
   const abort = new AbortController();
@@ -28,7 +31,9 @@ async function occupy(page: ChatPage, work: (conversation: Conversation, signal:
     await work(conversation, abort.signal);
   } catch (failure) {
     if (!abort.signal.aborted)
-      conversation.setState({ notice: failureText(failure, "Could not send your message. Please try again.") });
+      conversation.setState({
+        notice: failureText(failure, "Could not send your message. Please try again."),
+      });
   } finally {
     conversation.abort = null;
     conversation.setState({ phase: "idle", liveUsage: null, liveStages: [] });
@@ -55,11 +60,13 @@ function completeOnboarding(page: ChatPage): void {
 async function sendCommand(page: ChatPage, conversation: Conversation, request: string, signal: AbortSignal) {
   const privacyMode = conversation.getState().settings.composerPrivacy;
   if (!request) throw new Error("Add a request after /ai.");
-  if (privacyMode !== "smart") throw new Error(`/ai is off in ${privacyMode} mode: your text is never sent to a vendor.`);
+  if (privacyMode !== "smart")
+    throw new Error(`/ai is off in ${privacyMode} mode: your text is never sent to a vendor.`);
   putMessage(conversation, { id: randomId(), role: "user", content: page.getState().input.trim() });
   page.setState({ input: "" });
   const result = await resolveAiCommand(request, { signal, privacyMode });
-  if (result) putMessage(conversation, { id: randomId(), role: "assistant", content: formatCommandResult(result) });
+  if (result)
+    putMessage(conversation, { id: randomId(), role: "assistant", content: formatCommandResult(result) });
 }
 
 /** True when the service found personal data, and the review dialog has the turn now. */

@@ -18,7 +18,8 @@ export function applyStageReport(stages: readonly TraceStage[], report: TraceSta
   // The slower stream repeats the start of a stage whose end is already known.
   if (report.status === "running" && (report.ts ?? 0) <= (earlier.ts ?? 0)) return stages;
   const { started_at } = earlier;
-  const duration_ms = report.ts === undefined || started_at === undefined ? report.duration_ms : report.ts - started_at;
+  const duration_ms =
+    report.ts === undefined || started_at === undefined ? report.duration_ms : report.ts - started_at;
   return known.with(at, { ...report, started_at, duration_ms });
 }
 

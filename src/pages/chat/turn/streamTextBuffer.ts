@@ -1,6 +1,9 @@
 /** Collects the pieces of a streamed text and hands them on at most once for each scheduled moment. */
 
-export function createStreamTextBuffer(owner: { flush(text: string): void; schedule(callback: () => void): void }) {
+export function createStreamTextBuffer(owner: {
+  flush(text: string): void;
+  schedule(callback: () => void): void;
+}) {
   let pending = "";
   let isScheduled = false;
   /** A callback that was scheduled under an earlier number does nothing. */

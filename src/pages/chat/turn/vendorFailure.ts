@@ -18,7 +18,10 @@ export interface VendorFailure {
 export function detectVendorFailureText(text: string | undefined): VendorFailure | null {
   const lower = text?.toLowerCase() ?? "";
   if (!text || !VENDOR_FAILURE_PATTERNS.test(lower)) return null;
-  return { vendor: VENDOR_SEARCH_ORDER.find((name) => lower.includes(name)) ?? "configured vendor", reason: text };
+  return {
+    vendor: VENDOR_SEARCH_ORDER.find((name) => lower.includes(name)) ?? "configured vendor",
+    reason: text,
+  };
 }
 
 export function detectVendorAuthFailure(failure: unknown): VendorFailure | null {
@@ -28,4 +31,6 @@ export function detectVendorAuthFailure(failure: unknown): VendorFailure | null 
 
 /** An answer may well speak of keys and billing; it is a failure only when no model wrote it. */
 export const detectFailureInReply = (reply: OrchestrateResult): VendorFailure | null =>
-  reply.degraded || reply.usage?.output_tokens === 0 ? detectVendorFailureText(reply.answer ?? reply.content) : null;
+  reply.degraded || reply.usage?.output_tokens === 0
+    ? detectVendorFailureText(reply.answer ?? reply.content)
+    : null;

@@ -18,7 +18,9 @@ export function verificationModels(keyedVendors: readonly string[]): readonly Mo
 
 /** Puts the originals back into every text of a reply. */
 const restoreAll = <T>(value: T, { reversalMap }: Conversation): T =>
-  JSON.parse(JSON.stringify(value), (_, field) => (typeof field === "string" ? restorePseudonyms(field, reversalMap) : field));
+  JSON.parse(JSON.stringify(value), (_, field) =>
+    typeof field === "string" ? restorePseudonyms(field, reversalMap) : field,
+  );
 
 const vendorCount = ({ sources = [] }: VerifyResult) =>
   new Set(sources.filter(({ ok }) => ok).map(({ model }) => vendorOfPin(model))).size;
@@ -30,7 +32,9 @@ export async function verifyAcrossModels(turn: Turn): Promise<void> {
   // Other vendors get no more than the one that answered.
   if (!question?._wireText) return;
   const models = verificationModels(Object.keys(getVendorKeys()));
-  const result = await compareAnswers(question._wireText, models, { privacyMode: privacy }).catch(() => undefined);
+  const result = await compareAnswers(question._wireText, models, { privacyMode: privacy }).catch(
+    () => undefined,
+  );
   if (!result) return;
   conversation.setState(({ verifyResults }) => ({
     verifyResults: { ...verifyResults, [turn.answerId]: restoreAll(result, conversation) },
@@ -43,7 +47,10 @@ export async function verifyAgain(page: ChatPage, answer: ChatMessage): Promise<
   const { conversation, excludedWords } = page.getState();
   const { messages, settings } = conversation.getState();
   const { id } = answer;
-  const question = findPromptMessage(messages, messages.findIndex((message) => message.id === id));
+  const question = findPromptMessage(
+    messages,
+    messages.findIndex((message) => message.id === id),
+  );
   if (!id || !question || loadVerificationPrefs().verify_level === "off") return;
   const current = settings.composerPrivacy;
   const privacyMode = current === "smart" ? (question._privacy ?? current) : current;
@@ -51,7 +58,8 @@ export async function verifyAgain(page: ChatPage, answer: ChatMessage): Promise<
   try {
     const prompt = await createRedactor(conversation, excludedWords).messageText(question, privacyMode);
     const verification = (await rerunVerification(prompt, conversation.id, { privacyMode }))?.verification;
-    if (verification) patchMessage(conversation, id, { verification: restoreAll(verification, conversation) });
+    if (verification)
+      patchMessage(conversation, id, { verification: restoreAll(verification, conversation) });
   } catch {
     // The answer keeps the verification that it has.
   } finally {
