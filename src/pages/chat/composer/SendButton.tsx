@@ -35,7 +35,7 @@ export function SendButton({ locked }: { locked: boolean }) {
           })}
           onClick={() => void submit(page)}
         >
-          Send <kbd className="composer__key" data-drawn="⌘↵" aria-hidden="true" />
+          Send <span className="composer__key" data-drawn="⌘↵" aria-hidden="true" />
         </Button>
       )}
     </span>

@@ -2,7 +2,6 @@
 import type { CapViolation, CapViolationAction } from "../../../../common/chat/wire.ts";
 import { ApiError, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
-import { removeMessage } from "../state/conversation.ts";
 import { changePrefs } from "../state/page.ts";
 import { saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
@@ -65,7 +64,7 @@ export function showStopped(turn: Turn, received: string): void {
   markChatPerf("abort");
   turn.log("info", "⏹ Generation stopped");
   conversation.setState({ notice: null });
-  if (!received) return removeMessage(conversation, turn.answerId);
+  if (!received) return;
   turn.putAnswer({
     content: restorePseudonyms(received, conversation.reversalMap),
     canceled: true,
@@ -87,13 +86,15 @@ export function showFailure(turn: Turn, failure: unknown): void {
   const { conversation, page, plan } = turn;
   if (failure instanceof PrivacyRedactionError) {
     const notice = `${failure.message}\nThe model that finds names on this device could not be loaded or run.`;
-    return conversation.setState({ notice });
+    conversation.setState({ notice });
+    return;
   }
   const retryable = isRetryable(failure);
   const capViolation = toCapViolation(failure, areSavedKeysLocked(page));
   // A question that was refused would be refused again as the context of every later turn.
   if (capViolation || !retryable) turn.patchPrompt({ _unsent: true });
-  if (capViolation) return conversation.setState({ capViolation });
+  conversation.setState({ capViolation });
+  if (capViolation) return;
 
   switchToAllowedModel(turn, failure);
   const text = cleanFailureText(failure);

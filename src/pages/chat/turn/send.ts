@@ -86,7 +86,7 @@ async function holdForReview(turn: Turn): Promise<boolean> {
 export async function submit(page: ChatPage): Promise<void> {
   if (!page.getState().input.trim() || navigator.onLine === false) return;
   await occupy(page, async (conversation, signal) => {
-    if (page.loading) await untilAborted(page.loading, signal);
+    if (page.loading !== null) await untilAborted(page.loading, signal);
     const state = page.getState();
     if (state.conversation !== conversation || !state.input.trim()) return;
     const command = parseAiCommand(state.input);
