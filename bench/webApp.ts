@@ -73,7 +73,18 @@ export async function run(): Promise<Row[]> {
     await openMeasures(page, measures);
     const size = firstPageKb(site);
     const pause = await page.evaluate<number>("longestPause()");
+    const streamAnswer = () => page.evaluate<{ start: number; end: number }>("timeStreamingFrames()");
+    // The first answer only warms the compiler up.
+    const frames = await streamAnswer().then(streamAnswer);
     return [
+      {
+        what: "Web app: a frame at the end of a streamed answer of 100,000 characters / at its start",
+        ours: frames.end,
+        plain: frames.start,
+        ratio: frames.end / frames.start,
+        limit: 2,
+        unit: "ms",
+      },
       {
         what: "Web app: code of the first page, compressed",
         ours: size,

@@ -9,7 +9,7 @@ import { maskRedactionMarkers } from "./markdown/redactionMarkers.ts";
 import { renderPlain, renderToken, renderTopHeading } from "./markdown/renderTokens.tsx";
 
 export interface MarkdownProps {
-  text: string;
+  text: string | null | undefined;
   /** The text still grows: finished blocks are kept, and only the last is parsed and drawn again. */
   streaming?: boolean | undefined;
 }
@@ -17,7 +17,7 @@ export interface MarkdownProps {
 /** Put it inside an element of the class "prose". */
 export const Markdown = memo(function Markdown({ text, streaming = false }: MarkdownProps) {
   const [renderBlocks] = useState(createBlockRenderer);
-  return renderBlocks(text, streaming);
+  return renderBlocks(text ?? "", streaming);
 });
 
 /** Markdown in its own block, with a caret at its end while it grows. */

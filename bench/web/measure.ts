@@ -4,6 +4,7 @@ import { readEventStream } from "../../src/lib/api/eventStream.ts";
 import { deriveMasterKey } from "../../src/lib/crypto/accountKeys.ts";
 import { ARGON2_PARAMS } from "../../src/lib/crypto/argon2Params.ts";
 import { encryptBlob } from "../../src/lib/crypto/cipher.ts";
+import { timeStreamingFrames } from "./streamingFrames.ts";
 
 const PIECE = 64 * 1024;
 const steps = Array.from({ length: 60_000 }, (_, at) => ({ at, name: `step ${at}`, text: "x".repeat(130) }));
@@ -51,6 +52,7 @@ export const tasks = {
 export type TaskName = keyof typeof tasks;
 
 Object.assign(window, {
+  timeStreamingFrames,
   async measure(name: TaskName): Promise<number> {
     const started = performance.now();
     await tasks[name]();

@@ -17,6 +17,9 @@ export interface ModelPickerProps {
   onClose?(): void;
   /** The vendors that hold the user's key. Without any, only models that need no key are listed. */
   userVendorKeys?: ReadonlySet<string>;
+  /** The models to list, in place of those that the keys allow. */
+  offered?: readonly ModelDescriptor[];
+  /** Left out of the list, unless no other vendor would remain. */
   excludeVendor?: string | null | undefined;
   label?: string;
   dropUp?: boolean;
@@ -31,6 +34,7 @@ export function ModelPicker({
   onChange,
   onClose,
   userVendorKeys = NO_KEYS,
+  offered,
   excludeVendor,
   label,
   dropUp = false,
@@ -41,10 +45,9 @@ export function ModelPicker({
   const [open, setOpen] = useState(defaultOpen);
   const [search, setSearch] = useState("");
 
-  const models = loading ? [] : filterAvailableModels(availableModels, userVendorKeys);
-  const matching = models.filter(
-    (model) => model.vendor !== excludeVendor && matchesModelSearch(model, search),
-  );
+  const models = offered ?? (loading ? [] : filterAvailableModels(availableModels, userVendorKeys));
+  const others = models.filter((model) => model.vendor !== excludeVendor);
+  const matching = (others.length > 0 ? others : models).filter((model) => matchesModelSearch(model, search));
   const selected = models.find((model) => pinOf(model) === value);
   const selection = selected ? modelName(selected) : value || "Auto";
 

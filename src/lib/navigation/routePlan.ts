@@ -106,9 +106,12 @@ export const routePlan: readonly RoutePlanEntry[] = [
     ["/app/contributor", "beta, no link"],
     ["/app/benchmarks", "beta, no link"],
     ["/app/review", "beta, no link"],
+    ["/app/chat/modes", "by its address: explains the chat's modes"],
+    ["/app/compare", "from the modes page"],
+    ["/app/debate", "from the modes page"],
   ]),
 
-  ...merge("/app/chat", "/app", "/app/home", "/app/chat/modes", "/app/compare", "/app/debate"),
+  ...merge("/app/chat", "/app", "/app/home"),
   ...merge("/app/chats", "/app/history"),
   ...merge(settingsAddress("chat", "overview"), "/app/memory"),
   ...merge(settingsAddress("chat", "memory-settings"), "/app/memory/settings"),

@@ -1,6 +1,138 @@
-/** Compare. */
-import { PageToCome } from "../PageToCome.tsx";
+/** Sends one prompt to several models, and shows where they agree. */
+import { useState } from "react";
+import {
+  PIPELINE_ROLES,
+  type PipelineRole,
+  type ResearchMode,
+  type ResearchResult,
+} from "../../../common/chat/research.ts";
+import type { ModelPin } from "../../../common/chat/wire.ts";
+import {
+  AlertLine,
+  Button,
+  errorText,
+  Field,
+  Segments,
+  Select,
+  TextAreaField,
+  useLoad,
+} from "../../../ui/index.ts";
+import { MODE_COSTS } from "../../lib/chat/modeCosts.ts";
+import { pinOf } from "../../lib/chat/models.ts";
+import { listUsableModels, runResearch } from "./research/api.ts";
+import { EngineSlots, StageAssignments } from "./research/compare/Engines.tsx";
+import { PipelineResultView } from "./research/compare/PipelineResultView.tsx";
+import { ResearchResultView } from "./research/compare/ResearchResultView.tsx";
+import { ResearchNotices } from "./research/ResearchNotices.tsx";
+import { useStoppableAction, wasStopped } from "./research/useStoppableAction.ts";
+import "./research/research.css";
+
+const DEFAULT_ENGINES = ["anthropic:claude-opus-4-7", "openai:gpt-5", "google:gemini-2.5-pro"];
+
+const MODES = [
+  { value: "compare", label: "Compare" },
+  { value: "debate", label: "Debate" },
+  { value: "pipeline", label: "Pipeline" },
+] as const;
+const RUNNING_LABELS = { compare: "Comparing…", debate: "Debating…", pipeline: "Running pipeline…" };
+const ROUNDS = ["1", "2", "3", "4"].map((count) => [count, count] as const);
 
 export default function Compare() {
-  return <PageToCome title="Compare" />;
+  const models = useLoad(listUsableModels);
+  const [prompt, setPrompt] = useState("");
+  const [mode, setMode] = useState<ResearchMode>("compare");
+  const [rounds, setRounds] = useState("2");
+  const [chosenEngines, setEngines] = useState<(ModelPin | null)[]>();
+  const [chosenStages, setStages] = useState<Partial<Record<PipelineRole, string>>>({});
+  const [result, setResult] = useState<ResearchResult>();
+  const research = useStoppableAction((failure) =>
+    wasStopped(failure) ? "Stopped. Nothing was kept from this run." : errorText(failure, "Request failed"),
+  );
+
+  // A default engine without a key could only fail, so the service chooses in its place.
+  const defaults = DEFAULT_ENGINES.map((pin) =>
+    models.data?.some((model) => pinOf(model) === pin) ? pin : null,
+  );
+  const engines = chosenEngines ?? defaults;
+  const stages = PIPELINE_ROLES.map((role, place) => ({
+    role,
+    model: chosenStages[role] ?? defaults[place % defaults.length] ?? "",
+  }));
+
+  const run = () => {
+    if (!prompt.trim()) return;
+    void research.run(async (signal) => {
+      setResult(undefined);
+      const request = {
+        prompt: prompt.trim(),
+        models: engines,
+        mode,
+        include_sources: true,
+        ...(mode === "debate" && { rounds: Number(rounds) }),
+        ...(mode === "pipeline" && { stages }),
+      };
+      setResult(await runResearch(request, signal));
+    });
+  };
+
+  return (
+    <div className="page research">
+      <header className="page-head">
+        <h1 className="title">Compare &amp; Debate</h1>
+        <p className="lead">
+          Send one prompt to multiple engines. See where they agree, where they disagree, and a synthesized
+          answer. Estimated cost: <span className="cost">~{MODE_COSTS[mode]}× a single call</span>
+        </p>
+      </header>
+      <ResearchNotices models={models} />
+      <div className="research-form">
+        <TextAreaField
+          label="Prompt"
+          rows={4}
+          placeholder="Ask a question that deserves multiple opinions — research, strategy, a tricky decision…"
+          value={prompt}
+          onChange={(event) => setPrompt(event.target.value)}
+        />
+        <EngineSlots
+          engines={engines}
+          models={models.data ?? []}
+          disabled={mode === "pipeline"}
+          onChange={setEngines}
+        />
+        <div className="row research-run">
+          <Segments<ResearchMode> legend="Mode" value={mode} options={MODES} onPick={setMode} />
+          {mode === "debate" && (
+            <Field label="Rounds">
+              <Select value={rounds} options={ROUNDS} onPick={setRounds} />
+            </Field>
+          )}
+          <span className="row research-end">
+            <Button
+              variant="send"
+              disabled={!prompt.trim()}
+              busy={research.busy && RUNNING_LABELS[mode]}
+              onClick={run}
+            >
+              Run {mode}
+            </Button>
+            {research.busy && <Button onClick={research.stop}>Stop</Button>}
+          </span>
+        </div>
+        {mode === "pipeline" && (
+          <StageAssignments
+            stages={stages}
+            models={models.data ?? []}
+            onChange={(role, model) => setStages({ ...chosenStages, [role]: model })}
+          />
+        )}
+      </div>
+      {research.error && <AlertLine>{research.error}</AlertLine>}
+      {result &&
+        (mode === "pipeline" ? (
+          <PipelineResultView result={result} onRetry={run} />
+        ) : (
+          <ResearchResultView result={result} mode={mode} />
+        ))}
+    </div>
+  );
 }

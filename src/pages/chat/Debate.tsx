@@ -1,6 +1,99 @@
-/** Debate. */
-import { PageToCome } from "../PageToCome.tsx";
+/** Puts one question to several models, which debate it in rounds. */
+import { type KeyboardEvent, useState } from "react";
+import type { DebateResult } from "../../../common/chat/research.ts";
+import { AlertLine, Button, errorText, TextAreaField, useLoad } from "../../../ui/index.ts";
+import { notifyToast } from "../../lib/toastBus.ts";
+import { listUsableModels, runDebate } from "./research/api.ts";
+import { DebateResultView } from "./research/debate/DebateResultView.tsx";
+import { DebateSettingsForm } from "./research/debate/DebateSettingsForm.tsx";
+import { buildDebateRequest, DEFAULT_DEBATE_SETTINGS } from "./research/debate/settings.ts";
+import { ResearchNotices } from "./research/ResearchNotices.tsx";
+import { useStoppableAction, wasStopped } from "./research/useStoppableAction.ts";
+import "./research/research.css";
+
+const DEBATE_ERROR_TEXTS = new Map<unknown, string>([
+  ["manual_requires_participants", "Pick at least 2 participants for manual mode."],
+  ["min_participants", "At least 2 participants are required. Add another or use Auto."],
+  ["policy_requires_domain", "Pick a domain (code / legal / strategy / general)."],
+  ["forbidden_required_conflict", "You can't both require and forbid the same model."],
+]);
+
+/** The question box may be scrolled out of sight, so a failure also shows as a toast. */
+function reportFailure(failure: unknown): string {
+  if (wasStopped(failure)) return "Debate stopped. Nothing was kept from this run.";
+  const text = DEBATE_ERROR_TEXTS.get((failure as { code?: string }).code) ?? errorText(failure);
+  notifyToast(text);
+  return text;
+}
 
 export default function Debate() {
-  return <PageToCome title="Debate" />;
+  const models = useLoad(listUsableModels);
+  const [question, setQuestion] = useState("");
+  const [settings, setSettings] = useState(DEFAULT_DEBATE_SETTINGS);
+  const [outcome, setOutcome] = useState<{ result: DebateResult; raw?: DebateResult }>();
+  const debate = useStoppableAction(reportFailure);
+
+  /** With `compareWith` the run is raw, and its result goes beside that one. */
+  const start = (compareWith?: DebateResult) => {
+    if (!question.trim()) return;
+    void debate.run(async (signal) => {
+      const reply = await runDebate(buildDebateRequest(question, settings, Boolean(compareWith)), signal);
+      if (reply.error) {
+        throw Object.assign(
+          new Error(),
+          typeof reply.error === "string" ? { message: reply.error } : reply.error,
+        );
+      }
+      setOutcome(compareWith ? { result: compareWith, raw: reply } : { result: reply });
+    });
+  };
+
+  const startOnEnter = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229)
+      return;
+    event.preventDefault();
+    start();
+  };
+
+  return (
+    <div className="page debate">
+      <div className="research">
+        <h1 className="title">Devezezaze debate</h1>
+        <DebateSettingsForm
+          settings={settings}
+          models={models}
+          onChange={(change) => setSettings({ ...settings, ...change })}
+        />
+      </div>
+      <div className="research">
+        <ResearchNotices models={models} />
+        <TextAreaField
+          label="Question"
+          rows={2}
+          placeholder="Ask a question to debate…"
+          value={question}
+          onChange={(event) => setQuestion(event.target.value)}
+          onKeyDown={startOnEnter}
+        />
+        <div className="row">
+          <Button
+            variant="send"
+            disabled={!question.trim()}
+            busy={debate.busy && "Running…"}
+            onClick={() => start()}
+          >
+            Debate
+          </Button>
+          {debate.busy && <Button onClick={debate.stop}>Stop</Button>}
+          {outcome && !debate.busy && (
+            <Button disabled={!question.trim()} onClick={() => start(outcome.result)}>
+              Compare with raw mode
+            </Button>
+          )}
+        </div>
+        {debate.error && <AlertLine>{debate.error}</AlertLine>}
+        {outcome && <DebateResultView result={outcome.result} raw={outcome.raw} />}
+      </div>
+    </div>
+  );
 }

@@ -1,6 +1,102 @@
-/** Review. */
-import { PageToCome } from "../PageToCome.tsx";
+/** Has three models review a diff or a document, after showing what that will cost. */
+import { useState } from "react";
+import type { ReviewEstimate } from "../../../common/chat/research.ts";
+import { AlertLine, Button, errorText, TextAreaField, useAction, useLoad } from "../../../ui/index.ts";
+import { estimateReview, listUsableModels, runReview } from "./research/api.ts";
+import { ResearchNotices } from "./research/ResearchNotices.tsx";
+import { ReviewReport } from "./research/review/ReviewReport.tsx";
+import { useStoppableAction } from "./research/useStoppableAction.ts";
+import "./research/research.css";
+
+const formatCents = (cents: number) => `$${(cents / 100).toFixed(2)}`;
 
 export default function Review() {
-  return <PageToCome title="Review" />;
+  const models = useLoad(listUsableModels);
+  const [text, setText] = useState("");
+  const [estimate, setEstimate] = useState<ReviewEstimate>();
+  const [report, setReport] = useState("");
+  const estimating = useAction();
+  const review = useStoppableAction((failure) => errorText(failure, "DuzadOduduv failed"));
+  const input = text.trim();
+
+  const askEstimate = () =>
+    estimating.run(async () => {
+      setEstimate(undefined);
+      setEstimate(await estimateReview(input));
+    }, "Estimate failed");
+
+  const start = () =>
+    review.run(async (signal) => {
+      setReport("");
+      const { answer, content } = await runReview(input, signal);
+      setReport(answer ?? content ?? "");
+    });
+
+  const clear = () => {
+    setText("");
+    setEstimate(undefined);
+    setReport("");
+    estimating.clearError();
+    review.clearError();
+  };
+
+  return (
+    <div className="page research">
+      <header className="page-head">
+        <h1 className="title">DuzadOduduv</h1>
+        <p className="lead">
+          Multi-agent code and document review — 3 reviewers in parallel, synthesized findings
+        </p>
+      </header>
+      <ResearchNotices models={models} />
+      <TextAreaField
+        label="Text to review"
+        face="code"
+        rows={12}
+        placeholder="Paste a git diff or document to review…"
+        disabled={review.busy}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+      />
+      <div className="row">
+        <Button
+          disabled={!input || review.busy}
+          busy={estimating.busy && "Estimating…"}
+          onClick={askEstimate}
+        >
+          Estimate cost
+        </Button>
+        <p className="row" role="status">
+          {estimate && (
+            <>
+              <span className="cost">
+                {formatCents(estimate.low_cents)}–{formatCents(estimate.high_cents)} est.
+              </span>
+              <span className="note">
+                ~{estimate.expected_wall_seconds}s · {estimate.input_tokens.toLocaleString()} tokens
+              </span>
+            </>
+          )}
+        </p>
+        <span className="row research-end">
+          {(report || review.error) && !review.busy && (
+            <Button variant="quiet" onClick={clear}>
+              Clear
+            </Button>
+          )}
+          <Button
+            variant="send"
+            disabled={!estimate || !input}
+            busy={review.busy && "Running…"}
+            onClick={start}
+          >
+            Run DuzadOduduv
+          </Button>
+        </span>
+      </div>
+      {estimating.error && <AlertLine>{estimating.error}</AlertLine>}
+      {review.error && <AlertLine>{review.error}</AlertLine>}
+      {(review.busy || report) && <ReviewReport report={report} />}
+    </div>
+  );
 }

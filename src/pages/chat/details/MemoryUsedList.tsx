@@ -4,6 +4,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import type { ContextMeta, ContextSource } from "../../../../common/chat/wire.ts";
 import { SvgIcon } from "../../../../ui/index.ts";
+import { MemoryCorrectionMenu } from "../../../components/MemoryCorrectionMenu.tsx";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { memoryCount, pluralize } from "../message/labels.ts";
 import {
@@ -62,6 +63,7 @@ export function MemoryUsedList({ contextMeta }: { contextMeta: ContextMeta | nul
 }
 
 function MemoryItemRow({ item }: { item: ContextSource }) {
+  const projectScopeId = projectsStore((state) => state.activeProject?.memory_scope_id);
   const memoryId = isSavedMemory(item) ? item.canonical_memory_id : undefined;
   return (
     <li>
@@ -77,6 +79,7 @@ function MemoryItemRow({ item }: { item: ContextSource }) {
       {memoryId && (
         <div className="details-line">
           <Link to={memoryLibraryLink(memoryId, item)}>Jump to memory</Link>
+          {item.can_mutate && <MemoryCorrectionMenu memoryId={memoryId} projectScopeId={projectScopeId} />}
         </div>
       )}
     </li>

@@ -1,0 +1,129 @@
+/** What a message shows, and what of it may leave. The actions that ask a model are walked in the browser. */
+import { render, screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { installEntityModel } from "../../../../tests/entityWorker.ts";
+import { renderPage, startTestService } from "../../../../tests/testService.tsx";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { MessageItem, type MessageItemProps } from "./MessageItem.tsx";
+
+const reply = (fields: Partial<ChatMessage> = {}): ChatMessage => ({
+  role: "assistant",
+  content: "An answer",
+  model: "openai:gpt-4o",
+  ...fields,
+});
+
+const show = (msg: ChatMessage, props: Partial<MessageItemProps> = {}) =>
+  renderPage(<MessageItem msg={msg} allMessages={[msg]} privacyMode="smart" {...props} />);
+
+const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
+
+test("an error offers its ways on, and none of a reply's actions", async () => {
+  const onRetry = vi.fn();
+  show(reply({ error: true, content: "No key", action: { label: "Add one", href: "/app/vendors" } }), {
+    onRetry,
+  });
+  expect(screen.getByRole("link", { name: "Add one" }).getAttribute("href")).toBe("/app/vendors");
+  expect(screen.getAllByRole("button")).toHaveLength(1);
+  await press("Retry");
+  expect(onRetry).toHaveBeenCalledOnce();
+});
+
+test("new callbacks and a longer list don't draw a message again", () => {
+  const readContent = vi.fn(() => "An answer");
+  const msg = Object.defineProperty(reply(), "content", { get: readContent });
+  const card = () => (
+    <MessageItem msg={msg} allMessages={[msg, reply()]} privacyMode="smart" onOpenTrace={() => {}} />
+  );
+  const { rerender } = render(card());
+  readContent.mockClear();
+  rerender(card());
+  expect(readContent).not.toHaveBeenCalled();
+});
+
+test("the details name the memories and the hidden items, and Escape closes nothing else", async () => {
+  await startTestService();
+  const saved = { source: "canonical-memory", scope_type: "individual" };
+  const sources = [
+    { title: "An old chat", stale: true },
+    { ...saved, title: "Likes tea", canonical_memory_id: "m/1", canonical_revision: 0 },
+    { ...saved, title: "Lives by the sea" },
+  ];
+  show(reply({ context_meta: { retrieved_count: 3, sources }, redactions: [{ field: "phone" }] }));
+  await press("Details");
+  await press("3 memories used from personal memory (2) and conversation history (1) · 1 stale — expand");
+  const panel = within(screen.getByRole("dialog", { name: "Answer details" }));
+  expect(panel.getByRole("link", { name: "Jump to memory" }).getAttribute("href")).toBe(
+    "/app/memory/library/m%2F1?revision=0",
+  );
+  panel.getByText("phone");
+
+  const otherListener = vi.fn();
+  window.addEventListener("keydown", otherListener);
+  onTestFinished(() => window.removeEventListener("keydown", otherListener));
+  await userEvent.keyboard("{Escape}");
+  expect(otherListener).not.toHaveBeenCalled();
+  await expect.poll(() => document.activeElement?.textContent).toBe("Details");
+});
+
+test("the verification lists its flags by severity and links only safe addresses", async () => {
+  const verification = {
+    verdict: "medium",
+    score: 61,
+    verify_level: "full",
+    claims: [{ text: "A claim", evidence: [{ url: "javascript:alert(1)" }, { url: "https://a.example/" }] }],
+    flags: [
+      { severity: "info", details: "flag: last" },
+      { code: "auto_upgraded", details: "flag: never" },
+      { severity: "error", details: "flag: first" },
+    ],
+  };
+  show(reply({ verification }));
+  await press("61%");
+  const dialog = await screen.findByRole("dialog", { name: /Medium confidence/ });
+  expect(screen.getAllByText(/^flag:/).map(({ textContent }) => textContent)).toEqual([
+    "flag: first",
+    "flag: last",
+  ]);
+  expect([...dialog.querySelectorAll("a")].map(({ href }) => href)).toEqual(["https://a.example/"]);
+});
+
+test.each<[string, Partial<ChatMessage>, Partial<MessageItemProps>]>([
+  ["while it streams", { _privacy: "smart" }, { isStreaming: true }],
+  ["in private mode", { _privacy: "smart" }, { privacyMode: "private" }],
+  ["when it was private", { _privacy: "private" }, {}],
+  ["when it was incognito", { _privacy: "incognito" }, {}],
+  ["when it comes from history", {}, {}],
+])("a reply's text is not sent for hints %s", async (_, fields, props) => {
+  const { requests } = await startTestService();
+  show(reply(fields), props);
+  show(reply({ _privacy: "smart" }));
+  await expect.poll(() => requests).toContain("POST /v1/hints/match");
+  expect(requests).toHaveLength(1);
+});
+
+test("the receipt of a private answer needs consent and holds no name, even after a switch to smart", async () => {
+  const { cloud } = await startTestService();
+  installEntityModel();
+  userEvent.setup();
+  const prompt: ChatMessage = {
+    role: "user",
+    content: "Who is John?",
+    _privacy: "private",
+    _wireText: "Who is [PERSON_001]?",
+  };
+  const msg = reply({
+    content: "John is a baker",
+    _privacy: "private",
+    _wireText: "[PERSON_001] is a baker",
+    council_responses: [{ content: "John bakes" }],
+  });
+  show(msg, { allMessages: [prompt, msg] });
+  await press("Share answer receipt");
+  await press("Create public link");
+  const id = (await screen.findByRole("link", { name: /\/shared\// })).textContent?.split("/").at(-1);
+  const published = await (await cloud.request(`/v1/shares/receipt/${id}`)).text();
+  expect(published).toContain("is a baker");
+  expect(published).not.toContain("John");
+});

@@ -1,0 +1,25 @@
+/** What the user should know before a run: that it has no model yet, or that private mode does not cover it. */
+import { Link } from "react-router";
+import { type Loaded, Notice } from "../../../../ui/index.ts";
+import { QueryError } from "../../../components/QueryError.tsx";
+import { readActivePrivacyMode } from "../../../lib/api/privacyMode.ts";
+import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
+
+export function ResearchNotices({ models }: { models: Loaded<ModelDescriptor[]> }) {
+  return (
+    <>
+      <QueryError error={models.error} onRetry={models.reload} what="the models" />
+      {models.data?.length === 0 && (
+        <Notice action={<Link to="/app/chat">Open chat</Link>}>
+          The service has no vendor key for you right now. Send a chat message with one of your keys, and its
+          models can be used here for the next 30 minutes.
+        </Notice>
+      )}
+      {readActivePrivacyMode() === "private" && (
+        <Notice kind="warning">
+          Private mode covers the chat only. Here your text leaves this device as written.
+        </Notice>
+      )}
+    </>
+  );
+}

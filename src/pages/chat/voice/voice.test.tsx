@@ -1,0 +1,38 @@
+import { act, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { Recognition } from "../../../../ui/speechRecognition.ts";
+import { VoiceDictation } from "./VoiceDictation.tsx";
+
+const pressStart = () => userEvent.click(screen.getByRole("button", { name: "Start voice dictation" }));
+
+test("what is said goes to the composer, a command waits for consent, and leaving closes the microphone", async () => {
+  const recognition = { start: vi.fn(), abort: vi.fn() } as unknown as Recognition;
+  vi.stubGlobal("webkitSpeechRecognition", new Proxy(class {}, { construct: () => recognition }));
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const say = (transcript: string, isFinal: boolean) =>
+    act(() => recognition.onresult?.({ resultIndex: 0, results: [{ isFinal, 0: { transcript } }] }));
+  const [onTranscript, onCommand] = [vi.fn(), vi.fn()];
+  const { unmount } = render(<VoiceDictation onTranscript={onTranscript} onCommand={onCommand} />);
+
+  await pressStart();
+  say("switch to", false);
+  screen.getByText("switch to");
+  say(" Switch to Claude. ", true);
+  expect(onTranscript.mock.calls).toEqual([["Switch to Claude."]]);
+  expect(onCommand).not.toHaveBeenCalled();
+  await userEvent.click(screen.getByRole("button", { name: "Apply" }));
+  expect(onCommand).toHaveBeenCalledWith(expect.objectContaining({ args: { vendor: "anthropic" } }));
+
+  act(() => recognition.onerror?.({ error: "not-allowed" }));
+  expect(screen.getByRole("alert").textContent).toBe("Microphone permission was denied.");
+  await pressStart();
+  unmount();
+  expect(recognition.abort).toHaveBeenCalled();
+});
+
+test("a browser without speech recognition says so", async () => {
+  render(<VoiceDictation onTranscript={() => {}} />);
+  await pressStart();
+  expect(screen.getByRole("alert").textContent).toBe("Voice dictation is not supported in this browser.");
+});

@@ -1,0 +1,32 @@
+import { fireEvent, render, screen } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { useWireXRay } from "./useWireXRay.ts";
+import { WireXRay } from "./WireXRay.tsx";
+
+function Preview({ draft }: { draft: string }) {
+  const xray = useWireXRay(draft);
+  return (
+    <WireXRay
+      {...xray}
+      input={draft}
+      privacyMode="private"
+      onToggleXRay={() => xray.setXrayOpen(!xray.xrayOpen)}
+      onCloseXRay={() => xray.setXrayOpen(false)}
+      onToggleBypass={xray.toggleBypassWord}
+    />
+  );
+}
+
+test("the preview follows the draft, and a pressed pill lets its item through", async () => {
+  const { container, rerender } = render(<Preview draft="Nothing personal" />);
+  expect(container.textContent).toBe("");
+  rerender(<Preview draft="Mail a@x.org or call 555-123-4567" />);
+  const pill = await screen.findByRole("button", { name: "[EMAIL_002] ← a@x.org" });
+  // The letter that a Mac gives for Alt with X.
+  fireEvent.keyDown(window, { altKey: true, key: "≈", code: "KeyX" });
+  screen.getByText("Mail [EMAIL_002] or call [PHONE_001]");
+  await userEvent.click(pill);
+  screen.getByText("Mail a@x.org or call [PHONE_001]");
+  expect(pill.textContent).toBe("RAW ← a@x.org");
+});
