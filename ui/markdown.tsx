@@ -5,7 +5,7 @@
 import { lexer, type Token, type Tokens } from "marked";
 import { Fragment, memo, type ReactNode, useState } from "react";
 import { cx } from "./cx.ts";
-import { maskRedactionMarkers } from "./markdown/redactionMarkers.ts";
+import { maskRedactionMarkers, unmaskRedactionMarkers } from "./markdown/redactionMarkers.ts";
 import { renderPlain, renderToken, renderTopHeading } from "./markdown/renderTokens.tsx";
 
 export interface MarkdownProps {
@@ -37,32 +37,46 @@ const SPEAKER_HEADING_LEVEL = 2;
 
 const isBlock = ({ type }: Token) => type !== "space" && type !== "def";
 
+/** What is known of a growing text. */
+interface Progress {
+  /** The text so far. */
+  text: string;
+  /** The elements of the blocks that won't change any more, and the level of the last heading among them. */
+  finished: ReactNode[];
+  headingLevel: number;
+  /** The source of the rest. */
+  open: string;
+}
+
+const START: Progress = { text: "", finished: [], headingLevel: SPEAKER_HEADING_LEVEL, open: "" };
+
 function createBlockRenderer() {
-  const nothing = { source: "", blocks: [] as ReactNode[], headingLevel: SPEAKER_HEADING_LEVEL };
-  /** The beginning of a growing text that won't change any more, and its elements. */
-  let finished = nothing;
+  let progress = START;
 
   return (text: string, streaming: boolean): ReactNode[] => {
-    const { masked, types } = maskRedactionMarkers(text.replace(/\r\n?/g, "\n"));
     // At the end the whole text is lexed once, because a link's definition may stand far from its use.
-    if (!streaming || masked.slice(0, finished.source.length) !== finished.source) finished = nothing;
-    const { source, blocks: before } = finished;
-    const rest = masked.slice(source.length);
+    const hasGrown = streaming && text.slice(0, progress.text.length) === progress.text;
+    const { finished, headingLevel, ...before } = hasGrown ? progress : START;
+    const added = text.slice(before.text.length);
+    // A piece may end between the two characters of a line break.
+    const source = before.open + (streaming ? added.replaceAll("\r", "") : added);
+    const { masked, types } = maskRedactionMarkers(source);
+    progress = { text, finished, headingLevel, open: source };
 
     let tokens: Token[];
     try {
-      tokens = lexer(rest, { gfm: true, breaks: true });
+      tokens = lexer(masked, { gfm: true, breaks: true });
     } catch {
       // Some thousand quotations inside each other overflow the lexer's stack.
-      return [...before, <Fragment key={before.length}>{renderPlain(rest, types)}</Fragment>];
+      return [...finished, <Fragment key={finished.length}>{renderPlain(masked, types)}</Fragment>];
     }
 
     const blockTokens = tokens.filter(isBlock);
-    const blocks = [...before];
-    /** The level of the last heading, after each of `blockTokens`. */
-    const levels: number[] = [];
+    const blocks = [...finished];
+    /** The level of the last heading, before each of `blockTokens`. */
+    const levels = [headingLevel];
     for (const token of blockTokens) {
-      const level = levels.at(-1) ?? finished.headingLevel;
+      const level = levels.at(-1) ?? headingLevel;
       const heading = token.type === "heading" && renderTopHeading(token as Tokens.Heading, types, level);
       levels.push(heading ? heading.level : level);
       blocks.push(
@@ -75,11 +89,12 @@ function createBlockRenderer() {
     if (streaming && firstOpen && blockTokens.length > openCount) {
       const open = tokens.slice(tokens.indexOf(firstOpen)).reduce((all, { raw }) => all + raw, "");
       // The lexer tidies the `raw` of some blocks; those stay open until a later one gives a sure place.
-      if (rest.endsWith(open)) {
-        finished = {
-          source: masked.slice(0, -open.length),
-          blocks: blocks.slice(0, -openCount),
-          headingLevel: levels.at(-openCount - 1) ?? finished.headingLevel,
+      if (masked.endsWith(open)) {
+        progress = {
+          text,
+          finished: blocks.slice(0, -openCount),
+          headingLevel: levels.at(-openCount - 1) ?? headingLevel,
+          open: unmaskRedactionMarkers(open, types),
         };
       }
     }
