@@ -123,7 +123,7 @@ function EngineCard({ source }: { source: EngineResponse }) {
   const navigate = useNavigate();
   const continueInChat = () => {
     sessionStore.set(CONTINUE_MODEL_KEY, model);
-    navigate("/app/chat");
+    void navigate("/app/chat");
   };
   return (
     <Card as="article" className="research-card" aria-label={model}>
