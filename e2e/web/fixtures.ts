@@ -6,6 +6,7 @@ import { type BrowserContext, test as base, expect, type Page } from "@playwrigh
 import { startTestVendors, type TestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
 import { testKeys } from "../../tests/accountKeys.ts";
 import { type CloudService, invite, refuseAnalytics, signIn, startCloudService } from "../cloudService.ts";
+import { serveEntityModel } from "./entityModel.ts";
 
 export { findBarriers } from "../windowPage.ts";
 export { expect };
@@ -51,6 +52,7 @@ export const test = base.extend<Fixtures>({
 
   context: async ({ context }, use) => {
     await refuseAnalytics(context);
+    await serveEntityModel(context);
     await use(context);
   },
 
@@ -60,6 +62,7 @@ export const test = base.extend<Fixtures>({
       const context = await browser.newContext({ baseURL: service.origin });
       contexts.push(context);
       await refuseAnalytics(context);
+      await serveEntityModel(context);
       return context.newPage();
     });
     await Promise.all(contexts.map((context) => context.close()));

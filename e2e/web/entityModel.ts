@@ -1,0 +1,13 @@
+/** Stands in for the model hub with a tiny model that knows "John", "Acme" and "London". */
+import type { BrowserContext } from "@playwright/test";
+import { tinyEntityModel } from "../../tests/tinyEntityModel.ts";
+
+export const ENTITY_MODEL_FILES = /^https:\/\/huggingface\.co\/.*\/resolve\/main\//;
+
+export const serveEntityModel = (context: BrowserContext) =>
+  context.route(ENTITY_MODEL_FILES, (route) =>
+    route.fulfill({
+      headers: { "Access-Control-Allow-Origin": "*" },
+      body: tinyEntityModel[route.request().url().replace(ENTITY_MODEL_FILES, "")] ?? "",
+    }),
+  );
