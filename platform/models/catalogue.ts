@@ -44,7 +44,8 @@ function priceOf(vendor: VendorId, modelId: string, usage: Counts) {
 const tidyName = (name: string) =>
   name.replace(/^gpt[ -]/i, "GPT-").replace(/^[a-z]/, (letter) => letter.toUpperCase());
 
-function describe(vendor: VendorId, modelId: string): CatalogueModel {
+/** Also for a model that the catalogue does not offer. */
+export function describeModel({ vendor, modelId }: ModelRef): CatalogueModel {
   const price = priceOf(vendor, modelId, { input_tokens: 1, output_tokens: 1 });
   const perMillion = (part: unknown) =>
     typeof part === "number" ? part : ((part as { base?: number } | undefined)?.base ?? 0);
@@ -68,19 +69,14 @@ function describe(vendor: VendorId, modelId: string): CatalogueModel {
 let catalogue: readonly CatalogueModel[] | undefined;
 
 export function listModels(): readonly CatalogueModel[] {
-  catalogue ??= VENDOR_IDS.flatMap((vendor) => vendorOf(vendor).models.map((id) => describe(vendor, id)));
+  catalogue ??= VENDOR_IDS.flatMap((vendor) =>
+    vendorOf(vendor).models.map((modelId) => describeModel({ vendor, modelId })),
+  );
   return catalogue;
 }
 
 export const findModel = (vendor: string, modelId: string): CatalogueModel | undefined =>
   listModels().find((model) => model.vendor === vendor && model.modelId === modelId);
-
-/** The model for routine work at this vendor: its cheapest that has a price. */
-export function cheapestModelOf(vendor: VendorId): CatalogueModel | undefined {
-  return listModels()
-    .filter((model) => model.vendor === vendor && model.pricing && !model.deprecated)
-    .sort((a, b) => costOf(a, 1_000, 1_000) - costOf(b, 1_000, 1_000))[0];
-}
 
 /** US dollars at the model's list price; 0 for a model whose price is not known. */
 export function costOf({ vendor, modelId }: ModelRef, inputTokens: number, outputTokens: number): number {

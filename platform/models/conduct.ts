@@ -60,6 +60,13 @@ type Conduct = (run: Run, prompt: string, members: readonly [Member, ...Member[]
 /** Sets material apart from the instructions around it. */
 export const part = (tag: string, text: string): string => `<${tag}>\n${text}\n</${tag}>`;
 
+/** Without their authors' names, so that no model favours its own. */
+export const numberAnswers = (answers: readonly VendorAnswer[]): string =>
+  answers.map((answer, at) => part(`answer-${at + 1}`, withCutNote(answer))).join("\n\n");
+
+export const COMBINE_ADVICE =
+  "Several advisers answered the question independently. Give the best single answer. Keep what they agree on, and say plainly where they disagree and which side is better founded.";
+
 /** Each answer is quoted under its model's name, so that its own headings cannot be taken for the next one's start. */
 function sideBySide(first: VendorAnswer, panel: readonly PanelAnswer[]): VendorAnswer {
   const sections = panel.map(({ member, answer, error }) =>
@@ -77,7 +84,7 @@ const combine =
   async (run, prompt, members) => {
     const { panel, answers } = await run.askAll(label, prompt);
     if (answers.length === 1) return answers[0];
-    const given = answers.map((answer, at) => part(`answer-${at + 1}`, withCutNote(answer))).join("\n\n");
+    const given = numberAnswers(answers);
     const combined = await run.attempt(() =>
       run.askFirst("Combine", members, `${part("question", prompt)}\n\n${given}\n\n${task}`, { final: true }),
     );
@@ -93,10 +100,7 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
     return sideBySide(answers[0], panel);
   },
 
-  council: combine(
-    "Advise",
-    "Several advisers answered the question independently. Give the best single answer. Keep what they agree on, and say plainly where they disagree and which side is better founded.",
-  ),
+  council: combine("Advise", COMBINE_ADVICE),
 
   ensemble: combine(
     "Draft",

@@ -10,6 +10,7 @@ import {
   type AnsweredCall,
   CALL_TIMEOUT_MS,
   callVendor,
+  type FailedCall,
   type VendorAnswer,
   type VendorCall,
   type VendorConnection,
@@ -49,7 +50,7 @@ export interface PanelAnswer {
 
 export interface QuestionOptions
   extends AnswerSettings,
-    Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "onFailedCall" | "idleTimeoutMs"> {
+    Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "idleTimeoutMs"> {
   readonly messages: readonly Message[];
   /** Pictures and PDFs that go along with every question. */
   readonly files?: readonly MediaFile[];
@@ -58,7 +59,8 @@ export interface QuestionOptions
   /** Whoever can be asked, the preferred one first. At least one. */
   readonly members: readonly Member[];
   /** Runs for every call that a vendor has answered, also when the turn fails in the end. */
-  readonly onCall?: (call: AnsweredCall) => void;
+  readonly onCall?: (call: AnsweredCall, label: string) => void;
+  readonly onFailedCall?: (call: FailedCall, label: string) => void;
   /** Runs whenever a stage begins or ends, with the stage's place among all. */
   readonly onStage?: (stage: Stage, index: number) => void;
   readonly timeoutMs?: number;
@@ -104,7 +106,7 @@ interface Asking {
 export type Questions = ReturnType<typeof createQuestions>;
 
 export function createQuestions(turn: QuestionOptions) {
-  const { members, messages, files = [], system, origins, fetch, onFailedCall, idleTimeoutMs } = turn;
+  const { members, messages, files = [], system, origins, fetch, idleTimeoutMs } = turn;
   const { temperature, topP, maxTokens, reasoning } = turn;
   const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
   const stages: Stage[] = [];
@@ -140,14 +142,14 @@ export function createQuestions(turn: QuestionOptions) {
         signal,
         origins,
         fetch,
-        onFailedCall,
+        onFailedCall: (call) => turn.onFailedCall?.(call, label),
       });
       const { text: _text, sources: _sources, cut, ...call } = answer;
       stage.status = "completed";
       if (cut) stage.detail += ": cut off";
       calls.push(call);
       contributions.push({ ...answer, label });
-      turn.onCall?.(call);
+      turn.onCall?.(call, label);
       return answer;
     } catch (failure) {
       stage.status = "failed";
@@ -223,5 +225,5 @@ export function createQuestions(turn: QuestionOptions) {
     }
   }
 
-  return { ask, askFirst, askAll, attempt, stages, calls, contributions };
+  return { ask, askFirst, askAll, attempt, timeLeft, stages, calls, contributions };
 }

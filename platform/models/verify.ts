@@ -107,7 +107,7 @@ export const verificationReply = ({
   verify_level: level,
   verdict,
   score,
-  flags,
+  flags: [...flags],
   claims: claims.map((claim, at) => ({ id: `claim-${at + 1}`, ...claim })),
   evidence_summary: { citations_validated: citationsValidated },
 });

@@ -44,6 +44,8 @@ export interface NewCall {
   readonly conversationId?: string | undefined;
   /** Shared by all calls of one turn or run. */
   readonly turnId?: string | undefined;
+  /** How many messages of the conversation stand before the turn. Ratings name a turn by it. */
+  readonly turnIndex?: number | undefined;
   readonly workItemId?: string | undefined;
   readonly personaId?: string | undefined;
   readonly taskClass?: string | undefined;
@@ -57,6 +59,15 @@ export interface NewCall {
   readonly saved?:
     | { readonly kind: ReuseKind; readonly tokens: number; readonly costUsd: number }
     | undefined;
+}
+
+/** An answer in a conversation, as the chat names it. */
+export interface AnswerRef {
+  readonly accountId: string;
+  readonly conversationId: string;
+  readonly turnIndex: number;
+  /** Any text that holds the model's id; empty when it is not known. */
+  readonly model: string;
 }
 
 export interface Totals {
@@ -97,6 +108,8 @@ ALTER TABLE calls ADD COLUMN personal_redactions INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE calls ADD COLUMN quarantines INTEGER NOT NULL DEFAULT 0;
 CREATE INDEX calls_by_turn ON calls (account_id, turn_id) WHERE turn_id IS NOT NULL`;
 
+const ADD_TURN_INDEX = "ALTER TABLE calls ADD COLUMN turn_index INTEGER";
+
 const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =>
   Object.entries(redactions ?? {}).reduce(
     (sum, [kind, count]) => sum + (SECRET_KINDS.has(kind) === isSecret ? count : 0),
@@ -104,17 +117,17 @@ const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =
   );
 
 export function createCalls({ db, now, use }: ServiceContext) {
-  migrate(db, "calls", [TABLE, TAKE_OVER_MODEL_CALLS, ADD_SAVINGS_AND_PROTECTION]);
+  migrate(db, "calls", [TABLE, TAKE_OVER_MODEL_CALLS, ADD_SAVINGS_AND_PROTECTION, ADD_TURN_INDEX]);
   const bookedListeners: ((call: NewCall) => void)[] = [];
   const insert = db.prepare(
     `INSERT OR IGNORE INTO calls (id, at, account_id, team_id, project_id, conversation_id, turn_id, work_item_id,
        persona_id, purpose, task_class, role, vendor, model, key_source, input_tokens, output_tokens, cost_usd,
        baseline_cost_usd, latency_ms, status, privacy_mode, redactions, reuse_kind, saved_tokens, saved_cost_usd,
-       secret_redactions, personal_redactions, quarantines)
+       secret_redactions, personal_redactions, quarantines, turn_index)
      VALUES ($id, $at, $accountId, $teamId, $projectId, $conversationId, $turnId, $workItemId, $personaId, $purpose,
        $taskClass, $role, $vendor, $modelId, $keySource, $inputTokens, $outputTokens, $costUsd, $baselineCostUsd,
        $latencyMs, $status, $privacyMode, $redactions, $reuseKind, $savedTokens, $savedCostUsd,
-       $secretRedactions, $personalRedactions, $quarantines)`,
+       $secretRedactions, $personalRedactions, $quarantines, $turnIndex)`,
   );
   const selectTotals = db.prepare<[string, number], Totals>(
     `SELECT count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
@@ -123,6 +136,15 @@ export function createCalls({ db, now, use }: ServiceContext) {
   const selectPage = db.prepare<[string, number, number], { key: number; at: number }>(
     `SELECT * FROM calls WHERE account_id = ? AND (at, key) > (?, ?) ORDER BY at, key LIMIT ${EXPORT_PAGE}`,
   );
+
+  /** The call that wrote the answer: the turn's last, unless that one only checked it or another model is named. */
+  const ANSWERING_CALL = `SELECT key FROM calls
+    WHERE account_id = $accountId AND conversation_id = $conversationId AND turn_index = $turnIndex
+      AND status = 'ok' AND role IS NOT 'verifier'
+    ORDER BY instr($model, model) > 0 DESC, key DESC LIMIT 1`;
+  const updateRating = db.prepare(`UPDATE calls SET rating = $rating WHERE key = (${ANSWERING_CALL})`);
+  const updateCopied = db.prepare(`UPDATE calls SET copied = 1 WHERE key = (${ANSWERING_CALL})`);
+  const updateRetried = db.prepare(`UPDATE calls SET retried = 1 WHERE key = (${ANSWERING_CALL})`);
 
   function* listAll(accountId: string) {
     for (let last = { at: -1, key: 0 }, isFull = true; isFull; ) {
@@ -146,6 +168,7 @@ export function createCalls({ db, now, use }: ServiceContext) {
         projectId: call.projectId ?? null,
         conversationId: call.conversationId ?? null,
         turnId: call.turnId ?? null,
+        turnIndex: call.turnIndex ?? null,
         workItemId: call.workItemId ?? null,
         personaId: call.personaId ?? null,
         taskClass: call.taskClass ?? null,
@@ -167,6 +190,10 @@ export function createCalls({ db, now, use }: ServiceContext) {
     },
 
     onBooked: (listener: (call: NewCall) => void) => void bookedListeners.push(listener),
+    /** From 1 to 5; a second rating replaces the first. */
+    rate: (answer: AnswerRef, rating: number): void => void updateRating.run({ ...answer, rating }),
+    markCopied: (answer: AnswerRef): void => void updateCopied.run(answer),
+    markRetried: (answer: AnswerRef): void => void updateRetried.run(answer),
 
     sumSince: (accountId: string, since: number) => selectTotals.get(accountId, since) as Totals,
   };

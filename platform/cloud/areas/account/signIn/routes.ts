@@ -5,7 +5,7 @@ import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { isFromOtherSite } from "../../../guards.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts } from "../../../services/accounts.ts";
-import { createAnswers } from "../../../services/answers.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
 import { createInvitations } from "../../../services/invitations.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createSecondFactor } from "../../../services/secondFactor.ts";
@@ -26,7 +26,7 @@ function ageOn(now: number, birth: string): number {
 export default defineRoutes(signInApi, ({ now, config, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, invitations] = [use(createSecondFactor), use(createInvitations)];
-  const [tokens, limits, answers] = [use(createOneTimeTokens), use(createRateLimits), use(createAnswers)];
+  const [tokens, limits, vendorKeys] = [use(createOneTimeTokens), use(createRateLimits), use(createKeys)];
 
   /** A child's account waits until a parent has entered the code on the service's own page. */
   function checkConsent(email: string, dateOfBirth: string): boolean {
@@ -98,7 +98,7 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
       const ending = session ?? sessions.findByRefresh(signIn.refreshTokenOf(c) ?? "");
       if (ending) {
         sessions.end(ending.account_id, ending.id);
-        answers.forget(ending.account_id);
+        vendorKeys.forget(ending.account_id);
       }
       signIn.clearCookies(c);
       return {};

@@ -13,7 +13,7 @@ import {
 import { isVendorId, VENDOR_IDS } from "../../../../models/vendors.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { choiceOf } from "../../../services/models.ts";
+import { parsePin } from "../../../services/assistant/models.ts";
 import { createRecords } from "../../../services/records.ts";
 
 const COMMAND = "settings.update";
@@ -27,7 +27,7 @@ const stateReply = ({ model, ...state }: SharedState) => ({
 /** Only what is known of a change; undefined when nothing is left. */
 function changeIn(value: unknown): SettingsChange | undefined {
   const { vendor, model, strategy } = asRecord(value);
-  const named = choiceOf(model) ?? (isVendorId(vendor) ? { vendor } : undefined);
+  const named = parsePin(cutText(model, 300)) ?? (isVendorId(vendor) ? { vendor } : undefined);
   const chosen = model && isVendorId(vendor) ? (choiceOf(`${vendor}:${model}`) ?? named) : named;
   const mode = oneOf(strategy, CHAT_MODES, undefined);
   if (!chosen && !mode) return undefined;

@@ -75,8 +75,7 @@ test("a later request without keys still has them, until the sign-out", async ()
   await again.post("/v1/auth/login", browser);
   await again.post("/v1/auth/logout");
   const { json } = await ask({});
-  expect(json).toMatchObject({ vendor: "corvane", degraded_reason: "no_vendor_key" });
-  expect(json.answer).toContain("No model is connected");
+  expect(json.error).toBe("byok_key_missing");
 });
 
 test("what an answer leaves out is said: attachments, and a model without a key", async () => {

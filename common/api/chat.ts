@@ -1,0 +1,147 @@
+/** An AI turn, its trace, and what it is expected to cost. */
+import { z } from "zod";
+import type { ConfirmationRequired, InjectionEstimate, OrchestrateResult } from "../chat/wire.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../vocabulary.ts";
+import { type Contract, rawReply, reply } from "./contract.ts";
+
+export const MAX_PROMPT_LENGTH = 1_000_000;
+
+export const promptText = z
+  .string()
+  .max(MAX_PROMPT_LENGTH)
+  .refine((text) => text.trim() !== "", "Write a message first.");
+
+const name = z.string().max(300);
+const names = z.array(name).max(200);
+
+/** The user's vendor keys in clear, by vendor: never log or store them. The other fields are Azure's. */
+export const vendorKeys = z.record(
+  z.string(),
+  z.object({
+    api_key: z.string().trim().max(4_096).optional(),
+    endpoint: z.string().max(500).optional(),
+    deployment: name.optional(),
+    api_version: name.optional(),
+  }),
+);
+
+const promptOptions = z
+  .object({
+    model_pin: name.nullable(),
+    primary_model: name,
+    temperature: z.number().min(0).max(2),
+    top_p: z.number().min(0).max(1),
+    max_tokens: z.number().min(1).max(1_000_000).transform(Math.round),
+    reasoning: name,
+    web_search: z.boolean(),
+    system_prompt: z.string().max(50_000),
+    inject_context: z.boolean(),
+    apply_policy: z.boolean(),
+    apply_memory: z.boolean(),
+    ephemeral: z.boolean(),
+    project_id: name,
+    context_strategy: name,
+    pinned_source_ids: names,
+    excluded_source_ids: names,
+    tone: name,
+    length_target: name,
+  })
+  .partial();
+
+/** What decides which saved context a prompt gets; a turn and its estimate share it. */
+const contextFields = {
+  session_id: name.optional(),
+  prompt_options: promptOptions.default({}),
+  quick_toggles: z.record(z.string(), z.enum(["on", "off"])).default({}),
+  behavior_id: name.nullish(),
+};
+
+const turnBody = z
+  .object({
+    ...contextFields,
+    prompt: z.string().max(MAX_PROMPT_LENGTH),
+    /** Without a mode the request is a bare question: it gets no saved context and is always redacted. */
+    mode: z.enum([...CHAT_MODES, "strategy"]).optional(),
+    strategy_id: name.optional(),
+    purpose: z.literal("command_resolution").optional(),
+    stream: z.boolean().optional(),
+    confirm_token: name.optional(),
+    verify_level: z.enum(VERIFY_LEVELS).optional(),
+    /** With `verify_level` "full": this answer is checked, and no new one is written. */
+    answer: promptText.optional(),
+    context: z
+      .array(z.object({ role: z.enum(["user", "assistant"]), content: z.string() }))
+      .max(10_000)
+      .default([]),
+    flags: z.object({ cheap: z.boolean(), careful: z.boolean() }).partial().default({}),
+    endpoints: vendorKeys.optional(),
+    attachments: z
+      .array(z.object({ name, type: name.default(""), content_base64: z.string().optional() }))
+      .max(5)
+      .default([]),
+    compact: z.boolean().optional(),
+    attachment_memory: z.boolean().optional(),
+    retain_attachments: z.boolean().optional(),
+    prefs_override: z
+      .object({
+        preferred_vendor: name,
+        preferred_model: name,
+        __forced_model: name,
+        privacy_sensitive: z.boolean(),
+        blocked_vendors: names,
+      })
+      .partial()
+      .default({}),
+  })
+  .refine(
+    ({ prompt, attachments }) => prompt.trim() !== "" || attachments.length > 0,
+    "Write a message first.",
+  );
+export type TurnBody = z.output<typeof turnBody>;
+
+const estimateBody = z.object({
+  ...contextFields,
+  input: z.string().max(MAX_PROMPT_LENGTH).default(""),
+  include_injection: z.boolean().optional(),
+  strategy_id: name.optional(),
+  /** The desktop's draft, with its model and its mode. */
+  prompt: z.string().max(MAX_PROMPT_LENGTH).optional(),
+  model: z.union([name, z.object({ vendor: name, modelId: name })]).nullish(),
+  strategy: name.optional(),
+  mode: name.optional(),
+});
+export type EstimateBody = z.output<typeof estimateBody>;
+
+export interface ReviewEstimate {
+  low_cents: number;
+  high_cents: number;
+  expected_wall_seconds: number;
+  input_tokens: number;
+}
+
+export interface DraftEstimate {
+  input_tokens: number;
+  max_output_tokens: number;
+  /** Null for a model without a known price. */
+  cost_low_usd: number | null;
+  cost_high_usd: number | null;
+  limit_check: { ok: boolean; exceeded?: string };
+}
+
+export const chatApi = {
+  /** With `stream` the answer is a stream of events, unless it needs a confirmation or has been given one. */
+  "POST /v1/orchestrate": {
+    access: "account",
+    body: turnBody,
+    maxBodyBytes: 40_000_000,
+    reply: reply<OrchestrateResult | ConfirmationRequired>(),
+  },
+  /** The stages of the conversation's next turn, then "close". */
+  "GET /v1/orchestrate/trace/:sessionId": { access: "account", reply: rawReply },
+  /** By what is sent: `include_injection`, `strategy_id`, or else a draft. */
+  "POST /v1/orchestrate/estimate": {
+    access: "account",
+    body: estimateBody,
+    reply: reply<{ injected: InjectionEstimate } | ReviewEstimate | DraftEstimate>(),
+  },
+} satisfies Contract;

@@ -1,0 +1,47 @@
+/** The models that can be chosen. */
+import { type Contract, reply } from "./contract.ts";
+
+interface Switch {
+  supported: boolean;
+}
+
+interface Range extends Switch {
+  min: number;
+  max: number;
+  step: number;
+  default: number;
+}
+
+export type OfferedModel = {
+  vendor: string;
+  model_id: string;
+  display_name: string;
+  label: string;
+  /** The operator's shared key reaches it. */
+  keyless_allowed: boolean;
+  byok_only: boolean;
+  /** The service has a key for it at the moment: a remembered one of the caller, a team's or the shared one. */
+  available: boolean;
+  secondary: boolean;
+  tier: string;
+  free: boolean;
+  deprecated: boolean;
+  capabilities: string[];
+  context_window: number | null;
+  pricing: { input_per_mtok: number | null; output_per_mtok: number | null; free: boolean };
+  options: Record<"temperature" | "top_p" | "max_output_tokens", Range> &
+    Record<"vision" | "pdf_input" | "tools" | "web_search", Switch> & {
+      reasoning: Switch & { values: string[]; default: string };
+    };
+};
+
+export const modelsApi = {
+  "GET /v1/models": {
+    access: "public",
+    reply: reply<{
+      models: OfferedModel[];
+      keyless_allowed_models: string[];
+      keyless_default_model: string | null;
+    }>(),
+  },
+} satisfies Contract;

@@ -1,0 +1,72 @@
+/** The requests on the turn's endpoint that conduct models themselves: the review, and a second look at an answer. */
+import type { ReviewEstimate } from "../../../../../common/api/chat.ts";
+import type { OrchestrateResult } from "../../../../../common/chat/wire.ts";
+import { costOf, estimateTokens } from "../../../../models/catalogue.ts";
+import { OUTPUT_TOKENS } from "../../../../models/estimate.ts";
+import { modelOf } from "../../../../models/questions.ts";
+import { REVIEW_FOCUSES, runReview } from "../../../../models/research/review.ts";
+import { mapVerificationTexts, verificationReply, verifyAnswer } from "../../../../models/verify.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { notFound } from "../../../errors.ts";
+import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
+import type { TurnRequest } from "../../../services/assistant/types.ts";
+
+const REVIEW_STRATEGY_ID = "@driftwell/duzadoduduv";
+const REVIEWERS = { pins: REVIEW_FOCUSES.map(() => null), minMembers: 1, callsPerMember: 1 };
+const ONE_REVIEWER = { pins: [null], minMembers: 1, callsPerMember: 1 };
+const TOKENS_PER_SECOND = 50;
+
+function requireReview(strategyId: string | undefined): void {
+  if (strategyId !== REVIEW_STRATEGY_ID) throw notFound("There is no such strategy.");
+}
+
+const usageOf = ({ sum }: Panel) => ({
+  input_tokens: sum("inputTokens"),
+  output_tokens: sum("outputTokens"),
+  total_tokens: sum("inputTokens") + sum("outputTokens"),
+  cost_usd: sum("costUsd"),
+});
+
+export function createStrategies({ use }: ServiceContext) {
+  const assistant = use(createAssistant);
+  return {
+    run(strategyId: string | undefined, request: Omit<TurnRequest, "purpose">): Promise<OrchestrateResult> {
+      requireReview(strategyId);
+      return assistant.askPanel({ ...request, purpose: "review" }, REVIEWERS, async (panel) => {
+        const answer = await runReview(panel.questions, panel.members, panel.prompt, panel.present);
+        return { answer, content: answer, mode: "strategy", usage: usageOf(panel) };
+      });
+    },
+
+    /** From the reviewers' reading alone up to a full answer of each. */
+    async estimate(strategyId: string, request: Omit<TurnRequest, "purpose">): Promise<ReviewEstimate> {
+      requireReview(strategyId);
+      const { members } = (await assistant.planPanel({ ...request, purpose: "review" }, REVIEWERS)).route;
+      const inputTokens = estimateTokens(request.prompt.length);
+      const centsFor = (outputTokens: number) =>
+        REVIEW_FOCUSES.reduce(
+          (sum, _, at) => sum + 100 * costOf(modelOf(members[at] ?? members[0]), inputTokens, outputTokens),
+          0,
+        );
+      return {
+        low_cents: Math.floor(centsFor(0)),
+        high_cents: Math.ceil(centsFor(OUTPUT_TOKENS)),
+        expected_wall_seconds: Math.ceil(OUTPUT_TOKENS / TOKENS_PER_SECOND),
+        input_tokens: inputTokens,
+      };
+    },
+
+    verify: (request: TurnRequest, answer: string): Promise<OrchestrateResult> =>
+      assistant.askPanel({ ...request, purpose: "verification" }, ONE_REVIEWER, async (panel) => {
+        const found = await verifyAnswer({
+          level: "full",
+          question: panel.prompt,
+          answer: panel.screen(answer),
+          given: "",
+          review: async (text) => (await panel.questions.askFirst("Verify", panel.members, text)).text,
+        });
+        const verification = found ? verificationReply(mapVerificationTexts(found, panel.present)) : null;
+        return { answer, content: answer, verification, usage: usageOf(panel) };
+      }),
+  };
+}

@@ -1,0 +1,50 @@
+/** A running turn as a stream of events: its stages, its text, and one last event that says how it ended. */
+import { Refusal } from "../../../errors.ts";
+import type { RoutedTurn } from "../../../services/assistant/steps/generate.ts";
+import type { TurnListener, TurnResult } from "../../../services/assistant/types.ts";
+import type { EventStream } from "../../../services/events.ts";
+
+/** The codes that the clients have sentences for. Other failures send their own sentence. */
+const KNOWN_CODES = ["provider_timeout", "provider_rate_limited", "provider_unavailable", "provider_auth"];
+
+function errorOf(failure: unknown): string {
+  if (!(failure instanceof Refusal)) return "stream_failed";
+  return KNOWN_CODES.includes(failure.code) ? failure.code : failure.message;
+}
+
+/** What `run` throws at once is thrown on, before anything is sent. Resolves when the stream has ended. */
+export function streamTurn(
+  stream: EventStream,
+  { route, retrieved, trace }: RoutedTurn,
+  run: (listener: TurnListener) => Promise<TurnResult>,
+): Promise<void> {
+  let streamed = "";
+  function sendText(text: string): void {
+    stream.send({ text });
+    // The page drops this event unless it has an answer to attach it to.
+    if (streamed === "") stream.send(retrieved.contextMeta, "context_meta");
+    streamed += text;
+  }
+
+  function finish({ reply: { answer = "", content: _, ...details } }: TurnResult): void {
+    if (streamed === "") sendText(answer);
+    stream.send({ done: true, ...details, ...(answer !== streamed && { answer }) });
+  }
+
+  const running = run({ onText: sendText });
+  trace.watch((stage) => stream.send(stage, "stage"));
+  if (route.callCount > 1) {
+    const estimate = {
+      estimate_usd: route.expectedUsd,
+      orchestration_mult: route.callCount,
+      mode: route.mode,
+    };
+    stream.send(estimate, "cost.estimated");
+  }
+  return running
+    .then(finish, (failure) => {
+      stream.send({ error: errorOf(failure) });
+      throw failure;
+    })
+    .finally(stream.end);
+}

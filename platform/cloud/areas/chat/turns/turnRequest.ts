@@ -1,0 +1,114 @@
+/** Translates the body of a chat turn into a request to the assistant. */
+import type { EstimateBody, TurnBody } from "../../../../../common/api/chat.ts";
+import { oneOf } from "../../../../../common/normalise.ts";
+import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
+import { REASONING_EFFORTS } from "../../../../models/capabilities.ts";
+import {
+  CONTEXT_LAYERS,
+  type ContextLayer,
+  type PrivacyMode,
+  type TurnRequest,
+} from "../../../services/assistant/types.ts";
+import { readKeys } from "../requests.ts";
+import { readAttachments } from "./attachments.ts";
+
+export type Caller = Pick<TurnRequest, "accountId" | "signal"> & { readonly privacyMode: PrivacyMode };
+
+function chooseLayers({ context_strategy, inject_context, apply_memory }: TurnBody["prompt_options"]) {
+  // Raw mode adds no saved context at all.
+  if (context_strategy === "off") return [];
+  const leftOut: ContextLayer[] =
+    inject_context === false ? ["memory", "history"] : apply_memory === false ? ["memory"] : [];
+  return CONTEXT_LAYERS.filter((layer) => !leftOut.includes(layer));
+}
+
+/** The part of a request that decides which instructions and memories the model gets. */
+export function readContextOptions(body: TurnBody | EstimateBody) {
+  const { prompt_options: options, quick_toggles: toggles } = body;
+  return {
+    layers: chooseLayers(options),
+    profile: options.system_prompt,
+    projectId: options.project_id,
+    conversationId: body.session_id,
+    personaId: body.behavior_id ?? undefined,
+    retrieval: {
+      strategy: options.context_strategy,
+      pinnedSourceIds: options.pinned_source_ids,
+      excludedSourceIds: options.excluded_source_ids,
+      keepsAllMessages: "compact" in body && body.compact === false,
+    },
+    style: {
+      tone: options.tone,
+      length: options.length_target,
+      toggles: Object.keys(toggles).filter((id) => toggles[id] === "on"),
+    },
+  } satisfies Partial<TurnRequest>;
+}
+
+/** The header and the body can each ask for privacy; the stricter one holds. */
+function choosePrivacyMode({ prompt_options, prefs_override }: TurnBody, header: PrivacyMode): PrivacyMode {
+  if (prompt_options.ephemeral) return "incognito";
+  return header === "smart" && prefs_override.privacy_sensitive ? "private" : header;
+}
+
+const isChosen = (pin: string | null | undefined): pin is string => Boolean(pin) && pin !== "auto";
+
+function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
+  const { prompt_options: options, prefs_override: override, flags } = body;
+  const privacyMode = choosePrivacyMode(body, caller.privacyMode);
+  // A private turn that is also ephemeral counts as incognito, and must keep its redaction.
+  const isPrivate = privacyMode === "private" || caller.privacyMode === "private";
+  const asWritten = body.quick_toggles["redact-secrets"] === "off" ? "as-written" : undefined;
+  return {
+    ...caller,
+    ...readContextOptions(body),
+    ...readAttachments(body.attachments),
+    purpose: "chat",
+    prompt: body.prompt,
+    messages: body.context.filter(({ content }) => content !== ""),
+    turnIndex: body.context.length,
+    mode: oneOf(body.mode, CHAT_MODES, "auto" as const),
+    verifyLevel: body.verify_level,
+    keys: readKeys(body.endpoints),
+    pin: [options.model_pin, override.__forced_model].find(isChosen),
+    routing: {
+      preferred: [options.primary_model, override.preferred_model, override.preferred_vendor].filter(
+        isChosen,
+      ),
+      blockedVendors: override.blocked_vendors,
+      quality: flags.cheap ? "cheap" : flags.careful ? "careful" : undefined,
+      webSearch: options.web_search,
+    },
+    settings: {
+      temperature: options.temperature,
+      topP: options.top_p,
+      maxTokens: options.max_tokens,
+      reasoning: oneOf(options.reasoning, REASONING_EFFORTS, undefined),
+    },
+    privacyMode,
+    redaction: isPrivate ? "always" : asWritten,
+    appliesPolicies: options.apply_policy,
+    remembersFiles: body.attachment_memory,
+  };
+}
+
+export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
+  const bare = { ...caller, prompt: body.prompt, keys: readKeys(body.endpoints) };
+  if (body.purpose) return { ...bare, purpose: "command", routing: { quality: "cheap" } };
+  if (!body.mode && !body.stream) return { ...bare, purpose: "whiteboard", redaction: "always" };
+  const isSecondLook = body.verify_level === "full" && body.stream === undefined && !body.endpoints;
+  if (isSecondLook)
+    return { ...bare, purpose: "verification", verifyLevel: "full", conversationId: body.session_id };
+  return readChatTurn(body, caller);
+}
+
+/** What the request asks for and the service never does, whichever model answers. */
+export function listUnsupported({
+  prompt_options: { reasoning = "auto" },
+  retain_attachments,
+}: TurnBody): string[] {
+  return [
+    ...(oneOf(reasoning, ["auto", ...REASONING_EFFORTS], undefined) ? [] : ["reasoning"]),
+    ...(retain_attachments ? ["retain_attachments"] : []),
+  ];
+}

@@ -1,0 +1,48 @@
+/** The vendor keys that a turn may use: the request's, else the remembered ones, then the operator's shared ones. */
+import type { VendorConnection } from "../../../models/call.ts";
+import { VENDOR_IDS } from "../../../models/vendors.ts";
+import type { ServiceContext } from "../../context.ts";
+import type { NewCall } from "../calls.ts";
+import type { TurnRequest } from "./types.ts";
+
+export interface VendorKey extends VendorConnection {
+  readonly source: NewCall["keySource"];
+}
+
+export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
+
+/** Requests that follow a chat turn, such as a second look at its answer, bring no keys of their own. */
+const REMEMBERED_MS = 30 * 60_000;
+
+export function createKeys({ now, config }: ServiceContext) {
+  /** In memory only: an account's own key is never written anywhere. */
+  const remembered = new Map<string, { keys: VendorKey[]; until: number }>();
+
+  // Azure needs an endpoint and a deployment besides its key.
+  const shared = VENDOR_IDS.filter((vendor) => vendor !== "azure").flatMap((vendor): VendorKey[] => {
+    const credential = config.env[`CORVANE_VENDOR_KEY_${vendor.toUpperCase()}`]?.trim();
+    return credential ? [{ vendor, credential, source: "shared" }] : [];
+  });
+
+  /** A request's keys replace the remembered ones, so a key that the user has removed is not used again. */
+  function takeOwnKeys({ accountId, keys }: KeyRequest): VendorKey[] {
+    for (const [id, { until }] of remembered) if (until < now()) remembered.delete(id);
+    if (keys) {
+      const own = keys.map((key): VendorKey => ({ ...key, source: "own" }));
+      remembered.set(accountId, { keys: own, until: now() + REMEMBERED_MS });
+    }
+    return remembered.get(accountId)?.keys ?? [];
+  }
+
+  return {
+    sharedVendors: shared.map(({ vendor }) => vendor),
+
+    /** One key for each vendor: the first in the order of precedence. */
+    resolve(request: KeyRequest): VendorKey[] {
+      const all = [...takeOwnKeys(request), ...shared];
+      return all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
+    },
+
+    forget: (accountId: string): void => void remembered.delete(accountId),
+  };
+}

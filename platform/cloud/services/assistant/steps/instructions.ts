@@ -1,0 +1,50 @@
+/** The standing instructions of a turn: what the account has saved, and the style that the request asks for. */
+import type { ServiceContext } from "../../../context.ts";
+import type { Turn } from "../types.ts";
+
+export interface Instruction {
+  /** The line of the composer's token meter that counts it. */
+  readonly kind: "persona" | "goals" | "family" | "primitives" | "other";
+  readonly text: string;
+}
+
+const TONES = new Map([
+  ["professional", "Write in a professional tone."],
+  ["casual", "Write in a casual, relaxed tone."],
+  ["technical", "Write in a technical tone, with exact terms."],
+  ["friendly", "Write in a warm, friendly tone."],
+]);
+
+export const BE_BRIEF = "Keep the answer brief: a few sentences at most.";
+
+const LENGTHS = new Map([
+  ["brief", BE_BRIEF],
+  ["standard", "Give an answer of moderate length: a few paragraphs at most."],
+  ["detailed", "Give a detailed answer, with reasons and examples."],
+  ["exhaustive", "Give an exhaustive answer that covers every aspect and edge case."],
+]);
+
+const TOGGLES = new Map([
+  ["be-concise", "Be concise and direct: no preamble and no repetition."],
+  ["socratic", "Teach instead of answering: lead the user to the answer with guiding questions."],
+  ["code-review", "Act as a code reviewer: point out bugs, risks and unclear code, the gravest first."],
+]);
+
+const ofKind = (kind: Instruction["kind"], texts: readonly (string | false | undefined)[]): Instruction[] =>
+  texts.flatMap((text) => (text && text.trim() !== "" ? [{ kind, text: text.trim() }] : []));
+
+export function createInstructions(_context: ServiceContext) {
+  return {
+    /** From the general to the particular: a model gives a later instruction more weight. */
+    list({ layers, profile, preferences, project, style = {}, instructions }: Turn): Instruction[] {
+      return [
+        ...ofKind("other", [
+          layers.includes("profile") && (profile ?? preferences.system_prompt),
+          layers.includes("project") && project?.system_prompt,
+        ]),
+        ...ofKind("primitives", style.toggles?.map((id) => TOGGLES.get(id)) ?? []),
+        ...ofKind("other", [TONES.get(style.tone ?? ""), LENGTHS.get(style.length ?? ""), instructions]),
+      ];
+    },
+  };
+}

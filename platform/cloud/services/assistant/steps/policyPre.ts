@@ -1,0 +1,101 @@
+/**
+ * The step "policy_pre": decides what may leave for a vendor. It refuses a turn by throwing, and every text that
+ * is sent passes its `screen`: the prompt, earlier messages and files here, instructions and memories later.
+ */
+import type { PolicyAction } from "../../../../../common/chat/wire.ts";
+import type { PromptClassification } from "../../../../../common/classifier/classifyPrompt.ts";
+import {
+  createPseudonyms,
+  type PseudonymMode,
+  type Pseudonyms,
+} from "../../../../../common/redaction/pseudonyms.ts";
+import type { Message } from "../../../../../core/shared/vendors/dialects.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { refuse } from "../../../errors.ts";
+import type { StepResult, TextFile, Turn } from "../types.ts";
+
+export interface Screened extends StepResult {
+  readonly prompt: string;
+  readonly messages: readonly Message[];
+  readonly textFiles: readonly TextFile[];
+  /** Makes a further text fit to leave. It may refuse the turn. */
+  screen(text: string): string;
+  /** Puts the hidden details back into a model's text. */
+  reveal(text: string): string;
+  /** How many details of each kind have been hidden so far. */
+  countRedactions(): Record<string, number>;
+  /** What was done to the turn, for the trace. */
+  listActions(): PolicyAction[];
+}
+
+/** More than the largest context window holds; refused before any time is spent on it. */
+const MAX_CHARACTERS = 4_500_000;
+
+/** Credentials are hidden even with the pseudonymiser off, unless the user sends a message as written. */
+function redactionModeOf({ preferences, privacyMode, redaction }: Turn): PseudonymMode {
+  const chosen = preferences.pseudonymizer_mode ?? "off";
+  if (privacyMode === "private" || redaction === "always") return chosen === "strict" ? chosen : "balanced";
+  if (redaction === "as-written") return "off";
+  return chosen === "off" ? "secrets" : chosen;
+}
+
+function requireSendable({
+  prompt,
+  messages = [],
+  textFiles = [],
+  mediaFiles = [],
+  privacyMode,
+}: Turn): void {
+  if (privacyMode === "private" && mediaFiles.length > 0)
+    throw refuse(
+      400,
+      "files_not_private",
+      "Pictures and PDFs cannot be pseudonymised, so private mode sends none.",
+    );
+  const texts = [prompt, ...messages.map(({ content }) => content), ...textFiles.map(({ text }) => text)];
+  if (texts.reduce((sum, text) => sum + text.length, 0) > MAX_CHARACTERS)
+    throw refuse(
+      413,
+      "too_long",
+      "This is more text than any model can read. Send less, or start a new chat.",
+    );
+}
+
+export function createPolicyPre(_context: ServiceContext) {
+  /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
+  const createTurnPseudonyms = (turn: Turn): Pseudonyms => createPseudonyms(redactionModeOf(turn));
+
+  return {
+    createTurnPseudonyms,
+
+    run(turn: Turn, _classification: PromptClassification): Screened {
+      requireSendable(turn);
+      const pseudonyms = createTurnPseudonyms(turn);
+      const screen = (text: string) => pseudonyms.hide(text);
+      const prompt = screen(turn.prompt);
+      const messages = (turn.messages ?? []).map(({ role, content }) => ({ role, content: screen(content) }));
+      const textFiles = (turn.textFiles ?? []).map(({ name, text }) => ({
+        name: screen(name),
+        text: screen(text),
+      }));
+      const mode = redactionModeOf(turn);
+      return {
+        prompt,
+        messages,
+        textFiles,
+        screen,
+        reveal: pseudonyms.reveal,
+        countRedactions() {
+          const counts = new Map<string, number>();
+          for (const { label } of pseudonyms.found) counts.set(label, (counts.get(label) ?? 0) + 1);
+          return Object.fromEntries(counts);
+        },
+        listActions: () => (pseudonyms.found.length > 0 ? [{ action: "pseudonymise", code: mode }] : []),
+        trace:
+          mode === "off"
+            ? { status: "skipped", detail: "sent as written" }
+            : { detail: `${mode} · ${pseudonyms.found.length} hidden` },
+      };
+    },
+  };
+}

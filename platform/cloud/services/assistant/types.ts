@@ -1,0 +1,141 @@
+/** What a caller asks of the assistant, and what the steps of a turn hand to each other. */
+import type { Project } from "../../../../common/api/projects.ts";
+import type { OrchestrateResult, TraceStage } from "../../../../common/chat/wire.ts";
+import type { AccountPreferences } from "../../../../common/preferences.ts";
+import type { ChatMode, VerifyLevel } from "../../../../common/vocabulary.ts";
+import type { MediaFile, Message } from "../../../../core/shared/vendors/dialects.ts";
+import type { CutReason } from "../../../../core/shared/vendors/endings.ts";
+import type { AnsweredCall, VendorConnection } from "../../../models/call.ts";
+import type { AnswerSettings } from "../../../models/capabilities.ts";
+
+/** Every field may be left out or undefined. */
+type Optional<Fields> = { readonly [Name in keyof Fields]?: Fields[Name] | undefined };
+
+export type PrivacyMode = "smart" | "private" | "incognito";
+
+/** The kinds of saved context that a turn can be given. */
+export const CONTEXT_LAYERS = ["profile", "project", "guidelines", "goals", "memory", "history"] as const;
+export type ContextLayer = (typeof CONTEXT_LAYERS)[number];
+
+export interface TextFile {
+  readonly name: string;
+  readonly text: string;
+}
+
+export type RetrievalOptions = Optional<{
+  /** "smart" when left out; see `STRATEGIES` in steps/retrieve.ts. */
+  strategy: string;
+  pinnedSourceIds: readonly string[];
+  excludedSourceIds: readonly string[];
+  /** All earlier messages are sent, however many they are. */
+  keepsAllMessages: boolean;
+}>;
+
+export type RoutingOptions = Optional<{
+  /** Pins or vendors to try first, in this order. */
+  preferred: readonly string[];
+  blockedVendors: readonly string[];
+  /** Bare model ids. */
+  blockedModels: readonly string[];
+  /** "cheap" takes the cheapest model whatever the account prefers; "careful" the strongest, where it prefers none. */
+  quality: "cheap" | "careful";
+  webSearch: boolean;
+}>;
+
+export type StyleOptions = Optional<{
+  tone: string;
+  length: string;
+  /** The ids of the quick toggles that are on. */
+  toggles: readonly string[];
+}>;
+
+export interface TurnRequest
+  extends Optional<{
+    /** The caller's own instructions to the model. */
+    instructions: string;
+    /** What the model should know. It is marked as material, so that it is not taken for instructions. */
+    material: string;
+    messages: readonly Message[];
+    textFiles: readonly TextFile[];
+    mediaFiles: readonly MediaFile[];
+    /** None when left out: the model then knows nothing about the account. */
+    layers: readonly ContextLayer[];
+    /** Stands in for the account's saved profile. */
+    profile: string;
+    retrieval: RetrievalOptions;
+    style: StyleOptions;
+
+    /** "single" when left out. */
+    mode: ChatMode;
+    /** "vendor:model", a vendor alone, or a model's name. A pinned model gets no fallbacks. */
+    pin: string;
+    routing: RoutingOptions;
+    settings: AnswerSettings;
+    verifyLevel: VerifyLevel;
+    /** The keys that came with the request; left out, the remembered ones count. */
+    keys: readonly VendorConnection[];
+
+    privacyMode: PrivacyMode;
+    /** "as-written" skips the account's own redaction outside private mode; "always" redacts even when that is off. */
+    redaction: "as-written" | "always";
+    /** False skips the account's own policies. */
+    appliesPolicies: boolean;
+
+    /** A turn that is expected to cost more is refused. */
+    maxCostUsd: number;
+    /** The user has agreed to go over the limit for one message. */
+    isCostConfirmed: boolean;
+
+    /** The caller has checked that the account may act in this team. A team's project brings its team. */
+    teamId: string;
+    projectId: string;
+    conversationId: string;
+    /** How many messages of the conversation stand before this turn. */
+    turnIndex: number;
+    /** Groups the calls of several turns in the ledger, such as those of one agent run. */
+    runId: string;
+    workItemId: string;
+    personaId: string;
+    remembersFiles: boolean;
+    /** Aborting it ends the vendor's request. */
+    signal: AbortSignal;
+    timeoutMs: number;
+  }> {
+  /** Whose settings hold and whose budget pays. */
+  readonly accountId: string;
+  /** What asks, for the ledger: "chat", "research", "agent", "routine", "room", "help" and the like. */
+  readonly purpose: string;
+  readonly prompt: string;
+}
+
+/** A request with its defaults filled in and the account's settings loaded. */
+export interface Turn extends TurnRequest {
+  readonly id: string;
+  readonly mode: ChatMode;
+  readonly privacyMode: PrivacyMode;
+  readonly layers: readonly ContextLayer[];
+  readonly preferences: Partial<AccountPreferences>;
+  readonly project: Project | undefined;
+}
+
+/** What a step says about itself in the trace. Its status is "done" unless it names another. */
+export interface StepResult {
+  readonly trace: Omit<TraceStage, "stage">;
+}
+
+export interface TurnListener {
+  /** Gets the answer piece by piece. The finished text can differ from the pieces, and holds over them. */
+  readonly onText?: (piece: string) => void;
+}
+
+export interface TurnResult {
+  /** Show `withCutNote(result)` where nothing else says that an answer is cut. */
+  readonly text: string;
+  readonly cut: CutReason | undefined;
+  readonly vendor: string;
+  readonly modelId: string;
+  /** Of all calls together, failed ones included. */
+  readonly usage: Pick<AnsweredCall, "inputTokens" | "outputTokens" | "costUsd" | "latencyMs">;
+  /** Everything that the chat shows of an answer. */
+  readonly reply: OrchestrateResult;
+}
