@@ -1,5 +1,6 @@
 /** An AI turn, its trace, and what it is expected to cost. */
 import { z } from "zod";
+import type { ReviewEstimate } from "../chat/research.ts";
 import type { ConfirmationRequired, InjectionEstimate, OrchestrateResult } from "../chat/wire.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../vocabulary.ts";
 import { type Contract, rawReply, reply } from "./contract.ts";
@@ -69,6 +70,8 @@ const turnBody = z
     verify_level: z.enum(VERIFY_LEVELS).optional(),
     /** With `verify_level` "full": this answer is checked, and no new one is written. */
     answer: promptText.optional(),
+    /** How many messages stand before this turn; ratings name it so. The length of `context` when left out. */
+    turn_idx: z.int().min(0).optional(),
     context: z
       .array(z.object({ role: z.enum(["user", "assistant"]), content: z.string() }))
       .max(10_000)
@@ -111,13 +114,6 @@ const estimateBody = z.object({
   mode: name.optional(),
 });
 export type EstimateBody = z.output<typeof estimateBody>;
-
-export interface ReviewEstimate {
-  low_cents: number;
-  high_cents: number;
-  expected_wall_seconds: number;
-  input_tokens: number;
-}
 
 export interface DraftEstimate {
   input_tokens: number;

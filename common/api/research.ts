@@ -1,12 +1,10 @@
 /** One question to several models: compared, debated, or passed down a pipeline. */
 import { z } from "zod";
+import { type DebateResult, PIPELINE_ROLES, type ResearchResult } from "../chat/research.ts";
 import { promptText } from "./chat.ts";
 import { type Contract, reply } from "./contract.ts";
 
 const name = z.string().trim().max(300);
-
-export const PIPELINE_ROLES = ["planner", "executor", "verifier", "synthesizer"] as const;
-export type PipelineRole = (typeof PIPELINE_ROLES)[number];
 
 const researchBody = z.object({
   prompt: promptText,
@@ -21,53 +19,6 @@ const researchBody = z.object({
     .default([]),
 });
 export type ResearchBody = z.output<typeof researchBody>;
-
-export interface ResearchClaim {
-  text: string;
-  agreement: "strong_consensus" | "majority_view" | "contested" | "minority";
-  /** Whether a passage of an asserting model's answer matches the claim. */
-  verified: boolean;
-  asserting_models: string[];
-  quotes: { model: string; score: number; quote: string }[];
-}
-
-export interface EngineResponse {
-  /** A pin. */
-  model: string;
-  ok: boolean;
-  text?: string;
-  error?: string;
-  input_tokens?: number;
-  output_tokens?: number;
-  latency_ms?: number;
-  cost_usd?: number;
-}
-
-/** The fields of compare and debate, then those of the pipeline. */
-export interface ResearchResult {
-  synthesis?: string;
-  claims?: ResearchClaim[];
-  sources?: EngineResponse[];
-  transcript?: { round: number; answers: EngineResponse[] }[];
-  rounds_completed?: number;
-  converged_at_round?: number;
-  cost?: number;
-  latency_ms?: number;
-  input_tokens?: number;
-  output_tokens?: number;
-  answer?: string;
-  total_cost_usd?: number;
-  stages?: (EngineResponse & { role: PipelineRole; label: string })[];
-  meta?: {
-    models_used?: number;
-    verification_rate?: number;
-    verified_claims?: number;
-    total_claims?: number;
-    total_latency_ms?: number;
-    stages_ok?: number;
-    stages_total?: number;
-  };
-}
 
 const rounds = z.int().min(1).max(10);
 const modelIds = z.array(name).max(50).default([]);
@@ -97,29 +48,6 @@ const debateBody = z.object({
   maxRounds: rounds.default(3),
 });
 export type DebateBody = z.output<typeof debateBody>;
-
-export interface DebateAnswer {
-  participantId: string;
-  answer: string;
-  latencyMs: number;
-}
-
-export interface DebateResult {
-  verdict?: { verdict: string; confidence: "high" | "medium" | "low" };
-  /** Absent when it is not known who disagrees. */
-  dissent?: { model: string; position?: string; reason: string }[];
-  whyLog?: { decision: string; reason: string }[];
-  transcript?: {
-    rounds: { round: number; answers: DebateAnswer[] }[];
-    rounds_taken: number;
-    exitReason: string;
-    finalAnswers: DebateAnswer[];
-  };
-  stoppedAt?: "consensus" | "cap" | "budget" | "error";
-  telemetry?: { totalCostUsd: number; totalLatencyMs: number };
-  /** Of a run that failed after its reply had to begin. */
-  error?: { code: string; message: string };
-}
 
 export const researchApi = {
   "POST /v1/research": { access: "account", body: researchBody, reply: reply<ResearchResult>() },

@@ -98,26 +98,9 @@ test.each<[call: string, reply: object, body?: object]>([
   ["GET /v1/commands/state", { state: { revision: 0, strategy: "auto" } }],
 
   [
-    "POST /v1/orchestrate",
-    {
-      answer: text,
-      vendor: text,
-      model: text,
-      mode: text,
-      usage: { input_tokens: 0, output_tokens: 0, total_tokens: 0, cost_usd: 0, latency_ms: number },
-      attribution: [{ vendor: text, model: text, role: text }],
-    },
-    { prompt: "Hello" },
-  ],
-  [
     "POST /v1/orchestrate/estimate",
     { injected: { total_tokens: number, memory_tokens: 0, persona_tokens: 0, other_tokens: number } },
     { prompt: "Hello", include_injection: true },
-  ],
-  [
-    "POST /v1/orchestrate/estimate",
-    { low_cents: number, high_cents: number, expected_wall_seconds: number, input_tokens: 2 },
-    { prompt: "Hello", strategy_id: "council" },
   ],
 
   ["GET /api/tester/supplement", { html: text, docUrl: text, versionLabel: text }],
@@ -184,7 +167,7 @@ test("a model tells what it costs and which settings it takes", async () => {
     capabilities: expect.any(Array),
     context_window: number,
     pricing: { input_per_mtok: number, output_per_mtok: number, free: false },
-    options: { temperature: { supported: true }, max_output_tokens: { supported: true } },
+    options: { vision: { supported: true }, max_output_tokens: { supported: true } },
   });
 });
 

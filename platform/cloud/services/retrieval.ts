@@ -26,6 +26,8 @@ export interface RetrievalRequest {
   readonly excludedIds?: readonly string[] | undefined;
   /** False leaves memories out, while sources and conversations still count. */
   readonly withMemories?: boolean | undefined;
+  /** False leaves out the search in earlier conversations. */
+  readonly withConversations?: boolean | undefined;
   /** False for an estimate or a preview. */
   readonly countUse?: boolean | undefined;
 }
@@ -146,6 +148,7 @@ export function createRetrieval({ now, use }: ServiceContext) {
       projectId = null,
       excludedIds = [],
       withMemories = true,
+      withConversations = true,
     } = request;
     const question = request.question.slice(-QUESTION_LENGTH);
     const keywords = keywordsOf(question).slice(0, QUESTION_KEYWORDS);
@@ -187,7 +190,9 @@ export function createRetrieval({ now, use }: ServiceContext) {
       const except = [conversationId, ...excludedIds];
       const passages = [
         ...sources.findByKeywords(accountId, keywords, projectId, limit + excludedIds.length),
-        ...conversationSearch.findByKeywords(accountId, keywords, { projectId, except, limit }),
+        ...(withConversations
+          ? conversationSearch.findByKeywords(accountId, keywords, { projectId, except, limit })
+          : []),
       ].map((row) => passageItem(accountId, row, keywords));
       const enough = Math.min(breadth.sharedWords, keywords.length);
       take(

@@ -1,5 +1,5 @@
 /** Four roles, one after another, each on its own model. A role that fails is passed over. */
-import { PIPELINE_ROLES, type PipelineRole } from "../../../common/api/research.ts";
+import { PIPELINE_ROLES, type PipelineRole } from "../../../common/chat/research.ts";
 import { withCutNote } from "../../../core/shared/vendors/endings.ts";
 import type { VendorAnswer } from "../call.ts";
 import { part } from "../conduct.ts";

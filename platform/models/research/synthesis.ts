@@ -2,13 +2,15 @@
  * Makes one answer of several, and breaks them into claims. A model only names the claims and who makes them: how
  * far the models agree is counted, and each claim is looked up in the answers that are said to make it.
  */
-import type { ResearchClaim } from "../../../common/api/research.ts";
+import type { ResearchClaim } from "../../../common/chat/research.ts";
 import { asRecord, capList, trimText } from "../../../common/normalise.ts";
 import { withCutNote } from "../../../core/shared/vendors/endings.ts";
 import type { VendorAnswer } from "../call.ts";
 import { COMBINE_ADVICE, numberAnswers, part } from "../conduct.ts";
 import { jsonIn } from "../jsonReply.ts";
 import type { Member, Questions } from "../questions.ts";
+
+type Claim = Required<Omit<ResearchClaim, "canonical_text" | "representative">>;
 
 const LIST_CLAIMS = `List the main claims of these answers, at most 12, each as one sentence close to the answers' own words. Reply with one JSON object and nothing else:
 {"claims": [{"text": "the claim", "asserted_by": [numbers of the answers that make it], "disputed_by": [numbers of the answers that contradict it]}]}`;
@@ -36,13 +38,13 @@ function findQuote(claim: string, answer: string): { score: number; quote: strin
   return best;
 }
 
-function agreementOf(asserting: number, disputing: number, all: number): ResearchClaim["agreement"] {
+function agreementOf(asserting: number, disputing: number, all: number): string {
   if (disputing > 0) return "contested";
   if (asserting === all) return "strong_consensus";
   return asserting > all / 2 ? "majority_view" : "minority";
 }
 
-function readClaims(reply: string, answers: readonly VendorAnswer[]): ResearchClaim[] {
+function readClaims(reply: string, answers: readonly VendorAnswer[]): Claim[] {
   const named = (numbers: unknown) => [
     ...new Set(capList(numbers, 20, (number) => answers[Number(number) - 1])),
   ];
@@ -69,7 +71,7 @@ export async function synthesise(
   members: readonly Member[],
   prompt: string,
   answers: readonly [VendorAnswer, ...VendorAnswer[]],
-): Promise<{ synthesis: string; claims: ResearchClaim[] }> {
+): Promise<{ synthesis: string; claims: Claim[] }> {
   if (answers.length === 1) return { synthesis: withCutNote(answers[0]), claims: [] };
   const given = `${part("question", prompt)}\n\n${numberAnswers(answers)}`;
   const [combined, listed] = await Promise.all([

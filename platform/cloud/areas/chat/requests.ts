@@ -30,7 +30,7 @@ const REPLY_DUE_MS = 115_000;
 export async function replyInTime<Result extends object>(run: Promise<Result>): Promise<Result | Response> {
   let timer: NodeJS.Timeout | undefined;
   const due = new Promise<undefined>((resolve) => {
-    timer = setTimeout(resolve, REPLY_DUE_MS);
+    timer = setTimeout(() => resolve(undefined), REPLY_DUE_MS);
   });
   const result = await Promise.race([run, due]).finally(() => clearTimeout(timer));
   if (result) return result;

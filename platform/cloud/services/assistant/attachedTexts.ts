@@ -1,19 +1,21 @@
 /** The text files of a conversation, kept encrypted so that its later turns still know them. No originals are kept. */
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
+import { DAY_MS } from "../../periods.ts";
 import { createAccountExport } from "../accountExport.ts";
+import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import type { TextFile } from "./types.ts";
 
 /** Of one conversation, in characters. The newest files that fit are kept. */
 const MAX_KEPT = 200_000;
 
-export function createAttachedTexts({ db, use }: ServiceContext) {
-  const encryption = use(createEncryption);
+export function createAttachedTexts({ db, now, use }: ServiceContext) {
+  const [encryption, conversations] = [use(createEncryption), use(createConversations)];
   migrate(db, "attached-texts", [
     `CREATE TABLE attached_texts (
       account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, conversation_id TEXT NOT NULL,
-      files BLOB NOT NULL, PRIMARY KEY (account_id, conversation_id)
+      files BLOB NOT NULL, changed_at INTEGER NOT NULL, PRIMARY KEY (account_id, conversation_id)
     ) STRICT`,
   ]);
   const OF_CONVERSATION = "WHERE account_id = ? AND conversation_id = ?";
@@ -23,13 +25,22 @@ export function createAttachedTexts({ db, use }: ServiceContext) {
   const selectIds = db
     .prepare<[string], string>("SELECT conversation_id FROM attached_texts WHERE account_id = ?")
     .pluck();
-  const store = db.prepare("INSERT OR REPLACE INTO attached_texts VALUES (?, ?, ?)");
+  const store = db.prepare("INSERT OR REPLACE INTO attached_texts VALUES (?, ?, ?, ?)");
   const remove = db.prepare(`DELETE FROM attached_texts ${OF_CONVERSATION}`);
   const removeAll = db.prepare("DELETE FROM attached_texts WHERE account_id = ?");
 
+  const removeOrphans = db.prepare(
+    `DELETE FROM attached_texts AS kept WHERE changed_at < ? AND NOT EXISTS
+     (SELECT 1 FROM conversations WHERE account_id = kept.account_id AND id = kept.conversation_id)`,
+  );
+
+  conversations.onRemoved((accountId, id) => remove.run(accountId, id));
+  // A chat with history switched off never uploads its conversation, so nobody could delete its files.
+  removeOrphans.run(now() - DAY_MS);
+
   function list(accountId: string, conversationId: string): TextFile[] {
     const sealed = select.get(accountId, conversationId);
-    return sealed ? JSON.parse(encryption.decrypt(accountId, sealed)) : [];
+    return sealed ? encryption.decryptJson<TextFile[]>(accountId, sealed) : [];
   }
 
   function* listAll(accountId: string) {
@@ -52,11 +63,10 @@ export function createAttachedTexts({ db, use }: ServiceContext) {
         kept.push(file);
         room -= file.text.length;
       }
-      store.run(accountId, conversationId, encryption.encrypt(accountId, JSON.stringify(kept)));
+      store.run(accountId, conversationId, encryption.encryptJson(accountId, kept), now());
       return files.filter((file) => kept.includes(file)).length;
     },
 
-    remove: (accountId: string, conversationId: string): void => void remove.run(accountId, conversationId),
     removeAll: (accountId: string): void => void removeAll.run(accountId),
   };
 }

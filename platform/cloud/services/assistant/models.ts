@@ -17,7 +17,8 @@ export interface ModelChoice {
 /** The router's own choice among its free models. */
 const FREE_ROUTER = "openrouter/free";
 
-export const pinOf = ({ vendor, modelId }: ModelRef): string => `${vendor}:${modelId}`;
+export const pinOf = ({ vendor, modelId }: { vendor: string; modelId: string }): string =>
+  `${vendor}:${modelId}`;
 
 export const isFree = ({ vendor, modelId }: ModelRef): boolean =>
   modelId === FREE_ROUTER || modelId.endsWith(":free") || findModel(vendor, modelId)?.free === true;

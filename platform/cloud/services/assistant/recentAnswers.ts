@@ -1,5 +1,6 @@
 /** Answers of the last hour, in memory only, so that "Rewrite" can name one by its id. */
 import type { ServiceContext } from "../../context.ts";
+import { createConversations } from "../conversations/conversations.ts";
 
 const KEPT_MS = 60 * 60_000;
 const MAX_KEPT = 2_000;
@@ -11,7 +12,7 @@ interface RecentAnswer {
   readonly text: string;
 }
 
-export function createRecentAnswers({ now }: ServiceContext) {
+export function createRecentAnswers({ now, use }: ServiceContext) {
   /** The oldest first. */
   const answers = new Map<string, RecentAnswer & { until: number }>();
 
@@ -21,6 +22,11 @@ export function createRecentAnswers({ now }: ServiceContext) {
       answers.delete(id);
     }
   }
+
+  use(createConversations).onRemoved((accountId, conversationId) => {
+    for (const [id, answer] of answers)
+      if (answer.accountId === accountId && answer.conversationId === conversationId) answers.delete(id);
+  });
 
   return {
     keep(id: string, answer: RecentAnswer): void {
@@ -32,16 +38,6 @@ export function createRecentAnswers({ now }: ServiceContext) {
       sweep();
       const answer = answers.get(id);
       return answer?.accountId === accountId ? answer : undefined;
-    },
-
-    /** Those of one conversation, or all of the account. */
-    forget(accountId: string, conversationId?: string): void {
-      for (const [id, answer] of answers)
-        if (
-          answer.accountId === accountId &&
-          (conversationId ?? answer.conversationId) === answer.conversationId
-        )
-          answers.delete(id);
     },
   };
 }

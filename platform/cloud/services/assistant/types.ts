@@ -23,7 +23,7 @@ export interface TextFile {
 }
 
 export type RetrievalOptions = Optional<{
-  /** "smart" when left out; see `STRATEGIES` in steps/retrieve.ts. */
+  /** "smart" when left out; also "recent", "manual", "minimal", "aggressive" and "full". */
   strategy: string;
   pinnedSourceIds: readonly string[];
   excludedSourceIds: readonly string[];

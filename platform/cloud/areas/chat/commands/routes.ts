@@ -28,7 +28,7 @@ const stateReply = ({ model, ...state }: SharedState) => ({
 function changeIn(value: unknown): SettingsChange | undefined {
   const { vendor, model, strategy } = asRecord(value);
   const named = parsePin(cutText(model, 300)) ?? (isVendorId(vendor) ? { vendor } : undefined);
-  const chosen = model && isVendorId(vendor) ? (choiceOf(`${vendor}:${model}`) ?? named) : named;
+  const chosen = model && isVendorId(vendor) ? (parsePin(`${vendor}:${model}`) ?? named) : named;
   const mode = oneOf(strategy, CHAT_MODES, undefined);
   if (!chosen && !mode) return undefined;
   return {

@@ -1,10 +1,11 @@
 /** The three modes of the Compare page, and the chat's check of an answer against other models. */
+
+import type { ResearchBody } from "../../../../../common/api/research.ts";
 import {
   type EngineResponse,
   PIPELINE_ROLES,
-  type ResearchBody,
   type ResearchResult,
-} from "../../../../../common/api/research.ts";
+} from "../../../../../common/chat/research.ts";
 import { withCutNote } from "../../../../../core/shared/vendors/endings.ts";
 import type { VendorAnswer } from "../../../../models/call.ts";
 import type { Member, PanelAnswer } from "../../../../models/questions.ts";

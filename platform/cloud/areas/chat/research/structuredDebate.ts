@@ -1,5 +1,5 @@
 /** Holds a planned debate, has it judged, and says at each turning point why it went as it did. */
-import type { DebateAnswer, DebateResult } from "../../../../../common/api/research.ts";
+import type { DebateAnswer, DebateResult } from "../../../../../common/chat/research.ts";
 import { withCutNote } from "../../../../../core/shared/vendors/endings.ts";
 import type { VendorAnswer } from "../../../../models/call.ts";
 import { estimateCost } from "../../../../models/estimate.ts";

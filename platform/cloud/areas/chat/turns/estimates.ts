@@ -37,19 +37,20 @@ export function createEstimates({ use }: ServiceContext) {
   ];
 
   return {
-    async ofInjection(body: EstimateBody, caller: Caller): Promise<InjectionEstimate> {
+    ofInjection(body: EstimateBody, caller: Caller): InjectionEstimate {
       const turn = resolveTurn({
         ...caller,
         ...readContextOptions(body),
         purpose: "estimate",
         prompt: body.input,
       });
-      const [given, passages] = [instructions.list(turn), await retrieve.findPassages(turn)];
+      const given = instructions.list(turn);
+      const memoryTokens = countTokens([retrieve.findKnowledge(turn, { countUse: false })]);
       const tokensOf = (wanted: Instruction["kind"]) =>
         countTokens(given.filter(({ kind }) => kind === wanted));
       return {
-        total_tokens: countTokens(given) + countTokens(passages),
-        memory_tokens: countTokens(passages),
+        total_tokens: countTokens(given) + memoryTokens,
+        memory_tokens: memoryTokens,
         persona_tokens: tokensOf("persona"),
         goals_tokens: tokensOf("goals"),
         family_tokens: tokensOf("family"),

@@ -26,8 +26,12 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   ];
 
   /** A turn at the place of an answered one repeats it. Without the earlier messages its place is not known. */
-  function markRetry({ prompt_options }: TurnBody, { accountId, conversationId, turnIndex, privacyMode }: Turn) {
-    const hasPlace = turnIndex !== undefined && prompt_options.inject_context !== false;
+  function markRetry(
+    { turn_idx, prompt_options }: TurnBody,
+    { accountId, conversationId, turnIndex, privacyMode }: Turn,
+  ) {
+    const hasPlace =
+      turnIndex !== undefined && (turn_idx !== undefined || prompt_options.inject_context !== false);
     if (conversationId && hasPlace && privacyMode !== "incognito")
       calls.markRetried({ accountId, conversationId, turnIndex, model: "" });
   }
@@ -47,7 +51,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const routed = await assistant.plan(request, (stage) => events.publish(topic, stage, "stage"));
       markRetry(body, routed.turn);
       const ignored = [...routed.route.ignored, ...listUnsupported(body)];
-      const headers =
+      const headers: Record<string, string> =
         ignored.length > 0 ? { "X-DW-Mode-Warnings": `param_ignored:${ignored.join(",")}` } : {};
 
       if (!body.stream || body.confirm_token !== undefined) {
@@ -92,10 +96,9 @@ export default defineRoutes(chatApi, ({ use, log }) => {
         stream.onClose(unsubscribe);
       }),
 
-    "POST /v1/orchestrate/estimate": async ({ account, body, c }) => {
+    "POST /v1/orchestrate/estimate": ({ account, body, c }) => {
       const caller = { accountId: account.id, privacyMode: readPrivacyMode(c) };
-      if (body.include_injection !== undefined)
-        return { injected: await estimates.ofInjection(body, caller) };
+      if (body.include_injection !== undefined) return { injected: estimates.ofInjection(body, caller) };
       if (body.strategy_id !== undefined)
         return strategies.estimate(body.strategy_id, { ...caller, prompt: body.input });
       return estimates.ofDraft(body, caller);

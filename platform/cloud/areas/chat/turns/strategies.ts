@@ -1,5 +1,5 @@
 /** The requests on the turn's endpoint that conduct models themselves: the review, and a second look at an answer. */
-import type { ReviewEstimate } from "../../../../../common/api/chat.ts";
+import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "../../../../../common/chat/research.ts";
 import type { OrchestrateResult } from "../../../../../common/chat/wire.ts";
 import { costOf, estimateTokens } from "../../../../models/catalogue.ts";
 import { OUTPUT_TOKENS } from "../../../../models/estimate.ts";
@@ -11,13 +11,12 @@ import { notFound } from "../../../errors.ts";
 import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
 
-const REVIEW_STRATEGY_ID = "@driftwell/duzadoduduv";
 const REVIEWERS = { pins: REVIEW_FOCUSES.map(() => null), minMembers: 1, callsPerMember: 1 };
 const ONE_REVIEWER = { pins: [null], minMembers: 1, callsPerMember: 1 };
 const TOKENS_PER_SECOND = 50;
 
 function requireReview(strategyId: string | undefined): void {
-  if (strategyId !== REVIEW_STRATEGY_ID) throw notFound("There is no such strategy.");
+  if (strategyId !== DUZADODUDUV_STRATEGY_ID) throw notFound("There is no such strategy.");
 }
 
 const usageOf = ({ sum }: Panel) => ({

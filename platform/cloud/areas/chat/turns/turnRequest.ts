@@ -66,7 +66,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     purpose: "chat",
     prompt: body.prompt,
     messages: body.context.filter(({ content }) => content !== ""),
-    turnIndex: body.context.length,
+    turnIndex: body.turn_idx ?? body.context.length,
     mode: oneOf(body.mode, CHAT_MODES, "auto" as const),
     verifyLevel: body.verify_level,
     keys: readKeys(body.endpoints),

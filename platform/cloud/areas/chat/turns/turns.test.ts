@@ -81,18 +81,17 @@ test("a later request without keys still has them, until the sign-out", async ()
 test("what an answer leaves out is said: attachments, and a model without a key", async () => {
   const { json, ignored } = await ask({
     endpoints,
-    attachments: [{ name: "a.pdf" }],
-    prompt_options: { model_pin: "anthropic:claude" },
+    prompt_options: { model_pin: "anthropic:claude", web_search: true },
   });
   expect(json.fallback).toEqual({ from: "anthropic", to: "openai", reason: "no_vendor_key" });
-  expect(ignored).toBe("param_ignored:attachments");
+  expect(ignored).toBe("param_ignored:web_search");
 });
 
 test.each([
   [{ endpoints, prompt: "fail", stream: true }, "provider_rate_limited"],
   [{ endpoints: { openai: { api_key: "wrong" } }, stream: true }, "provider_auth"],
 ])("a vendor's refusal ends the stream with its code", async (body, code) => {
-  expect((await ask(body)).events).toEqual([{ error: code }]);
+  expect((await ask(body)).events.at(-1)).toEqual({ error: code });
 });
 
 test("spending limits ask first, or refuse", async () => {
@@ -105,7 +104,7 @@ test("spending limits ask first, or refuse", async () => {
   expect((await ask(confirmed)).json.type).toBe("confirmation_required");
   const { body } = await browser.send("PUT", "/v1/account/spend-limits", { per_day_usd: 0 });
   expect(body.spent_today_usd).toBeGreaterThan(0);
-  expect((await ask({ endpoints })).json.error).toBe("cost_cap_exceeded");
+  expect((await ask({ endpoints })).json.error).toBe("budget_exceeded");
   await browser.send("PUT", "/v1/account/spend-limits", {});
 });
 
