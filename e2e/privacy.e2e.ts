@@ -227,11 +227,12 @@ async function addSalaryNote() {
 async function makeProjectWithPin() {
   await page.evaluate("location.hash = '/projects'");
   await button(page, "New project").click();
-  await page.getByLabel("Project name").fill("Harbour");
-  await page.getByLabel("Instructions").fill(MARKS.brief);
+  await page.getByPlaceholder("Payments migration").fill("Harbour");
+  await page.getByLabel("Instructions", { exact: true }).fill(MARKS.brief);
   await button(page, "Create project").click();
+  await expect(page.getByRole("heading", { name: "Harbour" })).toBeVisible();
   await button(page, "Make active").click();
-  await expect(page.getByText("Active everywhere")).toBeVisible();
+  await expect(page.getByRole("banner")).toContainText("Harbour");
   await page.getByRole("button", { name: /Which boiler.*Available/ }).click();
   await expect(page.getByRole("button", { name: /Which boiler.*Included/ })).toBeVisible();
 }
