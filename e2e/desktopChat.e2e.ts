@@ -111,4 +111,5 @@ test("there is room to read: answers, conversations and the model library", asyn
   await page.getByRole("region", { name: "Conversations" }).getByRole("button").first().click();
   const conversation = page.getByRole("region", { name: "Conversation", exact: true });
   await expect.poll(() => heightOf(conversation)).toBeGreaterThan(300);
+  await expect(conversation.getByRole("article").first()).toBeInViewport();
 });

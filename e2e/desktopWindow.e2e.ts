@@ -89,6 +89,15 @@ test("a control keeps the focus when it was disabled for a moment or now stands 
   await expect(page.getByRole("button", { name: "Hide trace panel" })).toBeFocused();
 });
 
+test("the focus follows the recovery phrase in the settings", async ({ page }) => {
+  await openWindow(page, "#/vaults");
+  const block = page.getByRole("group", { name: "Recovery phrase" }).first();
+  await block.getByRole("button").click();
+  await expect(block.getByRole("heading", { name: "Your recovery phrase" })).toBeFocused();
+  await block.getByRole("button", { name: "Close" }).click();
+  await expect(block.getByRole("heading", { name: "Recovery phrase", exact: true })).toBeFocused();
+});
+
 test("the settings take the focus and give it back, and each section opens at its top", async ({ page }) => {
   await openWindow(page, "#/chat");
   await page.getByLabel("Message Corvane").focus();

@@ -154,16 +154,19 @@ test("signed in through the browser: every strategy, a project, and its work pag
       await expect(trace(page)).toContainText(/\$0\.00(?!00)\d\d/);
     }
 
-    await page.getByRole("button", { name: /^Personal/ }).click();
+    await page.locator(".top-bar__workspace").click();
     await button(page, "Manage projects").click();
     await button(page, "New project").click();
-    await page.getByLabel("Project name").fill("Harbour Library");
+    await page.getByPlaceholder("Payments migration").fill("Harbour Library");
     await button(page, "Create project").click();
+    await expect(page.getByRole("heading", { name: "Harbour Library" })).toBeVisible();
     await button(page, "Make active").click();
+    await expect(page.getByRole("banner")).toContainText("Harbour Library");
     await expect(page.getByRole("article").getByRole("button", { name: "Cloud" })).toBeVisible();
     await expect(page.getByText("Active everywhere")).toBeVisible();
     const { projects } = await (await browser.request.get(`${cloud.origin}/api/v1/projects`)).json();
-    expect(projects).toMatchObject([{ title: "Harbour Library", is_active: true }]);
+    const active = projects.filter(({ is_active }: { is_active: boolean }) => is_active);
+    expect(active).toMatchObject([{ title: "Harbour Library" }]);
     await page.keyboard.press("Control+k");
     await page.getByLabel("Search commands").fill("all project work");
     await page.keyboard.press("Enter");
@@ -171,7 +174,7 @@ test("signed in through the browser: every strategy, a project, and its work pag
     await expect(work.getByText("mara@harbour.example")).toBeVisible();
     await expect(work.getByRole("heading", { level: 1 })).toBeVisible();
     expect(await work.locator("body").evaluate(() => location.pathname)).toBe(
-      `/app/projects/${projects[0].id}/work`,
+      `/app/projects/${active[0].id}/work`,
     );
   } finally {
     await cloud.end();

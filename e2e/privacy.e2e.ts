@@ -233,8 +233,8 @@ async function makeProjectWithPin() {
   await expect(page.getByRole("heading", { name: "Harbour" })).toBeVisible();
   await button(page, "Make active").click();
   await expect(page.getByRole("banner")).toContainText("Harbour");
-  await page.getByRole("button", { name: /Which boiler.*Available/ }).click();
-  await expect(page.getByRole("button", { name: /Which boiler.*Included/ })).toBeVisible();
+  await page.getByRole("button", { name: /boiler.*Available/ }).click();
+  await expect(page.getByRole("button", { name: /boiler.*Included/ })).toBeVisible();
 }
 
 test("every chat mode under every privacy control", async () => {
@@ -290,6 +290,12 @@ test("with local only, projects stay here and neither the service nor another de
   await expect(page.getByText("Nothing leaves this computer.")).toBeVisible();
   await page.evaluate(`fetch("http://127.0.0.1:${line.port}/api/v1/projects").catch(() => {})`);
   expect(line.takeSent()).toBe("");
+
+  await page.getByRole("switch", { name: "Local only" }).click();
+  await expect(page.getByText("This device updated.")).toBeVisible();
+  expect(await call("sync.requestPairing").catch(String)).not.toEqual(expect.stringContaining("local only"));
+  expect(await call("projects.create", { title: "Shared" })).toMatchObject({ synced: true });
+  expect(line.takeSent()).toContain("Shared");
 });
 
 test("the status bar's capture switch decides what a developer tool's hook keeps", async () => {
@@ -330,7 +336,7 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await expect(page.getByRole("log")).toContainText(/1,100 tokens\$0\.00(?!00)\d\d/);
     await expect(page.getByRole("log")).toContainText("not the earlier messages");
     await openSettings("Usage");
-    await expect(page.getByRole("row", { name: /^OpenAI 1 calls/ })).toBeVisible();
+    await expect(page.getByRole("row", { name: /^OpenAI 1 calls <\$0\.01/ })).toBeVisible();
     await button(page, "Back").click();
   });
 

@@ -2,7 +2,8 @@
 
 export const count = (value: number | undefined): string => (value ?? 0).toLocaleString();
 
-export const money = (dollars: number | undefined): string => `$${(dollars ?? 0).toFixed(2)}`;
+export const money = (dollars = 0): string =>
+  dollars > 0 && dollars < 0.005 ? "<$0.01" : `$${dollars.toFixed(2)}`;
 
 /** Date and time of day. */
 export const moment = (time: string | number): string => new Date(time).toLocaleString();

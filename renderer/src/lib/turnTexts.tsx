@@ -39,7 +39,7 @@ export function AnswerText({ text }: { text: string }) {
         <Markdown text={text} />
       ) : (
         Array.from(text.split(/\n{2,}/).entries(), ([place, paragraph]) => (
-          <p key={place} className="prose__plain">
+          <p key={place} className="prose__plain" dir="auto">
             {paragraph}
           </p>
         ))

@@ -52,6 +52,10 @@ export const HISTORY_FACTS: PlaneFacts = {
     "Private chats lie in the encrypted vault. Smart, captured and imported ones lie unencrypted in a folder that only you can open.",
 };
 
+export const SHARE_FACTS: PlaneFacts = {
+  whereStored: "The files stay where they are. They travel encrypted, and paired devices keep plain copies.",
+};
+
 export const OWN_PROJECT_FACTS: PlaneFacts = {
   whereStored: "On this computer, unencrypted in a folder that only you can open.",
   whoHoldsKeys: "Your user account on this computer.",

@@ -7,6 +7,7 @@ import { sharesBridge } from "../../lib/bridge/index.ts";
 import { moment, sizeInWords } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { SHARE_FACTS } from "../../planes/planes.ts";
 import { type Member, memberAccessText, OWN_DEVICES, type ShareDetails, syncText } from "./shareTexts.ts";
 
 const POLL_MS = 10_000;
@@ -81,7 +82,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
     <aside className="share-detail" aria-label={`Share ${share.name}`}>
       <header>
         <h3 className="named">{share.name}</h3>
-        <DesktopPlaneBadge plane={share.planeBadge} />
+        <DesktopPlaneBadge plane={share.planeBadge} facts={SHARE_FACTS} />
         <Button variant="quiet" small onClick={onClosed}>
           Close
         </Button>

@@ -1,9 +1,11 @@
 /** What this computer shares with other people's devices, or keeps in step with the user's own. */
+
 import { Share2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { AlertLine, Button, PaneEmptyState, SvgIcon, useLoad } from "../../../../ui/index.ts";
 import { type Result, sharesBridge } from "../../lib/bridge/index.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
+import { SHARE_FACTS } from "../../planes/planes.ts";
 import { ReadyBadge } from "./IndexedPaths.tsx";
 import { NewShareForm } from "./NewShareForm.tsx";
 import { ShareDetail } from "./ShareDetail.tsx";
@@ -121,7 +123,7 @@ function ShareRow({ share, selected, onPick }: { share: Share; selected: boolean
         <small>{audience(share)}</small>
       </button>
       {share.askable && <ReadyBadge />}
-      <DesktopPlaneBadge plane={share.planeBadge} />
+      <DesktopPlaneBadge plane={share.planeBadge} facts={SHARE_FACTS} />
     </li>
   );
 }

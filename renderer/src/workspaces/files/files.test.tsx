@@ -128,3 +128,9 @@ test("progress moves a known transfer on and begins an unknown one", () => {
   });
   expect(others).toEqual([known]);
 });
+
+test("the form says that a handle reaches nobody", async () => {
+  const { user } = open();
+  await user.click(await screen.findByRole("button", { name: "New share" }));
+  expect(screen.getByText(/^Sharing with a handle is not possible yet/)).toBeTruthy();
+});

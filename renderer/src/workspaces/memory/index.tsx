@@ -1,7 +1,7 @@
 /** What Corvane remembers: the conversation history of this computer, to search, read, bring in and take out. */
 
 import { Circle, X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import {
   AlertLine,
   Chip,
@@ -47,6 +47,14 @@ export default function MemoryWorkspace() {
   const history = useHistory(filters, setError);
   const { rows, total, listState, detail, detailState, select, reload } = history;
   const filter = (changes: Partial<HistoryFilters>) => setFilters((before) => ({ ...before, ...changes }));
+
+  // In a narrow window the conversation stands below the list.
+  const reader = useRef<HTMLElement>(null);
+  const [pickedId, setPickedId] = useState<string>();
+  const isPickedOpen = pickedId !== undefined && detail?.id === pickedId;
+  useEffect(() => {
+    if (isPickedOpen) reader.current?.scrollIntoView?.({ block: "nearest" });
+  }, [isPickedOpen]);
 
   const startOver = () => {
     select(null);
@@ -157,11 +165,14 @@ export default function MemoryWorkspace() {
               line={row.excerpt || `${row.messageCount} messages`}
               note={`${row.tool} · ${sourceLabel(row.source)}`}
               current={row.id === history.selectedId}
-              onPick={() => select(row.id)}
+              onPick={() => {
+                select(row.id);
+                setPickedId(row.id);
+              }}
             />
           ))}
         </section>
-        <section className="memory-detail" aria-label="Conversation">
+        <section ref={reader} className="memory-detail" aria-label="Conversation">
           {detail && <ConversationPage conversation={detail} onRemove={() => void remove(detail)} />}
           {detailState === "idle" && (
             <PaneEmptyState icon={<SvgIcon of={Circle} />} text="Select a conversation." />
