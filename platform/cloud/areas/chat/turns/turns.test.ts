@@ -1,158 +1,206 @@
-/** AI turns, what they cost, and what is shared of them. */
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { startTestVendors, TEST_KEY } from "../../../../../core/shared/vendors/testing/testVendors.ts";
-import { register, startTestCloud, type TestCloud, WEB } from "../../../testing/testCloud.ts";
+/** A turn from its request to its last event: modes, keys, failures, Stop and limits. */
+import { describe, expect, test, vi } from "vitest";
+import { CUT_NOTES } from "../../../../../core/shared/vendors/endings.ts";
+import { TEST_KEY } from "../../../../../core/shared/vendors/testing/testVendors.ts";
+import { eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
-let vendors: Awaited<ReturnType<typeof startTestVendors>>;
-let cloud: TestCloud;
-let browser: Awaited<ReturnType<typeof register>>;
+const scene = setUpChatScene();
+const STEPS = ["classify", "policy_pre", "retrieve", "route", "generate", "policy_post", "save"];
+const textOf = (events: { text?: string }[]) => events.map(({ text = "" }) => text).join("");
 
-beforeAll(async () => {
-  vendors = await startTestVendors(({ turns }) =>
-    turns.at(-1)?.content === "fail" ? { status: 429 } : "It is a harbour.",
+test("an answer is streamed with its steps, its details restored, and its cost", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
+  const trace = await user.open("/v1/orchestrate/trace/s1");
+  scene.vendors.answerNext({ text: ["[PERSON_001] is at [EMAIL_", "ADDRESS_1]", "."] });
+  const prompt_options = { model_pin: "openai:gpt-4o-mini" };
+  const events = eventsOf(
+    await user.ask({ prompt: "Is [PERSON_001] at ada@example.org?", stream: true, prompt_options }),
   );
-  cloud = startTestCloud({ vendorOrigins: vendors.origins });
-  browser = await register(cloud, "a@example.org");
-});
-afterAll(async () => {
-  await cloud.close();
-  await vendors.stop();
-});
 
-const endpoints = { openai: { api_key: TEST_KEY } };
-const ask = async (body: object) => {
-  const {
-    text,
-    body: json,
-    headers,
-  } = await browser.post("/v1/orchestrate", {
-    prompt: "What?",
-    mode: "single",
-    ...body,
-  });
-  const events = [...text.matchAll(/^data: (.*)$/gm)].map(([, data = ""]) => JSON.parse(data));
-  return { json, events, ignored: headers.get("x-dw-mode-warnings") };
-};
+  expect(textOf(events)).toBe("[PERSON_001] is at ada@example.org.");
+  expect(events[events.findIndex(({ text }) => text) + 1].event).toBe("context_meta");
+  const stages = events.filter(({ event }) => event === "stage");
+  expect(stages.map(({ stage }) => stage)).toEqual(STEPS.flatMap((step) => [step, step]));
+  expect(eventsOf({ text: await trace.text() })).toEqual([...stages, { event: "close" }]);
 
-test("a question is streamed from the vendor whose key came with it", async () => {
-  const trace = cloud.request(`${WEB}/v1/orchestrate/trace/s1`, {
-    headers: { cookie: `corvane_session=${browser.cookies.get("corvane_session")}` },
-  });
-  const context = [
-    { role: "user", content: "Look at this." },
-    { role: "assistant", content: "Yes." },
-  ];
-  const pin = { model_pin: "openai:gpt-4o-mini", system_prompt: "Be brief." };
-  const { events } = await ask({ endpoints, stream: true, session_id: "s1", context, prompt_options: pin });
-  expect(
-    events
-      .slice(0, -1)
-      .map(({ text }) => text)
-      .join(""),
-  ).toBe("It is a harbour.");
-  expect(events.length).toBeGreaterThan(3);
-  expect(events.at(-1)).toMatchObject({
-    done: true,
-    vendor: "openai",
-    model: "openai:gpt-4o-mini",
-    usage: { input_tokens: 1_000, output_tokens: 100, total_tokens: 1_100 },
-  });
-  expect(events.at(-1)).not.toHaveProperty("text");
-  expect(vendors.questions.at(-1)).toMatchObject({
-    system: "Be brief.",
-    turns: [...context, { content: "What?" }],
-  });
-  const stages = await (await trace).text();
-  expect(stages).toMatch(
-    /^:\n\nevent: stage\ndata: .*"running".*\n\nevent: stage\ndata: .*"done".*\n\nevent: close\n/s,
-  );
-});
-
-test("a later request without keys still has them, until the sign-out", async () => {
-  await ask({ endpoints });
-  expect((await ask({})).json.vendor).toBe("openai");
-  const again = cloud.browser();
-  await again.post("/v1/auth/login", browser);
-  await again.post("/v1/auth/logout");
-  const { json } = await ask({});
-  expect(json.error).toBe("byok_key_missing");
-});
-
-test("what an answer leaves out is said: attachments, and a model without a key", async () => {
-  const { json, ignored } = await ask({
-    endpoints,
-    prompt_options: { model_pin: "anthropic:claude", web_search: true },
-  });
-  expect(json.fallback).toEqual({ from: "anthropic", to: "openai", reason: "no_vendor_key" });
-  expect(ignored).toBe("param_ignored:web_search");
+  const usage = { input_tokens: 1_000, output_tokens: 100, cost_usd: expect.closeTo(0.00021, 8) };
+  expect(events.at(-1)).toMatchObject({ done: true, model: "openai:gpt-4o-mini", usage });
+  expect(events.at(-1)).not.toHaveProperty("answer");
+  expect(user.listCalls()).toMatchObject([
+    { ...usage, purpose: "chat", conversation_id: "s1", key_source: "own" },
+  ]);
+  const { body: stored } = await user.get("/v1/sync/conversation/s1/trace");
+  expect(stored).toMatchObject({ model: "openai:gpt-4o-mini", tokens_in: 1_000 });
 });
 
 test.each([
-  [{ endpoints, prompt: "fail", stream: true }, "provider_rate_limited"],
-  [{ endpoints: { openai: { api_key: "wrong" } }, stream: true }, "provider_auth"],
-])("a vendor's refusal ends the stream with its code", async (body, code) => {
-  expect((await ask(body)).events.at(-1)).toEqual({ error: code });
+  ["council", 4, 3, { council_responses: [{}, {}, {}] }],
+  ["drift", 3, 2, { stages: { draft: "1", critique: "2", refined: "3" } }],
+  ["ensemble", 3, 2, { stages: { refined: "3" } }],
+  ["compare", 3, 3, {}],
+  ["debate", 4, 3, { council_responses: [{ content: "1" }, { content: "2" }, { content: "3" }] }],
+  ["pipeline", 3, 3, {}],
+])(
+  "with one key, %s makes %i calls to %i models and adds up their cost",
+  async (mode, calls, models, details) => {
+    const user = await scene.newUser();
+    scene.vendors.answerNext("1", "2", "3", "4");
+    const events = eventsOf(await user.ask({ mode, stream: true }));
+    expect(new Set(scene.vendors.questions.map(({ model }) => model)).size).toBe(models);
+    expect(events.find(({ event }) => event === "cost.estimated").orchestration_mult).toBe(calls);
+    expect(user.listCalls()).toHaveLength(calls);
+    const cost_usd = expect.closeTo(
+      user.listCalls().reduce((sum, call) => sum + Number(call.cost_usd), 0),
+      8,
+    );
+    expect(events.at(-1)).toMatchObject({
+      mode,
+      usage: { input_tokens: calls * 1_000, cost_usd },
+      ...details,
+    });
+  },
+);
+
+test.each([
+  ["[[length]]", { done: true, interrupted: CUT_NOTES.length }],
+  ["[[filtered]]", { done: true, interrupted: CUT_NOTES.filtered }],
+  ["[[break]]", { error: "OpenAI broke off its answer." }],
+  ["[[refuse 429]]", { error: "provider_rate_limited" }],
+  ["[[refuse 401]]", { error: "provider_auth" }],
+  ["[[refuse 400]]", { error: "OpenAI refused the question: The test vendor says no." }],
+])("a stream says how it ended: %s", async (prompt, last) => {
+  const user = await scene.newUser();
+  expect(eventsOf(await user.ask({ prompt, stream: true })).at(-1)).toMatchObject(last);
+  expect(user.listCalls()).toMatchObject([{ status: "error" in last ? "error" : "ok" }]);
 });
 
-test("spending limits ask first, or refuse", async () => {
-  const limits = { per_message_usd: 0.000001, on_limit: "ask" };
-  await browser.send("PUT", "/v1/account/spend-limits", limits);
-  const { json } = await ask({ endpoints, stream: true });
-  expect(json).toMatchObject({ type: "confirmation_required", estimated_cost_cents: expect.any(Number) });
-  const confirmed = { endpoints, stream: true, confirm_token: json.confirm_token };
-  expect((await ask(confirmed)).json.answer).toBe("It is a harbour.");
-  expect((await ask(confirmed)).json.type).toBe("confirmation_required");
-  const { body } = await browser.send("PUT", "/v1/account/spend-limits", { per_day_usd: 0 });
-  expect(body.spent_today_usd).toBeGreaterThan(0);
-  expect((await ask({ endpoints })).json.error).toBe("budget_exceeded");
-  await browser.send("PUT", "/v1/account/spend-limits", {});
-});
-
-test("a sentence changes the shared settings after a confirmation; a model reads what is harder", async () => {
-  const resolve = async (body: object) => (await browser.post("/v1/commands/resolve", body)).body;
-  const { request } = await resolve({ prompt: "use gpt-4o-mini from OpenAI" });
-  const command = { protocolVersion: 1, confirmed: true, surface: "web", ...request };
-  const { body } = await browser.post("/v1/commands/execute", command);
-  expect(body.state).toMatchObject({ vendor: "openai", model: "openai:gpt-4o-mini", revision: 1 });
-  expect((await browser.get("/v1/commands/state")).body.state).toEqual(body.state);
-
-  const prompt = "something cleverer, please";
-  expect((await resolve({ prompt })).model_request.purpose).toBe("command_resolution");
-  expect(await resolve({ prompt, provider_output: '{"strategy": "council"}' })).toMatchObject({
-    status: "confirmation_required",
-    request: { args: { strategy: "council" } },
+test("another vendor steps in for an unpinned turn, and never for a pinned one", async () => {
+  const user = await scene.newUser();
+  const endpoints = keysFor("openai", "google");
+  scene.vendors.answerNext({ status: 429 }, "Geese.", { status: 429 });
+  expect((await user.ask({ endpoints })).body).toMatchObject({
+    answer: "Geese.",
+    rate_limit_fallback: { original_vendor: "openai", fallback_vendor: "google" },
   });
-  expect(await resolve({ prompt, provider_output: "Hello." })).toMatchObject({ answer: "Hello." });
-  const unknown = await browser.post("/v1/commands/execute", { ...command, args: { vendor: "nobody" } });
-  expect(unknown.status).toBe(400);
+  const pinned = await user.ask({ endpoints, prompt_options: { model_pin: "openai:gpt-4o" } });
+  expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
 });
 
-test("a shared answer loses personal details, and a private one is only shared on purpose", async () => {
-  const receipt = {
-    mode: "council",
-    privacy_mode: "private",
-    prompt: "Write to jane@example.org",
-    synthesized_answer: "Dear jane@example.org",
-    council_responses: [{ vendor: "openai", content: "jane@example.org" }],
-  };
-  expect((await browser.post("/v1/shares/receipt", receipt)).status).toBe(409);
-  const { share_id } = (await browser.post("/v1/shares/receipt", { ...receipt, confirm_public_share: true }))
-    .body;
-  const { body, text } = await cloud.browser().get(`/v1/shares/receipt/${share_id}`);
-  expect(body).toMatchObject({ mode: "council", attribution_url: WEB });
-  expect(text).not.toContain("jane@");
+test("Stop ends the vendor's request, and what was written so far is booked", async () => {
+  const user = await scene.newUser();
+  const { body } = await user.open("/v1/orchestrate", { prompt: "[[stall]]", stream: true });
+  // Leaving the loop cancels the stream.
+  for await (const chunk of body ?? []) if (Buffer.from(chunk).includes('"text"')) break;
+  expect(await scene.lastQuestion().outcome).toBe("aborted");
+  await vi.waitFor(() => expect(user.listCalls()).toMatchObject([{ status: "error" }]));
+  expect(user.listCalls()[0]?.cost_usd).toBeGreaterThan(0);
 });
 
-test("vendor keys are only stored encrypted", async () => {
-  const store = (key_blob: string) => browser.post("/v1/byok/openai", { key_blob, label: "OpenAI" });
-  expect((await store("sk-in-clear")).status).toBe(400);
-  expect((await store('{"iv":"00ff","ciphertext":"0a0b"}')).status).toBe(200);
-  expect((await browser.get("/v1/byok")).body.vendors).toHaveLength(1);
-  expect((await browser.get("/v1/byok/google")).body).toEqual({});
-  expect((await browser.post("/v1/byok/validate", { vendor: "openai", key: TEST_KEY })).body.valid).toBe(
-    true,
+test.each([
+  ["/v1/orchestrate", { mode: "council" }],
+  ["/v1/research", { mode: "pipeline" }],
+])("a client that leaves %s ends the run", async (path, body) => {
+  const user = await scene.newUser();
+  await user.ask();
+  const [leaving, asked] = [new AbortController(), scene.vendors.nextQuestion()];
+  const reply = user.open(path, { ...body, prompt: "[[silent]]" }, leaving.signal);
+  const question = await asked;
+  leaving.abort();
+  expect(await question.outcome).toBe("aborted");
+  expect((await reply).status).toBe(408);
+});
+
+test("keys are remembered for half an hour, until they are removed or the user signs out", async () => {
+  const user = await scene.newUser();
+  const askWithoutKeys = async () => (await user.ask({ endpoints: undefined })).body.error;
+  const endings = [
+    () => user.ask({ endpoints: {} }),
+    async () => {
+      const other = scene.cloud.browser();
+      await other.post("/v1/auth/login", { email: user.email, authKeyHex: user.authKeyHex });
+      await other.post("/v1/auth/logout");
+    },
+  ];
+  for (const end of endings) {
+    await user.ask();
+    expect(await askWithoutKeys()).toBeUndefined();
+    await end();
+    expect(await askWithoutKeys()).toBe("byok_key_missing");
+  }
+  await user.ask();
+  expect((await (await scene.newUser()).ask({ endpoints: undefined })).body.error).toBe("byok_key_missing");
+  scene.cloud.clock.now += 31 * 60_000;
+  await user.post("/v1/auth/refresh");
+  expect(await askWithoutKeys()).toBe("byok_key_missing");
+});
+
+describe("with the operator's shared key", () => {
+  const shared = setUpChatScene({ CORVANE_VENDOR_KEY_MISTRAL: `${TEST_KEY}-shared` });
+
+  test("it answers for who has no key, within its vendor's models", async () => {
+    const user = await shared.newUser();
+    const { keyless_allowed_models: allowed } = (await user.get("/v1/models")).body;
+    expect((await user.ask({ endpoints: {} })).body.model).toBe(allowed[0]);
+    expect(shared.lastQuestion().key).toBe(`${TEST_KEY}-shared`);
+    const refused = await user.ask({ endpoints: {}, prompt_options: { model_pin: "openai:gpt-4o" } });
+    expect(refused.body).toMatchObject({ error: "keyless_model_not_allowed", allowed_models: allowed });
+    expect((await user.ask({ endpoints: {}, prompt: "[[refuse 401]]" })).body.error).toBe(
+      "managed_mode_unavailable",
+    );
+
+    await user.ask({ endpoints: keysFor("mistral") });
+    expect(shared.lastQuestion().key).toBe(TEST_KEY);
+    expect(user.listCalls().map((call) => call.key_source)).toEqual(["shared", "shared", "own"]);
+  });
+});
+
+test("a confirmation holds once, and only for the request that asked for it", async () => {
+  const user = await scene.newUser();
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "ask" });
+  const { body: asked } = await user.ask({ stream: true });
+  expect(asked).toMatchObject({ type: "confirmation_required", estimated_cost_cents: expect.any(Number) });
+  const confirmed = { stream: true, confirm_token: asked.confirm_token };
+  expect((await user.ask({ ...confirmed, mode: "council" })).body.type).toBe("confirmation_required");
+  expect(scene.vendors.questions).toEqual([]);
+  expect((await user.ask(confirmed)).body.answer).toContain("sample answer");
+  expect((await user.ask(confirmed)).body.type).toBe("confirmation_required");
+});
+
+test("turns that come at once cannot pass a limit together", async () => {
+  const user = await scene.newUser();
+  // Each is expected to cost a little over one cent.
+  await user.put("/v1/account/spend-limits", { per_day_usd: 0.025 });
+  const turn = { prompt: "[[silent]]", stream: true, prompt_options: { model_pin: "openai:gpt-4o" } };
+  const replies = await Promise.all(Array.from({ length: 20 }, () => user.open("/v1/orchestrate", turn)));
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(2);
+  await Promise.all(replies.map(({ body }) => body?.cancel()));
+});
+
+test.each([
+  [{ stream: false }, "whiteboard", "[EMAIL_ADDRESS_1]"],
+  [{ purpose: "command_resolution" }, "command", "ada@example.org"],
+])("a bare question gets no saved context: %o", async (body, purpose, sent) => {
+  const user = await scene.newUser();
+  await user.post("/v1/account/preferences", { system_prompt: "I keep geese." });
+  await user.ask();
+  scene.vendors.answerNext("Done.");
+  const reply = await user.post("/v1/orchestrate", { prompt: "ada@example.org", ...body });
+  expect(reply.body).toMatchObject({ answer: "Done.", content: "Done." });
+  expect(scene.lastQuestion()).toMatchObject({ system: "", turns: [{ content: sent }] });
+  expect(user.listCalls().at(-1)).toMatchObject({ purpose });
+});
+
+test("a second look checks the answer that is shown, and writes no new one", async () => {
+  const user = await scene.newUser();
+  await user.ask();
+  scene.vendors.answerNext(
+    '{"verdict": "low", "score": 20, "claims": [{"text": "Geese bark.", "status": "contradicted"}]}',
   );
-  expect((await browser.post("/v1/byok/validate", { vendor: "openai", key: "wrong" })).body.valid).toBe(
-    false,
-  );
+  const again = { prompt: "Do geese bark?", answer: "Geese bark.", mode: "single", verify_level: "full" };
+  expect((await user.post("/v1/orchestrate", again)).body.verification).toMatchObject({
+    verdict: "low",
+    claims: [{ status: "contradicted" }],
+  });
+  expect(scene.vendors.questions.slice(1)).toMatchObject([{ raw: expect.stringContaining("Geese bark.") }]);
 });

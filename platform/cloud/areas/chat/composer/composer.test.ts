@@ -1,0 +1,65 @@
+import { expect, test } from "vitest";
+import { keysFor, setUpChatScene } from "../testing/chatScene.ts";
+import { findViolations } from "./preservation.ts";
+
+const scene = setUpChatScene();
+const endpoints = keysFor("openai");
+
+test("the preview shows the very prompt that the vendor then gets", async () => {
+  const user = await scene.newUser();
+  const prompt = "🪿 Dear Ada, write to ada@example.org";
+  const preview = async () => (await user.post("/v1/pseudonymize/preview-prompt", { prompt })).body;
+  expect(await preview()).toEqual({ mode: "off", redacted_prompt: prompt, spans: [] });
+
+  await user.post("/v1/account/preferences", { pseudonymizer_mode: "strict" });
+  const { spans, redacted_prompt } = await preview();
+  expect(spans).toMatchObject([{ start: 8, end: 11, token: "[NAME_1]" }, { pattern_id: "email_address" }]);
+  await user.ask({ prompt });
+  expect(scene.lastQuestion().turns).toEqual([{ role: "user", content: redacted_prompt }]);
+});
+
+test.each([
+  ["full", "Where does [PERSON_001] keep the 12 geese?", true],
+  ["full", "Where does Ada keep the 12 geese?", false],
+  ["full", "Where does [PERSON_001] keep the geese?", false],
+  ["full", { status: 503 }, false],
+  ["light", "Where does [PERSON_001] keep the 12 geese?", false],
+])(
+  "a prompt is rephrased only on request, and only when nothing is lost: %s, %j",
+  async (rephrase_mode, answer, isUsed) => {
+    const user = await scene.newUser();
+    scene.vendors.answerNext(answer);
+    const { body } = await user.post("/v1/primary/prepare", {
+      prompt: "[PERSON_001] 12 geese where",
+      rephrase_mode,
+      endpoints,
+    });
+    expect(body).toEqual(isUsed ? { degraded: false, reformulated_prompt: answer } : { degraded: true });
+  },
+);
+
+test("Refine asks a model, says what the rewrite lost, and is off in private mode", async () => {
+  const user = await scene.newUser();
+  const asked = { text: "do not count 12 geese", operation: "rephrase", sub_option: "formal", endpoints };
+  scene.vendors.answerNext("Kindly count 12 geese.", { text: "Kindly", ending: "length" });
+  expect((await user.post("/v1/prompt/enhance", asked)).body).toMatchObject({
+    rewrite: "Kindly count 12 geese.",
+    preservation: { passed: false, violations: [{ type: "negations" }] },
+    cost_estimate_usd: user.listCalls()[0]?.cost_usd,
+  });
+  expect(scene.lastQuestion().system).toContain("formal");
+  expect((await user.post("/v1/prompt/enhance", asked)).body.error).toBe("answer_cut");
+  expect((await user.post("/v1/prompt/enhance", { ...asked, privacy_mode: "private" })).status).toBe(403);
+  expect(scene.vendors.questions).toHaveLength(2);
+});
+
+test.each([
+  ["Fix `a.b()` please", "Fix the call", ["code"]],
+  ["Read src/farm/geese.ts.", "Read the file.", ["paths"]],
+  ["See https://a.test/x.", "See the link.", ["urls"]],
+  ['Say "honk twice" in JSON', "Say honk", ["quotes", "format"]],
+  ["Сколько гусей?", "How many geese?", ["language"]],
+  ["don't read /etc/hosts and/or 3 files", "Never read /etc/hosts or 3 files.", []],
+])("what a rewrite of %s has lost", (original, rewrite, lost) => {
+  expect(findViolations(original, rewrite)).toEqual(lost);
+});

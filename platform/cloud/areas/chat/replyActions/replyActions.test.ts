@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import { setUpChatScene } from "../testing/chatScene.ts";
+
+const scene = setUpChatScene();
+
+test("an answer can be rewritten by its owner, and a private one is not kept for that", async () => {
+  const [user, stranger] = [await scene.newUser(), await scene.newUser()];
+  scene.vendors.answerNext("Twelve grey geese.", "Geese.");
+  const asked = {
+    message_id: (await user.ask()).body.message_id,
+    instruction: "custom",
+    custom_text: "One word.",
+  };
+  const { body: estimate } = await user.post("/v1/chat/reformat/estimate", asked);
+  expect((await user.post("/v1/chat/reformat", asked)).body).toEqual({ rewritten: "Geese." });
+  expect(scene.lastQuestion()).toMatchObject({
+    model: estimate.model,
+    system: expect.stringContaining("One word."),
+    turns: [{ content: "Twelve grey geese." }],
+  });
+  expect((await stranger.post("/v1/chat/reformat", asked)).status).toBe(404);
+  expect((await user.ask({}, { "X-DW-Privacy-Mode": "private" })).body).not.toHaveProperty("message_id");
+});
+
+test("ratings, copies and retries land on the call that wrote the answer", async () => {
+  const [user, stranger] = [await scene.newUser(), await scene.newUser()];
+  await user.ask();
+  await user.ask({ turn_idx: 2 });
+  await user.ask({ turn_idx: 2, verify_level: "full" });
+  const answer = { session_id: "s1", turn_idx: 2 };
+  await user.post("/v1/telemetry/feedback", { ...answer, turn_idx: 0, signal: "copied" });
+  await user.post("/v1/telemetry/feedback", { ...answer, signal: "thumbs_down" });
+  await user.post("/v1/metering/rate", {
+    ...answer,
+    rating: 5,
+    model_task_key: "openai:gpt-6.1-sol:general",
+  });
+  await stranger.post("/v1/metering/rate", { ...answer, rating: 1 });
+  expect(user.listCalls()).toMatchObject([
+    { copied: 1, retried: 0, rating: null },
+    { retried: 1, rating: null },
+    { retried: 0, rating: 5 },
+    { role: "verifier", rating: null },
+  ]);
+});
+
+test("hints fit the answer, and one that is run gives a draft", async () => {
+  const user = await scene.newUser();
+  const exchange = { last_assistant_response: "```js\nhonk();\n```", last_user_message: "Honk." };
+  const { hints } = (await user.post("/v1/hints/match", exchange)).body;
+  expect(hints[0]).toMatchObject({ chip_text: "Write tests for this" });
+  const { body } = await user.post("/v1/hints/run", { ...exchange, hint_id: hints[0].id });
+  expect(body).toEqual({ ok: true, followup_prompt: expect.stringContaining("Write tests") });
+});

@@ -1,0 +1,312 @@
+/** Everything that a user can set, set through the API and looked at where it counts: in the vendor's request. */
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createCalls } from "../../../services/calls.ts";
+import { remember } from "../../memory/testing/memories.ts";
+import { attachment, type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
+
+const scene = setUpChatScene();
+
+interface Row {
+  /** Sets it. An object that it returns is added to the turn's body. */
+  readonly set?: (user: ChatUser) => Promise<unknown>;
+  readonly turn?: object;
+  readonly headers?: Record<string, string>;
+  /** Texts that the vendor's request holds, and texts that it must not hold. */
+  readonly sent?: readonly string[];
+  readonly kept?: readonly string[];
+  readonly question?: object;
+  readonly reply?: object;
+  readonly ignored?: string;
+  /** The turn is refused with this code, before any vendor is asked. */
+  readonly refused?: string;
+}
+
+const options = (prompt_options: object) => ({ prompt_options });
+const prefer = (preferences: object) => async (user: ChatUser) =>
+  void (await user.post("/v1/account/preferences", preferences));
+const rememberGeese = async (user: ChatUser) =>
+  void (await remember(user, "My geese are kept by kim@example.org"));
+const ABOUT_GEESE = { prompt: "Who keeps my geese?" };
+
+const spendOfTenDollars = (costUsd: number) => async (user: ChatUser) => {
+  await user.put("/v1/account/spend-limits", { per_month_usd: 10 });
+  const figures = { inputTokens: 1, outputTokens: 1, latencyMs: 1, costUsd };
+  const call = {
+    accountId: user.id,
+    purpose: "chat",
+    vendor: "openai",
+    modelId: "gpt-4o",
+    keySource: "own",
+  } as const;
+  scene.cloud.use(createCalls).book({ ...call, ...figures });
+};
+
+const PICTURE = attachment("geese.png", "image/png", "picture");
+const PDF = attachment("geese.pdf", "application/pdf", "pdf");
+const LONG_CHAT = Array.from({ length: 40 }, (_, at) => ({
+  role: at % 2 ? "assistant" : "user",
+  content: `Message ${at}. ${"word ".repeat(1_000)}`,
+}));
+const EVERYWHERE = {
+  prompt: "Who keeps my geese? Ask ada@example.org",
+  context: [
+    { role: "user", content: "I am bob@example.org" },
+    { role: "assistant", content: "Hello." },
+  ],
+  attachments: [attachment("farm.env", "", "DB_PASSWORD=hunter2hunter2 eve@example.org")],
+};
+
+const ROWS: Record<string, Row> = {
+  "a text file": {
+    turn: { attachments: [attachment("notes.md", "text/markdown", "Zwölf Gänse")] },
+    sent: ["notes.md", "Zwölf Gänse"],
+  },
+  "a text file of an earlier turn": {
+    async set(user) {
+      await user.ask({ attachments: [attachment("notes.md", "", "Twelve geese")], attachment_memory: true });
+    },
+    sent: ["Twelve geese"],
+    reply: { context_meta: { sources: [{ title: "notes.md" }] } },
+  },
+  "a picture and a PDF": {
+    turn: { attachments: [PICTURE, PDF] },
+    question: { files: [{ mediaType: "image/png" }, { mediaType: "application/pdf" }] },
+  },
+  "a picture, which goes to the vendor that can see": {
+    turn: { attachments: [PICTURE], endpoints: keysFor("deepseek", "google") },
+    question: { protocol: "google" },
+  },
+  "a PDF for a model that reads none": {
+    turn: {
+      attachments: [PDF],
+      endpoints: keysFor("mistral", "openai"),
+      ...options({ model_pin: "mistral" }),
+    },
+    refused: "files_not_supported",
+  },
+  "a picture over 5 MiB": {
+    turn: { attachments: [attachment("big.png", "image/png", Buffer.alloc(5 * 1_024 * 1_024 + 1))] },
+    refused: "invalid_request",
+  },
+  "more text than the model reads": {
+    turn: {
+      attachments: [attachment("log.txt", "", "word ".repeat(150_000))],
+      ...options({ model_pin: "openai:gpt-4o" }),
+    },
+    refused: "too_long",
+  },
+
+  "tone, length and quick toggles": {
+    turn: {
+      ...options({ tone: "casual", length_target: "brief" }),
+      quick_toggles: { socratic: "on", "code-review": "off" },
+    },
+    sent: ["casual", "brief", "guiding questions"],
+    kept: ["code reviewer"],
+  },
+  "temperature, top_p and the length limit": {
+    turn: options({
+      model_pin: "openai:gpt-4o",
+      temperature: 0.2,
+      top_p: 0.5,
+      max_tokens: 300,
+      reasoning: "high",
+    }),
+    question: { body: { temperature: 0.2, top_p: 0.5, max_completion_tokens: 300 } },
+    kept: ["reasoning"],
+    ignored: "reasoning",
+  },
+  reasoning: {
+    turn: options({ model_pin: "openai:gpt-5.4", reasoning: "high", top_p: 0.5, web_search: true }),
+    question: { body: { reasoning_effort: "high" } },
+    kept: ["top_p"],
+    ignored: "top_p,web_search",
+  },
+  "web search, where a vendor has it": {
+    turn: { ...options({ web_search: true }), endpoints: keysFor("openai", "perplexity") },
+    question: { model: "sonar" },
+  },
+
+  "the profile": { set: prefer({ system_prompt: "I keep geese." }), sent: ["I keep geese."] },
+  "a project's instructions": {
+    async set(user) {
+      const { body } = await user.post("/v1/projects", { title: "Farm", system_prompt: "Count in dozens." });
+      return options({ project_id: body.project.id });
+    },
+    sent: ["Count in dozens."],
+  },
+  "another account's project": {
+    async set() {
+      const { body } = await (await scene.newUser()).post("/v1/projects", { title: "Farm" });
+      return options({ project_id: body.project.id });
+    },
+    refused: "not_found",
+  },
+
+  "a memory": {
+    set: rememberGeese,
+    turn: ABOUT_GEESE,
+    sent: ["My geese are kept"],
+    reply: { context_meta: { chunk_count: 1, sources: [{ source: "canonical-memory" }] } },
+  },
+  "a pinned memory": {
+    set: async (user) => options({ pinned_source_ids: [await remember(user, "The barn is red")] }),
+    sent: ["The barn is red"],
+  },
+  "an excluded memory": {
+    set: async (user) => options({ excluded_source_ids: [await remember(user, "My geese are kept by Kim")] }),
+    turn: ABOUT_GEESE,
+    kept: ["Kim"],
+  },
+  "memory switched off": {
+    set: rememberGeese,
+    turn: { ...ABOUT_GEESE, ...options({ apply_memory: false }) },
+    kept: ["kim@"],
+  },
+  "raw mode": {
+    set: rememberGeese,
+    turn: { ...ABOUT_GEESE, ...options({ context_strategy: "off", system_prompt: "I keep geese." }) },
+    question: { system: "" },
+  },
+  "recent messages only": {
+    turn: { context: LONG_CHAT, ...options({ context_strategy: "recent" }) },
+    sent: ["Message 34."],
+    kept: ["Message 33."],
+  },
+  "a long conversation": {
+    turn: { context: LONG_CHAT },
+    sent: ["Message 39."],
+    kept: ["Message 0."],
+    reply: { compaction_stats: { active: true } },
+  },
+  "compaction switched off": { turn: { context: LONG_CHAT, compact: false }, sent: ["Message 0."] },
+
+  "the pseudonymiser": {
+    set: (user) => prefer({ pseudonymizer_mode: "balanced" })(user).then(() => rememberGeese(user)),
+    turn: EVERYWHERE,
+    sent: ["My geese are kept by [EMAIL_ADDRESS_4]"],
+    kept: ["@example.org", "hunter2"],
+    reply: { policy_redacted_count: 5 },
+  },
+  "the pseudonymiser off": { turn: EVERYWHERE, sent: ["ada@example.org"], kept: ["hunter2"] },
+  "send as written": {
+    set: prefer({ pseudonymizer_mode: "strict" }),
+    turn: { ...EVERYWHERE, quick_toggles: { "redact-secrets": "off" } },
+    sent: ["ada@example.org", "hunter2"],
+  },
+
+  "the default model": {
+    set: prefer({ default_model: { vendor: "google", model_id: "gemini-2.5-pro" } }),
+    turn: { endpoints: keysFor("openai", "google") },
+    question: { model: "gemini-2.5-pro" },
+    reply: { routing_decision: expect.stringContaining("your default model") },
+  },
+  "a favourite, and a blocked vendor": {
+    set: prefer({ favorite_vendors: ["google", "mistral"] }),
+    turn: {
+      endpoints: keysFor("openai", "google", "mistral"),
+      prefs_override: { blocked_vendors: ["google"] },
+    },
+    question: { model: "mistral-medium-latest" },
+  },
+  "a pin of an unknown model": {
+    turn: options({ model_pin: "openai:goose-1" }),
+    question: { model: "gpt-6.1-sol" },
+    reply: { model_switched: { previous_vendor: "openai:goose-1" } },
+  },
+  "a pin without a key": {
+    turn: options({ model_pin: "anthropic:claude-opus-5-5" }),
+    reply: { fallback: { from: "anthropic", to: "openai", reason: "no_vendor_key" } },
+  },
+  "a constrained budget": {
+    set: spendOfTenDollars(8.5),
+    turn: { endpoints: keysFor("anthropic") },
+    question: { model: "claude-haiku-5-5" },
+    reply: { routing_decision: expect.stringContaining("constrained") },
+  },
+  "a critical budget, with a pin": {
+    set: spendOfTenDollars(9.6),
+    turn: options({ model_pin: "openai:gpt-4o", max_tokens: 2_048 }),
+    question: { model: "gpt-4o", body: { max_completion_tokens: 512 } },
+    sent: ["brief"],
+  },
+  "a spent budget": { set: spendOfTenDollars(10), refused: "budget_exceeded" },
+
+  private: {
+    set: rememberGeese,
+    turn: { ...EVERYWHERE, quick_toggles: { "redact-secrets": "off" } },
+    headers: { "X-DW-Privacy-Mode": "private" },
+    kept: ["My geese are kept", "@example.org"],
+  },
+  "private, with a picture": {
+    turn: { attachments: [PICTURE], prefs_override: { privacy_sensitive: true } },
+    refused: "files_not_private",
+  },
+  incognito: {
+    set: rememberGeese,
+    turn: { ...ABOUT_GEESE, ...options({ ephemeral: true }) },
+    kept: ["My geese are kept"],
+  },
+  "incognito, with a free model": {
+    turn: {
+      endpoints: keysFor("openrouter"),
+      ...options({ ephemeral: true, model_pin: "openrouter:openrouter/free" }),
+    },
+    refused: "free_model_not_private",
+  },
+};
+
+test.each(Object.entries(ROWS))("%s", async (_name, row) => {
+  const user = await scene.newUser();
+  const added = await row.set?.(user);
+  scene.vendors.reset();
+  const { body, headers } = await user.ask({ ...row.turn, ...(added as object) }, row.headers);
+
+  expect(body.error, body.message).toBe(row.refused);
+  expect(scene.vendors.questions).toHaveLength(row.refused ? 0 : 1);
+  if (row.refused) return expect(body.message).not.toMatch(/api.?key|unauthoriz|forbidden|billing|quota/i);
+  const question = scene.lastQuestion();
+  for (const text of row.sent ?? []) expect(question.raw).toContain(text);
+  for (const text of row.kept ?? []) expect(question.raw).not.toContain(text);
+  expect(question).toMatchObject(row.question ?? {});
+  expect(body).toMatchObject(row.reply ?? {});
+  expect(headers.get("x-dw-mode-warnings")).toBe(row.ignored ? `param_ignored:${row.ignored}` : null);
+});
+
+test("the estimate counts what the turn then adds", async () => {
+  const user = await scene.newUser();
+  await rememberGeese(user);
+  const asked = options({ system_prompt: "I keep geese on a farm by the sea.", tone: "casual" });
+  const estimate = { input: ABOUT_GEESE.prompt, include_injection: true, ...asked };
+  const { injected } = (await user.post("/v1/orchestrate/estimate", estimate)).body;
+  const { body } = await user.ask({ ...ABOUT_GEESE, ...asked });
+  expect(injected.memory_tokens).toBe(body.context_meta.tokens_injected);
+  expect(injected.total_tokens).toBeCloseTo(scene.lastQuestion().system.length / 4, -1);
+});
+
+test("a turn leaves no word in the service's files, and an incognito one only its figures", async () => {
+  const user = await scene.newUser();
+  const turn = {
+    prompt: "[[say: Honking unmistakably]]",
+    attachments: [attachment("notes.md", "", "Waddling unmistakably")],
+    attachment_memory: true,
+  };
+  const countRows = (table: string) =>
+    scene.cloud.db.prepare(`SELECT count(*) FROM ${table} WHERE account_id = ?`).pluck().get(user.id);
+
+  expect((await user.ask({ ...turn, ...options({ ephemeral: true }) })).body).not.toHaveProperty(
+    "message_id",
+  );
+  expect(user.listCalls()).toMatchObject([
+    { privacy_mode: "incognito", input_tokens: 1_000, conversation_id: null, task_class: null },
+  ]);
+  expect([countRows("attached_texts"), countRows("conversation_turns")]).toEqual([0, 0]);
+
+  await user.ask(turn);
+  expect([countRows("attached_texts"), countRows("conversation_turns")]).toEqual([1, 1]);
+  const { folder } = scene.cloud;
+  const stored = readdirSync(folder).map((name) => readFileSync(join(folder, name), "latin1"));
+  expect(stored.join()).not.toMatch(/unmistakably|key-of-the-test-user/);
+});

@@ -1,0 +1,22 @@
+import { afterAll, expect, test } from "vitest";
+import { register, startTestCloud, WEB } from "../../../testing/testCloud.ts";
+
+const cloud = startTestCloud();
+afterAll(() => cloud.close());
+
+test("a shared answer loses personal details, and a private one is only shared on purpose", async () => {
+  const browser = await register(cloud, "a@example.org");
+  const receipt = {
+    mode: "council",
+    privacy_mode: "private",
+    prompt: "Write to jane@example.org: DB_PASSWORD=Xk29fLq0vBn7, postgres://app:Xk29fLq0vBn7@localhost/app",
+    synthesized_answer: "Dear jane@example.org",
+    council_responses: [{ vendor: "openai", content: "jane@example.org" }],
+  };
+  expect((await browser.post("/v1/shares/receipt", receipt)).status).toBe(409);
+  const { share_id } = (await browser.post("/v1/shares/receipt", { ...receipt, confirm_public_share: true }))
+    .body;
+  const { body, text } = await cloud.browser().get(`/v1/shares/receipt/${share_id}`);
+  expect(body).toMatchObject({ mode: "council", attribution_url: WEB });
+  expect(text).not.toMatch(/jane@|Xk29/);
+});
