@@ -28,7 +28,7 @@ export interface Debate {
 }
 
 const REVISE = `Criticise the other answers, then give your own revised answer in full. End with one line: "POSITION: AGREE" if all answers now come to the same conclusion, else "POSITION: DISAGREE".`;
-const POSITION = /\**POSITION:\s*(AGREE|DISAGREE)\W{0,8}$/i;
+const POSITION = /\*{0,2}POSITION:\s*(AGREE|DISAGREE)\W{0,8}$/i;
 /** A further round starts only while this much is left for it and the verdict. */
 const MIN_TIME_LEFT_MS = 60_000;
 

@@ -10,13 +10,16 @@ import type { PrivacyMode } from "../../services/assistant/types.ts";
 export const readPrivacyMode = (c: Context): PrivacyMode =>
   oneOf(c.req.header("X-DW-Privacy-Mode"), ["private", "incognito"], "smart" as const);
 
-export const readKeys = (endpoints: TurnBody["endpoints"]): VendorConnection[] | undefined =>
-  endpoints &&
-  Object.entries(endpoints).flatMap(([vendor, { api_key, endpoint, deployment, api_version }]) =>
-    isVendorId(vendor) && api_key
-      ? [{ vendor, credential: api_key, endpoint, deployment, apiVersion: api_version }]
-      : [],
+/** Undefined when the request brings none, so that the remembered ones count. */
+export function readKeys(endpoints: TurnBody["endpoints"] = {}): VendorConnection[] | undefined {
+  const keys = Object.entries(endpoints).flatMap(
+    ([vendor, { api_key, endpoint, deployment, api_version }]) =>
+      isVendorId(vendor) && api_key
+        ? [{ vendor, credential: api_key, endpoint, deployment, apiVersion: api_version }]
+        : [],
   );
+  return keys.length > 0 ? keys : undefined;
+}
 
 /** For a run of several rounds. */
 export const LONG_RUN_TIMEOUT_MS = 6 * 60_000;

@@ -69,7 +69,8 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     turnIndex: body.turn_idx ?? body.context.length,
     mode: oneOf(body.mode, CHAT_MODES, "auto" as const),
     verifyLevel: body.verify_level,
-    keys: readKeys(body.endpoints),
+    // A chat turn names all keys that the user has: with none, the remembered ones are dropped.
+    keys: body.endpoints && (readKeys(body.endpoints) ?? []),
     pin: [options.model_pin, override.__forced_model].find(isChosen),
     routing: {
       preferred: [options.primary_model, override.preferred_model, override.preferred_vendor].filter(

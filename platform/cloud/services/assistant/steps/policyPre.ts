@@ -31,22 +31,19 @@ export interface Screened extends StepResult {
 /** More than the largest context window holds; refused before any time is spent on it. */
 const MAX_CHARACTERS = 4_500_000;
 
+const mustRedact = ({ privacyMode, redaction }: Turn) => privacyMode === "private" || redaction === "always";
+
 /** Credentials are hidden even with the pseudonymiser off, unless the user sends a message as written. */
-function redactionModeOf({ preferences, privacyMode, redaction }: Turn): PseudonymMode {
-  const chosen = preferences.pseudonymizer_mode ?? "off";
-  if (privacyMode === "private" || redaction === "always") return chosen === "strict" ? chosen : "balanced";
-  if (redaction === "as-written") return "off";
+function redactionModeOf(turn: Turn): PseudonymMode {
+  const chosen = turn.preferences.pseudonymizer_mode ?? "off";
+  if (mustRedact(turn)) return chosen === "strict" ? chosen : "balanced";
+  if (turn.redaction === "as-written") return "off";
   return chosen === "off" ? "secrets" : chosen;
 }
 
-function requireSendable({
-  prompt,
-  messages = [],
-  textFiles = [],
-  mediaFiles = [],
-  privacyMode,
-}: Turn): void {
-  if (privacyMode === "private" && mediaFiles.length > 0)
+function requireSendable(turn: Turn): void {
+  const { prompt, messages = [], textFiles = [], mediaFiles = [] } = turn;
+  if (mustRedact(turn) && mediaFiles.length > 0)
     throw refuse(
       400,
       "files_not_private",
