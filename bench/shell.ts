@@ -50,9 +50,10 @@ async function openEcho(session: Session): Promise<void> {
   });
   await session.send("Runtime.addBinding", { name: "echoOut" });
   await session.send("Runtime.evaluate", {
-    expression: `globalThis.echo = (value) => new Promise((resolve) => {
-      globalThis.echoIn = (text) => resolve(JSON.parse(text));
-      echoOut(JSON.stringify(value));
+    expression: `globalThis.echoCount = 0;
+    globalThis.echo = (value) => new Promise((resolve) => {
+      globalThis.echoIn = (text) => resolve(JSON.parse(text).value);
+      echoOut(JSON.stringify({ id: ++echoCount, value }));
     })`,
   });
 }

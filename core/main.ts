@@ -3,8 +3,7 @@
  * in which everything ends. What serves the bridge is put together in `wiring/`.
  */
 import { existsSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { createBridgeEventBus } from "./bridge/eventBus.ts";
 import { buildIsolationScript } from "./bridge/isolationScript.ts";
 import { createBridgeRegistration } from "./bridge/registration.ts";
@@ -16,7 +15,7 @@ import { resolveAccountAppUrl } from "./runtime/accountSession.ts";
 import { installOsErrorLogging, type ProcessLike } from "./runtime/osLog/osLogWiring.ts";
 import { createRuntimeSupervisor } from "./runtime/runtimeSupervisor.ts";
 import { ensureSharedTray, resolveTrayBinary } from "./runtime/sharedTray.ts";
-import { isSmokeTest } from "./selfCheck.ts";
+import { isSmokeTest, selfCheckFolder } from "./selfCheck.ts";
 import { settings } from "./settings.ts";
 import { messageOf } from "./shared/errors.ts";
 import { log } from "./shared/log.ts";
@@ -33,6 +32,8 @@ export interface CoreOptions {
   shell: Shell;
   appVersion: string;
   loadPeerEngine?: PeerEngineSource;
+  /** Runs only in the one instance that stays. */
+  startService?: () => Promise<void>;
   env?: NodeJS.ProcessEnv;
   argv?: string[];
   processLike?: ProcessLike;
@@ -67,13 +68,14 @@ async function run({
   shell,
   appVersion,
   loadPeerEngine,
+  startService,
   env,
   argv = process.argv,
   smokeTest,
   startFailure,
 }: RunOptions) {
   // Before anything is built: no store may ever see the user's own data in a self-check.
-  if (smokeTest) shell.paths.userData = join(tmpdir(), `corvane-desktop-smoke-${process.pid}`);
+  if (smokeTest) shell.paths.userData = selfCheckFolder();
   const appUrl = resolveAccountAppUrl(env.CORVANE_APP_URL || settings.webAppUrl);
   process.env.CORVANE_AUTH_ORIGIN = new URL(appUrl).origin;
   const devServerUrl = shell.packaged ? undefined : env.CORVANE_DEV_SERVER_URL || undefined;
@@ -143,9 +145,16 @@ async function run({
   });
 
   if (!(await shell.acquireInstanceLock(argv))) return shell.quit();
-  if (!env.PORTABLE_EXECUTABLE_FILE) {
+  await startService?.();
+  // A self-check has settings of its own, which must not get into the user's menu.
+  if (!env.PORTABLE_EXECUTABLE_FILE && !smokeTest) {
     const entry = shell.developmentLaunch && argv[1] ? [resolve(argv[1])] : [];
-    shell.registerScheme("corvane", [process.execPath, ...entry, "--"]).catch((failure) => {
+    // A start from the menu or by a link must find the same service.
+    const serviceSettings = ["CORVANE_CLOUD_PORT", "CORVANE_CLOUD_DATA"].flatMap((name) =>
+      env[name] ? [`${name}=${env[name]}`] : [],
+    );
+    const prefix = serviceSettings.length > 0 ? ["env", ...serviceSettings] : [];
+    shell.registerScheme("corvane", [...prefix, process.execPath, ...entry, "--"]).catch((failure) => {
       log.warn(`corvane:// links could not be registered: ${messageOf(failure)}`);
     });
   }

@@ -1,5 +1,6 @@
 /** The application checks itself in its real window, with its real daemon, as any new user would find it. */
 import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
 import { mkdtemp, readFile, rename, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -25,8 +26,6 @@ for (const [way, prepare] of Object.entries(WAYS))
     const env = {
       ...process.env,
       HOME: folder,
-      DRIFTWELL_IPC_ENDPOINT: inFolder("daemon.sock"),
-      DRIFTWELL_IPC_TOKEN_FILE: inFolder("daemon-token"),
       CORVANE_SMOKE_TEST: "1",
       CORVANE_SMOKE_NONCE: "a nonce",
       CORVANE_SMOKE_RESULT_PATH: inFolder("result.json"),
@@ -37,6 +36,9 @@ for (const [way, prepare] of Object.entries(WAYS))
       const { stdout } = await run("xvfb-run", ["-a", ...program], { env });
       expect(stdout).toContain("[corvane-desktop] runtime: ready (managed)");
       expect(stdout).toContain("[corvane-desktop] window-ready");
+      expect(stdout).toContain("[corvane-cloud] The web app is at");
+      for (const own of [".driftwell", ".config/corvane-desktop", ".local/share/corvane-cloud"])
+        expect(existsSync(inFolder(own)), `the user's ${own}`).toBe(false);
       const { nonce, ready, bridgeCheck, identityCheck, ...pages } = JSON.parse(
         await readFile(inFolder("result.json"), "utf8"),
       );

@@ -5,6 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { startCore } from "../core/main.ts";
 import { rendererFile } from "../core/paths.ts";
 import { settings } from "../core/settings.ts";
+import { superviseService } from "./serviceSupervisor.ts";
 import { type ChromiumShellOptions, createChromiumShell } from "./shell/index.ts";
 
 function applicationFolder(): string {
@@ -26,9 +27,12 @@ export const UNTHROTTLED = [
   "--disable-renderer-backgrounding",
 ];
 
-export async function startApplication(
-  options: Pick<ChromiumShellOptions, "flags" | "network" | "temporary"> = {},
-) {
+export interface ApplicationOptions extends Pick<ChromiumShellOptions, "flags" | "network" | "temporary"> {
+  /** Without it, whoever starts the application brings the account service. */
+  readonly withService?: boolean;
+}
+
+export async function startApplication({ withService = false, ...options }: ApplicationOptions = {}) {
   const application = applicationFolder();
   // A packaged application lies in `resources/app`, with the runtime beside it.
   const packaged = basename(dirname(application)) === "resources";
@@ -54,6 +58,10 @@ export async function startApplication(
   await startCore({
     shell,
     appVersion: version,
+    ...(withService && {
+      startService: () =>
+        superviseService({ program: join(application, "dist/cloud/serve.js"), origin: settings.apiOrigin }),
+    }),
     loadPeerEngine: async () => (await import("./wsp3/engine.ts")).peerEngine,
   });
 }

@@ -2,10 +2,15 @@
 import { isSmokeTest } from "../core/selfCheck.ts";
 import { messageOf } from "../core/shared/errors.ts";
 import { log } from "../core/shared/log.ts";
-import { startApplication, UNTHROTTLED } from "./application.ts";
+import { isolateSelfCheck } from "./selfCheckEnvironment.ts";
 
 try {
-  await startApplication(isSmokeTest() ? { flags: UNTHROTTLED, temporary: true } : {});
+  if (isSmokeTest()) await isolateSelfCheck();
+  const { startApplication, UNTHROTTLED } = await import("./application.ts");
+  await startApplication({
+    withService: true,
+    ...(isSmokeTest() && { flags: UNTHROTTLED, temporary: true }),
+  });
 } catch (failure) {
   log.error(`Corvane Desktop could not start: ${messageOf(failure)}`);
   process.exit(1);

@@ -65,20 +65,20 @@ rmSync(folder, { recursive: true, force: true });
 const resources = join(folder, "resources");
 const application = join(resources, "app");
 mkdirSync(application, { recursive: true });
-for (const part of ["dist/core", "dist/renderer"])
+for (const part of ["dist/core", "dist/renderer", "dist/cloud", "dist/web"])
   cpSync(join(root, part), join(application, part), { recursive: true });
-const { name, version, type, nativeDependencies } = JSON.parse(
+const { name, version, type, nativeDependencies, dataDependencies } = JSON.parse(
   readFileSync(join(root, "package.json"), "utf8"),
 );
 writeFileSync(join(application, "package.json"), `${JSON.stringify({ name, version, type }, null, 2)}\n`);
 cpSync(join(root, "build/runtime"), join(resources, "runtime"), { recursive: true });
 copyFileSync(process.execPath, join(resources, "runtime/node"));
 // Node.js looks for packages upwards, so the application and the runtime both find them here.
-for (const needed of withNeeds(nativeDependencies))
+for (const needed of withNeeds([...nativeDependencies, ...dataDependencies]))
   cpSync(packageFolder(needed), join(resources, "node_modules", needed), {
     recursive: true,
     dereference: true,
-    filter: isForRunning,
+    filter: withNeeds(dataDependencies).has(needed) ? undefined : isForRunning,
   });
 const launcher = join(folder, "corvane-desktop");
 writeFileSync(launcher, LAUNCHER);

@@ -1,41 +1,18 @@
-/** `npm start`: prepares a fresh clone, builds what has changed, starts the application and the cloud service. */
+/** `npm start`: prepares a fresh clone, builds what has changed, and starts the application, which starts the service. */
 import { spawn } from "node:child_process";
-import { createConnection } from "node:net";
 import { join } from "node:path";
 import { build } from "./build.mjs";
 import { fail, onPath, prepare, root } from "./prepare.mjs";
 import { onOwnBus } from "./sessionBus.mjs";
 
-const cloudPort = Number(process.env.CORVANE_CLOUD_PORT || 4000);
 const isLinux = process.platform === "linux";
-
-const answers = (port) =>
-  new Promise((resolve) => {
-    const socket = createConnection({ host: "127.0.0.1", port });
-    socket.on("connect", () => resolve(true)).on("error", () => resolve(false));
-    socket.on("connect", () => socket.destroy());
-  });
-
-/** Another `npm start` has a cloud service running already; any other program must not get to see accounts. */
-async function findCloud() {
-  if (!(await answers(cloudPort))) return false;
-  const page = await fetch(`http://127.0.0.1:${cloudPort}/`, { signal: AbortSignal.timeout(5_000) })
-    .then((response) => response.text())
-    .catch(() => "");
-  if (!page.includes("<title>Corvane"))
-    fail(
-      `Another program uses port ${cloudPort}, which the cloud service needs. End it, or choose another port: CORVANE_CLOUD_PORT=${cloudPort + 1} npm start`,
-    );
-  return true;
-}
 
 /**
  * Starts a program that knows by the end of its channel that this one has gone, however it went. In a group of
  * its own it hears no Ctrl+C, so that it ends in order, and before this program does.
  */
 function begin(command, args, stdio = ["ignore", "inherit", "inherit", "ipc"]) {
-  const env = { ...process.env, CORVANE_CLOUD_PORT: String(cloudPort) };
-  const child = spawn(command, args, { cwd: root, env, stdio, detached: true });
+  const child = spawn(command, args, { cwd: root, stdio, detached: true });
   const ended = new Promise((resolve) => {
     child.on("exit", (code) => resolve(code ?? 1));
     child.on("error", (failure) => {
@@ -63,12 +40,10 @@ if (isLinux && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY)
   fail(
     "Corvane Desktop opens a window, and this session has no display. Start it from a desktop session, or set DISPLAY. On a machine without a screen, install xvfb and type: xvfb-run npm start",
   );
-const hasCloud = await findCloud();
 prepare();
 await build().catch(() => fail("Corvane Desktop could not be built; the lines above say why."));
 
 const application = beginApplication();
-const cloud = hasCloud ? undefined : begin(process.execPath, [join(root, "dist/cloud/serve.js")]);
 let askedAt;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
   process.on(signal, () => {
@@ -78,5 +53,3 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"])
     application.end();
   });
 process.exitCode = await application.ended;
-cloud?.end();
-await cloud?.ended;

@@ -4,7 +4,7 @@ import { jsonObject } from "./schemas.ts";
 const report = { access: "public", body: jsonObject, reply: reply<{ tracked: boolean }>() } as const;
 
 export const telemetryApi = {
-  "GET /health": { access: "public", reply: reply<{ ok: true }>() },
+  "GET /health": { access: "public", reply: reply<{ ok: true; service: "corvane" }>() },
   "POST /v1/consent": report,
   "POST /v1/analytics/event": report,
   "POST /v1/events/track": report,

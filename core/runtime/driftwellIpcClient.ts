@@ -15,9 +15,22 @@ import { createLineReader, parseLine } from "../shared/jsonLines.ts";
 
 export const SUPPORTED_PROTOCOL_VERSIONS = [1, 2] as const;
 
-export const DEFAULT_ENDPOINT =
-  process.env.DRIFTWELL_IPC_ENDPOINT ||
-  (process.platform === "win32" ? "\\\\.\\pipe\\driftwell-daemon" : join(tmpdir(), "driftwell.sock"));
+/**
+ * The daemon's socket, for daemon, client and tool alike. All users of a computer share the temporary folder: where
+ * the usual name is another user's, it is one with this user's id, and stays so while that socket exists.
+ */
+export function resolveEndpoint({
+  env = process.env,
+  folder = tmpdir(),
+  uid = process.getuid?.(),
+} = {}): string {
+  if (env.DRIFTWELL_IPC_ENDPOINT) return env.DRIFTWELL_IPC_ENDPOINT;
+  if (process.platform === "win32") return "\\\\.\\pipe\\driftwell-daemon";
+  const ownerOf = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.uid;
+  const [usual, own] = [join(folder, "driftwell.sock"), join(folder, `driftwell-${uid}.sock`)];
+  return ownerOf(own) === uid || (ownerOf(usual) ?? uid) !== uid ? own : usual;
+}
+
 export const DEFAULT_TOKEN_FILE =
   process.env.DRIFTWELL_IPC_TOKEN_FILE || join(homedir(), ".driftwell", "ipc-token");
 
@@ -94,7 +107,7 @@ interface Listener {
 }
 
 export function createDriftwellIpcClient({
-  endpoint = DEFAULT_ENDPOINT,
+  endpoint,
   tokenPath = DEFAULT_TOKEN_FILE,
   connect = connectToOwnSocket,
   readToken = () => readFile(tokenPath, "utf8"),
@@ -148,7 +161,7 @@ export function createDriftwellIpcClient({
     }
 
     try {
-      socket = connect(endpoint);
+      socket = connect(endpoint ?? resolveEndpoint());
     } catch {
       queueMicrotask(() => fail(notRunning()));
       return { close, send: () => false };

@@ -17,6 +17,8 @@ function dataFolder({ env, platform } = process): string {
 
 process.umask(0o077);
 process.title = "corvane-cloud";
+// The terminal or the pipe that the application was started from may go before this process does.
+for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 
 const db = openDatabase(dataFolder(), "cloud.sqlite");
 const webOrigin = new URL(settings.webAppUrl).origin;
@@ -49,3 +51,4 @@ async function end() {
 }
 // "disconnect": whoever started the service through a channel has gone.
 for (const event of ["SIGINT", "SIGTERM", "disconnect"]) process.once(event, () => void end());
+if (process.connected === false) void end();

@@ -1,7 +1,14 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { defineConfig } from "vite";
 
-/** The cloud service as one file; packages stay in node_modules. */
+const { nativeDependencies, dataDependencies } = JSON.parse(
+  readFileSync(join(import.meta.dirname, "../../package.json"), "utf8"),
+);
+
+/** The cloud service with all its packages, but for those with a native part or with files that they read. */
 export default defineConfig({
+  ssr: { noExternal: true, external: [...nativeDependencies, ...dataDependencies] },
   build: {
     ssr: "serve.ts",
     outDir: "../../dist/cloud",

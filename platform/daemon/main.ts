@@ -1,5 +1,8 @@
 /** The daemon as a process: settings from the environment, an orderly end on SIGTERM. */
-import { DEFAULT_ENDPOINT, DEFAULT_TOKEN_FILE } from "../../core/runtime/driftwellIpcClient.ts";
+
+import { createInMemoryKeystore } from "../../core/identity/keystore.ts";
+import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "../../core/runtime/driftwellIpcClient.ts";
+import { isSmokeTest } from "../../core/selfCheck.ts";
 import { settings } from "../../core/settings.ts";
 import { messageOf } from "../../core/shared/errors.ts";
 import { endWithHost } from "./hostWatch.ts";
@@ -10,7 +13,8 @@ process.umask(0o077);
 process.title = "dw-daemon";
 
 startDaemon({
-  endpoint: DEFAULT_ENDPOINT,
+  endpoint: resolveEndpoint(),
+  ...(isSmokeTest() && { keystore: createInMemoryKeystore() }),
   tokenFile: DEFAULT_TOKEN_FILE,
   importPage: {
     origins: [
@@ -18,7 +22,7 @@ startDaemon({
       // The same app inside the desktop window.
       `https://web.${settings.site}`,
     ],
-    port: LOCAL_PORT,
+    port: isSmokeTest() ? 0 : LOCAL_PORT,
   },
 }).then(
   ({ server, stop }) => {

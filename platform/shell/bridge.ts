@@ -50,12 +50,12 @@ export async function installBridge(options: BridgeOptions): Promise<Bridge> {
     main = undefined;
   });
 
-  const push = (executionContextId: number, message: unknown) => {
+  const push = (executionContextId: number, message: unknown, id?: number) => {
     const text = JSON.stringify(wire.pack(message));
     // The page may have gone on to another document meanwhile; then nobody waits for this.
     session
       .send("Runtime.evaluate", {
-        expression: `${binding}In(${text})`,
+        expression: `${binding}In(${text}, ${id})`,
         contextId: executionContextId,
         silent: true,
       })
@@ -79,13 +79,14 @@ export async function installBridge(options: BridgeOptions): Promise<Bridge> {
         isMainFrame: frameId === targetId,
         url: addressOf(frameId),
       };
-      push(executionContextId, { id, result: await options.call(channel, sender, payload) });
+      push(executionContextId, { result: await options.call(channel, sender, payload) }, id);
     } catch (failure) {
-      push(executionContextId, { id, error: messageOf(failure) });
+      push(executionContextId, { error: messageOf(failure) }, id);
     }
   };
   session.on("Runtime.bindingCalled", ({ name: called, payload, executionContextId }) => {
-    if (called === binding) void answer(payload, executionContextId);
+    // A text that can't be unpacked names no call to answer.
+    if (called === binding) answer(payload, executionContextId).catch(() => {});
   });
 
   const script = new Function("shell", options.isolationScript) as (shell: IsolationApi) => void;
@@ -97,7 +98,7 @@ export async function installBridge(options: BridgeOptions): Promise<Bridge> {
       worldName: WORLD,
       source: callText(isolatedHalf, createWire, secret, binding, script),
     }),
-    session.send("Page.addScriptToEvaluateOnNewDocument", { source: callText(pageHalf, secret) }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source: callText(pageHalf, createWire, secret) }),
   ]);
 
   return {

@@ -116,6 +116,23 @@ test("keeps the browser's own keys from opening, closing or leaving anything", a
   expect(window.url()).toContain("index.html");
 });
 
+test("a field's menu ends with editing, not with the developer tools", async () => {
+  const listWindows = async () => (await xdotool("search", "--onlyvisible", "--name", "")).split("\n").length;
+  const listTargets = async () => {
+    const { connection } = await (window as WindowControl).target;
+    return (await connection.browser.send("Target.getTargets")).targetInfos.map(({ url }) => url).join();
+  };
+  const before = await listWindows();
+  await xdotool("key", "Menu");
+  await until(async () => (await listWindows()) > before);
+  // The last entry was "Inspect"; now it is "Writing Direction", which opens a second menu.
+  await xdotool("key", "Up", "Return");
+  await until(async () => (await listWindows()) > before + 1 || (await listTargets()).includes("devtools"));
+  expect(await listTargets()).not.toContain("devtools");
+  await xdotool("key", "Escape", "Escape");
+  await until(async () => (await listWindows()) === before);
+});
+
 test("asks before the user's close, and may hide instead", async () => {
   window.onClose(() => {
     window.hide();

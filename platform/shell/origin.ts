@@ -27,6 +27,8 @@ export interface Origins {
 
 const WEB_APP = "vendor-spa";
 
+const toUrlPath = (path: string) => path.split(sep).map(encodeURIComponent).join("/");
+
 const TYPES: Record<string, string> = {
   ".css": "text/css; charset=utf-8",
   ".html": "text/html; charset=utf-8",
@@ -107,10 +109,11 @@ export function createOrigins({
     owns: (url) => url.startsWith(`${window}/`) || url.startsWith(`${web}/`),
     async answer(address, isDocument) {
       const url = new URL(address);
-      const framed = `/${WEB_APP}/`;
-      if (url.origin === window && url.pathname.startsWith(framed))
-        return plain(307, [["location", `${web}/${url.pathname.slice(framed.length)}${url.search}`]]);
       const file = fileOf(url);
+      // The resolved file decides, not the address: no spelling may load the web app under the window's origin.
+      const inWebApp = url.origin === window && file ? relativePathWithin(webFolder, file) : undefined;
+      if (inWebApp !== undefined)
+        return plain(307, [["location", `${web}/${toUrlPath(inWebApp)}${url.search}`]]);
       const body = file && (await readFile(file).catch(() => undefined));
       if (body) return url.origin === web ? webPage(file, body) : page(file, body);
       // The web app changes its address as it goes; a reload then asks for a page that is no file.
@@ -128,7 +131,7 @@ export function createOrigins({
     },
     toBrowser(file) {
       const path = relativePathWithin(windowFolder, file);
-      return path ? `${window}/${path.split(sep).map(encodeURIComponent).join("/")}` : undefined;
+      return path ? `${window}/${toUrlPath(path)}` : undefined;
     },
   };
 }

@@ -66,6 +66,9 @@ const PERMISSIONS = [
   "window-management",
 ];
 
+/** A frame with a document of the window's origin could reach the bridge. */
+const NEVER_FRAMED: Headers = [["content-security-policy", "frame-ancestors 'none'"]];
+
 /**
  * Stops new windows, which the protocol can't: the browser still reports what the page wanted to open. The
  * second policy adds to the core process's own, and the camera and the screen have no other switch.
@@ -96,7 +99,11 @@ export function createPartition(options: PartitionOptions): Partition {
     return browser.send("Fetch.fulfillRequest", {
       requestId,
       responseCode: answer.status,
-      responseHeaders: toEntries([...headers, ...PAGE_LIMITS]),
+      responseHeaders: toEntries([
+        ...headers,
+        ...PAGE_LIMITS,
+        ...(url.startsWith(`${origins?.window}/`) ? NEVER_FRAMED : []),
+      ]),
       body: answer.body.toString("base64"),
     });
   };

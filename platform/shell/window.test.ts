@@ -159,6 +159,26 @@ test("keeps the framed web app away from the bridge, on an origin where it may c
   });
 });
 
+test.each(["//vendor-spa", "/%76endor-spa", "/x/..%2fvendor-spa"])(
+  "the framed web app can't move into the window's origin by %s",
+  async (folder) => {
+    const told = await window.evaluate(`new Promise((resolve) => {
+    addEventListener("message", (e) => resolve(e.data), { once: true });
+    document.getElementById("app").src = "https://desktop.corvane.example${folder}/desktop.html";
+  })`);
+    expect(told).toMatchObject({ above: "SecurityError", at: "https://web.corvane.example/app/work" });
+  },
+);
+
+test("no frame loads a document of the window's origin", async () => {
+  const isReadable = await window.evaluate(`new Promise((resolve) => {
+    const frame = Object.assign(document.createElement("iframe"), { src: "./main.js" });
+    frame.onload = () => { resolve(frame.contentDocument !== null); frame.remove(); };
+    document.body.append(frame);
+  })`);
+  expect(isReadable).toBe(false);
+});
+
 test("opens no window and leaves the page for nothing that the core process refuses", async () => {
   expect(await window.evaluate("open('https://docs.example/a') === null")).toBe(true);
   await window.evaluate(

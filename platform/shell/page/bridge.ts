@@ -1,7 +1,9 @@
 /**
  * The bridge inside a page, in two halves. The isolated half owns the raw channel to the core process and
  * gives the isolation script its three functions. The page's half builds what that script exposes, out of
- * copies; the two talk through events on an element that is in no document and that only they hold.
+ * copies; the two talk through events on an element that is in no document and that only they hold. A call's
+ * payload and its result cross as packed text, which the isolation script hands on unopened: the browser copies a
+ * text between the worlds much faster than an object.
  */
 import type { IsolationApi } from "../../../core/shell/types.ts";
 import type { Wire } from "./wire.ts";
@@ -10,11 +12,16 @@ import type { Wire } from "./wire.ts";
 type Exposed = { f: number } | { fields: Record<string, Exposed> } | { value: unknown };
 /** An argument of the page: a callback by number, or a copied value; neither stands for undefined. */
 type Argument = { callback?: number; value?: unknown };
+type Packed = { text: string };
 type Answer = { result: Exposed } | { error: string };
 
 interface Line {
   expose: { name: string; api: Exposed };
   call: { f: number; args: Argument[]; id: number };
+  /** A call with one plain value: the function's number, the call's, and the packed value, with blanks between. */
+  packedCall: string;
+  /** The call's number, a blank, and the core's packed answer. */
+  packedSettle: string;
   /** Comes before the call's event has ended; a call without one is settled later. */
   answer: Answer;
   settle: { id: number; value?: unknown; error?: string };
@@ -28,10 +35,17 @@ export function isolatedHalf(
   isolationScript: (shell: IsolationApi) => void,
 ): void {
   if (window !== window.top) return;
-  const scope = globalThis as unknown as Record<string, (text: string) => void>;
+  const scope = globalThis as unknown as Record<string, (text: string, id?: number) => void>;
   const toCore = scope[binding] as (text: string) => void;
   const wire = makeWire();
-  const calls = new Map<number, { resolve(value: unknown): void; reject(failure: Error): void }>();
+  const packed = new WeakSet<object>();
+  const seal = (text: string): Packed => {
+    const sealed = { text };
+    packed.add(sealed);
+    return sealed;
+  };
+  const isPacked = (value: unknown): value is Packed => packed.has(value as object);
+  const calls = new Map<number, (answer: Packed) => void>();
   const listeners = new Map<string, Set<(payload: unknown) => void>>();
   const functions = new Map<number, (...args: unknown[]) => unknown>();
   const waiting: Line["expose"][] = [];
@@ -65,7 +79,8 @@ export function isolatedHalf(
       if (!(result instanceof Promise)) post("answer", { result: describe(result) });
       else
         result.then(
-          (value) => post("settle", { id, value }),
+          (value) =>
+            isPacked(value) ? post("packedSettle", `${id} ${value.text}`) : post("settle", { id, value }),
           (failure) => post("settle", { id, error: messageOf(failure) }),
         );
     } catch (failure) {
@@ -85,38 +100,35 @@ export function isolatedHalf(
         if (detail) call(detail);
         else post("answer", { error: "The call's arguments could not be copied." });
       });
+      line.addEventListener("packedCall", (e) => {
+        const { detail } = e as CustomEvent<string>;
+        const [head = "", f, id] = /^(\d+) (\d+) /.exec(detail) ?? [];
+        const text = detail.slice(head.length);
+        call({ f: Number(f), id: Number(id), args: text === "" ? [] : [{ value: seal(text) }] });
+      });
       for (const exposed of waiting.splice(0)) post("expose", exposed);
     },
     true,
   );
 
   // The core process calls this one; no page can.
-  scope[`${binding}In`] = (text) => {
-    const message = wire.unpack(text) as {
-      id?: number;
-      result?: unknown;
-      error?: string;
-      channel?: string;
-      payload?: unknown;
-    };
-    if (message.id === undefined) {
-      for (const listener of [...(listeners.get(message.channel ?? "") ?? [])]) listener(message.payload);
+  scope[`${binding}In`] = (text, id) => {
+    if (id === undefined) {
+      const { channel, payload } = wire.unpack(text) as { channel: string; payload: unknown };
+      for (const listener of [...(listeners.get(channel) ?? [])]) listener(payload);
       return;
     }
-    const made = calls.get(message.id);
-    calls.delete(message.id);
-    if (message.error === undefined) made?.resolve(message.result);
-    else made?.reject(new Error(message.error));
+    calls.get(id)?.(seal(text));
+    calls.delete(id);
   };
 
   isolationScript({
     invoke: (channel, payload) =>
-      new Promise((resolve, reject) => {
+      new Promise((resolve) => {
         count += 1;
-        const id = count;
-        const text = wire.pack(payload === undefined ? { id, channel } : { id, channel, payload });
-        calls.set(id, { resolve, reject });
-        toCore(text);
+        const value = isPacked(payload) ? payload.text : wire.pack(payload);
+        calls.set(count, resolve);
+        toCore(`{"payload":${value},"id":${count},"channel":${JSON.stringify(channel)}}`);
       }),
     on(channel, f) {
       const heard = listeners.get(channel) ?? new Set();
@@ -135,11 +147,12 @@ export function isolatedHalf(
 }
 
 /**
- * Runs before any script of the page and keeps its own copies of what it uses, since the page may replace
+ * Runs before any script of the page and keeps its own copies of what touches the line, since the page may replace
  * every built-in later.
  */
-export function pageHalf(secret: string): void {
+export function pageHalf(makeWire: () => Wire, secret: string): void {
   if (window !== window.top) return;
+  const wire = makeWire();
   const { dispatchEvent, addEventListener } = EventTarget.prototype;
   const apply = Function.prototype.call.bind(Function.prototype.call) as (
     f: unknown,
@@ -182,12 +195,20 @@ export function pageHalf(secret: string): void {
     return freeze(copy);
   };
   const call = (f: number, given: unknown[]) => {
-    const args: Argument[] = [];
-    for (let i = 0; i < given.length; i++) own(args, i, argument(given[i]));
     answer = undefined;
     count += 1;
     const id = count;
-    post("call", { f, args, id });
+    if (given.length <= 1 && typeof given[0] !== "function") {
+      try {
+        post("packedCall", `${f} ${id} ${given[0] === undefined ? "" : wire.pack(given[0])}`);
+      } catch {
+        return reject(new Failure("The call's arguments could not be copied."));
+      }
+    } else {
+      const args: Argument[] = [];
+      for (let i = 0; i < given.length; i++) own(args, i, argument(given[i]));
+      post("call", { f, args, id });
+    }
     const got = answer as Answer | undefined;
     answer = undefined;
     if (!got) return new Wait((resolve, refuse) => apply(set, promises, id, { resolve, reject: refuse }));
@@ -198,11 +219,17 @@ export function pageHalf(secret: string): void {
   listen("answer", (detail) => {
     answer = detail;
   });
-  listen("settle", ({ id, value, error }) => {
+  const settle = ({ id, value, error }: Line["settle"]) => {
     const made = apply(get, promises, id) as ReturnType<typeof promises.get>;
     apply(remove, promises, id);
     if (error === undefined) made?.resolve(value);
     else made?.reject(new Failure(error));
+  };
+  listen("settle", settle);
+  listen("packedSettle", (text) => {
+    const blank = text.indexOf(" ");
+    const { result, error } = wire.unpack(text.slice(blank + 1)) as { result?: unknown; error?: string };
+    settle({ id: +text.slice(0, blank), value: result, error });
   });
   listen("callback", ({ callback, args }) => {
     const f = apply(get, callbacks, callback) as ((...args: unknown[]) => void) | undefined;

@@ -10,6 +10,8 @@ export interface Wire {
 }
 
 export function createWire(): Wire {
+  // A page may replace them later.
+  const { parse, stringify } = JSON;
   type Fields = Record<string, unknown>;
   const set = (target: Fields, key: string, value: unknown) => {
     if (key === "__proto__")
@@ -78,7 +80,7 @@ export function createWire(): Wire {
   };
 
   return {
-    pack: (value) => JSON.stringify(encode(value, new Set())),
-    unpack: (text) => decode(JSON.parse(text)),
+    pack: (value) => stringify(encode(value, new Set())),
+    unpack: (text) => decode(parse(text)),
   };
 }

@@ -32,7 +32,7 @@ export default defineRoutes(telemetryApi, ({ db, now, use }) => {
     };
 
   return {
-    "GET /health": () => ({ ok: true }),
+    "GET /health": () => ({ ok: true, service: "corvane" }),
     "POST /v1/consent": storeAs("consent"),
     "POST /v1/analytics/event": storeAs("product-event"),
     "POST /v1/events/track": storeAs("sign-up"),
