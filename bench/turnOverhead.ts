@@ -1,0 +1,59 @@
+/** What the service adds to a turn before the vendor's request leaves. */
+import { join } from "node:path";
+import { createServer } from "vite";
+import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
+import { remember } from "../platform/cloud/areas/memory/testing/memories.ts";
+import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
+import { callVendor } from "../platform/models/call.ts";
+import { compareReported, type Row } from "./row.ts";
+
+const MEMORIES = 5_000;
+const ALLOWED_MS = 50;
+const SUBJECTS = ["geese", "invoices", "deployment", "holidays", "garden", "contracts", "database", "piano"];
+const PROMPT = "What did we decide about the geese and the garden? Write it to ada@example.org.";
+
+export async function run(): Promise<Row[]> {
+  // The service finds its areas with `import.meta.glob`, so Vite has to load it.
+  const vite = await createServer({
+    root: join(import.meta.dirname, ".."),
+    configFile: false,
+    appType: "custom",
+    server: { middlewareMode: true, watch: null, ws: false },
+    optimizeDeps: { noDiscovery: true },
+  });
+  const { register, startTestCloud } = (await vite.ssrLoadModule("/platform/cloud/testing/testCloud.ts")) as typeof TestCloud;
+  const vendors = await startTestVendors();
+  const cloud = startTestCloud({ vendorOrigins: vendors.origins });
+
+  const untilAsked = (ask: () => Promise<unknown>) => async () => {
+    const started = performance.now();
+    const arrived = vendors.nextQuestion().then(() => performance.now());
+    await ask();
+    return (await arrived) - started;
+  };
+
+  try {
+    const user = await register(cloud, "ada@example.org");
+    await user.post("/v1/account/preferences", { pseudonymizer_mode: "strict" });
+    for (let at = 0; at < MEMORIES; at++) {
+      cloud.clock.now += 100;
+      await remember(user, `We decided on ${SUBJECTS[at % SUBJECTS.length]} number ${at}: option ${at * 7} of shelf ${at % 97}.`);
+    }
+    const turn = { prompt: PROMPT, mode: "single", session_id: "bench", endpoints: { openai: { api_key: TEST_KEY } } };
+    const throughService = untilAsked(async () => {
+      const { body } = await user.post("/v1/orchestrate", turn);
+      if (!body.context_meta?.chunk_count) throw new Error("The turn used no memory.");
+    });
+    const direct = untilAsked(() =>
+      callVendor({
+        connection: { vendor: "openai", credential: TEST_KEY },
+        messages: [{ role: "user", content: PROMPT }],
+        origins: vendors.origins,
+      }),
+    );
+    const what = `a turn reaches the vendor, ${MEMORIES} memories (plain: a direct call and ${ALLOWED_MS} ms)`;
+    return [await compareReported(what, 1, throughService, async () => (await direct()) + ALLOWED_MS, 21)];
+  } finally {
+    await Promise.all([cloud.close(), vendors.stop(), vite.close()]);
+  }
+}
