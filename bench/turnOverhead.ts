@@ -21,7 +21,9 @@ export async function run(): Promise<Row[]> {
     server: { middlewareMode: true, watch: null, ws: false },
     optimizeDeps: { noDiscovery: true },
   });
-  const { register, startTestCloud } = (await vite.ssrLoadModule("/platform/cloud/testing/testCloud.ts")) as typeof TestCloud;
+  const { register, startTestCloud } = (await vite.ssrLoadModule(
+    "/platform/cloud/testing/testCloud.ts",
+  )) as typeof TestCloud;
   const vendors = await startTestVendors();
   const cloud = startTestCloud({ vendorOrigins: vendors.origins });
 
@@ -37,9 +39,17 @@ export async function run(): Promise<Row[]> {
     await user.post("/v1/account/preferences", { pseudonymizer_mode: "strict" });
     for (let at = 0; at < MEMORIES; at++) {
       cloud.clock.now += 100;
-      await remember(user, `We decided on ${SUBJECTS[at % SUBJECTS.length]} number ${at}: option ${at * 7} of shelf ${at % 97}.`);
+      await remember(
+        user,
+        `We decided on ${SUBJECTS[at % SUBJECTS.length]} number ${at}: option ${at * 7} of shelf ${at % 97}.`,
+      );
     }
-    const turn = { prompt: PROMPT, mode: "single", session_id: "bench", endpoints: { openai: { api_key: TEST_KEY } } };
+    const turn = {
+      prompt: PROMPT,
+      mode: "single",
+      session_id: "bench",
+      endpoints: { openai: { api_key: TEST_KEY } },
+    };
     const throughService = untilAsked(async () => {
       const { body } = await user.post("/v1/orchestrate", turn);
       if (!body.context_meta?.chunk_count) throw new Error("The turn used no memory.");

@@ -7,7 +7,7 @@ import {
   TEST_KEY,
   type TestVendors,
 } from "../../../../../core/shared/vendors/testing/testVendors.ts";
-import { type Reply, register, startTestCloud, type TestCloud, WEB } from "../../../testing/testCloud.ts";
+import { type Reply, register, startTestCloud, type TestCloud } from "../../../testing/testCloud.ts";
 
 export const keysFor = (...vendors: string[]) =>
   Object.fromEntries(vendors.map((vendor) => [vendor, { api_key: TEST_KEY }]));
@@ -32,6 +32,7 @@ export type ChatUser = Awaited<ReturnType<ReturnType<typeof setUpChatScene>["new
 /** Registers its own hooks. Whatever the service logs fails the file: no test here expects a fault. */
 export function setUpChatScene(env: NodeJS.ProcessEnv = {}, answer?: Parameters<typeof startTestVendors>[0]) {
   const logged: string[] = [];
+  let origin = "";
   const scene = {
     vendors: undefined as unknown as TestVendors,
     cloud: undefined as unknown as TestCloud,
@@ -47,9 +48,9 @@ export function setUpChatScene(env: NodeJS.ProcessEnv = {}, answer?: Parameters<
         /** A turn with a key for OpenAI, unless the body says otherwise. */
         ask: (body: object = {}, headers: Record<string, string> = {}) =>
           account.send("POST", "/v1/orchestrate", { ...TURN, ...body }, headers),
-        /** The response as soon as it begins, for a stream that the test reads or drops itself. */
+        /** The response over a real connection, as soon as it begins: for a stream that the test reads or drops. */
         open: async (path: string, body?: object, signal: AbortSignal | null = null) =>
-          scene.cloud.request(WEB + path, {
+          fetch(origin + path, {
             headers: { cookie, "content-type": "application/json" },
             ...(body && { method: "POST", body: JSON.stringify({ ...TURN, ...body }) }),
             signal,
@@ -71,6 +72,7 @@ export function setUpChatScene(env: NodeJS.ProcessEnv = {}, answer?: Parameters<
       env,
       log: (line) => logged.push(line),
     });
+    ({ origin } = await scene.cloud.openLine());
   });
   beforeEach(() => scene.vendors.reset());
   afterAll(async () => {

@@ -107,8 +107,8 @@ test.each([
   const reply = user.open(path, { ...body, prompt: "[[silent]]" }, leaving.signal);
   const question = await asked;
   leaving.abort();
+  await expect(reply).rejects.toThrow();
   expect(await question.outcome).toBe("aborted");
-  expect((await reply).status).toBe(408);
 });
 
 test("keys are remembered for half an hour, until they are removed or the user signs out", async () => {
