@@ -4,7 +4,7 @@ import { type MemoryRecord, memoryBodyText } from "../../common/memory.ts";
 import { Badge } from "../../ui/index.ts";
 import { memoryAgeLabel, memoryProvenanceRows, memoryTitle, memoryUseLabel } from "../lib/memory/labels.ts";
 import { MemoryCorrectionMenu, type MemoryCorrectionMenuProps } from "./MemoryCorrectionMenu.tsx";
-import "./memoryCard.css";
+import "./MemoryCard.css";
 
 export interface MemoryCardProps extends Pick<MemoryCorrectionMenuProps, "projectScopeId" | "onCorrected"> {
   memory: MemoryRecord;

@@ -7,7 +7,7 @@ import {
   submitMemoryCorrection,
 } from "../lib/memory/corrections.ts";
 import { isMemoryOpen } from "../lib/memory/gate.ts";
-import "./memoryCard.css";
+import "./MemoryCard.css";
 
 export interface MemoryCorrectionMenuProps {
   memoryId: string | undefined;

@@ -30,7 +30,6 @@ export async function uploadConversation(
     blob: body,
   });
   if (!reply) throw new Error("The session has ended.");
-  announceConversationsChanged();
 }
 
 export interface ChatSave {
@@ -75,6 +74,7 @@ export function saveChatConversation(save: ChatSave): Promise<boolean> {
       },
       { conversationId, privacyLevel: "personal", teskProjectId: save.projectId },
     );
+    announceConversationsChanged();
     return true;
   });
   const release = () => {

@@ -1,6 +1,80 @@
-/** Conversation. */
-import { PageToCome } from "../PageToCome.tsx";
+/** One stored conversation, to read. An encrypted one is opened in this browser. */
+import { Link, useNavigate, useParams } from "react-router";
+import { AlertLine, LinkButton, Skeleton, useLoad } from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
+import type { ConversationRecord } from "../../lib/history/record.ts";
+import { loadConversation, UnreadableConversation } from "../../lib/history/stored.ts";
+import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
+import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";
+import { getSnapshots } from "./api.ts";
+import { ConversationBadges } from "./viewer/ConversationBadges.tsx";
+import { ExecutionTraceDisclosure } from "./viewer/ExecutionTraceDisclosure.tsx";
+import { MessageBubble } from "./viewer/MessageBubble.tsx";
+import "./viewer/viewer.css";
+
+/** The chat goes on with its own conversations; for one from another tool it starts anew. */
+function continueAddress(id: string, record: ConversationRecord): string {
+  if (record.tool === "dw-web") return `/app/chat?${new URLSearchParams({ thread: id })}`;
+  const chain = [
+    ...(Array.isArray(record.tool_chain) ? record.tool_chain : [record.tool || "external"]),
+    "corvane",
+  ];
+  return `/app/chat?${new URLSearchParams({ continue: record.id ?? id, tool_chain: chain.join(",") })}`;
+}
 
 export default function ConversationView() {
-  return <PageToCome title="Conversation" />;
+  const { id = "" } = useParams();
+  const navigate = useNavigate();
+  const goBack = () => void navigate(-1);
+  const { data: record, error, loading, reload } = useLoad(() => loadConversation(id), { key: id });
+  const snapshots = useLoad(() => getSnapshots(id), { key: id }).data ?? [];
+
+  const problem = error instanceof UnreadableConversation ? error.problem : undefined;
+  useWindowEvent(ENCRYPTION_KEY_CHANGED, () => {
+    // The set-up dialog says by itself when it is done: it still has the recovery codes to show.
+    if (problem === "vault-locked") void reload();
+  });
+
+  if (problem === "vault-locked" && !loading)
+    return <VaultUnlockModal open onUnlock={reload} onCancel={goBack} />;
+  if (problem === "vault-init" && !loading) return <VaultSetupNeededDialog onResolved={reload} />;
+  return (
+    <div className="page flow">
+      <LinkButton onClick={goBack}>← Back</LinkButton>
+      {loading && <Skeleton lines={6} label="Loading..." />}
+      {error && !loading && (
+        <AlertLine>{problem ? error.message : "Failed to load or decrypt conversation."}</AlertLine>
+      )}
+      {record && (
+        <>
+          <ConversationBadges id={id} record={record} />
+          <PageIntro
+            title={record.title || "Conversation"}
+            action={
+              <Link className="button" to={continueAddress(id, record)}>
+                Continue in Corvane →
+              </Link>
+            }
+          />
+          <section className="viewer-messages">
+            {record.messages.length === 0 && <p className="lead">No messages to display.</p>}
+            {[...record.messages.entries()].map(([at, message]) => (
+              <MessageBubble
+                key={at}
+                message={message}
+                snapshot={
+                  message.role === "assistant"
+                    ? snapshots.find(({ turn_index }) => turn_index === at >> 1)
+                    : undefined
+                }
+              />
+            ))}
+          </section>
+          <ExecutionTraceDisclosure id={id} tool={record.tool} />
+        </>
+      )}
+    </div>
+  );
 }

@@ -1,6 +1,61 @@
-/** Memory. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The entry to the memory centre: what waits for a decision, what is remembered, and a box for a new fact. */
+import { CirclePause } from "lucide-react";
+import { useState } from "react";
+import { Link } from "react-router";
+import { Badge, Skeleton, useLoad } from "../../../ui/index.ts";
+import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { getActivePrivacyMode } from "../../lib/api/privacyMode.ts";
+import { isMemoryOpen } from "../../lib/memory/gate.ts";
+import { listReviews } from "./api.ts";
+import { ProjectChoice } from "./home/ProjectChoice.tsx";
+import { RecentMemories } from "./home/RecentMemories.tsx";
+import { RememberThis } from "./home/RememberThis.tsx";
+
+function PausedMemory() {
+  const text =
+    getActivePrivacyMode() === "incognito"
+      ? "Incognito chats are never remembered. Switch back to Smart mode to see and add memory."
+      : "In Private mode, memory is not used and nothing new is remembered.";
+  return (
+    <>
+      <PageIntro title="Memory" />
+      <EmptyPanel icon={CirclePause} title="Memory is paused" text={text}>
+        <Link to="/app/memory/library">See everything Corvane remembers</Link>
+      </EmptyPanel>
+    </>
+  );
+}
+
+function OpenMemory() {
+  const [saves, setSaves] = useState(0);
+  const reviews = useLoad(() => listReviews("pending"), { revision: saves });
+  const waiting = reviews.data?.length ?? 0;
+  if (!reviews.data && !reviews.error) return <Skeleton lines={6} label="Loading Memory…" />;
+
+  return (
+    <>
+      <PageIntro title="Memory" action={<Link to="/app/memory/settings">Memory settings</Link>}>
+        What Corvane knows about you and your work. Every assistant you use here can draw on it, and you can
+        fix anything that is wrong.
+      </PageIntro>
+      {waiting > 0 && (
+        <Link className="notice notice--warning memory-banner" to="/app/memory/reviews">
+          {waiting === 1
+            ? "Corvane is not sure about one thing. Check before it is remembered."
+            : `Corvane is not sure about ${waiting} things. Check before they are remembered.`}
+          <Badge>{waiting}</Badge>
+        </Link>
+      )}
+      <ProjectChoice />
+      <RecentMemories revision={saves} />
+      <QueryError error={reviews.error} onRetry={reviews.reload} />
+      <RememberThis onSaved={() => setSaves((count) => count + 1)} />
+    </>
+  );
+}
 
 export default function Memory() {
-  return <PageToCome title="Memory" />;
+  return <div className="page flow">{isMemoryOpen() ? <OpenMemory /> : <PausedMemory />}</div>;
 }

@@ -1,6 +1,143 @@
-/** Memory. */
-import { PageToCome } from "../PageToCome.tsx";
+/** One memory with its evidence and revisions, and every way to change it. */
+import { useEffect, useRef } from "react";
+import { Link, useParams, useSearchParams } from "react-router";
+import {
+  AlertLine,
+  Button,
+  Notice,
+  Skeleton,
+  useAction,
+  useConfirmDialog,
+  useLoad,
+} from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { isMemoryOpen } from "../../lib/memory/gate.ts";
+import { getMemoryWithRevisions, mutationsOf } from "./api.ts";
+import { Section } from "./parts.tsx";
+import { ContentEditor } from "./record/ContentEditor.tsx";
+import { Evidence, RevisionHistory, WhyRemembered } from "./record/Provenance.tsx";
+import { ScopeForm } from "./record/ScopeForm.tsx";
+
+function RecordPage({ id }: { id: string }) {
+  const [params] = useSearchParams();
+  const [revision, source] = [params.get("revision"), params.get("source")];
+  const { data, error: loadError, reload } = useLoad(() => getMemoryWithRevisions(id));
+  const { busy, error: actionError, clearError, run } = useAction();
+  const [confirm, question] = useConfirmDialog();
+  const mutations = mutationsOf(id);
+  const error = actionError || loadError?.message;
+
+  // The controls at the bottom are far from the line that says why they failed.
+  const errorPlace = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (error) errorPlace.current?.scrollIntoView?.({ block: "nearest" });
+  }, [error]);
+
+  const change = (request: () => Promise<unknown>) => void run(() => request().then(reload));
+  async function confirmAndDelete() {
+    const confirmed = await confirm({
+      title: "Delete this memory record?",
+      message: "It is removed from active memory. Its audit history is preserved.",
+      confirmLabel: "Delete record",
+    });
+    if (confirmed) change(mutations.delete);
+  }
+  function retry() {
+    clearError();
+    void reload();
+  }
+
+  if (!data && !error) return <Skeleton lines={6} label="Loading memory record…" />;
+  const memory = data?.memory;
+  const changeable = isMemoryOpen() && memory?.can_mutate === true;
+  return (
+    <>
+      {question}
+      <nav className="note" aria-label="Breadcrumb">
+        <Link to="/app/memory/library">Curated memory</Link> / Record
+      </nav>
+      {error && (
+        <div ref={errorPlace}>
+          <AlertLine retryLabel="Retry" onRetry={retry}>
+            {error}
+          </AlertLine>
+        </div>
+      )}
+      {data && memory && (
+        <>
+          <div>
+            <p className="note">
+              {memory.scope_type} · {memory.status} · revision {memory.current_revision}
+            </p>
+            <PageIntro
+              title={memory.summary || "Memory record"}
+              action={
+                changeable && (
+                  <Button
+                    disabled={busy}
+                    onClick={() => change(memory.pinned ? mutations.unpin : mutations.pin)}
+                  >
+                    {memory.pinned ? "Unpin" : "Pin"}
+                  </Button>
+                )
+              }
+            />
+            <code className="memory-code">{memory.id}</code>
+          </div>
+          {!changeable && (
+            <Notice>This record is read-only in the current privacy mode or shared scope.</Notice>
+          )}
+          {revision && (
+            <Notice>
+              Opened from a chat reference to revision {revision}
+              {source && ` · source ${source}`}. The current revision is shown below.
+            </Notice>
+          )}
+          <section className="memory-record">
+            <div className="flow">
+              <h2 className="heading">Current content</h2>
+              <ContentEditor memory={memory} changeable={changeable} onSaved={reload} />
+            </div>
+            <WhyRemembered memory={memory} />
+          </section>
+          <Evidence memory={memory} />
+          <RevisionHistory
+            revisions={data.revisions}
+            current={memory.current_revision}
+            referenced={revision}
+            busy={busy}
+            onRestore={changeable ? (number) => change(() => mutations.restore(number)) : undefined}
+          />
+          {changeable && <ScopeForm memoryId={id} busy={busy} onChange={change} />}
+          {changeable && (
+            <Section
+              title="Visibility and removal"
+              text="Expiring stops future retrieval after now. Withdrawing or deleting removes this record from active memory while preserving its audit history."
+            >
+              <div className="row">
+                <Button disabled={busy} onClick={() => change(mutations.expire)}>
+                  Expire now
+                </Button>
+                <Button disabled={busy} onClick={() => change(mutations.withdraw)}>
+                  Withdraw
+                </Button>
+                <Button variant="danger" disabled={busy} onClick={confirmAndDelete}>
+                  Delete record
+                </Button>
+              </div>
+            </Section>
+          )}
+        </>
+      )}
+    </>
+  );
+}
 
 export default function MemoryDetail() {
-  return <PageToCome title="Memory" />;
+  const { id = "" } = useParams();
+  return (
+    <div className="page flow">
+      <RecordPage key={id} id={id} />
+    </div>
+  );
 }

@@ -1,6 +1,67 @@
-/** Memory library. */
-import { PageToCome } from "../PageToCome.tsx";
+/** Every memory that the user may see, with filters and a quick way to add one. */
+import { useState } from "react";
+import { Link } from "react-router";
+import { AlertLine, LoadMore, Skeleton } from "../../../ui/index.ts";
+import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { MemoryCard } from "../../components/MemoryCard.tsx";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { projectsStore } from "../../lib/stores/projects.ts";
+import { usePagedList } from "../../lib/usePagedList.ts";
+import { useSettledValue } from "../../lib/useSettledValue.ts";
+import { IN_FORCE, listMemories, type MemoryListQuery } from "./api.ts";
+import { MemoryFilters } from "./library/MemoryFilters.tsx";
+import { QuickCapture } from "./library/QuickCapture.tsx";
+import { MemoryTrail } from "./parts.tsx";
 
 export default function MemoryLibrary() {
-  return <PageToCome title="Memory library" />;
+  const projectScopeId = projectsStore((state) => state.activeProject?.memory_scope_id);
+  const [filters, setFilters] = useState<MemoryListQuery>(IN_FORCE);
+  const scope_id = filters.scope_type === "project" ? projectScopeId : undefined;
+  const [query, applyNow] = useSettledValue({ ...filters, scope_id }, 150);
+  const list = usePagedList(
+    async (cursor) => {
+      const { memories, next_cursor } = await listMemories({ ...query, cursor });
+      return { items: memories, cursor: next_cursor };
+    },
+    { key: query, enabled: query !== undefined },
+  );
+  const error = list.error?.message ?? list.moreError;
+
+  return (
+    <div className="page flow">
+      <PageIntro
+        title="Curated memory"
+        trail={<MemoryTrail here="Curated library" />}
+        action={<Link to="/app/memory/imports">View raw imports</Link>}
+      >
+        Canonical facts selected for reuse, with their evidence and history.
+      </PageIntro>
+      <QuickCapture onCaptured={list.reload} />
+      <MemoryFilters filters={filters} onChange={setFilters} onApply={applyNow} />
+      {error && (
+        <AlertLine retryLabel="Retry" onRetry={list.error ? list.reload : list.loadMore}>
+          The memory engine could not load this library. {error}
+        </AlertLine>
+      )}
+      {!list.data && !error && <Skeleton lines={5} label="Loading curated memory…" />}
+      {list.data?.items.length === 0 && !error && (
+        <EmptyPanel
+          title="No curated memory matches these filters"
+          text="Try a broader scope, or add an explicit memory from the Memory Center."
+        >
+          <Link to="/app/import">Import decisions from a repository</Link>
+        </EmptyPanel>
+      )}
+      <div className="memory-grid">
+        {list.data?.items.map((memory) => (
+          <MemoryCard key={memory.id} memory={memory} projectScopeId={projectScopeId} />
+        ))}
+      </div>
+      <LoadMore
+        hasMore={list.hasMore}
+        loading={list.loading || list.loadingMore}
+        onLoadMore={list.loadMore}
+      />
+    </div>
+  );
 }

@@ -1,6 +1,62 @@
-/** Reviews. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The inbox of candidates that are not remembered before the user has decided. */
+import { Inbox } from "lucide-react";
+import { useState } from "react";
+import type { MemoryReviewState } from "../../../common/memory.ts";
+import { AlertLine, Select, Skeleton, useLoad } from "../../../ui/index.ts";
+import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { listReviews } from "./api.ts";
+import { MemoryTrail } from "./parts.tsx";
+import { MemoryReviewCard } from "./reviews/MemoryReviewCard.tsx";
+
+const STATES = [
+  ["pending", "Pending"],
+  ["processing", "Processing"],
+  ["failed", "Needs retry"],
+  ["approved", "Approved"],
+  ["rejected", "Rejected"],
+] as const;
 
 export default function MemoryReviews() {
-  return <PageToCome title="Reviews" />;
+  const [state, setState] = useState<MemoryReviewState>("pending");
+  const { data: reviews, error, reload, setData } = useLoad(() => listReviews(state), { key: state });
+
+  return (
+    <div className="page flow">
+      <PageIntro
+        title="Review inbox"
+        trail={<MemoryTrail here="Review inbox" />}
+        action={
+          <Select
+            aria-label="Review state"
+            value={state}
+            options={STATES}
+            onPick={(picked) => setState(picked)}
+          />
+        }
+      >
+        Sensitive candidates, and those on topics set to “Ask first”, wait for your decision.
+      </PageIntro>
+      {!reviews && !error && <Skeleton label="Loading review candidates…" />}
+      {error && (
+        <AlertLine retryLabel="Retry" onRetry={reload}>
+          {error.message}
+        </AlertLine>
+      )}
+      {reviews?.length === 0 && (
+        <EmptyPanel
+          icon={Inbox}
+          title="Nothing needs your attention"
+          text="Candidates appear here only when the engine cannot safely decide."
+        />
+      )}
+      {reviews?.map((review) => (
+        <MemoryReviewCard
+          key={review.id}
+          listed={review}
+          onDecided={() => setData((listed) => listed.filter(({ id }) => id !== review.id))}
+        />
+      ))}
+    </div>
+  );
 }

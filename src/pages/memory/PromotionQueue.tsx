@@ -1,6 +1,97 @@
-/** Context scope. */
-import { PageToCome } from "../PageToCome.tsx";
+/** Moves conversations along the ladder of scopes. The scope is only noted: it shows nobody anything. */
+import type { PromotableConversation } from "../../../common/api/history.ts";
+import {
+  Badge,
+  Button,
+  LoadMore,
+  PaneEmptyState,
+  Skeleton,
+  useAction,
+  useConfirmDialog,
+} from "../../../ui/index.ts";
+import { ActionError } from "../../components/ActionError.tsx";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { usePagedList } from "../../lib/usePagedList.ts";
+import { type ContextScope, listPromotable, setContextScope } from "./api.ts";
+
+const CONTEXT_SCOPES = [
+  { scope: "private", label: "Private", tone: undefined },
+  { scope: "team", label: "Team", tone: "good" },
+  { scope: "org", label: "Org", tone: "warning" },
+  { scope: "public", label: "Public", tone: "danger" },
+] as const;
+
+function ScopeRow({
+  conversation,
+  onChanged,
+}: {
+  conversation: PromotableConversation;
+  onChanged(scope: ContextScope): void;
+}) {
+  const { id, title, tool, timestamp, scope: current = "private" } = conversation;
+  const { busy, error, run } = useAction();
+  const [confirm, question] = useConfirmDialog();
+  const rung = CONTEXT_SCOPES.find(({ scope }) => scope === current);
+
+  async function change(scope: ContextScope) {
+    const wanted =
+      scope !== "public" ||
+      (await confirm({
+        title: "Mark this conversation as public?",
+        message: title || "Untitled",
+        confirmLabel: "Mark as public",
+      }));
+    if (wanted && (await run(() => setContextScope(id, scope)))) onChanged(scope);
+  }
+
+  return (
+    <li>
+      <div className="ruled-list__main">
+        <strong>{title || "Untitled"}</strong>
+        <p className="note">
+          {tool} {timestamp && `· ${new Date(timestamp).toLocaleDateString()}`} ·{" "}
+          <Badge tone={rung?.tone}>{rung?.label ?? current}</Badge>
+        </p>
+      </div>
+      {CONTEXT_SCOPES.filter((other) => other !== rung).map(({ scope, label }) => (
+        <Button key={scope} small variant="quiet" disabled={busy} onClick={() => change(scope)}>
+          → {label}
+        </Button>
+      ))}
+      <ActionError text={error} />
+      {question}
+    </li>
+  );
+}
 
 export default function PromotionQueue() {
-  return <PageToCome title="Context scope" />;
+  const list = usePagedList(async (before) => {
+    const { conversations, cursor } = await listPromotable(before);
+    return { items: conversations, cursor };
+  });
+  const noteScope = (id: string, scope: ContextScope) =>
+    list.setItems((listed) => listed.map((one) => (one.id === id ? { ...one, scope } : one)));
+
+  return (
+    <div className="page flow">
+      <PageIntro title="Context Scope">
+        Conversations start private. Promoting one only notes its scope: nobody else sees it.
+      </PageIntro>
+      <QueryError error={list.error} onRetry={list.reload} />
+      {!list.data && !list.error && <Skeleton />}
+      {list.data?.items.length === 0 && <PaneEmptyState text="No conversations to promote." />}
+      <ul className="ruled-list">
+        {list.data?.items.map((conversation) => (
+          <ScopeRow
+            key={conversation.id}
+            conversation={conversation}
+            onChanged={(scope) => noteScope(conversation.id, scope)}
+          />
+        ))}
+      </ul>
+      <ActionError text={list.moreError} />
+      <LoadMore hasMore={list.hasMore} loading={list.loadingMore} onLoadMore={list.loadMore} />
+    </div>
+  );
 }

@@ -1,0 +1,30 @@
+/** Entries from other assistants' memory, for the import page and the memory centre. */
+import type { vendorMemoryApi } from "../../../common/api/memory.ts";
+import type { VendorMemoryEntry } from "../../../common/memory.ts";
+import { clientFor } from "../api/clientFor.ts";
+
+const call = clientFor<typeof vendorMemoryApi>();
+
+export type MemoryVendor = "openai" | "anthropic" | "google";
+
+export const NO_VENDOR_MEMORY = "No assistant offers its memory by API at present, so a sync brings nothing.";
+export const ENTRY_PREVIEW_LENGTH = 120;
+
+export const listVendorEntries = async (project_id?: string) =>
+  (await call("GET /v1/vendor-memory", { query: { project_id } })).entries;
+export const changeVendorEntry = (id: string, body: { content: string } | { excluded: boolean }) =>
+  call("PUT /v1/vendor-memory/:id", { params: { id }, body });
+export const deleteVendorEntry = (id: string) => call("DELETE /v1/vendor-memory/:id", { params: { id } });
+export const getVendorStatus = async () => (await call("GET /v1/vendor-memory/status")).vendors;
+export const syncVendor = (vendor: MemoryVendor, apiKey?: string) =>
+  call("POST /v1/vendor-memory/sync", { body: { vendor, apiKey } });
+export const disconnectVendor = (vendor: MemoryVendor) =>
+  call("DELETE /v1/vendor-memory/disconnect/:vendor", { params: { vendor } });
+
+export const entryPreview = ({ content = "" }: VendorMemoryEntry): string =>
+  content.length > ENTRY_PREVIEW_LENGTH ? `${content.slice(0, ENTRY_PREVIEW_LENGTH)}…` : content;
+
+export function entryDate({ imported_at, created_at }: VendorMemoryEntry): string {
+  const time = imported_at ?? created_at;
+  return time ? new Date(time).toLocaleDateString() : "—";
+}

@@ -1,0 +1,38 @@
+/** How an import or a paste ended. */
+import { CircleCheck, TriangleAlert } from "lucide-react";
+import { Link } from "react-router";
+import { Button, SvgIcon } from "../../../../ui/index.ts";
+import { config } from "../../../lib/config.ts";
+import type { ImportResult } from "./useImportWizard.ts";
+
+export function FinishedScreen({
+  result: { imported, failed },
+  onMore,
+}: {
+  result: ImportResult;
+  onMore(): void;
+}) {
+  return (
+    <div className="full-notice" role="status">
+      <span className="pane-empty-state__icon">
+        <SvgIcon of={failed === 0 ? CircleCheck : TriangleAlert} />
+      </span>
+      <h1 className="moment">{failed === 0 ? "All done!" : "Import finished"}</h1>
+      <p className="lead">
+        Imported {imported} {imported === 1 ? "conversation" : "conversations"} to your history.
+      </p>
+      {failed > 0 && (
+        <p className="lead">
+          {failed} couldn't be added — try importing again or{" "}
+          <a href={`mailto:${config.supportEmail}`}>let us know</a>.
+        </p>
+      )}
+      <div className="full-notice__ways">
+        <Link className="button button--primary" to="/app/chat">
+          Start chatting →
+        </Link>
+        <Button onClick={onMore}>Import more</Button>
+      </div>
+    </div>
+  );
+}

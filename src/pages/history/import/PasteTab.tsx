@@ -1,0 +1,58 @@
+/** Saves one pasted text as a conversation. */
+import { useState } from "react";
+import { AlertLine, Button, TextAreaField, TextField, useAction } from "../../../../ui/index.ts";
+import { PageIntro } from "../../../components/PageIntro.tsx";
+import { announceConversationsChanged } from "../../../lib/history/changes.ts";
+import { uploadConversation } from "../../../lib/history/upload.ts";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+
+export function PasteTab({ unlock, onSaved }: { unlock(): Promise<boolean>; onSaved(): void }) {
+  const [title, setTitle] = useState("");
+  const [content, setContent] = useState("");
+  const { busy, error, run } = useAction(() => "Something went wrong — please try again.");
+
+  async function save() {
+    await unlock();
+    const now = new Date().toISOString();
+    const messages = [{ role: "user", content: content.trim(), timestamp: now }];
+    await uploadConversation({
+      tool: "paste",
+      title: title.trim() || null,
+      messages,
+      created_at: now,
+      updated_at: now,
+    });
+    announceConversationsChanged();
+    onSaved();
+  }
+
+  return (
+    <>
+      <PageIntro title="Paste text">
+        Paste any conversation, note, or document. It will be saved to your history and available in chat.
+      </PageIntro>
+      <form className="flow" onSubmit={onSubmit(() => run(save))}>
+        <TextField
+          label="Title (optional)"
+          maxLength={500}
+          placeholder="e.g. Meeting notes, Project brief…"
+          value={title}
+          onChange={({ target }) => setTitle(target.value)}
+        />
+        <TextAreaField
+          label="Content"
+          required
+          rows={10}
+          placeholder="Paste your conversation or document here…"
+          hint={content && `${content.length.toLocaleString()} characters`}
+          value={content}
+          onChange={({ target }) => setContent(target.value)}
+        />
+        {error && <AlertLine>{error}</AlertLine>}
+        <Button type="submit" variant="primary" busy={busy && "Saving…"} disabled={!content.trim()}>
+          Save to history
+        </Button>
+      </form>
+    </>
+  );
+}

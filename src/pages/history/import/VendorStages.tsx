@@ -1,0 +1,117 @@
+/** The two stages after a vendor is known: how to get its export, and uploading it. */
+import { Check } from "lucide-react";
+import { Button, FileDrop, Meter, Notice, SvgIcon } from "../../../../ui/index.ts";
+import { ExternalLink } from "../../../components/ExternalLink.tsx";
+import { PageIntro } from "../../../components/PageIntro.tsx";
+import { ImportError } from "./ImportError.tsx";
+import type { ImportWizard } from "./useImportWizard.ts";
+import type { ImportVendor } from "./vendors.ts";
+
+interface Props {
+  wizard: ImportWizard;
+  vendor: ImportVendor;
+}
+
+const StepIndicator = ({ atUpload }: { atUpload: boolean }) => (
+  <ol className="import-progress" aria-label="Steps">
+    <li aria-current={!atUpload && "step"}>{atUpload ? <SvgIcon of={Check} small /> : "1"} Get the export</li>
+    <li aria-current={atUpload && "step"}>2 Upload</li>
+  </ol>
+);
+
+export function InstructionsStage({ wizard, vendor }: Props) {
+  return (
+    <>
+      <PageIntro title={`Get your ${vendor.label} export`} />
+      {vendor.reader && <StepIndicator atUpload={false} />}
+      <ol className="steps import-steps">
+        {vendor.steps.map(({ text, link, command }) => (
+          <li key={text}>
+            {text} {link && <ExternalLink href={link.href}>{link.label}</ExternalLink>}
+            {command && <code className="import-command">{command}</code>}
+          </li>
+        ))}
+      </ol>
+      <div className="row">
+        {vendor.reader && (
+          <Button variant="primary" onClick={() => wizard.update({ stage: "upload" })}>
+            I have the file →
+          </Button>
+        )}
+        <Button variant="quiet" onClick={wizard.startOver}>
+          ← Back
+        </Button>
+      </div>
+    </>
+  );
+}
+
+export function UploadStage({ wizard, vendor }: Props) {
+  const { detected, preview, error, reading, uploaded, update } = wizard;
+  const uploading = uploaded !== undefined;
+  const goBack = () => (detected ? wizard.startOver() : update({ stage: "instructions" }));
+
+  return (
+    <>
+      <PageIntro title={`Upload your ${vendor.label} history`} />
+      <StepIndicator atUpload />
+      {detected && (
+        <Notice onDismiss={() => update({ detected: false })}>Detected: {vendor.label} export</Notice>
+      )}
+      {!preview && (
+        <FileDrop
+          title={`Drop your ${vendor.label} export here`}
+          note="or click to browse — up to 500 MB"
+          accept={vendor.accept ?? ".json,.zip"}
+          onFiles={([file]) => wizard.readFile(file)}
+        />
+      )}
+      {reading?.percent !== undefined && (
+        <Meter
+          label="Reading your file"
+          value={reading.percent}
+          start={`Reading your file… ${reading.percent}%`}
+        />
+      )}
+      {error && <ImportError text={error} onRetry={() => update({ error: undefined })} />}
+      {preview && uploading && (
+        <Meter
+          label="Adding your conversations"
+          value={uploaded}
+          max={preview.summary.count}
+          start={`Adding your conversations… ${uploaded} of ${preview.summary.count}`}
+        />
+      )}
+      {preview && !uploading && (
+        <>
+          <Notice
+            kind="success"
+            role="status"
+            title={`Found ${preview.summary.count} conversations, ${preview.summary.messages} messages`}
+            onDismiss={() => update({ preview: undefined })}
+          >
+            {preview.summary.from && (
+              <p>
+                {preview.summary.from} → {preview.summary.to}
+              </p>
+            )}
+            {preview.extractedFrom && <p>Extracted from {preview.extractedFrom}</p>}
+          </Notice>
+          <div className="row">
+            <Button variant="primary" onClick={wizard.addToHistory}>
+              Add to my history
+            </Button>
+            <Button variant="quiet" onClick={goBack}>
+              ← Back
+            </Button>
+          </div>
+        </>
+      )}
+      {!preview && !error && (
+        <Button variant="quiet" onClick={goBack}>
+          ← Back to instructions
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,118 @@
+/** The assistants that history can be imported from, and how one gets each one's export. */
+import { TAKEOUT_FORMAT_HINT } from "./exportFile.ts";
+import type { ExportVendor } from "./readers.ts";
+
+export interface ImportStep {
+  text: string;
+  link?: { label: string; href: string };
+  command?: string;
+}
+
+export interface ImportVendor {
+  key: string;
+  label: string;
+  /** Local tools have none: the command-line tool reads their files. */
+  reader?: ExportVendor;
+  accept?: string;
+  steps: readonly ImportStep[];
+}
+
+const ARCHIVES = ".zip,application/zip";
+const JSON_OR_ARCHIVES = ".json,.zip,application/json,application/zip";
+export const ANY_EXPORT = `${JSON_OR_ARCHIVES},.csv,.js`;
+
+const cloud = (
+  key: ExportVendor,
+  label: string,
+  accept: string,
+  first: ImportStep,
+  ...others: string[]
+): ImportVendor => ({
+  key,
+  label,
+  reader: key,
+  accept,
+  steps: [first, ...others.map((text) => ({ text }))],
+});
+const open = (text: string, href: string, label = "Open export settings ↗"): ImportStep => ({
+  text,
+  link: { label, href },
+});
+
+const local = (key: string, label: string, stores: string): ImportVendor => ({
+  key,
+  label,
+  steps: [
+    { text: `${label} stores ${stores} locally — no export needed` },
+    { text: "Run this in your terminal:", command: `dw import ${key}` },
+    { text: `Your ${stores} will appear in Corvane Desktop automatically` },
+  ],
+});
+
+export const IMPORT_VENDORS: readonly ImportVendor[] = [
+  cloud(
+    "chatgpt",
+    "ChatGPT",
+    ARCHIVES,
+    open("Open ChatGPT → Settings → Data Controls", "https://chatgpt.com/#settings/DataControls"),
+    'Click "Export Data" and wait for the email',
+    "Download the ZIP from the email link",
+    "Come back here and upload the downloaded file",
+  ),
+  cloud(
+    "claude",
+    "Claude",
+    ARCHIVES,
+    open("Open Claude → Settings → Data & Privacy", "https://claude.ai/settings/data-privacy-controls"),
+    'Click "Export Data" and wait for the email',
+    "Check your email for the download link",
+    "Upload the file here",
+  ),
+  cloud(
+    "gemini",
+    "Gemini",
+    ARCHIVES,
+    open("Open Google Takeout — select Gemini activity", "https://takeout.google.com/"),
+    'Deselect all, then enable "My Activity" — find Gemini/Bard',
+    `${TAKEOUT_FORMAT_HINT}. Choose ZIP format, create export, download when ready`,
+    "Upload the ZIP here",
+  ),
+  cloud(
+    "perplexity",
+    "Perplexity",
+    JSON_OR_ARCHIVES,
+    open("Open Perplexity → Settings → Account", "https://www.perplexity.ai/settings/account"),
+    'Find "Export threads" and download threads.json',
+    "Upload the file here",
+  ),
+  cloud(
+    "copilot",
+    "Copilot",
+    `${JSON_OR_ARCHIVES},.csv`,
+    open("Open Microsoft Privacy Dashboard", "https://account.microsoft.com/privacy", "Open dashboard →"),
+    "Copilot history → Export",
+    "Save the file",
+    "Upload it here",
+  ),
+  cloud(
+    "deepseek",
+    "DeepSeek",
+    JSON_OR_ARCHIVES,
+    open("Open DeepSeek", "https://chat.deepseek.com/", "Open DeepSeek →"),
+    "Settings → Data → Export history",
+    "Download chat_history.json",
+    "Upload it here",
+  ),
+  cloud(
+    "grok",
+    "Grok",
+    `${JSON_OR_ARCHIVES},.js`,
+    open("Open X settings", "https://x.com/settings/download_your_data", "Open X settings →"),
+    '"Download your data" — request the archive',
+    "When ready, download the ZIP file X emails you",
+    "Upload the ZIP here — we'll extract the Grok conversations automatically",
+  ),
+  local("cursor", "Cursor", "chats"),
+  local("windsurf", "Windsurf", "chats"),
+  local("claude-code", "Claude Code", "sessions"),
+];

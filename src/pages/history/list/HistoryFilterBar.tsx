@@ -1,0 +1,174 @@
+/** The search field of the history, its two other kinds of search, and the panel of filters. */
+import { useState } from "react";
+import { Button, Chip, Field, SearchField, Select, TextField } from "../../../../ui/index.ts";
+import { LevelGate } from "../../../lib/preferences/userMode.tsx";
+import {
+  DEFAULT_FILTERS,
+  HISTORY_DATE_RANGES,
+  HISTORY_PRIVACY_LEVELS,
+  type HistoryFilters,
+  hasActiveFilter,
+  toolLabel,
+} from "./filters.ts";
+
+interface Props {
+  filters: HistoryFilters;
+  onChange(change: Partial<HistoryFilters>): void;
+  semantic: boolean;
+  onSemanticChange(semantic: boolean): void;
+  choices: { tools: string[]; vendors: string[]; models: string[] };
+}
+
+const MATCH_MODES = [
+  ["contains", "Contains"],
+  ["exact", "Exact match"],
+  ["starts", "Starts with"],
+  ["regex", "Regex"],
+] as const;
+
+/** The chosen value is always among the options, also when no loaded row has it. */
+const optionsOf = (
+  anyLabel: string,
+  values: readonly string[],
+  chosen: string,
+  labelOf = (value: string) => value,
+) =>
+  [...new Set(["all", ...values, chosen])].map((value) => ({
+    value,
+    label: value === "all" ? anyLabel : labelOf(value),
+  }));
+
+function FilterPanel({ filters, onChange, semantic, choices }: Props) {
+  const pick = (name: keyof HistoryFilters) => ({
+    value: filters[name],
+    onPick: (value: string) => onChange({ [name]: value }),
+  });
+  return (
+    <div className="history-filters">
+      <Field label="Match mode">
+        <Select {...pick("mode")} options={MATCH_MODES} />
+      </Field>
+      <Field label="Privacy level">
+        <Select
+          {...pick("privacy")}
+          aria-label="Filter by privacy mode"
+          options={optionsOf("Any", HISTORY_PRIVACY_LEVELS, filters.privacy)}
+        />
+      </Field>
+      <Field label="Vendor">
+        <Select
+          {...pick("vendor")}
+          aria-label="Filter by vendor"
+          disabled={semantic}
+          options={optionsOf("Any vendor", choices.vendors, filters.vendor)}
+        />
+      </Field>
+      <Field label="Model">
+        <Select
+          {...pick("model")}
+          aria-label="Filter by model"
+          disabled={semantic}
+          options={optionsOf("Any model", choices.models, filters.model)}
+        />
+      </Field>
+      <Field label="Date range">
+        <Select {...pick("date")} aria-label="Filter by date" options={HISTORY_DATE_RANGES} />
+      </Field>
+      {filters.date === "custom" && (
+        <>
+          <TextField
+            label="From"
+            type="date"
+            value={filters.from}
+            onChange={({ target }) => onChange({ from: target.value })}
+          />
+          <TextField
+            label="To"
+            type="date"
+            value={filters.to}
+            onChange={({ target }) => onChange({ to: target.value })}
+          />
+        </>
+      )}
+      <div className="history-filters__foot">
+        <p className="note">
+          Search matches conversation titles and tool names. Content search reads message content locally and
+          never sends it to the server as a query.
+        </p>
+        <Button small disabled={!hasActiveFilter(filters)} onClick={() => onChange(DEFAULT_FILTERS)}>
+          Clear all filters
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+export function HistoryFilterBar(props: Props) {
+  const { filters, onChange, semantic, onSemanticChange, choices } = props;
+  const [panelOpen, setPanelOpen] = useState(false);
+  const [contentOpen, setContentOpen] = useState(filters.content !== "");
+
+  function toggleSemantic() {
+    onSemanticChange(!semantic);
+    if (!semantic) onChange({ vendor: "all", model: "all" });
+  }
+  function typeContent(content: string) {
+    onChange({ content });
+    if (content.trim()) onSemanticChange(false);
+  }
+
+  return (
+    <search className="flow">
+      <div className="row history-search">
+        <SearchField
+          label="Search titles and tool names"
+          placeholder="Search titles and tool names…"
+          value={filters.q}
+          onType={(q) => onChange({ q })}
+        />
+        <Select
+          aria-label="Filter by tool"
+          value={filters.tool}
+          options={optionsOf("All tools", choices.tools, filters.tool, toolLabel)}
+          onPick={(tool) => onChange({ tool })}
+        />
+      </div>
+      <LevelGate min="intermediate">
+        <div className="row">
+          <Chip checked={contentOpen} onClick={() => setContentOpen(!contentOpen)}>
+            {contentOpen ? "✕ Content search" : "+ Search content"}
+          </Chip>
+          <Chip
+            checked={semantic}
+            title="Semantic search finds conversations that share words with your text. It does not know meanings."
+            onClick={toggleSemantic}
+          >
+            {semantic ? "✦ Semantic on" : "+ Semantic search"}
+          </Chip>
+          <Chip
+            checked={panelOpen || hasActiveFilter(filters)}
+            aria-expanded={panelOpen}
+            onClick={() => setPanelOpen(!panelOpen)}
+          >
+            {panelOpen ? "Hide filters ▴" : "Advanced ▾"}
+          </Chip>
+        </div>
+        {contentOpen && (
+          <div className="field">
+            <SearchField
+              label="Search message content"
+              placeholder="Search summaries and topics..."
+              value={filters.content}
+              onType={typeContent}
+            />
+            <p className="field__hint">
+              Searches message content locally after authenticated download. Encrypted messages are decrypted
+              only in your browser.
+            </p>
+          </div>
+        )}
+        {panelOpen && <FilterPanel {...props} />}
+      </LevelGate>
+    </search>
+  );
+}

@@ -1,0 +1,109 @@
+/** The history's filters: how they stand in the address, what the service is asked, and how texts are matched. */
+import type { HistoryListItem } from "../../../../common/api/history.ts";
+import type { HistoryQuery } from "../api.ts";
+
+export const DEFAULT_FILTERS = {
+  q: "",
+  content: "",
+  tool: "all",
+  vendor: "all",
+  model: "all",
+  privacy: "all",
+  date: "all",
+  from: "",
+  to: "",
+  mode: "contains",
+};
+export type HistoryFilters = typeof DEFAULT_FILTERS;
+const FILTER_NAMES = Object.keys(DEFAULT_FILTERS) as (keyof HistoryFilters)[];
+
+export const HISTORY_DATE_RANGES: readonly { value: string; label: string; days?: number }[] = [
+  { value: "all", label: "Any time" },
+  { value: "24h", label: "Past 24h", days: 1 },
+  { value: "7d", label: "Past 7 days", days: 7 },
+  { value: "30d", label: "Past 30 days", days: 30 },
+  { value: "90d", label: "Past 90 days", days: 90 },
+  { value: "custom", label: "Custom range…" },
+];
+export const HISTORY_PRIVACY_LEVELS = ["private", "personal", "team", "project", "public"];
+
+const DAY_MS = 86_400_000;
+
+export const toolLabel = (tool: string): string => (tool === "dw-web" ? "Corvane Chat" : tool);
+
+export const readFilters = (params: URLSearchParams): HistoryFilters =>
+  Object.fromEntries(
+    FILTER_NAMES.map((name) => [name, params.get(name) || DEFAULT_FILTERS[name]]),
+  ) as HistoryFilters;
+
+/** Parameters that are no filter stay. */
+export function writeFilters(params: URLSearchParams, filters: HistoryFilters): URLSearchParams {
+  const next = new URLSearchParams(params);
+  for (const name of FILTER_NAMES) {
+    const applies = filters.date === "custom" || (name !== "from" && name !== "to");
+    const value = filters[name].trim();
+    if (applies && value !== DEFAULT_FILTERS[name]) next.set(name, value);
+    else next.delete(name);
+  }
+  return next;
+}
+
+export const hasActiveFilter = (filters: HistoryFilters): boolean =>
+  FILTER_NAMES.some(
+    (name) => !["mode", "from", "to"].includes(name) && filters[name] !== DEFAULT_FILTERS[name],
+  );
+
+function dateBounds({ date, from, to }: HistoryFilters): Pick<HistoryQuery, "from" | "to"> {
+  const iso = (time: number) => (Number.isNaN(time) ? undefined : new Date(time).toISOString());
+  const startOf = (day: string) => Date.parse(`${day}T00:00:00.000Z`);
+  if (date === "custom") return { from: iso(startOf(from)), to: iso(startOf(to) + DAY_MS - 1) };
+  const days = HISTORY_DATE_RANGES.find(({ value }) => value === date)?.days;
+  return days ? { from: iso(Date.now() - days * DAY_MS) } : {};
+}
+
+export function buildHistoryQuery(
+  filters: HistoryFilters,
+  projectId: string | null,
+  { serverSide = true, includeVendorModel = true, limit = 50 } = {},
+): HistoryQuery {
+  const chosen = (value: string) => (value === "all" ? undefined : value);
+  return {
+    q: (serverSide && filters.mode === "contains" && filters.q.trim()) || undefined,
+    tool: chosen(filters.tool),
+    ...(includeVendorModel && { vendor: chosen(filters.vendor), model: chosen(filters.model) }),
+    privacy: chosen(filters.privacy),
+    tesk_project_id: projectId || undefined,
+    ...dateBounds(filters),
+    limit,
+  };
+}
+
+/** Compiles the test once for a whole search. It ignores case; an invalid pattern matches nothing. */
+export function createMatcher(needle: string, mode: string): (text: string) => boolean {
+  const wanted = needle.toLowerCase();
+  if (needle === "") return () => true;
+  if (mode === "exact") return (text) => text.toLowerCase() === wanted;
+  if (mode === "starts") return (text) => text.toLowerCase().startsWith(wanted);
+  if (mode !== "regex") return (text) => text.toLowerCase().includes(wanted);
+  try {
+    const pattern = new RegExp(needle, "i");
+    return (text) => pattern.test(text);
+  } catch {
+    return () => false;
+  }
+}
+
+/** Narrows a loaded list while the next load is still to come, and applies the modes that the service lacks. */
+export function filterLoaded(
+  hits: readonly HistoryListItem[],
+  filters: HistoryFilters,
+  found: string | undefined,
+) {
+  const matchesTitle = createMatcher(found === "by-meaning" ? "" : filters.q.trim(), filters.mode);
+  const matchesSummary = createMatcher(found === "by-content" ? "" : filters.content.trim(), "contains");
+  return hits.filter(
+    ({ id, title, tool, summary = "", key_topics = [] }) =>
+      (matchesTitle(title || id) || matchesTitle(tool)) &&
+      matchesSummary([summary, key_topics].flat().join(" ")),
+  );
+}

@@ -1,0 +1,109 @@
+/** One project: its title, and the ways to open, activate, rename and delete it. */
+import { Check, Folder, Pencil, Trash2 } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { Link } from "react-router";
+import { Badge, IconButton, InlineConfirm, SvgIcon, useAction } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { type Project, projectsStore } from "../../../lib/stores/projects.ts";
+
+function ProjectTitleEditor({ project, onDone }: { project: Project; onDone(): void }) {
+  const [title, setTitle] = useState(project.title);
+  const [saving, setSaving] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  /** Closing or disabling the field takes its focus, which must not save a second time. */
+  const ended = useRef(false);
+  useEffect(() => field.current?.select(), []);
+
+  async function end(save: boolean) {
+    if (ended.current) return;
+    ended.current = true;
+    const next = title.trim();
+    if (save && next && next !== project.title) {
+      setSaving(true);
+      await projectsStore
+        .getState()
+        .rename(project.id, next)
+        .catch(() => {});
+    }
+    onDone();
+  }
+
+  return (
+    <input
+      ref={field}
+      className="input"
+      aria-label="Rename project"
+      // biome-ignore lint/a11y/noAutofocus: the field appears because the user asked to type here
+      autoFocus
+      maxLength={200}
+      value={title}
+      disabled={saving}
+      onChange={({ target }) => setTitle(target.value)}
+      onBlur={() => end(true)}
+      onKeyDown={({ key, nativeEvent }) => {
+        if ((key === "Enter" || key === "Escape") && !nativeEvent.isComposing) void end(key === "Enter");
+      }}
+    />
+  );
+}
+
+export function ProjectRow({
+  project,
+  active,
+  deletable,
+}: {
+  project: Project;
+  active: boolean;
+  deletable: boolean;
+}) {
+  const [renaming, setRenaming] = useState(false);
+  const deletion = useAction();
+  const { activate, remove } = projectsStore.getState();
+
+  return (
+    <li className="project-row" aria-current={active || undefined}>
+      <SvgIcon of={Folder} small />
+      <div className="ruled-list__main">
+        {renaming ? (
+          <ProjectTitleEditor project={project} onDone={() => setRenaming(false)} />
+        ) : (
+          <p className="row">
+            <span className="named">{project.title}</span>
+            {active && <Badge>Active</Badge>}
+          </p>
+        )}
+      </div>
+      <div className="project-row__actions">
+        {!active && (
+          <IconButton
+            label="Set as active"
+            title="Set as active"
+            icon={Check}
+            onClick={() => activate(project.id)}
+          />
+        )}
+        <Link
+          className="button button--quiet button--s"
+          to={`/app/projects/${encodeURIComponent(project.id)}/work`}
+        >
+          Tasks
+        </Link>
+        <IconButton label="Rename" title="Rename" icon={Pencil} onClick={() => setRenaming(true)} />
+        {deletable && (
+          <InlineConfirm
+            className="button--icon"
+            aria-label="Delete"
+            title="Delete"
+            question="Its memory, sources and tasks go too."
+            confirmLabel="Delete"
+            busyLabel="…"
+            onConfirm={() => deletion.run(() => remove(project.id), "Delete failed")}
+          >
+            <SvgIcon of={Trash2} small />
+          </InlineConfirm>
+        )}
+      </div>
+      <ActionError text={deletion.error} />
+    </li>
+  );
+}

@@ -1,0 +1,106 @@
+/** One stored message, with what a multi-model answer was made of and the snapshot of its turn. */
+import type { TurnSnapshot } from "../../../../common/api/history.ts";
+import { asRecord } from "../../../../common/normalise.ts";
+import { cx, Disclosure, Mark } from "../../../../ui/index.ts";
+import { Prose } from "../../../../ui/markdown.tsx";
+import type { HistoryMessage } from "../../../lib/history/record.ts";
+import { SnapshotPill } from "./SnapshotPill.tsx";
+
+const LONG_QUESTION = 280;
+
+/** A stored record may come from any writer, so no field is trusted to have its type. */
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+const items = (value: unknown) => (Array.isArray(value) ? value.map(asRecord) : []);
+
+function describeStep(step: Record<string, unknown>): string {
+  const by = [text(step.vendor) || "vendor", text(step.model)].filter(Boolean).join("/");
+  const action = text(step.action_name) || text(step.actionName) || "action";
+  return `${(text(step.role) || "executor").toUpperCase()} · ${by} · ${action}`;
+}
+
+function NamedTexts({
+  summary,
+  texts,
+}: {
+  summary: string;
+  texts: (readonly [name: string, text: string])[];
+}) {
+  return (
+    <Disclosure summary={summary}>
+      <div className="viewer-parts">
+        {[...texts.entries()].map(([at, [name, content]]) => (
+          <div key={at}>
+            <p className="note">{name}</p>
+            <Prose text={content} />
+          </div>
+        ))}
+      </div>
+    </Disclosure>
+  );
+}
+
+function AnswerParts({ message }: { message: HistoryMessage }) {
+  const responses = items(message.council_responses);
+  const steps = items(message.tool_chain ?? message.toolChain);
+  const stages = ["draft", "critique", "refined"]
+    .map((name) => [name, text(asRecord(message.stages)[name])] as const)
+    .filter(([, content]) => content);
+  return (
+    <>
+      {responses.length > 0 && (
+        <NamedTexts
+          summary={`View individual responses (${responses.length})`}
+          texts={responses.map(({ vendor, content }) => [text(vendor), text(content)])}
+        />
+      )}
+      {stages.length > 0 && (
+        <NamedTexts summary="View drift stages (draft → critique → refined)" texts={stages} />
+      )}
+      {steps.length > 0 && (
+        <Disclosure summary={`View multi-vendor tool chain (${steps.length} Brel steps)`}>
+          <ol className="steps viewer-parts">
+            {[...steps.entries()].map(([at, step]) => (
+              <li key={at}>{describeStep(step)}</li>
+            ))}
+          </ol>
+        </Disclosure>
+      )}
+    </>
+  );
+}
+
+export function MessageBubble({
+  message,
+  snapshot,
+}: {
+  message: HistoryMessage;
+  snapshot?: TurnSnapshot | undefined;
+}) {
+  const byUser = message.role === "user";
+  const time = new Date(text(message.timestamp) || Number.NaN);
+  return (
+    <article className={cx("turn", byUser && "turn--you")} aria-label={byUser ? "You" : "AI"}>
+      <span className="turn__mark">{byUser ? <Mark of="U" mine /> : <Mark of="AI" letters={2} />}</span>
+      {byUser ? (
+        <p className={cx("asked", message.content.length > LONG_QUESTION && "asked--long")} dir="auto">
+          {message.content}
+        </p>
+      ) : (
+        <>
+          <Prose text={message.content} />
+          {Boolean(message.canceled) && <p className="note">This answer was stopped before its end.</p>}
+          {text(message.interrupted) && (
+            <p className="note">This answer broke off. {text(message.interrupted)}</p>
+          )}
+          <AnswerParts message={message} />
+        </>
+      )}
+      {!Number.isNaN(time.getTime()) && (
+        <time className="note" dateTime={time.toISOString()}>
+          {time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}
+        </time>
+      )}
+      {snapshot && <SnapshotPill snapshot={snapshot} />}
+    </article>
+  );
+}

@@ -1,0 +1,120 @@
+/** The requests of the memory centre. Every change carries the sentence that says why it was made. */
+import type { InputOf } from "../../../common/api/contract.ts";
+import type { historyApi } from "../../../common/api/history.ts";
+import type { memoryApi } from "../../../common/api/memory.ts";
+import type { preferencesApi } from "../../../common/api/preferences.ts";
+import type {
+  MemoryDecision,
+  MemoryReviewState,
+  MemoryScope,
+  TopicPreference,
+} from "../../../common/memory.ts";
+import { textList } from "../../../common/normalise.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
+import { randomId } from "../../lib/randomId.ts";
+
+const call = clientFor<typeof memoryApi & typeof historyApi & typeof preferencesApi>();
+
+export type MemoryListQuery = InputOf<(typeof memoryApi)["GET /v1/tesk/memory"], "query">;
+export type MemoryAssertion = InputOf<(typeof memoryApi)["POST /v1/tesk/memory/assert"], "body">;
+export type ContextScope = InputOf<(typeof historyApi)["POST /v1/context/promote"], "body">["scope"];
+
+export const IN_FORCE = { status: "active", expiry: "active" } as const;
+
+export const listMemories = (query: MemoryListQuery) => call("GET /v1/tesk/memory", { query });
+export const assertMemory = (body: MemoryAssertion) => call("POST /v1/tesk/memory/assert", { body });
+
+export async function getMemoryWithRevisions(id: string) {
+  const [{ memory }, { revisions }] = await Promise.all([
+    call("GET /v1/tesk/memory/:id", { params: { id } }),
+    call("GET /v1/tesk/memory/:id/revisions", { params: { id } }),
+  ]);
+  return { memory, revisions };
+}
+
+export function mutationsOf(id: string) {
+  const params = { id };
+  const patch = (action: "pin" | "unpin" | "expire", rationale: string) =>
+    call("PATCH /v1/tesk/memory/:id", { params, body: { action, rationale } });
+  return {
+    pin: () => patch("pin", "User pinned this memory"),
+    unpin: () => patch("unpin", "User removed pin"),
+    expire: () => patch("expire", "User expired this memory"),
+    withdraw: () =>
+      call("POST /v1/tesk/memory/:id/withdraw", { params, body: { rationale: "User withdrew this memory" } }),
+    delete: () =>
+      call("DELETE /v1/tesk/memory/:id", { params, body: { rationale: "User deleted this memory" } }),
+    restore: (target_revision: number) =>
+      call("POST /v1/tesk/memory/:id/rollback", {
+        params,
+        body: { target_revision, rationale: `User restored revision ${target_revision}` },
+      }),
+    promote: (scope: MemoryScope) =>
+      call("POST /v1/tesk/memory/:id/promote", {
+        params,
+        body: { ...scope, rationale: "User promoted a visible copy" },
+      }),
+    move: (scope: MemoryScope) =>
+      call("POST /v1/tesk/memory/:id/reparent", {
+        params,
+        body: { ...scope, rationale: "User moved this memory scope" },
+      }),
+  };
+}
+
+export const captureText = (content: string) =>
+  call("POST /v1/capture", {
+    body: {
+      envelope: {
+        tesk_version: "0.3",
+        capture_id: randomId(),
+        captured_at: new Date().toISOString(),
+        source: "web",
+        kind: "text",
+        content,
+        tags: [],
+        context_hint: "none",
+      },
+    },
+  });
+
+export const listReviews = async (state: MemoryReviewState) =>
+  (await call("GET /v1/tesk/memory/reviews", { query: { state } })).reviews;
+export const getReview = async (id: string) =>
+  (await call("GET /v1/tesk/memory/reviews/:id", { params: { id } })).review;
+
+export const decideReview = (
+  id: string,
+  decision: MemoryDecision,
+  given: { content: string; targetId: string },
+) =>
+  call("POST /v1/tesk/memory/reviews/:id/decision", {
+    params: { id },
+    body: {
+      decision,
+      rationale: `User selected ${decision} in the memory review inbox`,
+      ...(decision === "edit" && { content: given.content }),
+      ...((decision === "merge" || decision === "authoritative") && { target_memory_id: given.targetId }),
+    },
+  });
+
+export const getProfile = ({ scope_type: scopeType, scope_id: scopeId }: MemoryScope) =>
+  call("GET /v1/tesk/memory/profiles/:scopeType/:scopeId", { params: { scopeType, scopeId } });
+
+export const listTopicPolicies = async () => (await call("GET /v1/tesk/memory/preferences")).preferences;
+export const setTopicPolicy = async ({ topic, policy, sensitiveConsent }: TopicPreference) =>
+  (
+    await call("PUT /v1/tesk/memory/preferences/:topic", {
+      params: { topic },
+      body: { policy, sensitive_consent: sensitiveConsent },
+    })
+  ).preference;
+
+export const getDailyVendors = async () =>
+  textList((await call("GET /v1/prefs")).prefs.memory_auto_sync_vendors, 10, 32);
+export const setDailyVendors = (vendors: string[]) =>
+  call("PATCH /v1/prefs", { body: { memory_auto_sync_vendors: vendors } });
+
+export const listPromotable = (cursor?: string) => call("GET /v1/context/promotable", { query: { cursor } });
+export const setContextScope = (conversation_id: string, scope: ContextScope) =>
+  call("POST /v1/context/promote", { body: { conversation_id, scope } });

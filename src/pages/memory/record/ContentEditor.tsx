@@ -1,0 +1,91 @@
+/** A memory's current words, and the form that corrects them. */
+import { useState } from "react";
+import type { MemoryRecord } from "../../../../common/memory.ts";
+import { Button, Checkbox, useAction } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { assertMemory } from "../api.ts";
+import { editableText, ReviewLink } from "../parts.tsx";
+
+interface Props {
+  memory: MemoryRecord;
+  changeable: boolean;
+  onSaved(): Promise<void>;
+}
+
+export function ContentEditor({ memory, changeable, onSaved }: Props) {
+  const [draft, setDraft] = useState<{ text: string; consent: boolean }>();
+  const [underReview, setUnderReview] = useState(false);
+  const { busy, error, clearError, run } = useAction();
+  const sensitive = memory.sensitivity === "sensitive";
+
+  async function save() {
+    const { action } = await assertMemory({
+      content: draft?.text,
+      intent: "correction",
+      relation: "refinement",
+      target_memory_id: memory.id,
+      scope_type: memory.scope_type,
+      scope_id: memory.scope_id,
+      ...(sensitive && { sensitive_consent: true }),
+    });
+    setUnderReview(action === "review");
+    await onSaved();
+    setDraft(undefined);
+  }
+  function startEditing() {
+    clearError();
+    setDraft({ text: editableText(memory.body), consent: false });
+  }
+
+  if (!draft || !changeable)
+    return (
+      <>
+        <p className="memory-text" dir="auto">
+          {editableText(memory.body)}
+        </p>
+        {underReview && (
+          <p role="status">
+            <ReviewLink />
+          </p>
+        )}
+        {changeable && <Button onClick={startEditing}>Correct this memory</Button>}
+      </>
+    );
+  return (
+    <form className="flow memory-consent" onSubmit={onSubmit(() => run(save))}>
+      <textarea
+        className="input"
+        aria-label="Correct memory content"
+        // biome-ignore lint/a11y/noAutofocus: the box takes the place of the button that opened it
+        autoFocus
+        rows={8}
+        value={draft.text}
+        onChange={({ target }) => setDraft({ ...draft, text: target.value })}
+      />
+      <p className="note">
+        Saving creates a user-correction revision; the previous value remains in history.
+      </p>
+      {sensitive && (
+        <Checkbox
+          checked={draft.consent}
+          onChange={({ target }) => setDraft({ ...draft, consent: target.checked })}
+        >
+          I explicitly consent to storing this sensitive correction.
+        </Checkbox>
+      )}
+      <ActionError text={error} />
+      <div className="row">
+        <Button
+          type="submit"
+          variant="primary"
+          busy={busy && "Saving…"}
+          disabled={sensitive && !draft.consent}
+        >
+          Save correction
+        </Button>
+        <Button onClick={() => setDraft(undefined)}>Cancel</Button>
+      </div>
+    </form>
+  );
+}

@@ -1,0 +1,112 @@
+/** One candidate for memory, with its evidence and the five decisions on it. */
+import { useState } from "react";
+import type { MemoryCitation, MemoryDecision, MemoryReview } from "../../../../common/memory.ts";
+import { asRecord } from "../../../../common/normalise.ts";
+import {
+  Button,
+  type ButtonVariant,
+  LoadingState,
+  Notice,
+  TextField,
+  useAction,
+  useLoad,
+} from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { decideReview, getReview } from "../api.ts";
+import { editableText, twoDecimals } from "../parts.tsx";
+import { listDecisions } from "./decisions.ts";
+
+const VARIANTS: Partial<Record<MemoryDecision, ButtonVariant>> = { approve: "primary", reject: "danger" };
+
+const citedText = (citation: MemoryCitation) =>
+  editableText(citation.quote ?? asRecord(citation.evidence).excerpt ?? citation.evidence ?? citation);
+
+export function MemoryReviewCard({ listed, onDecided }: { listed: MemoryReview; onDecided(): void }) {
+  const completed = useLoad(() => getReview(listed.id), { enabled: !listed.candidate });
+  const review = { ...listed, ...completed.data };
+  const { candidate } = review;
+  const [typed, setTyped] = useState<{ content?: string; targetId?: string }>({});
+  const given = {
+    content: editableText(candidate?.content),
+    targetId: candidate?.targetMemoryId ?? "",
+    ...typed,
+  };
+  const { busy, error, run } = useAction();
+
+  return (
+    <article className="flow memory-panel">
+      <div className="memory-spread">
+        <div>
+          <p className="note">
+            {listed.reason.replaceAll("_", " ")} · {listed.scopeType ?? listed.scope_type}
+          </p>
+          <h2 className="heading">
+            {review.state === "approved" || review.state === "rejected" ? "Decided" : "Decision required"}
+          </h2>
+        </div>
+        <span className="note">{listed.sourceTool ?? listed.source_tool}</span>
+      </div>
+      {review.sourceAvailable === false ? (
+        <Notice kind="warning">
+          The evidence object is temporarily unavailable. Approval and merge are disabled; you can still
+          reject the candidate.
+        </Notice>
+      ) : (
+        completed.loading && <LoadingState inline label="Loading candidate evidence…" />
+      )}
+      {candidate && (
+        <>
+          <textarea
+            className="input"
+            aria-label={`Candidate content ${review.id}`}
+            rows={5}
+            value={given.content}
+            onChange={({ target }) => setTyped({ ...typed, content: target.value })}
+          />
+          <dl className="memory-spread">
+            {[
+              ["Proposed action", candidate.relation ?? "new"],
+              ["Confidence", twoDecimals(candidate.confidence)],
+              ["Trust", twoDecimals(candidate.trust)],
+              ["Sensitivity", candidate.sensitivity ?? "unknown"],
+            ].map(([term, value]) => (
+              <div key={term}>
+                <dt className="note">{term}</dt>
+                <dd>{value}</dd>
+              </div>
+            ))}
+          </dl>
+          {[...(candidate.citations ?? []).entries()].map(([at, citation]) => (
+            <blockquote key={at} className="memory-quote">
+              <p className="note">Evidence · {citation.authority ?? citation.type ?? "source"}</p>
+              {citedText(citation)}
+            </blockquote>
+          ))}
+          <TextField
+            label="Existing memory ID for merge or authoritative choice"
+            placeholder="UUID"
+            value={given.targetId}
+            onChange={({ target }) => setTyped({ ...typed, targetId: target.value })}
+          />
+        </>
+      )}
+      <ActionError text={error || completed.error?.message} />
+      <div className="row">
+        {listDecisions(review, given).map(({ decision, label, enabled }) => (
+          <Button
+            key={decision}
+            variant={VARIANTS[decision] ?? "plain"}
+            disabled={busy || !enabled}
+            onClick={() => run(() => decideReview(review.id, decision, given).then(onDecided))}
+          >
+            {label}
+          </Button>
+        ))}
+      </div>
+      <p className="note">
+        Corvane will not choose truth between conflicting sources. Your decision enters the engine’s audited
+        consolidation path.
+      </p>
+    </article>
+  );
+}

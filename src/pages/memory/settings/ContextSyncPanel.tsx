@@ -1,0 +1,133 @@
+/** Compares a repository's context files with memory. All of it happens in this browser. */
+import { useState } from "react";
+import { Link } from "react-router";
+import type { MemoryRecord } from "../../../../common/memory.ts";
+import { AlertLine, Badge, Button, useAction, useLoad } from "../../../../ui/index.ts";
+import { IN_FORCE, listMemories } from "../api.ts";
+import { type ContextTarget, compareContextWithMemory, contextTargetStatus } from "./contextComparison.ts";
+import { type ContextFile, readContextFilesFromList, readRepositoryContextFiles } from "./contextFiles.ts";
+
+const CONTEXT_STATUS_LABELS = {
+  absent: { text: "Not in this repository", tone: undefined },
+  empty: { text: "No decisions found", tone: undefined },
+  inSync: { text: "In memory", tone: "good" },
+  missing: { text: "Not in memory yet", tone: "warning" },
+  conflict: { text: "Differs from memory", tone: "danger" },
+} as const;
+const MAX_PAGES = 20;
+
+type FolderPicker = (options: { mode: "read" }) => Promise<FileSystemDirectoryHandle>;
+
+async function loadAllActiveMemory() {
+  const memories: MemoryRecord[] = [];
+  let cursor: string | undefined;
+  for (let page = 0; page < MAX_PAGES; page++) {
+    const reply = await listMemories({ ...IN_FORCE, limit: 100, cursor });
+    memories.push(...reply.memories);
+    cursor = reply.next_cursor ?? undefined;
+    if (!cursor) break;
+  }
+  return { memories, complete: !cursor };
+}
+
+function TargetRow({ target }: { target: ContextTarget }) {
+  const { label, present, decisions, inMemory, missing, conflicts } = target;
+  const { text, tone } = CONTEXT_STATUS_LABELS[contextTargetStatus(target)];
+  return (
+    <li>
+      <div className="ruled-list__main">
+        <strong>{label}</strong>
+        {present && (
+          <p className="note">
+            {decisions} {decisions === 1 ? "decision" : "decisions"} in this file · {inMemory} already in
+            memory · {missing} not in memory yet
+          </p>
+        )}
+        {[...conflicts.entries()].map(([at, { title, memoryId }]) => (
+          <p key={at}>
+            “{title}” reads differently here than in memory ·{" "}
+            <Link to={`/app/memory/library/${memoryId}`}>Open the memory record</Link>
+          </p>
+        ))}
+        {missing > 0 && <Link to="/app/import">Import decisions from a repository</Link>}
+      </div>
+      <Badge tone={tone}>{text}</Badge>
+    </li>
+  );
+}
+
+export function ContextSyncPanel() {
+  const comparable = !useLoad(() => listMemories({ ...IN_FORCE, limit: 1 })).error;
+  const [result, setResult] = useState<{ targets: ContextTarget[]; count: number; complete: boolean }>();
+  const { busy, error, setError, run } = useAction((failure) =>
+    (failure as Error).name === "AbortError" ? "" : "That folder could not be read. Try choosing it again.",
+  );
+  const pickFolder = (window as { showDirectoryPicker?: FolderPicker }).showDirectoryPicker?.bind(window);
+
+  const compare = (readFiles: () => Promise<ContextFile[]>) =>
+    run(async () => {
+      const files = await readFiles();
+      const loaded = await loadAllActiveMemory().catch(() => undefined);
+      if (!loaded)
+        return setError("Memory could not be loaded, so the repository was not compared. Try again.");
+      const { memories, complete } = loaded;
+      setResult({ targets: compareContextWithMemory(files, memories), count: memories.length, complete });
+    });
+
+  return (
+    <div className="flow">
+      <h3 className="heading">Sync targets</h3>
+      <p>
+        Compare the files your coding tools read — CLAUDE.md, AGENTS.md and Cursor rules — with what Corvane
+        remembers. The comparison happens in this browser: nothing is uploaded, and nothing about the
+        repository is stored.
+      </p>
+      {!comparable && <p>Memory could not be loaded, so nothing can be compared yet.</p>}
+      {comparable && pickFolder && (
+        <Button
+          busy={busy && "Reading…"}
+          onClick={() => compare(() => pickFolder({ mode: "read" }).then(readRepositoryContextFiles))}
+        >
+          {result ? "Check another repository" : "Choose a repository folder"}
+        </Button>
+      )}
+      {comparable && !pickFolder && (
+        <label className="button file-button">
+          <input
+            className="unseen"
+            type="file"
+            multiple
+            aria-label="Repository context files"
+            onChange={({ target }) => {
+              const chosen = [...(target.files ?? [])];
+              target.value = "";
+              void compare(() => readContextFilesFromList(chosen));
+            }}
+          />
+          {busy ? "Reading…" : "Choose repository files"}
+        </label>
+      )}
+      {error && <AlertLine>{error}</AlertLine>}
+      {!result && !error && (
+        <p className="note">
+          Choose a repository to see which of its context files are already in memory, which hold decisions
+          Corvane has not seen, and where the two disagree.
+        </p>
+      )}
+      {result && (
+        <>
+          <p role="status">
+            {result.complete
+              ? `Compared with all ${result.count} active memory ${result.count === 1 ? "record" : "records"}.`
+              : `Compared with the first ${result.count} active memory records only; records beyond those were not checked.`}
+          </p>
+          <ul className="ruled-list" aria-label="Sync targets">
+            {result.targets.map((target) => (
+              <TargetRow key={target.label} target={target} />
+            ))}
+          </ul>
+        </>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,86 @@
+/** For each topic: remember it, ask first, or never. The controls show what is stored. */
+import { useState } from "react";
+import type { TopicPreference } from "../../../../common/memory.ts";
+import { AlertLine, Button, Checkbox, errorText, Select, Skeleton, useLoad } from "../../../../ui/index.ts";
+import { QueryError } from "../../../components/QueryError.tsx";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { listTopicPolicies, setTopicPolicy } from "../api.ts";
+import { Section } from "../parts.tsx";
+
+const POLICIES = [
+  ["remember", "Remember"],
+  ["ask", "Ask first"],
+  ["never", "Never remember"],
+] as const;
+
+export function TopicPolicies() {
+  const { data: policies, error: loadError, reload, setData } = useLoad(listTopicPolicies);
+  const [newTopic, setNewTopic] = useState("");
+  const [error, setError] = useState("");
+
+  /** Not through `useAction`: it would drop a change of one row while another row's is under way. */
+  async function save(wanted: TopicPreference): Promise<boolean> {
+    setError("");
+    try {
+      const stored = await setTopicPolicy(wanted);
+      setData((listed) => [...listed.filter(({ topic }) => topic !== stored.topic), stored]);
+      return true;
+    } catch (failure) {
+      setError(errorText(failure));
+      return false;
+    }
+  }
+
+  async function addTopic() {
+    // Adding a listed topic again must not weaken its "Never remember".
+    const isListed = policies?.some(({ topic }) => topic === newTopic.toLowerCase());
+    if (isListed || (await save({ topic: newTopic, policy: "ask", sensitiveConsent: false })))
+      setNewTopic("");
+  }
+
+  return (
+    <Section
+      title="Topics to handle carefully"
+      text="For each topic, choose whether Corvane remembers it, asks you first, or never remembers it. You can change this any time."
+    >
+      <QueryError error={loadError} onRetry={reload} />
+      {error && <AlertLine>{error}</AlertLine>}
+      {!policies && !loadError && <Skeleton label="Loading memory settings…" />}
+      <form className="memory-inline-form" onSubmit={onSubmit(addTopic)}>
+        <input
+          className="input"
+          aria-label="New memory topic"
+          placeholder="For example: health"
+          maxLength={64}
+          value={newTopic}
+          onChange={({ target }) => setNewTopic(target.value.replace(/[^\w.-]/g, ""))}
+        />
+        <Button type="submit" disabled={!policies || !newTopic}>
+          Add topic
+        </Button>
+      </form>
+      {policies?.length === 0 && <p className="note">No topics yet. Corvane uses its standard rules.</p>}
+      <ul className="ruled-list">
+        {policies?.map((row) => (
+          <li key={row.topic}>
+            <div className="ruled-list__main">
+              <strong>{row.topic}</strong>
+            </div>
+            <Select
+              aria-label={`${row.topic} retention`}
+              value={row.policy}
+              options={POLICIES}
+              onPick={(policy) => save({ ...row, policy })}
+            />
+            <Checkbox
+              checked={row.sensitiveConsent}
+              onChange={({ target }) => save({ ...row, sensitiveConsent: target.checked })}
+            >
+              OK to remember sensitive details
+            </Checkbox>
+          </li>
+        ))}
+      </ul>
+    </Section>
+  );
+}
