@@ -5,6 +5,7 @@ import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testV
 import { remember } from "../platform/cloud/areas/memory/testing/memories.ts";
 import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
 import { callVendor } from "../platform/models/call.ts";
+import { VENDOR_IDS } from "../platform/models/vendors.ts";
 import { compareReported, type Row } from "./row.ts";
 
 const MEMORIES = 5_000;
@@ -48,7 +49,7 @@ export async function run(): Promise<Row[]> {
       prompt: PROMPT,
       mode: "single",
       session_id: "bench",
-      endpoints: { openai: { api_key: TEST_KEY } },
+      endpoints: Object.fromEntries(VENDOR_IDS.map((vendor) => [vendor, { api_key: TEST_KEY }])),
     };
     const throughService = untilAsked(async () => {
       const { body } = await user.post("/v1/orchestrate", turn);

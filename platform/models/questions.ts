@@ -86,9 +86,12 @@ export const modelOf = ({ connection, modelId }: Member): ModelRef => ({
 export const nameOf = ({ connection, modelId }: Member): string =>
   `${vendorOf(connection.vendor).label} · ${findModel(connection.vendor, modelId)?.displayName ?? modelId}`;
 
+export const isSameMember = (one: Member, other: Member): boolean =>
+  one.modelId === other.modelId && one.connection.vendor === other.connection.vendor;
+
 /** Each model once, where it stands first. */
 export const distinct = <M extends Member>(members: readonly M[]): M[] =>
-  members.filter((member, at) => members.findIndex((other) => nameOf(other) === nameOf(member)) === at);
+  members.filter((member, at) => members.findIndex((other) => isSameMember(other, member)) === at);
 
 export const failureText = (failure: unknown): string =>
   isCodedError(failure) ? failure.message : "It did not answer in time.";

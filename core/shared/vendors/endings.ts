@@ -23,8 +23,8 @@ const STOP_REASONS = new Map<string, CutReason | "complete">([
 ]);
 
 export const CUT_NOTES: Record<CutReason, string> = {
-  length: "This answer is cut off: it reached the length limit.",
-  filtered: "This answer is cut off: the vendor's content filter stopped it.",
+  length: "It reached the length limit.",
+  filtered: "The vendor's content filter stopped it.",
 };
 
 const MAX_ANSWER = 200_000;
@@ -68,5 +68,5 @@ export function checkEnding(
 export function withCutNote({ text, cut }: { text: string; cut?: CutReason | undefined }): string {
   if (!cut) return text;
   const isInCodeBlock = (text.match(/^```/gm)?.length ?? 0) % 2 === 1;
-  return `${text}${isInCodeBlock ? "\n```" : ""}\n\n*${CUT_NOTES[cut]}*`;
+  return `${text}${isInCodeBlock ? "\n```" : ""}\n\n*This answer is cut off. ${CUT_NOTES[cut]}*`;
 }

@@ -25,7 +25,7 @@ function findingsOf({ answer, error }: PanelAnswer): Finding[] {
   );
   return [
     ...(found.length > 0 ? found : [["minor", `Not graded by the reviewer: ${answer.text}`] as const]),
-    ...(answer.cut ? [["major", CUT_NOTES[answer.cut]] as const] : []),
+    ...(answer.cut ? [["major", `This review is cut off. ${CUT_NOTES[answer.cut]}`] as const] : []),
   ];
 }
 

@@ -1,7 +1,7 @@
 /** The models that a set of keys reaches, and how a pin names one of them. */
 import { defaultModelOf } from "../../../models/call.ts";
 import { costOf, findModel, listModels, type ModelRef } from "../../../models/catalogue.ts";
-import { type Member, modelOf } from "../../../models/questions.ts";
+import type { Member } from "../../../models/questions.ts";
 import { isVendorId, type VendorId } from "../../../models/vendors.ts";
 import type { VendorKey } from "./keys.ts";
 
@@ -24,7 +24,10 @@ export const isFree = ({ vendor, modelId }: ModelRef): boolean =>
   modelId === FREE_ROUTER || modelId.endsWith(":free") || findModel(vendor, modelId)?.free === true;
 
 /** A measure to sort models by; 0 when the price is not known. */
-export const priceLevelOf = (member: Member): number => costOf(modelOf(member), 1_000, 1_000);
+export function priceLevelOf({ connection, modelId }: Member): number {
+  const pricing = findModel(connection.vendor, modelId)?.pricing;
+  return pricing ? pricing.inputPerMillion + pricing.outputPerMillion : 0;
+}
 
 /** Whether calls to the model can be priced. Spending limits could not hold for any other. */
 export const isKnown = (model: ModelRef): boolean =>

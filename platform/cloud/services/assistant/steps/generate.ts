@@ -72,7 +72,7 @@ export function createGenerate({ config, onClose }: ServiceContext) {
       if (route.mode === "single" && index === 0 && stage.status !== "failed") return;
       const { label, detail, status } = stage;
       const id = `${roleOf(label)}_${index + 1}`;
-      trace.report({ stage: id, label, detail, status: STAGE_STATUSES[status], model: pinOf(stage) });
+      trace.report({ stage: id, label, detail, status: STAGE_STATUSES[status] });
     }
 
     return {

@@ -5,7 +5,7 @@ import { type AnswerSettings, supports } from "../../../../models/capabilities.t
 import { costOf, describeModel, estimateTokens, listModels } from "../../../../models/catalogue.ts";
 import { modeFor } from "../../../../models/conduct.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS } from "../../../../models/estimate.ts";
-import { distinct, modelOf, nameOf, PANEL_SIZE } from "../../../../models/questions.ts";
+import { distinct, isSameMember, modelOf, nameOf, PANEL_SIZE } from "../../../../models/questions.ts";
 import { vendorOf } from "../../../../models/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
@@ -219,9 +219,7 @@ export function createRoute({ use }: ServiceContext) {
     const facts = gatherFacts(turn, taskClass);
     const named = plan.pins.map((pin) => (pin ? reach(parsePin(pin, facts.keys), facts.keys) : undefined));
     const ranked = candidates.list(turn, facts);
-    const unseated = ranked.filter(
-      (member) => !named.some((other) => other && nameOf(other) === nameOf(member)),
-    );
+    const unseated = ranked.filter((member) => !named.some((other) => other && isSameMember(other, member)));
     const seatOf = (member: KeyedMember): Seat => ({ pin: pinOf(modelOf(member)), member });
     const seats = plan.pins.flatMap((pin, at) => {
       const member = pin ? named[at] : (unseated.shift() ?? (plan.repeatsModels ? ranked[0] : undefined));
