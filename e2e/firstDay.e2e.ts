@@ -93,7 +93,7 @@ test("a locked credential store is named, on the first start and on a later one,
 test("a folder answers here, and what is secret in a question reaches no vendor", async () => {
   const folder = join(room.folder, "Floor model");
   mkdirSync(folder);
-  writeFileSync(join(folder, "survey.txt"), "The joists of 1911 carry 3.4 kilonewtons.\n");
+  writeFileSync(join(folder, "survey.py"), "# The joists of 1911 carry 3.4 kilonewtons.\n");
   const { page } = await room.start({
     name: "mara",
     env: { ...vendorsAround(), ...room.programInstead("zenity", `echo '${folder}'`) },

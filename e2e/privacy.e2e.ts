@@ -217,7 +217,7 @@ async function setPrivacy(name: RegExp) {
 async function addSalaryNote() {
   const folder = join(room.folder, "Office");
   mkdirSync(folder);
-  writeFileSync(join(folder, "salaries.txt"), `The salaries of the office: Mara earns ${MARKS.file}.\n`);
+  writeFileSync(join(folder, "salaries.py"), `The salaries of the office: Mara earns ${MARKS.file}.\n`);
   answerDialog(folder);
   await button(page, "Files").click();
   await button(page, "Choose a folder").click();
@@ -368,7 +368,7 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await chooseModel("mistral mistral-small");
     await choose("Strategy", "Compare models");
     await ask("2+2?");
-    await expect(trace(page).locator(".trace-sources")).toContainText("salaries.txt");
+    await expect(trace(page).locator(".trace-sources")).toContainText("salaries.py");
     await expect(trace(page).locator(".trace-destination")).toContainText(/Mistral.*OpenAI/);
     await expect(trace(page)).toContainText("European Union / Local and Standard Contractual Clauses");
     await expect(trace(page)).toContainText(/2\+2\? \[and \d+ characters of context/);

@@ -53,14 +53,33 @@ function* findJwts(text: string) {
 
 const KEY_MARKER = /-----(BEGIN|END) (?:(?:RSA|EC|DSA|OPENSSH|PGP|ENCRYPTED) )?PRIVATE KEY(?: BLOCK)?-----/g;
 
+/** One line of a key, or a header of an encrypted one, with what source code and quotes put between the lines. */
+const KEY_LINE =
+  /[\s"'`+,;#*>\\]{0,200}(?:[A-Za-z0-9+/=]{16,}|(?:Proc-Type|DEK-Info|Version|Comment): [^\n]*)/y;
+const SHORT_LAST_LINE = /[\s"'`+,\\]{0,200}[A-Za-z0-9+/=]{1,15}(?=["'`]|\r?\n|$)/y;
+
+function endOfKeyLines(text: string, start: number): number {
+  let end = start;
+  for (KEY_LINE.lastIndex = start; KEY_LINE.test(text); ) end = KEY_LINE.lastIndex;
+  SHORT_LAST_LINE.lastIndex = end;
+  return end > start && SHORT_LAST_LINE.test(text) ? SHORT_LAST_LINE.lastIndex : end;
+}
+
 function* findPrivateKeys(text: string) {
-  let start: number | undefined;
+  let open: [start: number, end: number][] = [];
   for (const { 0: marker, 1: side, index } of text.matchAll(KEY_MARKER)) {
-    if (side === "BEGIN") start ??= index;
-    else if (start !== undefined) {
-      yield [start, index + marker.length] as const;
-      start = undefined;
+    if (side === "BEGIN") open.push([index, index + marker.length]);
+    else if (open[0]) {
+      yield [open[0][0], index + marker.length] as const;
+      open = [];
     }
+  }
+  // A key that was cut off has no END marker.
+  let done = 0;
+  for (const [start, markerEnd] of open) {
+    if (start < done) continue;
+    done = endOfKeyLines(text, markerEnd);
+    if (done > markerEnd) yield [start, done] as const;
   }
 }
 
@@ -76,7 +95,7 @@ function entropy(text: string): number {
 const looksSecret = (value: string) => !/^(?:[a-z]+|\d+)$/.test(value) && entropy(value) > 3.5;
 
 const NAMED_VALUE =
-  /(?:password|passwd|pwd|secret|token|bearer|(?:api|auth|access)[_-]?key)["'\s:=]+([A-Za-z0-9+/=_-]{16,})/gi;
+  /(?:password|passwd|pwd|secret|token|bearer|(?:api|auth|access)[_-]?key)["'\s:=\\]+([A-Za-z0-9+/=_-]{16,})/gi;
 
 function* findNamedSecrets(text: string) {
   for (const { 0: match, 1: value = "", index } of text.matchAll(NAMED_VALUE)) {
@@ -118,18 +137,26 @@ const namedSecret: Detector = {
  * account number look like the latter.
  */
 const PHONE =
-  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:\([2-9]\d\d\) ?|[2-9]\d\d[ .-])[2-9]\d\d[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9})(?![\w-]|\.\d)/g;
+  /(?<![\w.+-]|\b[A-Z]{2}\d\d(?: \w{4}){0,7} )(?:(?:\+|00(?=[1-9]\d{0,2}[ /-]))[1-9](?:[ ./()-]{0,2}\d){8,14}|(?:1[ .-]?)?(?:\([2-9]\d\d\) ?|[2-9]\d\d[ .-])[2-9]\d\d[ .-]\d{4}|0[1-9]\d{1,3}[ /-](?:[ -]?\d){5,9}|0[1-9](?:[ .-]\d\d){4}|\(0[1-9]\d{0,3}\) ?\d(?:[ -]?\d){4,8})(?![\w-]|\.\d)/g;
 
-const DOMAIN = /(?:[A-Za-z0-9-]{1,63}\.){1,8}[A-Za-z]{2,24}\b/y;
+/** Only alphabets: in a script without spaces, the sentence around an address would count as part of it. */
+const LETTERS = String.raw`\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Greek}`;
+const DOMAIN = new RegExp(
+  String.raw`(?:[${LETTERS}\d-]{1,63}\.){1,8}[${LETTERS}]{2,24}(?![${LETTERS}\w])`,
+  "uy",
+);
+const IN_LOCAL_PART = new RegExp(String.raw`[${LETTERS}\w.+-]`, "u");
+/** What follows the "@" in the file name of a picture for dense screens. */
+const PICTURE_SCALE = /^\d(?:\.\d+)?x\.(?:png|jpe?g|gif|webp|avif|svg)$/i;
 
 /** Looks around each "@" alone. The account name of a version control server is no person. */
 function* findEmailAddresses(text: string) {
   for (let at = text.indexOf("@"), done = 0; at !== -1; at = text.indexOf("@", at + 1)) {
     DOMAIN.lastIndex = at + 1;
-    if (!DOMAIN.test(text)) continue;
+    if (!DOMAIN.test(text) || PICTURE_SCALE.test(text.slice(at + 1, DOMAIN.lastIndex))) continue;
     let start = at;
-    while (start > done && at - start < 64 && /[\w.+-]/.test(text.charAt(start - 1))) start--;
-    while (start < at && /\W/.test(text.charAt(start))) start++;
+    while (start > done && at - start < 64 && IN_LOCAL_PART.test(text.charAt(start - 1))) start--;
+    while (start < at && /[.+-]/.test(text.charAt(start))) start++;
     if (start === at || text.slice(start, at) === "git") continue;
     done = DOMAIN.lastIndex;
     yield [start, done] as const;

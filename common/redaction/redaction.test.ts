@@ -32,12 +32,19 @@ const SECRETS: [rule: string, secret: string][] = [
   ["phone_number", "(415) 555-0132"],
   ["phone_number", "415-555-0132"],
   ["phone_number", "0170 1234567"],
+  ["phone_number", "1-415-555-0132"],
+  ["phone_number", "06 39 98 12 34"],
+  ["phone_number", "(020) 7946 0958"],
+  ["email_address", "info@bücher.example"],
 ];
 const places: [name: string, place: (secret: string) => string][] = [
   ["prose", (secret) => `Is ${secret} still valid, or not?`],
   ["code", (secret) => `const value = "${secret}";\nuse(value);`],
   ["a log", (secret) => `2026-12-26T08:43:34Z INFO request user=7 value=${secret} took 12 ms`],
   ["JSON", (secret) => JSON.stringify({ id: 7, value: secret, next: null })],
+  ["a line of JSON text", (secret) => JSON.stringify({ text: `Here it is:\n${secret}\nThanks` })],
+  ["a coloured log", (secret) => `INFO \x1b[32m${secret}\x1b[0m`],
+  ["a coloured log in JSON", (secret) => JSON.stringify(`\x1b[1;32m${secret}\x1b[0m`)],
 ];
 
 test.each(places)("every secret goes, in %s", (_, place) => {
@@ -60,6 +67,7 @@ test.each([
   "angle 9.154829758385864, id 00000000-0000-0000-0000-000000000000",
   "const token = await getAccessTokenFromSession2(user); // git@github.com:team/notes.git",
   "password: aaaaaaaaaaaaaaaaaaaaaaaa, token=abcdefghijklmnopqrstuvwxyz, pwd 12345678901234567890",
+  "Use logo@2x.png, and begin the file with -----BEGIN PRIVATE KEY----- as usual.",
   "Pay DE89 3704 0044 0532 0130 00 now",
   "DE89370400440532013001, de89370400440532013000, 000-12-3456, 666-12-3456, 900-12-3456, 123-00-4567",
 ])("stays as it is: %s", (text) => {
@@ -72,6 +80,13 @@ test.each([
   [`password = "${`sk-${run}`}"`, 'password = "[REDACTED:openai_key]"'],
   [`MY_API_KEY='${run}'`, "MY_API_KEY='[REDACTED:contextual_secret]'"],
   [`${pem}\nDone.`, "[REDACTED:private_key]\nDone."],
+  [`${pem.replace(/-----END.*/, "")}MIIcut`, "[REDACTED:private_key]"],
+  [`${pem.replace(/-----END.*/, "")}Is it valid?`, "[REDACTED:private_key]\nIs it valid?"],
+  [
+    JSON.stringify({ body: JSON.stringify({ password: run }) }),
+    JSON.stringify({ body: JSON.stringify({ password: "[REDACTED:contextual_secret]" }) }),
+  ],
+  [`keys\\rk_live_${run}`, "keys\\[REDACTED:stripe_key]"],
   ["", ""],
 ])("%s", (text, redacted) => {
   expect(redact(text).redacted).toBe(redacted);

@@ -14,12 +14,28 @@ export interface Detection {
 /** As the user reads them, in the order of precedence. */
 export const RULES: readonly RedactionRule[] = DETECTORS.flat().map(({ id, label }) => ({ id, label }));
 
+/** A colour code of a terminal, also written as an escape, or a backslash escape of JSON and source code. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: a colour code begins with one
+const ESCAPE = /(?:\x1b|\\(?:u001b|x1b|033|e))\[[\d;]{0,32}m|\\(?:[bfnrt]|u[0-9a-f]{4})/gi;
+
+/**
+ * The letter that ends an escape would join the word behind it and hide where a secret begins. So the text is read
+ * with its escapes as line ends, and then as it is, since a backslash may also stand before a real word.
+ */
+function listReadings(text: string): string[] {
+  const unescaped = text.replace(ESCAPE, (found) => "\n".repeat(found.length));
+  return unescaped === text ? [text] : [unescaped, text];
+}
+
 /** What the detectors find, from left to right and without overlaps. */
 export function detect(text: string, groups: readonly (readonly Detector[])[] = DETECTORS): Detection[] {
   let kept: Detection[] = [];
-  for (const group of groups) {
+  const readings = listReadings(text);
+  for (const [group, reading] of groups.flatMap((group) =>
+    readings.map((reading) => [group, reading] as const),
+  )) {
     const found = group
-      .flatMap((rule) => [...rule.find(text)].map(([start, end]) => ({ rule, start, end })))
+      .flatMap((rule) => [...rule.find(reading)].map(([start, end]) => ({ rule, start, end })))
       .sort((a, b) => a.start - b.start);
     const added: Detection[] = [];
     let next = 0;

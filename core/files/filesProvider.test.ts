@@ -77,7 +77,7 @@ test("a picked folder is indexed, answers questions, gives context, and goes aga
   expect([await later.listIndexed(), await store.listSources()]).toEqual([{ entries: [] }, []]);
 });
 
-test("notes in a folder answer questions and give context; the daemon gets the code alone", async () => {
+test("a folder gives its source files alone; a note counts when it is added by itself", async () => {
   const { provider, project, write, add, indexed, store } = start();
   write({
     "Barn.MD": "The geese sleep in the barn.",
@@ -86,11 +86,14 @@ test("notes in a folder answer questions and give context; the daemon gets the c
   });
   await add(project);
   expect(indexed()).toEqual(["count.py"]);
-  expect((await provider.listIndexed()).entries).toMatchObject([{ fileCount: 3, symbolCount: 2 }]);
-  expect(await store.query("Where do the geese sleep?", { sourceId: project })).toMatchObject([
+  expect((await provider.listIndexed()).entries).toMatchObject([{ fileCount: 1, symbolCount: 2 }]);
+  const note = join(project, "Barn.MD");
+  await add(note, "file");
+  expect(await store.query("Where do the geese sleep?", { sourceId: note })).toMatchObject([
     { text: expect.stringContaining("The geese sleep in the barn.") },
   ]);
-  expect((await provider.getContext()).text).toContain("Corn needs rain.");
+  const { text } = await provider.getContext();
+  expect([text.includes("geese"), text.includes("Corn")]).toEqual([true, false]);
 });
 
 test("hostile contents of a folder neither get out nor get in the way", async () => {

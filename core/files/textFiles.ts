@@ -1,5 +1,6 @@
 /**
- * The texts under a folder. Folders come from anywhere, so a file counts by where it really lies: a link may lead
+ * The source files under a folder. Notes are left out, since they hold what nobody means to send.
+ * Folders come from anywhere, so a file counts by where it really lies: a link may lead
  * to somebody's keys, and a pipe never ends.
  */
 import { constants, type Dirent } from "node:fs";
@@ -12,7 +13,6 @@ const MAX_FILE_BYTES = 512 * 1024;
 
 const SKIPPED_FOLDERS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
 const CODE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
-const NOTE = /.\.(?:md|markdown|txt|text|rst|org|adoc)$/is;
 
 /** Whether the daemon can find definitions in the file. */
 export const isCode = (path: string): boolean => CODE.test(path);
@@ -41,7 +41,7 @@ export async function* textFiles(
       const { name } = entry;
       if (entry.isDirectory()) {
         if (!SKIPPED_FOLDERS.includes(name) && !isCredentialFolder(name)) yield* visit(join(folder, name));
-      } else if (isCode(name) || NOTE.test(name)) {
+      } else if (isCode(name)) {
         const path = join(folder, name);
         if (!(await isReadableText(path))) continue;
         left--;

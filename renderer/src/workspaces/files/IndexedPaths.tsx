@@ -62,8 +62,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
               </small>
               {fileCount === 0 && (
                 <small>
-                  Nothing to read here: from a folder, notes and source code are taken. Add other files one by
-                  one.
+                  Nothing to read here: from a folder, only source code is taken. Add other files one by one.
                 </small>
               )}
               <small>Added {moment(indexedAt)}</small>
