@@ -55,6 +55,7 @@ test.beforeEach(async ({ page: web, context }) => {
   await button(web, "Authorize").click();
   await expect(page.getByRole("radio", { name: /^Private memory/ })).toBeEnabled();
   await expect(page.getByText("Smart memory, on this device")).toBeVisible();
+  await expect(page.getByText("Nothing to synchronize")).toBeVisible();
   await web.close();
   await call("connections.set", { vendor: "mistral", credential: TEST_KEY });
   await button(page, "Back").click();
@@ -369,6 +370,7 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await choose("Strategy", "Compare models");
     await ask("2+2?");
     await expect(trace(page).locator(".trace-sources")).toContainText("salaries.py");
+    await expect(page.getByRole("log")).toContainText(/Compare models · \d asked/);
     await expect(trace(page).locator(".trace-destination")).toContainText(/Mistral.*OpenAI/);
     await expect(trace(page)).toContainText("European Union / Local and Standard Contractual Clauses");
     await expect(trace(page)).toContainText(/2\+2\? \[and \d+ characters of context/);

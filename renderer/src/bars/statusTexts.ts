@@ -21,8 +21,9 @@ const ROUTES: Record<string, string> = { direct: "Direct connection", relay: "Th
 
 export function summarizeSync({ state, deviceCount, transport, removed }: DeviceSyncStatus) {
   const connects = deviceCount > 1 || transport !== "none";
+  const progress = state === "synced" && !connects ? "Nothing to synchronize" : SYNC_STATES[state];
   return {
-    state: removed ? "Removed from your devices" : (SYNC_STATES[state] ?? "Offline"),
+    state: removed ? "Removed from your devices" : (progress ?? "Offline"),
     devices: `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
     route: connects ? (ROUTES[transport] ?? "No connection") : "Only this device",
   };

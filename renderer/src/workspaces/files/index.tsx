@@ -84,7 +84,7 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
           {operation === "folder" ? "Choosing…" : "Choose a folder"}
         </Button>
         <p className="note">
-          Files you add are indexed on this computer. In a chat with context on, their text goes to the model.
+          Nothing is uploaded when you add files. In a chat with context on, their text goes to the model.
         </p>
       </section>
       <UsageBar
