@@ -1,6 +1,6 @@
 /** The web app in a browser: how much the first page loads, and its heavy work beside the bare calls. */
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import { gzipSync } from "node:zlib";
@@ -11,24 +11,32 @@ import type { TaskName } from "./web/measure.ts";
 
 const ROUNDS = 7;
 const FIRST_PAGE_KB = 150;
+const CHAT_PAGE_KB = 300;
+const HALF_A_FRAME_MS = 1000 / 60 / 2;
 const PAUSE_LIMIT_MS = 50;
 const ORIGIN = "https://bench.example";
-const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript" };
+const TYPES: Record<string, string> = { ".html": "text/html", ".js": "text/javascript", ".css": "text/css" };
 
-/** The scripts that the built page names, with all that they import before anything shows. */
-function firstPageKb(folder: string): number {
-  const found = new Set<string>();
+/** The scripts that the built page names and the named chunks, with all that they import before anything shows. */
+function codeKb(folder: string, chunks: readonly string[] = []): number {
+  const codeByFile = new Map<string, string>();
   const follow = (file: string) => {
-    if (found.has(file)) return;
-    found.add(file);
+    if (codeByFile.has(file)) return;
     const code = readFileSync(join(folder, file), "utf8");
+    codeByFile.set(file, code);
     for (const [, imported] of code.matchAll(/(?:from|import)\s*"\.\/([^"]+\.js)"/g))
       follow(`assets/${imported}`);
   };
   const page = readFileSync(join(folder, "index.html"), "utf8");
   for (const [, file] of page.matchAll(/(?:src|href)="\/(assets\/[^"]+\.js)"/g)) follow(file as string);
-  return [...found].reduce((sum, file) => sum + gzipSync(readFileSync(join(folder, file))).length, 0) / 1000;
+  const assets = readdirSync(join(folder, "assets"));
+  for (const chunk of chunks) follow(`assets/${assets.find((file) => file.startsWith(`${chunk}-`) && file.endsWith(".js"))}`);
+  return [...codeByFile.values()].reduce((sum, code) => sum + gzipSync(code).length, 0) / 1000;
 }
+
+/** A row whose figure has a fixed allowance in place of a plain way to compare with. */
+const within = (what: string, ours: number, allowance: number, unit: string): Row =>
+  ({ what, ours, plain: allowance, ratio: ours / allowance, limit: 1, unit });
 
 async function openMeasures(page: Page, folder: string): Promise<void> {
   await page.route(`${ORIGIN}/**`, (route) => {
@@ -71,7 +79,6 @@ export async function run(): Promise<Row[]> {
   try {
     const page = await browser.newPage();
     await openMeasures(page, measures);
-    const size = firstPageKb(site);
     const pause = await page.evaluate<number>("longestPause()");
     const streamAnswer = () => page.evaluate<{ start: number; end: number }>("timeStreamingFrames()");
     // The first answer only warms the compiler up.
@@ -85,27 +92,15 @@ export async function run(): Promise<Row[]> {
         limit: 2,
         unit: "ms",
       },
-      {
-        what: "Web app: code of the first page, compressed",
-        ours: size,
-        plain: FIRST_PAGE_KB,
-        ratio: size / FIRST_PAGE_KB,
-        limit: 1,
-        unit: "kB",
-      },
+within("Web app: code of the first page, compressed", codeKb(site), FIRST_PAGE_KB, "kB"),
+within("Web app: code of the chat in its frame, compressed", codeKb(site, ["AppShell", "Chat"]), CHAT_PAGE_KB, "kB"),
+within("Web app: a new row in a session log of 2,000 / half a frame", await page.evaluate<number>("timeLogRow()"), HALF_A_FRAME_MS, "ms"),
       await compareInPage(page, "Web app: 10 MB in one event / JSON.parse", 1.5, ["readEvent", "parseEvent"]),
       await compareInPage(page, "Web app: derive the master key / bare library", 1.2, [
         "deriveKey",
         "bareArgon2",
       ]),
-      {
-        what: "Web app: longest pause of the page meanwhile",
-        ours: pause,
-        plain: PAUSE_LIMIT_MS,
-        ratio: pause / PAUSE_LIMIT_MS,
-        limit: 1,
-        unit: "ms",
-      },
+within("Web app: longest pause of the page meanwhile", pause, PAUSE_LIMIT_MS, "ms"),
       await compareInPage(page, "Web app: encrypt 10 MB / bare AES and base64", 1.5, [
         "encryptConversation",
         "bareAes",

@@ -6,6 +6,7 @@ import { createRoot } from "react-dom/client";
 import { BrowserRouter } from "react-router";
 import { AppRoutes } from "./app/AppRoutes.tsx";
 import { RootErrorBoundary } from "./app/RootErrorBoundary.tsx";
+import { loadShell } from "./app/shell/LazyShell.tsx";
 import { reloadForNewChunks } from "./app/staleModules.ts";
 import { registerServiceWorker } from "./app/updates/registerServiceWorker.ts";
 import { PageViewTracker } from "./lib/consent/PageViewTracker.tsx";
@@ -15,6 +16,9 @@ import { ThemeProvider } from "./theme/ThemeProvider.tsx";
 
 // Pages hear of the key when it has arrived; the first one does not wait for it.
 void restoreEncryptionKey();
+
+// The frame comes while the session is checked. A failure shows when it is needed.
+if (location.pathname.startsWith("/app")) loadShell().catch(() => {});
 
 window.addEventListener("vite:preloadError", (event) => {
   if (reloadForNewChunks()) event.preventDefault();

@@ -4,6 +4,7 @@ import { readEventStream } from "../../src/lib/api/eventStream.ts";
 import { deriveMasterKey } from "../../src/lib/crypto/accountKeys.ts";
 import { ARGON2_PARAMS } from "../../src/lib/crypto/argon2Params.ts";
 import { encryptBlob } from "../../src/lib/crypto/cipher.ts";
+import { timeLogRow } from "./sessionLog.ts";
 import { timeStreamingFrames } from "./streamingFrames.ts";
 
 const PIECE = 64 * 1024;
@@ -53,6 +54,7 @@ export type TaskName = keyof typeof tasks;
 
 Object.assign(window, {
   timeStreamingFrames,
+  timeLogRow,
   async measure(name: TaskName): Promise<number> {
     const started = performance.now();
     await tasks[name]();

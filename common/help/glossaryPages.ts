@@ -154,6 +154,9 @@ export const GLOSSARY_PAGES: Readonly<Record<string, Page>> = {
 
 const escapeHtml = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
+const renderSection = (heading: string, text: string) =>
+  `<section class="block stack"><h2 class="heading">${escapeHtml(heading)}</h2><p class="lead">${escapeHtml(text)}</p></section>`;
+
 function renderPage(path: string, stylesheets: readonly string[]): string {
   const page = GLOSSARY_PAGES[path.slice(path.lastIndexOf("/") + 1)];
   if (!page) throw new Error(`The glossary links to ${path}, which has no page.`);
@@ -172,12 +175,9 @@ ${stylesheets.map((href) => `<link rel="stylesheet" href="${href}">`).join("\n")
 <script src="/theme-init.js"></script>
 <main class="page shared">
 <header class="page-head"><p class="note">Corvane glossary</p><h1 class="title">${escapeHtml(title)}</h1></header>
-<div class="prose">
-${terms.map(({ label, short }) => `<h2>${escapeHtml(label)}</h2>\n<p>${escapeHtml(short)}</p>`).join("\n")}
-<h2>In Corvane</h2>
-<p>${escapeHtml(inCorvane)}</p>
-<p><a href="/app/help/${helpSlug}">Read more in Help →</a></p>
-</div>
+${terms.map(({ label, short }) => renderSection(label, short)).join("\n")}
+${renderSection("In Corvane", inCorvane)}
+<p class="block"><a href="/app/help/${helpSlug}">Read more in Help →</a></p>
 </main>
 </body>
 </html>

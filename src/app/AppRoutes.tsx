@@ -22,10 +22,11 @@ import { TesterConfirmPage } from "../pages/tester/TesterConfirmPage.tsx";
 import { TesterSignupWizard } from "../pages/tester/TesterSignupWizard.tsx";
 import { checkSessionAtBoot } from "./bootSession.ts";
 import { AdvancedFeatureGate, RequireLevel, RequireLogin } from "./guards.tsx";
-import { AppShell, LAZY_PAGES } from "./lazyPages.ts";
+import { LAZY_PAGES } from "./lazyPages.ts";
 import { AppNotFoundPage, NotFoundPage } from "./notFound.tsx";
 import { PageSkeleton } from "./PageSkeleton.tsx";
 import { AppHomeRedirect, MemoryLibraryIdRedirect, RootRedirect, WorkHomeRedirect } from "./redirects.tsx";
+import { LazyShell } from "./shell/LazyShell.tsx";
 import { ToastStack } from "./ToastStack.tsx";
 import { UpdateToast } from "./updates/UpdateToast.tsx";
 
@@ -239,7 +240,7 @@ export function AppRoutes() {
           path="/app"
           element={
             <RequireLogin>
-              <AppShell />
+              <LazyShell />
             </RequireLogin>
           }
         >

@@ -11,9 +11,6 @@ const lazyPage = (load: () => Promise<PageModule>) =>
     return { default: Page };
   });
 
-/** The frame is no page, but the way in must not carry it either. */
-export const AppShell = lazyPage(() => import("./shell/AppShell.tsx"));
-
 export const LAZY_PAGES = {
   Explore: lazyPage(() => import("../pages/catalogue/Explore.tsx")),
   ExploreDetailPage: lazyPage(async () => ({

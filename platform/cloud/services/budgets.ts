@@ -136,6 +136,9 @@ export function createBudgets({ now, use }: ServiceContext) {
     readState,
     sumEnvelope: (envelope: Envelope) => sumUsed(capOfEnvelope(envelope)),
 
+    /** The account's own caps, each with what it has used in its present period. */
+    listStandings: (accountId: string) => listCaps({ accountId }).map((cap) => ({ cap, used: sumUsed(cap) })),
+
     /** The lowest of the account's monthly token quotas. */
     findTokenQuota: (accountId: string): number | null =>
       lowestOf(

@@ -1,15 +1,13 @@
 import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, it } from "vitest";
+import { expect, it } from "vitest";
+import { TEST_KEY } from "../../../core/shared/vendors/testing/testVendors.ts";
 import { createBugReports } from "../../../platform/cloud/services/bugReports.ts";
 import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
 import AskWidget from "./AskWidget.tsx";
 import { readBugQueue } from "./bugQueue.ts";
 
 let service: TestService;
-beforeEach(async () => {
-  service = await startTestService();
-});
 
 const press = (name: string, role = "button") => userEvent.click(screen.getByRole(role, { name }));
 const ask = (question: string) => userEvent.type(screen.getByRole("textbox", { name: "Question" }), `${question}{Enter}`);
@@ -22,7 +20,27 @@ async function openWidget() {
   return page;
 }
 
+it("lets a model answer from the articles where there is a key, and quotes them in private mode or when it fails", async () => {
+  service = await startTestService({ env: { CORVANE_VENDOR_KEY_MISTRAL: TEST_KEY } });
+  service.vendors.answerNext("Nobody can reset it.");
+  await openWidget();
+  await ask("I forgot my passphrase, says bo@example.org");
+  await screen.findByText("Nobody can reset it.");
+  screen.getByRole("link", { name: "Common issues →" });
+  const sent = JSON.stringify(service.vendors.questions[0]?.body);
+  expect([sent.includes("The passphrase is the only way"), sent.includes("bo@example.org")]).toEqual([true, false]);
+
+  await ask("budget [[refuse 500]]");
+  await screen.findByText("help-articles");
+  const asked = service.vendors.questions.length;
+  sessionStorage.setItem("dw_active_privacy", "private");
+  await ask("budget");
+  await expect.poll(() => screen.getAllByText("help-articles")).toHaveLength(2);
+  expect(service.vendors.questions).toHaveLength(asked);
+});
+
 it("answers from its own copy of the articles when the service fails", async () => {
+  service = await startTestService();
   service.fail("POST /v1/public/docs-chat");
   await openWidget();
   await ask("API keys");
@@ -34,6 +52,7 @@ it.each([
   [429, /You've reached the limit/],
   [500, /Chat temporarily unavailable/],
 ])("explains a %d for a question about the user's data", async (status, text) => {
+  service = await startTestService();
   service.fail("POST /v1/private/data-chat", status);
   await openWidget();
   await press("My data", "tab");
@@ -43,6 +62,7 @@ it.each([
 });
 
 it("sends the conversation with a report only when asked to", async () => {
+  service = await startTestService();
   await openWidget();
   await ask("Where are my keys?");
   await screen.findByRole("button", { name: "Helpful" });
@@ -62,6 +82,7 @@ it("sends the conversation with a report only when asked to", async () => {
 });
 
 it("queues the newest five reports that fail, each once, and sends them at the next start", async () => {
+  service = await startTestService();
   const mend = service.fail("POST /v1/feedback/bug");
   const { unmount } = await openWidget();
   await press("Report bug", "tab");
@@ -78,6 +99,7 @@ it("queues the newest five reports that fail, each once, and sends them at the n
 });
 
 it("stays away for the session once dismissed", async () => {
+  service = await startTestService();
   const { unmount } = await openWidget();
   await press("Dismiss Ask Corvane");
   unmount();

@@ -1,4 +1,5 @@
 /** The inspector's Logs view. It grows while an answer streams, so rows that stand are never drawn again. */
+import "./inspector.css";
 import { memo } from "react";
 import { type SessionLogEntry, sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 

@@ -12,6 +12,7 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
   const { user, logout } = authStore();
   const { showAdvanced, setShowAdvanced } = useUserMode();
   const name = user?.display_name || user?.name || user?.email?.split("@")[0] || "Account";
+  const mode = showAdvanced ? "Advanced" : "Simple";
   const signOut = () => {
     void logout();
     void navigate("/", { replace: true });
@@ -19,7 +20,7 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
   return (
     <SidebarMenu
       label="Account"
-      triggerLabel="Account menu"
+      triggerLabel={`Account menu: ${name}, ${mode}`}
       triggerClass="sidebar__account"
       side="top"
       onNavigate={onNavigate}
@@ -27,7 +28,7 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
         <>
           <Avatar name={name} initials={[...name][0]?.toUpperCase() ?? ""} />
           <span>
-            <strong>{name}</strong> <small>{showAdvanced ? "Advanced" : "Simple"}</small>
+            <strong>{name}</strong> <small>{mode}</small>
           </span>
           <SvgIcon of={ChevronsUpDown} small />
         </>

@@ -7,7 +7,7 @@ import { startTestService, type TestService } from "../../../tests/testService.t
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { UserModeProvider } from "../../lib/preferences/userMode.tsx";
 import { ThemeProvider } from "../../theme/ThemeProvider.tsx";
-import AppShell from "./AppShell.tsx";
+import { AppShell } from "./AppShell.tsx";
 import { resolvePageTitle } from "./pageTitle.ts";
 
 let service: TestService;
@@ -64,12 +64,12 @@ it("an old address leads on without taking the focus; a later page takes it", as
 it("Advanced features add destinations, and the switcher once there is a team", async () => {
   await service.account.post("/v1/people/CREATE_TEAM", { name: "Library board" });
   open("/app/chat");
-  await press("Account menu");
+  await press(/^Account menu/);
   expect(namesOf("menuitem")).toEqual(["Settings", "Help", "Sign out"]);
   await press(/Advanced features/, "menuitemcheckbox");
   expect(namesOf("menuitem")).toEqual(["Settings", "Usage", "Advanced", "Help", "Team", "Sign out"]);
   screen.getByRole("link", { name: "Routines" });
-  await press("Switch workspace");
+  await press(/^Switch workspace/);
   await waitFor(() => expect(namesOf("menuitemradio")).toEqual(["Personal", "Library board"]));
 });
 
@@ -82,7 +82,7 @@ it("a visit leaves the account's active project alone, until the user chooses an
   open("/app/chat", { dw_active_project_id: old });
   await screen.findByText("Current");
   expect(await active()).toBe(current);
-  await press("Switch project");
+  await press(/^Switch project/);
   await press("Old", "menuitemradio");
   await expect.poll(active).toBe(old);
 });

@@ -25,7 +25,7 @@ const AskWidget = lazy(
   async () => (await import("../ask/AskWidget.tsx").catch(() => null)) ?? { default: () => null },
 );
 
-export default function AppShell() {
+export function AppShell() {
   const { pathname, search, state } = useLocation();
   const newHome = MERGED_PATH_REDIRECTS.get(pathname.replace(/\/$/, ""));
   usePageTitle(newHome ? null : pathname);

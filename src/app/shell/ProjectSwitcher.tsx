@@ -6,16 +6,17 @@ import { SidebarMenu } from "./SidebarMenu.tsx";
 
 export function ProjectSwitcher({ onNavigate }: { onNavigate(): void }) {
   const { projects, activeProject, activate } = projectsStore();
+  const activeTitle = activeProject?.title ?? "No project";
   return (
     <SidebarMenu
       label="Projects"
-      triggerLabel="Switch project"
+      triggerLabel={`Switch project: ${activeTitle}`}
       triggerClass="sidebar__switch"
       onNavigate={onNavigate}
       face={
         <>
           <SvgIcon of={Folder} small />
-          <span className="named">{activeProject?.title ?? "No project"}</span>
+          <span className="named">{activeTitle}</span>
           <SvgIcon of={ChevronDown} small />
         </>
       }

@@ -63,11 +63,10 @@ function HistorySearch({ onNavigate }: Navigating) {
     onNavigate();
   };
   return (
-    <search aria-label="History">
-      <form onSubmit={search}>
+    // biome-ignore lint/a11y/useSemanticElements: the form itself is the landmark, also in browsers without <search>
+      <form role="search" aria-label="History" onSubmit={search}>
         <SearchField label="Search history" placeholder="Search history" value={text} onType={setText} />
       </form>
-    </search>
   );
 }
 

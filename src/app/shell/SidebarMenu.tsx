@@ -11,7 +11,7 @@ interface MenuActions {
 
 interface SidebarMenuProps {
   label: string;
-  /** The button's accessible name. */
+  /** The button's accessible name. It holds the words on the button, for those who say what they see. */
   triggerLabel: string;
   triggerClass: string;
   /** What the button shows. */

@@ -17,7 +17,7 @@ export function WorkspaceSwitcher({ onNavigate }: { onNavigate(): void }) {
   return (
     <SidebarMenu
       label="Workspaces"
-      triggerLabel="Switch workspace"
+      triggerLabel={`Switch workspace: ${current.name}`}
       triggerClass="sidebar__switch"
       onNavigate={onNavigate}
       face={

@@ -98,6 +98,9 @@ function HelpSidebar({ activeSlug, onNavigate }: Navigating & { activeSlug: stri
   );
 }
 
+/** An excerpt is cut from the markdown, and can begin or end inside a link's target. */
+const withoutLinkSyntax = (excerpt: string) => excerpt.replace(/\]\([^)…]*\)?|(?<=^…)[\w/-]*\)|\[|\|?-{3}\|?/g, "");
+
 function HelpSearchResults({ query, onNavigate }: Navigating & { query: string }) {
   const hits = searchHelpArticles(query);
   return (
@@ -110,7 +113,7 @@ function HelpSearchResults({ query, onNavigate }: Navigating & { query: string }
       </p>
       {hits.map(({ slug, title, excerpt }) => (
         <button key={slug} type="button" onClick={() => onNavigate(slug)}>
-          <strong className="heading">{title}</strong> <span>{excerpt}</span>
+          <strong className="heading">{title}</strong> <span>{withoutLinkSyntax(excerpt)}</span>
         </button>
       ))}
     </div>

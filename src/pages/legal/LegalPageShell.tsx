@@ -67,7 +67,7 @@ export const LegalSection = ({
   children: ReactNode;
 }) => (
   <section className="prose" id={id}>
-    <h2>{heading}</h2>
+    <h2 className="heading">{heading}</h2>
     {children}
   </section>
 );

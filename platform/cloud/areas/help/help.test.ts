@@ -52,11 +52,11 @@ describe("questions about one's own use", () => {
   it.each([
     ["How much did I spend last month?", "You spent $3.50 on all models last month, for 3 calls with 3,030 tokens."],
     ["What did Mistral cost in January?", "You spent $8.00 on mistral in January 2027, for 1 call"],
-    ["How much did I spend on Google last month?", "You made no calls to google last month."],
+    ["How much did I spend on Gemini last month?", "You made no calls to google last month."],
     ["How many tokens in the last 2 days?", "$4.00 on all models in the last 2 days"],
     ["What did I spend today?", "You made no calls to a model today."],
     ["Which AI did I use most?", "in the last 30 days:\n- openai-1 (openai): 2 calls, $6.00\n- mistral-1 (mistral): 1 call, $0.50"],
-    ["Did I hit my budget cap?", "reached: $4.00 of $4.00"],
+    ["Did I hit my budget cap?", "stands at $4.00 of $4.00. Its limit is reached."],
     ["Who is the king?", "I can tell you"],
   ])("%s", async (question, answer) => expect(await ask(question)).toContain(answer));
 

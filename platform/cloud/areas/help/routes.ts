@@ -14,10 +14,12 @@ export default defineRoutes(helpApi, ({ use }) => {
   const [docsChat, usageChat] = [use(createDocsChat), use(createUsageChat)];
   const [bugReports, limits] = [use(createBugReports), use(createRateLimits)];
   return {
-    "POST /v1/public/docs-chat": async ({ account, body, signal }) => {
+    "POST /v1/public/docs-chat": async ({ account, body, signal, c }) => {
       limits.take(`docs chat ${account?.id}`, QUESTIONS_A_MINUTE);
+// The widget does not pseudonymise in the browser, as the other privacy modes promise of what reaches a vendor.
+const isSmart = (c.req.header("X-DW-Privacy-Mode") ?? "smart") === "smart";
       return {
-        ...(await docsChat.answer(body, account?.id, signal)),
+        ...(await docsChat.answer(body, isSmart ? account?.id : undefined, signal)),
         session_id: body.session_id ?? randomUUID(),
       };
     },

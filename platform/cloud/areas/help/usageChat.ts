@@ -1,6 +1,8 @@
 /** Answers questions about an account's own use from its ledger. No model is asked, so nothing is guessed or sent. */
 import type { AskedQuestion } from "../../../../common/api/help.ts";
 import type { ServiceContext } from "../../context.ts";
+import { describeUse as describeCapUse } from "../../services/budgetCaps.ts";
+import { VENDOR_IDS } from "../../../models/vendors.ts";
 import { createBudgets } from "../../services/budgets.ts";
 import { createCalls } from "../../services/calls.ts";
 import { type AskedPeriod, readAskedPeriod } from "./askedPeriod.ts";
@@ -27,6 +29,15 @@ const TOPICS = [
 const WHAT_CAN_BE_ASKED =
   'I can tell you what you spent, how many calls and tokens you used, which models you used most, and where you stand with your spending limits. Name a time if you like, such as "last month" or "the last 7 days".';
 
+const VENDOR_BY_NAME: ReadonlyMap<string, string> = new Map([
+  // "Together" is more often a plain word than a vendor.
+  ...VENDOR_IDS.filter((id) => id !== "together").map((id) => [id, id] as const),
+  ...Object.entries({ claude: "anthropic", chatgpt: "openai", gpt: "openai", gemini: "google", grok: "xai" }),
+]);
+
+const findNamedVendor = (question: string) =>
+  question.toLowerCase().split(/\W+/).map((word) => VENDOR_BY_NAME.get(word)).find(Boolean);
+
 const dollars = (usd: number) => `$${usd.toFixed(usd > 0 && usd < 0.1 ? 4 : 2)}`;
 const counted = (count: number, noun: string) =>
   `${count.toLocaleString("en")} ${noun}${count === 1 ? "" : "s"}`;
@@ -42,11 +53,9 @@ export function createUsageChat({ db, now, use }: ServiceContext) {
 
   function describeUse(accountId: string, period: AskedPeriod, question: string, byModel: boolean): string {
     const rows = selectUse.all(accountId, period.from, period.until);
-    // "on Mistral" narrows the question to that vendor.
-    const words = question.toLowerCase().split(/\W+/);
-    const vendor = rows.find((row) => words.includes(row.vendor))?.vendor;
+    const vendor = findNamedVendor(question);
     const used = rows.filter((row) => !vendor || row.vendor === vendor);
-    if (used.length === 0) return `You made no calls to a model ${period.name}.`;
+    if (used.length === 0) return `You made no calls to ${vendor ?? "a model"} ${period.name}.`;
     if (byModel) {
       const byCost = /cost|spen|expensive/i.test(question);
       const ranked = byCost ? used.toSorted((one, other) => other.costUsd - one.costUsd) : used;
@@ -65,15 +74,11 @@ export function createUsageChat({ db, now, use }: ServiceContext) {
   }
 
   function describeLimits(accountId: string): string {
-    const limits = budgets.readLimits(accountId);
-    const standing = (name: string, limit: number | null, spent: number, when: string) =>
-      limit === null
-        ? `You have no ${name} spending limit, and spent ${dollars(spent)} ${when}.`
-        : `You have ${spent >= limit ? "reached" : "not reached"} your ${name} limit: ${dollars(spent)} of ${dollars(limit)} ${when}.`;
-    return [
-      standing("monthly", limits.per_month_usd, limits.spent_month_usd, "this month"),
-      standing("daily", limits.per_day_usd, limits.spent_today_usd, "today"),
-    ].join("\n");
+    const lines = budgets.listStandings(accountId).map(({ cap, used }) => {
+      const isReached = cap.blockAt !== null && used >= cap.blockAt;
+      return `${describeCapUse(cap, used)} Its limit is ${isReached ? "reached" : "not reached"}.`;
+    });
+    return lines.join("\n") || "You have no budget or spending limit, so none can be reached.";
   }
 
   return {
