@@ -30,13 +30,20 @@ function codeKb(folder: string, chunks: readonly string[] = []): number {
   const page = readFileSync(join(folder, "index.html"), "utf8");
   for (const [, file] of page.matchAll(/(?:src|href)="\/(assets\/[^"]+\.js)"/g)) follow(file as string);
   const assets = readdirSync(join(folder, "assets"));
-  for (const chunk of chunks) follow(`assets/${assets.find((file) => file.startsWith(`${chunk}-`) && file.endsWith(".js"))}`);
+  for (const chunk of chunks)
+    follow(`assets/${assets.find((file) => file.startsWith(`${chunk}-`) && file.endsWith(".js"))}`);
   return [...codeByFile.values()].reduce((sum, code) => sum + gzipSync(code).length, 0) / 1000;
 }
 
 /** A row whose figure has a fixed allowance in place of a plain way to compare with. */
-const within = (what: string, ours: number, allowance: number, unit: string): Row =>
-  ({ what, ours, plain: allowance, ratio: ours / allowance, limit: 1, unit });
+const within = (what: string, ours: number, allowance: number, unit: string): Row => ({
+  what,
+  ours,
+  plain: allowance,
+  ratio: ours / allowance,
+  limit: 1,
+  unit,
+});
 
 async function openMeasures(page: Page, folder: string): Promise<void> {
   await page.route(`${ORIGIN}/**`, (route) => {
@@ -92,15 +99,25 @@ export async function run(): Promise<Row[]> {
         limit: 2,
         unit: "ms",
       },
-within("Web app: code of the first page, compressed", codeKb(site), FIRST_PAGE_KB, "kB"),
-within("Web app: code of the chat in its frame, compressed", codeKb(site, ["AppShell", "Chat"]), CHAT_PAGE_KB, "kB"),
-within("Web app: a new row in a session log of 2,000 / half a frame", await page.evaluate<number>("timeLogRow()"), HALF_A_FRAME_MS, "ms"),
+      within("Web app: code of the first page, compressed", codeKb(site), FIRST_PAGE_KB, "kB"),
+      within(
+        "Web app: code of the chat in its frame, compressed",
+        codeKb(site, ["AppShell", "Chat"]),
+        CHAT_PAGE_KB,
+        "kB",
+      ),
+      within(
+        "Web app: a new row in a session log of 2,000 / half a frame",
+        await page.evaluate<number>("timeLogRow()"),
+        HALF_A_FRAME_MS,
+        "ms",
+      ),
       await compareInPage(page, "Web app: 10 MB in one event / JSON.parse", 1.5, ["readEvent", "parseEvent"]),
       await compareInPage(page, "Web app: derive the master key / bare library", 1.2, [
         "deriveKey",
         "bareArgon2",
       ]),
-within("Web app: longest pause of the page meanwhile", pause, PAUSE_LIMIT_MS, "ms"),
+      within("Web app: longest pause of the page meanwhile", pause, PAUSE_LIMIT_MS, "ms"),
       await compareInPage(page, "Web app: encrypt 10 MB / bare AES and base64", 1.5, [
         "encryptConversation",
         "bareAes",

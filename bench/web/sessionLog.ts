@@ -6,7 +6,10 @@ import { SessionLogView } from "../../src/app/inspector/SessionLogView.tsx";
 import { MAX_LOG_ENTRIES, sessionLogStore } from "../../src/lib/inspector/sessionLog.ts";
 import { median } from "../row.ts";
 
-const addRow = () => sessionLogStore.getState().append("info", "Retrieve memory: 3 of 120 memories fit the question, 640 tokens");
+const addRow = () =>
+  sessionLogStore
+    .getState()
+    .append("info", "Retrieve memory: 3 of 120 memories fit the question, 640 tokens");
 
 export async function timeLogRow(): Promise<number> {
   const host = document.body.appendChild(document.createElement("div"));

@@ -24,7 +24,8 @@ describe("the articles", () => {
     expect([article?.prev?.slug, article?.next?.slug]).toEqual([prev, next]);
   });
 
-  it("have none named like a property of every object", () => expect(getHelpArticle("constructor")).toBeNull());
+  it("have none named like a property of every object", () =>
+    expect(getHelpArticle("constructor")).toBeNull());
 });
 
 describe("the search", () => {
@@ -55,7 +56,13 @@ describe("the markdown", () => {
     expect(parseHelpMarkdown(text)).toEqual([
       { kind: "code", text: "## no\n" },
       { kind: "heading", level: 2, text: "Yes" },
-      { kind: "table", rows: [["a", "b"], ["1", "2"]] },
+      {
+        kind: "table",
+        rows: [
+          ["a", "b"],
+          ["1", "2"],
+        ],
+      },
       { kind: "list", numbered: true, items: ["x", "y"] },
       { kind: "paragraph", text: "> z" },
       { kind: "paragraph", text: "#### w" },

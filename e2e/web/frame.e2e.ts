@@ -17,14 +17,18 @@ async function askInChat(page: Page, prompt: string) {
   await page.getByTitle("Open execution trace").waitFor();
 }
 
-test("eight tabs share one stream of notifications, and go on when its tab closes", async ({ page, context, signUp }) => {
+test("eight tabs share one stream of notifications, and go on when its tab closes", async ({
+  page,
+  context,
+  signUp,
+}) => {
   await signUp(page, { vendors: ["mistral"] });
   await page.getByRole("button", { name: "Notifications" }).waitFor();
   const tabs: Page[] = [];
   while (tabs.length < 7) {
     const tab = await context.newPage();
     await tab.goto("/app/help");
-    await tab.getByRole("button", { name: "Notifications" }).waitFor();
+    await tab.getByRole("button", { name: "Notifications", exact: true }).waitFor();
     tabs.push(tab);
   }
   await page.close();
@@ -34,16 +38,21 @@ test("eight tabs share one stream of notifications, and go on when its tab close
   await callApi(chat, "POST", "/v1/finops/budgets", { ...rule, notify_email: false, notify_inapp: true });
   await chat.getByRole("button", { name: "New chat" }).click();
   await askInChat(chat, "Hello");
-  for (const tab of tabs) await expect(tab.getByRole("button", { name: "Notifications — 1 unread" })).toBeVisible();
+  for (const tab of tabs)
+    await expect(tab.getByRole("button", { name: "Notifications — 1 unread" })).toBeVisible();
 
-  await reader.getByRole("button", { name: "Notifications" }).click();
+  await reader.getByRole("button", { name: "1 unread" }).click();
   await expect(reader.getByText("Budget warning")).toBeVisible();
   expect(await findBarriers(reader)).toEqual([]);
   await reader.getByRole("button", { name: "Mark all read" }).click();
   await expect(chat.getByRole("button", { name: "Notifications", exact: true })).toBeVisible();
 });
 
-test("a theme reaches the other tab, and shows before the app's code has run", async ({ page, context, signUp }) => {
+test("a theme reaches the other tab, and shows before the app's code has run", async ({
+  page,
+  context,
+  signUp,
+}) => {
   await signUp(page);
   const other = await context.newPage();
   await other.goto("/app/help");
@@ -62,26 +71,46 @@ test("a theme reaches the other tab, and shows before the app's code has run", a
   await expect(fresh.locator("#root")).toBeEmpty();
 });
 
-test("the palette's model answers, its trace opens, and the chat loads nothing heavy", async ({ page, signUp, vendors }) => {
+test("the palette's model answers, its trace opens, and the chat loads nothing heavy", async ({
+  page,
+  signUp,
+  vendors,
+}) => {
   await signUp(page, { vendors: ["anthropic", "mistral"] });
   const scripts: Promise<string>[] = [];
-  page.on("response", (response) => void (response.url().endsWith(".js") && scripts.push(response.text().catch(() => ""))));
+  page.on(
+    "response",
+    (response) => void (response.url().endsWith(".js") && scripts.push(response.text().catch(() => ""))),
+  );
   await page.goto("/app/chat");
   await page.getByRole("textbox", { name: "Message" }).waitFor();
   const code = (await Promise.all(scripts)).join();
   expect(code).toContain("Session log");
-  for (const heavy of ["recharts-wrapper", "cm-editor", "excalidraw-container", "Your first week", "InferenceSession"]) {
+  for (const heavy of [
+    "recharts-wrapper",
+    "cm-editor",
+    "excalidraw-container",
+    "Your first week",
+    "InferenceSession",
+  ]) {
     expect(code.includes(heavy), heavy).toBe(false);
   }
 
   await page.keyboard.press("Control+k");
   await page.getByRole("combobox").fill("mistral large");
-  await page.getByRole("option", { name: /^Mistral Large/ }).first().click();
+  await page
+    .getByRole("option", { name: /^Mistral Large/ })
+    .first()
+    .click();
   await askInChat(page, "Which floor is cheaper?");
   expect(vendors.questions[0]?.model).toMatch(/mistral-large/);
-  await expect(page.getByRole("navigation", { name: "Main" }).getByRole("link", { name: /Which floor/ })).toBeVisible();
+  await expect(
+    page.getByRole("navigation", { name: "Main" }).getByRole("link", { name: /Which floor/ }),
+  ).toBeVisible();
   await page.getByTitle("Open execution trace").click();
-  await expect(page.getByRole("complementary", { name: "Inspector" }).getByText("Route to model")).toBeVisible();
+  await expect(
+    page.getByRole("complementary", { name: "Inspector" }).getByText("Route to model"),
+  ).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
 });
 
@@ -91,7 +120,10 @@ test("the chat in its frame can be read in every theme", async ({ page, signUp }
   await askInChat(page, "Hello");
   await page.getByTitle("Open execution trace").click();
   for (const themeId of new Set([...THEMES, ...TOKEN_THEMES].map(({ id }) => id))) {
-    await page.evaluate((id) => new BroadcastChannel("dw_theme_sync").postMessage({ type: "appearance", themeId: id }), themeId);
+    await page.evaluate(
+      (id) => new BroadcastChannel("dw_theme_sync").postMessage({ type: "appearance", themeId: id }),
+      themeId,
+    );
     await expect(page.locator("html")).toHaveAttribute("data-theme", themeId);
     expect(await findBarriers(page), themeId).toEqual([]);
   }
@@ -141,7 +173,9 @@ test("on a phone the sidebar is a drawer and the inspector a sheet", async ({ pa
 test("legal and glossary pages open without an account", async ({ page }) => {
   for (const path of ["/terms", "/refunds", "/privacy", "/docs/concepts/budgets", "/dpa"]) {
     await page.goto(path);
-    await expect(page.getByText(path.startsWith("/docs") ? "Hard cap" : "This is a sample text.")).toBeVisible();
+    await expect(
+      page.getByText(path.startsWith("/docs") ? "Hard cap" : "This is a sample text."),
+    ).toBeVisible();
     expect(await findBarriers(page), path).toEqual([]);
   }
   await page.getByRole("link", { name: "listed sub-processors" }).click();

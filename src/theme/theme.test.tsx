@@ -23,7 +23,14 @@ function startEngine(stored: Record<string, string> = {}) {
 }
 
 const customTheme = (id: string, bg: string) =>
-  ({ id, name: id, audience: "professional", pickable: true, dark: false, tokens: { "--dw-bg": bg, "--dw-radius": "2px" } }) as const;
+  ({
+    id,
+    name: id,
+    audience: "professional",
+    pickable: true,
+    dark: false,
+    tokens: { "--dw-bg": bg, "--dw-radius": "2px" },
+  }) as const;
 
 it("has colours for every theme", () => {
   const css = ["tokens", "themes"].map((file) => readFileSync(`ui/styles/${file}.css`, "utf8")).join();
@@ -54,12 +61,17 @@ describe("at the start", () => {
     expect(startEngine().state().themeId).toBe(themeId);
   });
 
-  it.each(['{"mode":"sepia"}', '{"appearance":{"mode":1}}', "{"])("damaged overrides %s are dropped", (text) => {
-    const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-    onTestFinished(() => warn.mockRestore());
-    expect(startEngine({ "corvane.themeId": "paper", "corvane.themeOverrides": text }).state().overrides).toEqual({});
-    expect(localStorage.getItem("corvane.themeOverrides")).toBeNull();
-  });
+  it.each(['{"mode":"sepia"}', '{"appearance":{"mode":1}}', "{"])(
+    "damaged overrides %s are dropped",
+    (text) => {
+      const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+      onTestFinished(() => warn.mockRestore());
+      expect(
+        startEngine({ "corvane.themeId": "paper", "corvane.themeOverrides": text }).state().overrides,
+      ).toEqual({});
+      expect(localStorage.getItem("corvane.themeOverrides")).toBeNull();
+    },
+  );
 });
 
 describe("a change", () => {
@@ -72,14 +84,24 @@ describe("a change", () => {
     expect([variable("--dw-font-scale"), variable("--dw-accent")]).toEqual(["1.25", "#f43f5e"]);
   });
 
-  it.each([[479, "860px"], [900.4, "900px"], [1800, "1800px"], [null, "860px"]])("of the chat's width to %s gives %s", (width, px) => {
+  it.each([
+    [479, "860px"],
+    [900.4, "900px"],
+    [1800, "1800px"],
+    [null, "860px"],
+  ])("of the chat's width to %s gives %s", (width, px) => {
     const { state } = startEngine();
     state().setAppearance({ ...state().appearance, chatWidthCustomPx: width });
     expect(variable("--dw-chat-width")).toBe(px);
   });
 
   it("to a custom theme lays its tokens on last, and the next theme takes them off", () => {
-    for (const theme of [customTheme("a", "#111111"), customTheme("b", "#222222"), customTheme("a", "#eeeeee")]) saveCustomTheme(theme);
+    for (const theme of [
+      customTheme("a", "#111111"),
+      customTheme("b", "#222222"),
+      customTheme("a", "#eeeeee"),
+    ])
+      saveCustomTheme(theme);
     expect(loadCustomThemes().map(({ id }) => id)).toEqual(["a", "b"]);
     const { state } = startEngine({ "corvane.themeId": "a" });
     expect([variable("--dw-bg"), variable("--dw-radius")]).toEqual(["#eeeeee", "2px"]);
@@ -92,10 +114,15 @@ describe("a change", () => {
     const { state } = startEngine();
     state().setPreset("terminal");
     expect(root.dataset.theme).toBe("corvane-dark");
-    expect([...document.body.classList]).toEqual(expect.arrayContaining(["font-mono", "dw-bg-pattern-scanlines"]));
+    expect([...document.body.classList]).toEqual(
+      expect.arrayContaining(["font-mono", "dw-bg-pattern-scanlines"]),
+    );
   });
 
-  it.each([["corvane-dark", "corvane-light"], ["tokyo-night", "tokyo-night"]])("to following a light system takes %s to %s", (from, to) => {
+  it.each([
+    ["corvane-dark", "corvane-light"],
+    ["tokyo-night", "tokyo-night"],
+  ])("to following a light system takes %s to %s", (from, to) => {
     vi.stubGlobal("matchMedia", () => Object.assign(new EventTarget(), { matches: false }));
     onTestFinished(() => void vi.unstubAllGlobals());
     startEngine({ "corvane.themeId": from }).state().setMatchSystem(true);
@@ -107,7 +134,8 @@ describe("the account", () => {
   it("gets the last of a quick series of changes, and brings back what no browser keeps", async () => {
     const { account } = await startTestService();
     const { state, stop } = startEngine();
-    for (const lineHeight of ["1.4", "1.5", "2"]) state().setAppearance({ ...state().appearance, lineHeight });
+    for (const lineHeight of ["1.4", "1.5", "2"])
+      state().setAppearance({ ...state().appearance, lineHeight });
     const saved = async () => (await account.get("/v1/account/preferences")).body.appearance;
     await expect.poll(saved).toEqual(state().appearance);
     expect(Object.keys(await saved())).toHaveLength(18);
@@ -121,7 +149,9 @@ describe("the account", () => {
     await account.post("/v1/account/preferences", { appearance: { fontSize: "s" } });
     const { state } = startEngine();
     state().setAppearance({ ...state().appearance, fontSize: "xxl" });
-    await expect.poll(async () => (await account.get("/v1/account/preferences")).body.appearance.fontSize).toBe("xxl");
+    await expect
+      .poll(async () => (await account.get("/v1/account/preferences")).body.appearance.fontSize)
+      .toBe("xxl");
     expect(variable("--dw-font-scale")).toBe("1.5");
   });
 });

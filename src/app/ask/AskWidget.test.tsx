@@ -10,9 +10,15 @@ import { readBugQueue } from "./bugQueue.ts";
 let service: TestService;
 
 const press = (name: string, role = "button") => userEvent.click(screen.getByRole(role, { name }));
-const ask = (question: string) => userEvent.type(screen.getByRole("textbox", { name: "Question" }), `${question}{Enter}`);
-const describeBug = (text: string) => userEvent.type(screen.getByRole("textbox", { name: "What happened" }), text);
-const storedReports = () => service.cloud.use(createBugReports).listLatest().map(({ report }) => report);
+const ask = (question: string) =>
+  userEvent.type(screen.getByRole("textbox", { name: "Question" }), `${question}{Enter}`);
+const describeBug = (text: string) =>
+  userEvent.type(screen.getByRole("textbox", { name: "What happened" }), text);
+const storedReports = () =>
+  service.cloud
+    .use(createBugReports)
+    .listLatest()
+    .map(({ report }) => report);
 
 async function openWidget() {
   const page = renderPage(<AskWidget />, { at: "/app/projects" });
@@ -28,7 +34,10 @@ it("lets a model answer from the articles where there is a key, and quotes them 
   await screen.findByText("Nobody can reset it.");
   screen.getByRole("link", { name: "Common issues →" });
   const sent = JSON.stringify(service.vendors.questions[0]?.body);
-  expect([sent.includes("The passphrase is the only way"), sent.includes("bo@example.org")]).toEqual([true, false]);
+  expect([sent.includes("The passphrase is the only way"), sent.includes("bo@example.org")]).toEqual([
+    true,
+    false,
+  ]);
 
   await ask("budget [[refuse 500]]");
   await screen.findByText("help-articles");
@@ -45,7 +54,9 @@ it("answers from its own copy of the articles when the service fails", async () 
   await openWidget();
   await ask("API keys");
   await screen.findByText("local-docs-fallback");
-  expect(screen.getByRole("link", { name: "Bringing your own API keys →" }).getAttribute("href")).toBe("/app/help/byok-setup");
+  expect(screen.getByRole("link", { name: "Bringing your own API keys →" }).getAttribute("href")).toBe(
+    "/app/help/byok-setup",
+  );
 });
 
 it.each([

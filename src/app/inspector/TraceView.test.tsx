@@ -8,8 +8,10 @@ import { SessionLogView } from "./SessionLogView.tsx";
 import { TraceView } from "./TraceView.tsx";
 
 const TRACE = "GET /v1/sync/conversation/a%2Fb/trace";
-const show = (msg: TracedReply) => render(<TraceView msg={msg} threadId="a/b" />, { wrapper: RightRailProvider });
-const textOf = (heading: string) => screen.getByRole("heading", { name: heading }).closest("section")?.textContent;
+const show = (msg: TracedReply) =>
+  render(<TraceView msg={msg} threadId="a/b" />, { wrapper: RightRailProvider });
+const textOf = (heading: string) =>
+  screen.getByRole("heading", { name: heading }).closest("section")?.textContent;
 
 afterEach(() => {
   vi.useRealTimers();
@@ -20,7 +22,10 @@ afterEach(() => {
 it("shows a reply's own trace without asking the service", () => {
   const service = fakeService();
   show({
-    attribution: [{ vendor: "openrouter", model: "openrouter:meta/llama-3:free" }, { vendor: "openai", role: "synthesizer" }],
+    attribution: [
+      { vendor: "openrouter", model: "openrouter:meta/llama-3:free" },
+      { vendor: "openai", role: "synthesizer" },
+    ],
     trace_stages: [
       { stage: "debate_round_3", status: "timeout", tokens_in: 5, cost: 0.001, duration_ms: 12 },
       { stage: "constructor", label: "Own label", sources: [{ score: 0.5 }] },
@@ -30,7 +35,9 @@ it("shows a reply's own trace without asking the service", () => {
     search_results: { sources: [{ url: "javascript:alert(1)" }, { url: "https://a.example/", title: "A" }] },
   });
   expect(textOf("Model Used")).toBe("Model UsedOpenRoutermeta/llama-3 FREE");
-  expect(textOf("Pipeline")).toBe("PipelineDebate critique round 312ms5↑ · $0.00100Own labelsource 1 · score 0.50");
+  expect(textOf("Pipeline")).toBe(
+    "PipelineDebate critique round 312ms5↑ · $0.00100Own labelsource 1 · score 0.50",
+  );
   expect(textOf("Cost")).toBe("CostTokensInput1,904Output0Cost$0.00812");
   expect(textOf("Compaction")).toContain("0 → 0 (−0%)");
   expect([textOf("Sources"), screen.getAllByRole("link").length]).toEqual(["SourcesSource 1A", 1]);
@@ -41,7 +48,11 @@ it("shows a reply's own trace without asking the service", () => {
 
 describe("a stored trace", () => {
   it.each([
-    [{ trace_json: { stages: [{ label: "Fast  Path" }], tokens_in: null }, tokens_in: 7 }, 1, /Fast path.*Input7/],
+    [
+      { trace_json: { stages: [{ label: "Fast  Path" }], tokens_in: null }, tokens_in: 7 },
+      1,
+      /Fast path.*Input7/,
+    ],
     [{}, 1, /predates trace capture/],
     [{ incognito: true }, 1, /incognito messages are not recorded/],
     [{ not_recorded: true }, 3, /may still be saving/],
@@ -61,13 +72,18 @@ describe("a stored trace", () => {
     fakeService({ [TRACE]: { trace_pending: true } });
     const { rerender } = show({ trace_stages: [{ stage: "pending" }] });
     screen.getByText("Loading trace…");
-    rerender(<TraceView msg={{ trace: { steps: [{ kind: "execute", output_tokens: 3 }] } }} threadId="a/b" />);
+    rerender(
+      <TraceView msg={{ trace: { steps: [{ kind: "execute", output_tokens: 3 }] } }} threadId="a/b" />,
+    );
     expect(textOf("Pipeline")).toBe("PipelineCall model0 in / 3 out");
   });
 });
 
 it.each([
-  [{ flush_ms: 40, vendor_ttft_ms: 300, ttft_ms: 500 }, { scope: "first_safe_token", provider_ms: 300, driftwell_overhead_ms: 40, total_ms: 540 }],
+  [
+    { flush_ms: 40, vendor_ttft_ms: 300, ttft_ms: 500 },
+    { scope: "first_safe_token", provider_ms: 300, driftwell_overhead_ms: 40, total_ms: 540 },
+  ],
   [{ timing: { scope: "x", total_ms: 12.6, provider_ms: "3" } }, { scope: "completion", total_ms: 13 }],
   [{ timing: { provider_ms: -5 } }, null],
   [{ flush_ms: 40 }, null],

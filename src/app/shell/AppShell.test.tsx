@@ -39,8 +39,10 @@ function open(address: string, stored: Record<string, string> = {}) {
 
 const ADVANCED = { dw_user_mode: "advanced" };
 const expectAt = (address: string) => screen.findByRole("heading", { level: 1, name: address });
-const press = async (name: string | RegExp, role = "button") => userEvent.click(await screen.findByRole(role, { name }));
-const namesOf = (role: string) => screen.queryAllByRole(role).map((item) => (item.querySelector("strong") ?? item).textContent);
+const press = async (name: string | RegExp, role = "button") =>
+  userEvent.click(await screen.findByRole(role, { name }));
+const namesOf = (role: string) =>
+  screen.queryAllByRole(role).map((item) => (item.querySelector("strong") ?? item).textContent);
 
 it.each([
   ["/app/chats", "History"],
@@ -74,11 +76,14 @@ it("Advanced features add destinations, and the switcher once there is a team", 
 });
 
 it("a visit leaves the account's active project alone, until the user chooses another", async () => {
-  const add = async (title: string) => (await service.account.post("/v1/projects", { title })).body.project.id;
+  const add = async (title: string) =>
+    (await service.account.post("/v1/projects", { title })).body.project.id;
   const [old, current] = [await add("Old"), await add("Current")];
   await service.account.post(`/v1/projects/${current}/activate`, {});
   const active = async () =>
-    (await service.account.get("/v1/projects")).body.projects.find((project: { is_active: unknown }) => project.is_active).id;
+    (await service.account.get("/v1/projects")).body.projects.find(
+      (project: { is_active: unknown }) => project.is_active,
+    ).id;
   open("/app/chat", { dw_active_project_id: old });
   await screen.findByText("Current");
   expect(await active()).toBe(current);
@@ -89,7 +94,9 @@ it("a visit leaves the account's active project alone, until the user chooses an
 
 describe("the bell", () => {
   const notify = (title: string) =>
-    service.cloud.use(createNotifications).notify(service.account.id, { kind: "budget_alert", title, body: "" });
+    service.cloud
+      .use(createNotifications)
+      .notify(service.account.id, { kind: "budget_alert", title, body: "" });
 
   it("counts and lists what arrives, and marks it read at the service", async () => {
     notify("Earlier");
@@ -100,7 +107,9 @@ describe("the bell", () => {
     const row = (await screen.findByText("Just now")).closest("li") as HTMLElement;
     await screen.findByRole("button", { name: "Notifications — 2 unread" });
     await userEvent.click(within(row).getByRole("button", { name: "Mark as read" }));
-    await expect.poll(async () => (await service.account.get("/v1/notifications/unread-count")).body.count).toBe(1);
+    await expect
+      .poll(async () => (await service.account.get("/v1/notifications/unread-count")).body.count)
+      .toBe(1);
     expect(screen.getAllByRole("button", { name: "Mark as read" })).toHaveLength(1);
   });
 
@@ -147,7 +156,11 @@ describe("the palette", () => {
 });
 
 describe("the inspector", () => {
-  it.each([["9999", 520], ["100", 280], ["abc", 320]])("starts at a stored width of %s with %d", async (width, px) => {
+  it.each([
+    ["9999", 520],
+    ["100", 280],
+    ["abc", 320],
+  ])("starts at a stored width of %s with %d", async (width, px) => {
     open("/app/chat", { dw_rightrail_open: "1", dw_rightrail_width: width });
     const handle = await screen.findByRole("separator", { name: "Resize inspector panel" });
     expect(handle.getAttribute("aria-valuenow")).toBe(String(px));
@@ -163,7 +176,9 @@ describe("the inspector", () => {
     fireEvent.change(await screen.findByDisplayValue("Old."), { target: { value: "Be brief." } });
     fireEvent.keyDown(window, { key: "\\", ctrlKey: true });
     expect(screen.queryByRole("complementary", { name: "Run settings" })).toBeNull();
-    await expect.poll(async () => (await service.account.get("/v1/account/preferences")).body.system_prompt).toBe("Be brief.");
+    await expect
+      .poll(async () => (await service.account.get("/v1/account/preferences")).body.system_prompt)
+      .toBe("Be brief.");
     expect(readPromptPrefs().systemPrompt).toBe("Be brief.");
   });
 });
@@ -173,7 +188,9 @@ it("says when the connection is gone", async () => {
   onTestFinished(() => online.mockRestore());
   open("/app/chat");
   await press("Retry");
-  expect(document.getElementById("offline-banner")?.textContent).toContain("The connection is still unavailable.");
+  expect(document.getElementById("offline-banner")?.textContent).toContain(
+    "The connection is still unavailable.",
+  );
   online.mockReturnValue(true);
   await press("Retry");
   expect(document.getElementById("offline-banner")).toBeNull();

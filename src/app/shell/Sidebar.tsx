@@ -64,9 +64,9 @@ function HistorySearch({ onNavigate }: Navigating) {
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: the form itself is the landmark, also in browsers without <search>
-      <form role="search" aria-label="History" onSubmit={search}>
-        <SearchField label="Search history" placeholder="Search history" value={text} onType={setText} />
-      </form>
+    <form role="search" aria-label="History" onSubmit={search}>
+      <SearchField label="Search history" placeholder="Search history" value={text} onType={setText} />
+    </form>
   );
 }
 

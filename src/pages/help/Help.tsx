@@ -99,7 +99,8 @@ function HelpSidebar({ activeSlug, onNavigate }: Navigating & { activeSlug: stri
 }
 
 /** An excerpt is cut from the markdown, and can begin or end inside a link's target. */
-const withoutLinkSyntax = (excerpt: string) => excerpt.replace(/\]\([^)…]*\)?|(?<=^…)[\w/-]*\)|\[|\|?-{3}\|?/g, "");
+const withoutLinkSyntax = (excerpt: string) =>
+  excerpt.replace(/\]\([^)…]*\)?|(?<=^…)[\w/-]*\)|\[|\|?-{3}\|?/g, "");
 
 function HelpSearchResults({ query, onNavigate }: Navigating & { query: string }) {
   const hits = searchHelpArticles(query);

@@ -28,7 +28,12 @@ export function createDocsChat({ use }: ServiceContext) {
   const [assistant, findPassages] = [use(createAssistant), use(createPassageSearch)];
 
   /** Undefined where there is no key or budget, or the vendor fails: help must work just then. */
-  async function askModel(accountId: string, asked: AskedQuestion, passages: readonly Passage[], signal: AbortSignal) {
+  async function askModel(
+    accountId: string,
+    asked: AskedQuestion,
+    passages: readonly Passage[],
+    signal: AbortSignal,
+  ) {
     try {
       const { text, cut, vendor, modelId } = await assistant.ask({
         accountId,

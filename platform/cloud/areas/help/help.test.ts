@@ -19,14 +19,28 @@ beforeAll(async () => {
     [other.id, "2027-02-15T00:00:00Z", "google", 100],
   ] as const) {
     const figures = { inputTokens: 1000, outputTokens: 10, latencyMs: 1, costUsd };
-    cloud.use(createCalls).book({ accountId, at: Date.parse(at), vendor, modelId: `${vendor}-1`, purpose: "chat", keySource: "own", ...figures });
+    cloud.use(createCalls).book({
+      accountId,
+      at: Date.parse(at),
+      vendor,
+      modelId: `${vendor}-1`,
+      purpose: "chat",
+      keySource: "own",
+      ...figures,
+    });
   }
-  await ada.send("PUT", "/v1/account/spend-limits", { per_message_usd: null, per_day_usd: null, per_month_usd: 4, on_limit: "ask" });
+  await ada.send("PUT", "/v1/account/spend-limits", {
+    per_message_usd: null,
+    per_day_usd: null,
+    per_month_usd: 4,
+    on_limit: "ask",
+  });
 });
 afterAll(() => cloud.close());
 
 describe("questions about the product, without an account or a model", () => {
-  const ask = async (question: string) => (await cloud.browser().send("POST", "/v1/public/docs-chat", { question })).body;
+  const ask = async (question: string) =>
+    (await cloud.browser().send("POST", "/v1/public/docs-chat", { question })).body;
 
   it.each([
     ["What does Corvane cost? pricing", "faq", "no plans and no payments"],
@@ -42,32 +56,49 @@ describe("questions about the product, without an account or a model", () => {
   });
 
   it("cite nothing when no article fits", async () => {
-    expect(await ask("xylophone")).toMatchObject({ answer: expect.stringContaining("couldn't find"), citations: [] });
+    expect(await ask("xylophone")).toMatchObject({
+      answer: expect.stringContaining("couldn't find"),
+      citations: [],
+    });
   });
 });
 
 describe("questions about one's own use", () => {
-  const ask = async (question: string, history: object[] = []) => (await ada.post("/v1/private/data-chat", { question, history })).body.answer;
+  const ask = async (question: string, history: object[] = []) =>
+    (await ada.post("/v1/private/data-chat", { question, history })).body.answer;
 
   it.each([
-    ["How much did I spend last month?", "You spent $3.50 on all models last month, for 3 calls with 3,030 tokens."],
+    [
+      "How much did I spend last month?",
+      "You spent $3.50 on all models last month, for 3 calls with 3,030 tokens.",
+    ],
     ["What did Mistral cost in January?", "You spent $8.00 on mistral in January 2027, for 1 call"],
     ["How much did I spend on Gemini last month?", "You made no calls to google last month."],
     ["How many tokens in the last 2 days?", "$4.00 on all models in the last 2 days"],
     ["What did I spend today?", "You made no calls to a model today."],
-    ["Which AI did I use most?", "in the last 30 days:\n- openai-1 (openai): 2 calls, $6.00\n- mistral-1 (mistral): 1 call, $0.50"],
+    [
+      "Which AI did I use most?",
+      "in the last 30 days:\n- openai-1 (openai): 2 calls, $6.00\n- mistral-1 (mistral): 1 call, $0.50",
+    ],
     ["Did I hit my budget cap?", "stands at $4.00 of $4.00. Its limit is reached."],
     ["Who is the king?", "I can tell you"],
   ])("%s", async (question, answer) => expect(await ask(question)).toContain(answer));
 
   it("go on with the earlier subject", async () => {
-    expect(await ask("And yesterday?", [{ role: "user", content: "Which model did I use most?" }])).toContain("you used most yesterday");
+    expect(await ask("And yesterday?", [{ role: "user", content: "Which model did I use most?" }])).toContain(
+      "you used most yesterday",
+    );
   });
 });
 
 it("a bug report is stored once, and shown as text on the local page", async () => {
-  const report = { client_id: "r1", happened: "<script>It broke</script>", context: { messages: [{ role: "user", content: "Not offered" }] } };
-  for (const _attempt of [1, 2]) expect((await ada.post("/v1/feedback/bug", report)).body).toEqual({ tracked: true });
+  const report = {
+    client_id: "r1",
+    happened: "<script>It broke</script>",
+    context: { messages: [{ role: "user", content: "Not offered" }] },
+  };
+  for (const _attempt of [1, 2])
+    expect((await ada.post("/v1/feedback/bug", report)).body).toEqual({ tracked: true });
   const page = await (await cloud.request(WEB + cloud.localPath)).text();
   expect(page.match(/&lt;script&gt;It broke/g)).toHaveLength(1);
   expect(page).not.toContain("Not offered");

@@ -16,8 +16,8 @@ export default defineRoutes(helpApi, ({ use }) => {
   return {
     "POST /v1/public/docs-chat": async ({ account, body, signal, c }) => {
       limits.take(`docs chat ${account?.id}`, QUESTIONS_A_MINUTE);
-// The widget does not pseudonymise in the browser, as the other privacy modes promise of what reaches a vendor.
-const isSmart = (c.req.header("X-DW-Privacy-Mode") ?? "smart") === "smart";
+      // The widget does not pseudonymise in the browser, as the other privacy modes promise of what reaches a vendor.
+      const isSmart = (c.req.header("X-DW-Privacy-Mode") ?? "smart") === "smart";
       return {
         ...(await docsChat.answer(body, isSmart ? account?.id : undefined, signal)),
         session_id: body.session_id ?? randomUUID(),

@@ -1,8 +1,8 @@
 /** Answers questions about an account's own use from its ledger. No model is asked, so nothing is guessed or sent. */
 import type { AskedQuestion } from "../../../../common/api/help.ts";
+import { VENDOR_IDS } from "../../../models/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { describeUse as describeCapUse } from "../../services/budgetCaps.ts";
-import { VENDOR_IDS } from "../../../models/vendors.ts";
 import { createBudgets } from "../../services/budgets.ts";
 import { createCalls } from "../../services/calls.ts";
 import { type AskedPeriod, readAskedPeriod } from "./askedPeriod.ts";
@@ -36,7 +36,11 @@ const VENDOR_BY_NAME: ReadonlyMap<string, string> = new Map([
 ]);
 
 const findNamedVendor = (question: string) =>
-  question.toLowerCase().split(/\W+/).map((word) => VENDOR_BY_NAME.get(word)).find(Boolean);
+  question
+    .toLowerCase()
+    .split(/\W+/)
+    .map((word) => VENDOR_BY_NAME.get(word))
+    .find(Boolean);
 
 const dollars = (usd: number) => `$${usd.toFixed(usd > 0 && usd < 0.1 ? 4 : 2)}`;
 const counted = (count: number, noun: string) =>

@@ -39,12 +39,19 @@ afterEach(() => {
 });
 
 it("reads events across chunks, passes over everything else, and connects again at once", async () => {
-  const reply = stream(': ping\n\ndata: {"id"', ':"a"}\n', '\nevent: x\ndata: {"id":"b"}\n\ndata: {\n\ndata:{"id":"c"}\n\n');
+  const reply = stream(
+    ': ping\n\ndata: {"id"',
+    ':"a"}\n',
+    '\nevent: x\ndata: {"id":"b"}\n\ndata: {\n\ndata:{"id":"c"}\n\n',
+  );
   expect(await follow([reply])).toEqual({ ids: ["a", "c"], waits: [0] });
 });
 
 it("waits longer after each failure, and starts over after a connection", async () => {
-  const failures = [new Error("offline"), ...Array.from({ length: 5 }, () => new Response("", { status: 500 }))];
+  const failures = [
+    new Error("offline"),
+    ...Array.from({ length: 5 }, () => new Response("", { status: 500 })),
+  ];
   expect((await follow([...failures, stream()])).waits).toEqual([2, 4, 8, 16, 30, 30, 2]);
 });
 
