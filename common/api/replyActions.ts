@@ -23,6 +23,7 @@ const answerFields = { session_id: name, turn_idx: z.int().min(0) };
 const exchange = z.object({
   last_assistant_response: z.string().max(250_000),
   last_user_message: z.string().max(1_000_000).default(""),
+  active_vendor: name.optional(),
   active_mode: name.default("single"),
 });
 export type Exchange = z.output<typeof exchange>;
@@ -57,7 +58,10 @@ export const replyActionsApi = {
   },
   "POST /v1/hints/match": {
     access: "account",
-    body: exchange.extend({ conversation_turn_count: z.int().min(0).default(1) }),
+    body: exchange.extend({
+      response_length_chars: z.int().optional(),
+      conversation_turn_count: z.int().min(0).default(1),
+    }),
     reply: reply<{ hints: Hint[] }>(),
   },
   "POST /v1/hints/run": {

@@ -81,7 +81,10 @@ export default function Compare() {
         <h1 className="title">Compare &amp; Debate</h1>
         <p className="lead">
           Send one prompt to multiple engines. See where they agree, where they disagree, and a synthesized
-          answer. Estimated cost: <span className="cost">~{MODE_COSTS[mode]}× a single call</span>
+          answer.
+        </p>
+        <p className="lead">
+          Estimated cost: <span className="cost">~{MODE_COSTS[mode]}× a single call</span>
         </p>
       </header>
       <ResearchNotices models={models} />

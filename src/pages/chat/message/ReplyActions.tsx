@@ -1,6 +1,7 @@
 /** The row of what can be done with a reply, and the small print below it. */
+import { Undo2 } from "lucide-react";
 import { lazy, Suspense, useRef, useState } from "react";
-import { Button } from "../../../../ui/index.ts";
+import { Button, SvgIcon } from "../../../../ui/index.ts";
 import { ModelPicker } from "../../../components/ModelPicker.tsx";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { getKeyedVendors } from "../../../lib/preferences/modelFilter.ts";
@@ -32,10 +33,11 @@ export function ReplyActions(props: MessageItemProps) {
             variant="quiet"
             small
             title="Rewrite this message"
+            aria-label="Rewrite ⤺"
             aria-expanded={Boolean(rewriting)}
             onClick={() => setRewriting(!rewriting)}
           >
-            Rewrite ⤺
+            Rewrite <SvgIcon of={Undo2} small />
           </Button>
         )}
         {onTryAnother && <TryAnotherModel excludeVendor={props.excludeVendor} onPick={onTryAnother} />}

@@ -17,8 +17,11 @@ const REWRITE_INSTRUCTIONS: readonly (readonly [Instruction, string])[] = [
 ];
 const NOVICE_INSTRUCTIONS = REWRITE_INSTRUCTIONS.slice(0, 3);
 
+/** "claude-haiku-4-5" reads "haiku". The second part of "gpt-5" is no name, so that model keeps its id. */
+const shortModelName = (model: string) => /^[^-]*-([a-z][^-]*)/i.exec(model)?.[1] ?? (model || "haiku");
+
 const describeEstimate = ({ tokens_in, tokens_out_estimated, cost_usd_estimated, model }: RewriteEstimate) =>
-  `~${tokens_in} in / ~${tokens_out_estimated} out · est. $${cost_usd_estimated.toFixed(4)} (${model?.split("-")[1] ?? "haiku"})`;
+  `~${tokens_in} in / ~${tokens_out_estimated} out · est. $${cost_usd_estimated.toFixed(4)} (${shortModelName(model)})`;
 
 export default function RewriteMessage({
   messageId,

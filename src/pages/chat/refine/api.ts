@@ -1,22 +1,17 @@
-import { apiClient } from "../../../lib/api/client.ts";
+/** The request that refines a draft. */
+import type { composerApi, EnhanceBody } from "../../../../common/api/composer.ts";
+import { clientFor } from "../../../lib/api/clientFor.ts";
+import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 
-export interface RefineChoice {
-  operation: "improve" | "beautify" | "rephrase" | "tune";
-  sub_option?: "concise" | "detailed" | "formal" | "casual";
-  target_vendor?: "anthropic" | "openai" | "google" | "openrouter";
-}
-export interface PromptEnhanceReply {
-  rewrite: string;
-  tokens_in?: number;
-  tokens_out?: number;
-  cost_estimate_usd?: number;
-  preservation?: { passed: boolean; violations: { type: string }[] };
-  transform?: { template: string; template_version: string; vendor_used: string };
-}
+export type { PromptEnhanceReply } from "../../../../common/api/composer.ts";
 
+export type RefineChoice = Pick<EnhanceBody, "operation"> &
+  Partial<Pick<EnhanceBody, "sub_option" | "target_vendor">>;
+
+const call = clientFor<typeof composerApi>();
+
+/** The keys go along, because before the first turn the service has none of the user's. */
 export const enhancePrompt = (text: string, choice: RefineChoice) =>
-  apiClient.post<PromptEnhanceReply>("/v1/prompt/enhance", {
-    text,
-    ...choice,
-    privacy_mode: "smart",
-  }) as Promise<PromptEnhanceReply>;
+  call("POST /v1/prompt/enhance", {
+    body: { text, ...choice, privacy_mode: "smart", endpoints: getVendorKeys() },
+  });

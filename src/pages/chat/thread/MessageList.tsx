@@ -15,9 +15,8 @@ import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
 import { runPlan, tryAnotherModel } from "../turn/send.ts";
 import { verifyAgain } from "../turn/verify.ts";
 
-function takeHintDraft(page: ChatPage, { followup_prompt, prompt, text, message }: HintResult): void {
-  const draft = followup_prompt ?? prompt ?? text ?? message;
-  if (typeof draft !== "string" || !draft.trim()) return;
+function takeHintDraft(page: ChatPage, { followup_prompt: draft }: HintResult): void {
+  if (!draft.trim()) return;
   replaceComposerDraft(page, draft);
   focusMessageBox();
 }

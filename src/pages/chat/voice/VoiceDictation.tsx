@@ -49,7 +49,7 @@ export function VoiceDictation({ onTranscript, onCommand, disabled = false }: Vo
     </>
   );
   return (
-    <ControlBubble error={speech.error} onDismissError={speech.clearError} content={content}>
+    <ControlBubble error={speech.error} onDismissError={speech.clearError} content={content} align="start">
       <IconButton
         label={listening ? "Stop voice dictation" : "Start voice dictation"}
         title={
