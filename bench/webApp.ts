@@ -113,6 +113,10 @@ export async function run(): Promise<Row[]> {
         "ms",
       ),
       await compareInPage(page, "Web app: 10 MB in one event / JSON.parse", 1.5, ["readEvent", "parseEvent"]),
+      await compareInPage(page, "Import: read an export of 100 MB / JSON.parse", 1.5, [
+        "readExport",
+        "parseExport",
+      ]),
       await compareInPage(page, "Web app: derive the master key / bare library", 1.2, [
         "deriveKey",
         "bareArgon2",

@@ -4,6 +4,7 @@ import { readEventStream } from "../../src/lib/api/eventStream.ts";
 import { deriveMasterKey } from "../../src/lib/crypto/accountKeys.ts";
 import { ARGON2_PARAMS } from "../../src/lib/crypto/argon2Params.ts";
 import { encryptBlob } from "../../src/lib/crypto/cipher.ts";
+import { readExportFile } from "../../src/pages/history/import/exportFile.ts";
 import { timeLogRow } from "./sessionLog.ts";
 import { timeStreamingFrames } from "./streamingFrames.ts";
 
@@ -35,7 +36,17 @@ const asBase64 = (data: ArrayBuffer): Promise<string> =>
     reader.readAsDataURL(new Blob([data]));
   });
 
+let exportFile: File | undefined;
+/** 100 MB of JSON, made in the round that only warms up. */
+function largeExport(): File {
+  exportFile ??= new File(["[", Array(10).fill(event).join(","), "]"], "conversations.json");
+  return exportFile;
+}
+
 export const tasks = {
+  readExport: () => readExportFile(largeExport()),
+  parseExport: async () => JSON.parse(await largeExport().text()),
+
   readEvent: () => readEventStream(streamed(), () => {}),
   parseEvent: async () => JSON.parse(event),
 

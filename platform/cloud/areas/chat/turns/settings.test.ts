@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createCalls } from "../../../services/calls.ts";
+import { uploadConversation } from "../../history/testing/conversations.ts";
 import { remember } from "../../memory/testing/memories.ts";
 import { attachment, type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
@@ -158,6 +159,56 @@ const ROWS: Record<string, Row> = {
   "an excluded memory": {
     set: async (user) => options({ excluded_source_ids: [await remember(user, "My geese are kept by Kim")] }),
     turn: ABOUT_GEESE,
+    kept: ["Kim"],
+  },
+  "a corrected and a withdrawn memory": {
+    async set(user) {
+      const target_memory_id = await remember(user, "Kim keeps my geese");
+      await remember(user, "Lou keeps my geese", { intent: "correction", target_memory_id });
+      await user.post(`/v1/tesk/memory/${await remember(user, "Max keeps my geese")}/withdraw`);
+    },
+    turn: ABOUT_GEESE,
+    sent: ["Lou keeps"],
+    kept: ["Kim", "Max"],
+  },
+  "the memory of this project, and not of another": {
+    async set(user) {
+      let project_id = "";
+      for (const keeper of ["Kim", "Lou"]) {
+        project_id = (await user.post("/v1/projects", { title: keeper })).body.project.id;
+        await remember(user, `${keeper} keeps my geese`, { scope_type: "project", scope_id: project_id });
+      }
+      return options({ project_id });
+    },
+    turn: ABOUT_GEESE,
+    sent: ["Lou keeps"],
+    kept: ["Kim"],
+  },
+  "a team's memory": {
+    async set(user) {
+      const { team } = (await user.post("/v1/people/CREATE_TEAM", { name: "Farm" })).body;
+      await remember(user, "Lou keeps the geese", { scope_type: "team", scope_id: team.id });
+    },
+    turn: ABOUT_GEESE,
+    sent: ["Lou keeps"],
+    reply: { context_meta: { sources: [{ scope_type: "team" }] } },
+  },
+  "a source and an imported conversation": {
+    async set(user) {
+      await user.post("/v1/sources", { type: "text", content: "Lou keeps the geese" });
+      await uploadConversation(user, { id: "old", tool: "claude", answer: "Max keeps geese too" });
+    },
+    turn: ABOUT_GEESE,
+    sent: ["Lou keeps", "Max keeps"],
+  },
+  "only the sources that were picked": {
+    async set(user) {
+      await remember(user, "Kim keeps my geese");
+      const { source } = (await user.post("/v1/sources", { type: "text", content: "The barn is red" })).body;
+      return options({ context_strategy: "manual", pinned_source_ids: [source.id] });
+    },
+    turn: ABOUT_GEESE,
+    sent: ["The barn is red"],
     kept: ["Kim"],
   },
   "memory switched off": {

@@ -1,0 +1,108 @@
+/** From another assistant's archive into the history, and from a remembered fact into the vendor's request. */
+import { execFileSync } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { callApi, expect, findBarriers, test } from "./fixtures.ts";
+
+const conversation = (at: number) => ({
+  id: `c${at}`,
+  title: `Chat ${at}`,
+  create_time: 1_700_000_000 + at,
+  update_time: 1_700_000_000 + at,
+  mapping: {
+    answer: {
+      parent: "question",
+      message: {
+        author: { role: "assistant" },
+        create_time: 1,
+        content: { parts: [at === 3 ? "Take the night train." : "Gladly."] },
+      },
+    },
+    question: {
+      message: { author: { role: "user" }, create_time: 2, content: { parts: [`Question ${at}`] } },
+    },
+  },
+});
+
+/** A split export, packed by another program than the library that reads it. */
+function packExport(folder: string): string {
+  mkdirSync(folder, { recursive: true });
+  const all = Array.from({ length: 25 }, (_, at) => conversation(at));
+  const files = {
+    "shared_conversations.json": [],
+    "conversations-001.json": all.slice(20),
+    "conversations-000.json": all.slice(0, 20),
+  };
+  for (const [name, content] of Object.entries(files))
+    writeFileSync(join(folder, name), JSON.stringify(content));
+  execFileSync("python3", ["-m", "zipfile", "-c", "export.zip", ...Object.keys(files)], { cwd: folder });
+  return join(folder, "export.zip");
+}
+
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+test("an export is imported twice, doubles nothing, and is found, read and deleted", async ({
+  page,
+  signUp,
+}, info) => {
+  await signUp(page);
+  const archive = packExport(info.outputPath("export"));
+  await page.goto("/app/import");
+  for (let round = 0; round < 2; round++) {
+    await page.getByLabel("Drop any export file here").setInputFiles(archive);
+    await expect(page.getByText("Found 25 conversations, 50 messages")).toBeVisible();
+    expect(await findBarriers(page)).toEqual([]);
+    await press(page, "Add to my history");
+    await expect(page.getByText("All done!")).toBeVisible();
+    await press(page, "Import more");
+  }
+
+  await page.goto("/app/chats");
+  const rows = page.getByRole("list", { name: "Conversations", exact: true }).getByRole("listitem");
+  await expect(rows).toHaveCount(25);
+  expect(await findBarriers(page)).toEqual([]);
+  await press(page, "+ Search content");
+  await page.getByLabel("Search message content").pressSequentially("night train");
+  await expect(rows).toHaveText([/Chat 3/]);
+  await rows.getByRole("link").click();
+  await expect(page.getByRole("article")).toHaveText([/Question 3/, /Take the night train/]);
+  expect(await findBarriers(page)).toEqual([]);
+
+  await press(page, "← Back");
+  await press(page, "Delete Chat 3");
+  await press(page, "Confirm");
+  await expect(rows).toHaveCount(0);
+  expect((await callApi(page, "GET", "/v1/sync/semantic-search?q=train")).hits).toEqual([]);
+});
+
+test("a remembered fact reaches the model, and no longer once it is marked wrong", async ({
+  page,
+  signUp,
+  vendors,
+}) => {
+  await signUp(page, { vendors: ["openai"] });
+  async function askAboutGeese(): Promise<string> {
+    await page.goto("/app/chat");
+    const asked = vendors.nextQuestion();
+    await page.locator("textarea").fill("Who keeps my geese? [[say: I will look.]]");
+    await page.keyboard.press("Enter");
+    const { system } = await asked;
+    await expect(page.getByText("I will look.", { exact: true })).toBeVisible();
+    return system;
+  }
+
+  await page.goto("/app/memory");
+  await page.getByLabel("Memory assertion").fill("Kim keeps my geese.");
+  await press(page, "Remember");
+  await expect(page.getByText("Not used yet")).toBeVisible();
+  expect(await askAboutGeese()).toContain("Kim keeps my geese.");
+
+  await page.goto("/app/memory");
+  await expect(page.getByText(/Used once/)).toBeVisible();
+  await press(page, "Correct this memory");
+  expect(await findBarriers(page)).toEqual([]);
+  await page.getByRole("menuitem", { name: "Wrong" }).click();
+  await expect(page.getByText("Nothing is remembered yet")).toBeVisible();
+  expect(await askAboutGeese()).not.toContain("Kim");
+});

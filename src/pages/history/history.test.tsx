@@ -1,0 +1,232 @@
+/** The pages of the history, against the real service. */
+import { screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, describe, expect, it } from "vitest";
+import { createConversationShares } from "../../../platform/cloud/areas/history/shares.ts";
+import { uploadConversation } from "../../../platform/cloud/areas/history/testing/conversations.ts";
+import { createConversationTurns } from "../../../platform/cloud/services/conversations/turns.ts";
+import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import ChatListView from "./ChatListView.tsx";
+import ConversationView from "./ConversationView.tsx";
+import Import from "./Import.tsx";
+import { importCommand } from "./import/LocalFolderImport.tsx";
+import { buildHistoryQuery, DEFAULT_FILTERS } from "./list/filters.ts";
+import Projects from "./Projects.tsx";
+import SharedConversations from "./SharedConversations.tsx";
+import ShareTarget from "./ShareTarget.tsx";
+import Sources from "./Sources.tsx";
+
+let service: TestService;
+beforeEach(async () => {
+  service = await startTestService();
+});
+
+const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
+const storedTitles = async () =>
+  (await service.account.get("/v1/sync/search")).body.hits.map(({ title }: { title: string }) => title);
+const listedTitles = () =>
+  screen
+    .queryAllByRole("checkbox", { name: /^Select (?!all)/ })
+    .map((box) => box.getAttribute("aria-label")?.slice(7));
+
+describe("the list", () => {
+  beforeEach(async () => {
+    await uploadConversation(service.account, { id: "a", title: "Floor", answer: "The joists hold." });
+    await uploadConversation(service.account, {
+      id: "b",
+      title: "Oslo",
+      tool: "claude",
+      answer: "Take the train.",
+    });
+    await service.account.post("/v1/sync/upload", {
+      conversationId: "c",
+      title: "Locked",
+      tool: "dw-web",
+      encrypted: true,
+      blob: "x",
+    });
+  });
+
+  it.each([
+    ["?q=flo", ["Floor"]],
+    ["?mode=regex&q=^(oslo|locked)$", ["Locked", "Oslo"]],
+    ["?tool=claude", ["Oslo"]],
+    ["?content=JOISTS", ["Floor"]],
+  ])("%s lists %j", async (at, titles) => {
+    renderPage(<ChatListView />, { at: `/${at}` });
+    await waitFor(() => expect(listedTitles()).toEqual(titles));
+    expect(screen.queryByText(/Some encrypted conversations could not be searched/) !== null).toBe(
+      at.includes("content"),
+    );
+  });
+
+  it("finds by shared words what no title names, and keeps a blank that was typed", async () => {
+    renderPage(<ChatListView />);
+    await userEvent.type(screen.getByRole("searchbox"), "night train");
+    await screen.findByText("No conversations match your filters");
+    await press("+ Semantic search");
+    await waitFor(() => expect(listedTitles()).toEqual(["Oslo"]));
+  });
+
+  it("keeps what could not be deleted listed and selected", async () => {
+    service.fail("DELETE /v1/threads/b");
+    renderPage(<ChatListView />);
+    await userEvent.click(await screen.findByLabelText("Select all visible conversations"));
+    await press("Delete selected (3)");
+    await userEvent.click(within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete" }));
+    await screen.findByText(/Delete result: 1 conversation could not be deleted/);
+    screen.getByRole("button", { name: "Delete selected (1)" });
+    expect(await storedTitles()).toEqual(["Oslo"]);
+  });
+
+  it("pages, and never shows a failed load as an empty history", async () => {
+    for (let at = 0; at < 50; at++) await uploadConversation(service.account, { id: `more ${at}` });
+    const mend = service.fail("GET /v1/sync/search");
+    renderPage(<ChatListView />);
+    await screen.findByText(/Failed to load history: That did not work/);
+    expect(screen.queryByText("Nothing here yet.")).toBeNull();
+    mend();
+    await press("Try again");
+    await userEvent.click(await screen.findByText("Load more"));
+    await screen.findByText("Floor");
+  });
+
+  it("sends a custom range as whole days in UTC, and no pattern to the service", () => {
+    const query = buildHistoryQuery(
+      { ...DEFAULT_FILTERS, q: "(", mode: "regex", date: "custom", to: "2026-03-01" },
+      null,
+    );
+    expect(query).toEqual({ to: "2026-03-01T23:59:59.999Z", limit: 50 });
+  });
+});
+
+describe("the viewer", () => {
+  const open = () => renderPage(<ConversationView />, { at: "/c/a%2Fb", path: "/c/:id" });
+
+  it("pairs an answer with its snapshot, fetches the trace on request, and leads on into the same chat", async () => {
+    await uploadConversation(service.account, { id: "a/b", title: "Floor" });
+    const snapshot = {
+      vendor: "openai",
+      model: "x/gpt",
+      cost_usd: 0.5,
+      artifacts_active: [],
+      fallback_chain: [],
+    };
+    service.cloud
+      .use(createConversationTurns)
+      .record(service.account.id, "a/b", { turnIndex: 0, snapshot, trace: { latency_ms: 7 } });
+    open();
+    await screen.findByText("OpenAI · gpt · ~$0.5000");
+    expect(service.requests.join()).not.toContain("trace");
+    await press("Show execution trace ↓");
+    await screen.findByText("latency: 7ms");
+    expect(screen.getByText("Continue in Corvane →").getAttribute("href")).toBe("/app/chat?thread=a%2Fb");
+  });
+
+  it("removes a conversation that has moved to the user's devices from the service", async () => {
+    await uploadConversation(service.account, {
+      id: "a/b",
+      tool: "claude",
+      record: { plane: "private", plane_move: "cloud_to_private" },
+    });
+    open();
+    await screen.findByText("Removal requested · confirmed");
+    screen.getByText(/lives encrypted on your devices/);
+    expect(await storedTitles()).toEqual([]);
+  });
+});
+
+describe("the import", () => {
+  const drop = async (content: unknown) =>
+    userEvent.upload(
+      await screen.findByLabelText(/Drop /),
+      new File([JSON.stringify(content)], "export.json"),
+    );
+
+  it("keeps an unknown file until a vendor is picked, and calls one without messages empty", async () => {
+    renderPage(<Import />);
+    await drop([{ title: "x" }]);
+    await screen.findByText(/We couldn't tell which app/);
+    await press(/^Gemini/);
+    await screen.findByText(/couldn't find any conversations in it/);
+  });
+
+  it("never says that all is done when nothing arrived", async () => {
+    service.fail("POST /v1/sync/upload");
+    renderPage(<Import />);
+    await drop([{ query: "Why?", answer: "So." }]);
+    await press("Add to my history");
+    await screen.findByText("Import finished");
+    expect(localStorage.getItem("dw_import_done")).toBeNull();
+  });
+
+  it("saves a pasted text", async () => {
+    renderPage(<Import />, { at: "/?tab=paste" });
+    await userEvent.type(screen.getByLabelText("Title (optional)"), " Notes ");
+    await userEvent.type(screen.getByLabelText(/Content/), "Geese");
+    await press("Save to history");
+    await screen.findByText("All done!");
+    expect(await storedTitles()).toEqual(["Notes"]);
+  });
+
+  it("says that a vendor's memory can't be read", async () => {
+    renderPage(<Import />, { at: "/?tab=live-sync" });
+    await userEvent.type(screen.getByLabelText("OpenAI API key"), "sk-x{Enter}");
+    await screen.findByText(/OpenAI offers no way to read its memory/);
+  });
+
+  it("escapes what a shell would run in a folder's name", () => {
+    expect(importCommand('a "b" $(c) `d` \\')).toBe('dw import "a \\"b\\" \\$(c) \\`d\\` \\\\"');
+  });
+});
+
+it("a source is added with only the field that is shown, and removed again", async () => {
+  renderPage(<Sources />);
+  await press("Add your first source");
+  await userEvent.type(screen.getByLabelText(/URL/), "https://example.org");
+  await press("Text");
+  await userEvent.type(screen.getByLabelText(/Content/), "Geese fly south");
+  await press("Add source");
+  await press("Remove Geese fly south");
+  expect((await service.account.get("/v1/sources")).body.sources).toMatchObject([
+    { status: "ready", source_url: null },
+  ]);
+  await press("Remove");
+  await screen.findByText("No sources yet");
+});
+
+it("shared content becomes a memory", async () => {
+  renderPage(<ShareTarget />, { at: "/?title=Tides&url=https://example.org" });
+  await press("Save to Memory");
+  await screen.findByText("Capture path: tier2-pwa-share-target");
+  expect((await service.account.get("/v1/tesk/memory")).body.memories).toMatchObject([{ summary: "Tides" }]);
+});
+
+it("shares that a filter hides stay selected and are revoked with the others", async () => {
+  const { account, cloud } = service;
+  await uploadConversation(account, { id: "a" });
+  for (const mode of ["copy", "link"])
+    cloud.use(createConversationShares).add(account.id, "a", { mode, target_type: "room", target_id: "r" });
+  renderPage(<SharedConversations />);
+  await press("Select all");
+  await userEvent.selectOptions(screen.getByLabelText("Filter by share mode"), "Link");
+  await press("Revoke 2");
+  await screen.findByText("No active shares");
+  expect((await account.get("/v1/shares")).body.shares).toEqual([]);
+});
+
+it("a project is created and renamed, and Escape renames nothing", async () => {
+  await service.account.post("/v1/projects", { title: "First" });
+  renderPage(<Projects />);
+  await press("Rename");
+  await userEvent.keyboard("Lost{Escape}");
+  await press("Rename");
+  await userEvent.keyboard("Renamed{Enter}");
+  await press("New project");
+  await userEvent.type(screen.getByLabelText("Project name"), " Second {Enter}");
+  await screen.findByText("Second");
+  expect((await service.account.get("/v1/projects")).body.projects).toMatchObject([
+    { title: "Renamed" },
+    { title: "Second" },
+  ]);
+});

@@ -1,0 +1,170 @@
+/** The pages of the memory centre, against the real service. */
+import { fireEvent, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, expect, it } from "vitest";
+import { uploadConversation } from "../../../platform/cloud/areas/history/testing/conversations.ts";
+import { remember } from "../../../platform/cloud/areas/memory/testing/memories.ts";
+import { createRecords } from "../../../platform/cloud/services/records.ts";
+import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import { ACTIVE_PRIVACY_KEY } from "../../lib/api/privacyMode.ts";
+import Memory from "./Memory.tsx";
+import MemoryDetail from "./MemoryDetail.tsx";
+import MemoryEntries from "./MemoryEntries.tsx";
+import MemoryLibrary from "./MemoryLibrary.tsx";
+import MemoryProfiles from "./MemoryProfiles.tsx";
+import MemoryReviews from "./MemoryReviews.tsx";
+import MemorySettings from "./MemorySettings.tsx";
+import PromotionQueue from "./PromotionQueue.tsx";
+import { listDecisions } from "./reviews/decisions.ts";
+
+let service: TestService;
+beforeEach(async () => {
+  service = await startTestService();
+});
+
+const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
+const read = async (path: string) => (await service.account.get(path)).body;
+const stored = async () => (await read("/v1/tesk/memory")).memories;
+
+it("a new fact shows at once, and one click keeps it to the active project", async () => {
+  renderPage(<Memory />);
+  await userEvent.type(await screen.findByLabelText("Memory assertion"), "The barn is red");
+  await press("Remember");
+  await screen.findByText("My Project · active");
+  await press("Correct this memory");
+  await userEvent.click(screen.getByRole("menuitem", { name: "Only for this project" }));
+  await screen.findByText("Marked only for this project");
+  expect(await stored()).toMatchObject([{ body: "The barn is red", scope_type: "project" }]);
+});
+
+it.each([
+  [<Memory key="home" />, "Memory is paused"],
+  [<MemorySettings key="settings" />, "Memory settings are available in Smart mode."],
+])("in a mode that is not smart a page asks for nothing (%#)", async (page, text) => {
+  sessionStorage.setItem(ACTIVE_PRIVACY_KEY, "unheard-of");
+  renderPage(page);
+  await screen.findByText(text);
+  expect(service.requests).toEqual([]);
+});
+
+it("the correction menu skips what is not available, and two quick presses send one request", async () => {
+  await remember(service.account, "The barn is red");
+  renderPage(<MemoryLibrary />);
+  await press("Correct this memory");
+  await userEvent.keyboard("{ArrowUp}");
+  const outdated = screen.getByRole("menuitem", { name: "Outdated" });
+  expect(document.activeElement).toBe(outdated);
+  outdated.click();
+  outdated.click();
+  await screen.findByText("Marked outdated");
+  expect(await stored()).toMatchObject([{ status: "expired", current_revision: 2 }]);
+
+  await userEvent.type(screen.getByLabelText("Content to capture"), "Geese{Enter}");
+  await screen.findByText("Geese");
+  await userEvent.selectOptions(screen.getByLabelText("Status"), "Expired");
+  await screen.findByText("The barn is red");
+});
+
+it("a record is corrected, restored and deleted, and is then read-only", async () => {
+  const id = await remember(service.account, "Red");
+  renderPage(<MemoryDetail />, { at: `/${id}`, path: "/:id" });
+  await press("Correct this memory");
+  fireEvent.change(screen.getByLabelText("Correct memory content"), { target: { value: "Blue" } });
+  await press("Save correction");
+  await screen.findByRole("heading", { name: "Blue" });
+  await press("Restore as new revision");
+  await screen.findByText(/User restored revision 1/);
+  screen.getByRole("heading", { name: "Red" });
+  await press("Delete record");
+  await userEvent.click(
+    within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete record" }),
+  );
+  await screen.findByText(/This record is read-only/);
+});
+
+it("an edited candidate is remembered as edited; a failed decision keeps what was typed", async () => {
+  await remember(service.account, "I have asthma");
+  const [{ id }] = (await read("/v1/tesk/memory/reviews")).reviews;
+  const mend = service.fail(`POST /v1/tesk/memory/reviews/${id}/decision`);
+  renderPage(<MemoryReviews />);
+  fireEvent.change(await screen.findByLabelText(/Candidate content/), { target: { value: "No smoke" } });
+  await press("Approve edited");
+  await screen.findByText("That did not work.");
+  mend();
+  await press("Approve edited");
+  await screen.findByText("Nothing needs your attention");
+  expect(await stored()).toMatchObject([{ body: "No smoke", status: "active" }]);
+  expect(JSON.stringify(await stored())).not.toContain("asthma");
+});
+
+it("a review that hangs accepts only its own decision again, after 15 minutes", () => {
+  const review = {
+    id: "",
+    reason: "",
+    state: "processing",
+    updatedAt: new Date(0).toISOString(),
+    resolutionAction: "reject",
+  } as const;
+  const enabledAt = (minutes: number) =>
+    listDecisions(review, { content: "", targetId: "" }, minutes * 60_000).filter(({ enabled }) => enabled);
+  expect([enabledAt(14), enabledAt(15)]).toMatchObject([[], [{ decision: "reject" }]]);
+});
+
+it("a typed profile field goes as its JSON value", async () => {
+  renderPage(<MemoryProfiles />);
+  const field = await screen.findByLabelText("Languages");
+  const save = within(field.closest("form") as HTMLElement).getByRole("button");
+  for (const [value, outcome] of [
+    ["Norsk", "languages must be valid array JSON."],
+    ['["Norsk"]', "Evidence"],
+  ] as const) {
+    fireEvent.change(field, { target: { value } });
+    await userEvent.click(save);
+    await screen.findByText(outcome);
+  }
+  expect(await stored()).toMatchObject([{ body: ["Norsk"] }]);
+});
+
+it("adding a listed topic leaves its policy alone, and a daily box that was not saved goes back", async () => {
+  await service.account.put("/v1/tesk/memory/preferences/health", { policy: "never" });
+  service.fail("PATCH /v1/prefs");
+  renderPage(<MemorySettings />);
+  await screen.findByLabelText("health retention");
+  await userEvent.type(screen.getByLabelText("New memory topic"), "Health!{Enter}pe ts{Enter}");
+  await screen.findByLabelText("pets retention");
+  expect((await read("/v1/tesk/memory/preferences")).preferences).toMatchObject([
+    { policy: "never" },
+    { policy: "ask" },
+  ]);
+
+  const [daily] = screen.getAllByLabelText<HTMLInputElement>("Update every day") as [HTMLInputElement];
+  await waitFor(() => expect(daily.disabled).toBe(false));
+  await userEvent.click(daily);
+  await screen.findByText("That did not work.");
+  expect(daily.checked).toBe(false);
+});
+
+it("a vendor's entry is edited and excluded", async () => {
+  service.cloud
+    .use(createRecords)
+    .put(service.account.id, "vendor-memory", { id: "e", vendor_name: "openai", content: "Tea" }, "e");
+  renderPage(<MemoryEntries />);
+  await press("Edit");
+  await userEvent.type(screen.getByLabelText("Entry content"), " at five");
+  await press("Save");
+  await press("Exclude");
+  await screen.findByText("(excluded) Tea at five");
+  expect((await read("/v1/vendor-memory")).entries).toMatchObject([
+    { content: "Tea at five", excluded: true },
+  ]);
+});
+
+it("a conversation becomes public only after a question", async () => {
+  await uploadConversation(service.account, { id: "a" });
+  renderPage(<PromotionQueue />);
+  await press("→ Public");
+  expect(service.requests).not.toContain("POST /v1/context/promote");
+  await press("Mark as public");
+  await screen.findByText("→ Private");
+  expect((await read("/v1/context/promotable")).conversations).toMatchObject([{ scope: "public" }]);
+});
