@@ -1,12 +1,11 @@
 /** What the service adds to a turn before the vendor's request leaves. */
-import { join } from "node:path";
-import { createServer } from "vite";
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { remember } from "../platform/cloud/areas/memory/testing/memories.ts";
 import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
 import { callVendor } from "../platform/models/call.ts";
 import { VENDOR_IDS } from "../platform/models/vendors.ts";
 import { compareReported, type Row } from "./row.ts";
+import { importWithVite } from "./service/importWithVite.ts";
 
 const MEMORIES = 5_000;
 const ALLOWED_MS = 50;
@@ -14,17 +13,9 @@ const SUBJECTS = ["geese", "invoices", "deployment", "holidays", "garden", "cont
 const PROMPT = "What did we decide about the geese and the garden? Write it to ada@example.org.";
 
 export async function run(): Promise<Row[]> {
-  // The service finds its areas with `import.meta.glob`, so Vite has to load it.
-  const vite = await createServer({
-    root: join(import.meta.dirname, ".."),
-    configFile: false,
-    appType: "custom",
-    server: { middlewareMode: true, watch: null, ws: false },
-    optimizeDeps: { noDiscovery: true },
-  });
-  const { register, startTestCloud } = (await vite.ssrLoadModule(
+  const { register, startTestCloud } = await importWithVite<typeof TestCloud>(
     "/platform/cloud/testing/testCloud.ts",
-  )) as typeof TestCloud;
+  );
   const vendors = await startTestVendors();
   const cloud = startTestCloud({ vendorOrigins: vendors.origins });
 
@@ -65,6 +56,6 @@ export async function run(): Promise<Row[]> {
     const what = `a turn reaches the vendor, ${MEMORIES} memories (plain: a direct call and ${ALLOWED_MS} ms)`;
     return [await compareReported(what, 1, throughService, async () => (await direct()) + ALLOWED_MS, 21)];
   } finally {
-    await Promise.all([cloud.close(), vendors.stop(), vite.close()]);
+    await Promise.all([cloud.close(), vendors.stop()]);
   }
 }

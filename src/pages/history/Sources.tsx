@@ -65,7 +65,7 @@ export default function Sources() {
       </PageIntro>
       <p className="note">
         Desktop & mobile devices: <a href="/app/settings/security">Manage paired devices</a> ·{" "}
-        <a href="/download.html">Install Corvane Desktop, CLI & Connector</a> ·{" "}
+        <a href="/app/help/tray-app">Install Corvane Desktop, CLI & Connector</a> ·{" "}
         <a href="/app/import">Import history archive</a>
       </p>
       {sources.loading && !sources.data && <Skeleton />}

@@ -2,6 +2,7 @@
 import type { TurnSnapshot } from "../../../../common/api/history.ts";
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
+import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createConversations } from "./conversations.ts";
 
@@ -38,6 +39,9 @@ export function createConversationTurns({ db, now, use }: ServiceContext) {
       `SELECT trace FROM conversation_turns WHERE ${OF_CONVERSATION} AND trace NOT NULL`,
     )
     .pluck();
+  const notedConversations = db
+    .prepare<[string], string>("SELECT DISTINCT conversation_id FROM conversation_turns WHERE account_id = ?")
+    .pluck();
 
   conversations.onRemoved((accountId, id) => drop.run(accountId, id));
   // A chat with history switched off never uploads its conversation, so nobody could delete its notes.
@@ -46,22 +50,30 @@ export function createConversationTurns({ db, now, use }: ServiceContext) {
      (SELECT 1 FROM conversations WHERE account_id = turn.account_id AND id = turn.conversation_id)`,
   ).run(now() - DAY_MS);
 
+  const snapshotsOf = (accountId: string, conversationId: string): TurnSnapshot[] =>
+    snapshots.all(accountId, conversationId).map(({ turn_index, snapshot }) => ({
+      ...encryption.decryptJson<TurnSnapshot>(accountId, snapshot),
+      turn_index,
+    }));
+
+  function traceOf(accountId: string, conversationId: string): Record<string, unknown> | undefined {
+    const sealed = trace.get(accountId, conversationId);
+    return sealed && encryption.decryptJson(accountId, sealed);
+  }
+
+  function* exportOf(accountId: string) {
+    for (const id of notedConversations.all(accountId))
+      yield { conversation_id: id, snapshots: snapshotsOf(accountId, id), trace: traceOf(accountId, id) };
+  }
+  use(createAccountExport).add((accountId) => ({ conversation_turns: exportOf(accountId) }));
+
   return {
     record(accountId: string, conversationId: string, notes: TurnNotes): void {
       const sealed = [notes.snapshot, notes.trace].map((value) => encryption.encryptJson(accountId, value));
       dropTraces.run(accountId, conversationId);
       put.run(accountId, conversationId, notes.turnIndex, now(), ...sealed);
     },
-
-    snapshotsOf: (accountId: string, conversationId: string): TurnSnapshot[] =>
-      snapshots.all(accountId, conversationId).map(({ turn_index, snapshot }) => ({
-        ...encryption.decryptJson<TurnSnapshot>(accountId, snapshot),
-        turn_index,
-      })),
-
-    traceOf(accountId: string, conversationId: string): Record<string, unknown> | undefined {
-      const sealed = trace.get(accountId, conversationId);
-      return sealed && encryption.decryptJson(accountId, sealed);
-    },
+    snapshotsOf,
+    traceOf,
   };
 }

@@ -34,7 +34,7 @@ export function ExecutionTraceDisclosure({ id, tool }: { id: string; tool: strin
         <p>Execution trace · only available for conversations run through Corvane Chat.</p>
         <p>
           This conversation was captured from {tool}, where the AI call was made directly by {tool}.{" "}
-          <Link to="/app/help/passive-vs-active-capture">Why?</Link>
+          <Link to="/app/help/what-gets-imported">Why?</Link>
         </p>
       </section>
     );

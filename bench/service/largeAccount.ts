@@ -1,0 +1,79 @@
+/** The history and memory of a large account: 10,000 conversations and 5,000 memories beside 100 of each. */
+import { createConversations, vectorOf } from "../../platform/cloud/services/conversations/conversations.ts";
+import { createConversationSearch } from "../../platform/cloud/services/conversations/search.ts";
+import { createAssertions } from "../../platform/cloud/services/memories/assertions.ts";
+import { createRetrieval } from "../../platform/cloud/services/retrieval.ts";
+import { register, startTestCloud } from "../../platform/cloud/testing/testCloud.ts";
+import { compare, type Row } from "../row.ts";
+
+const ROUNDS = 41;
+
+/** A few words are in most texts and most words in few, as in a language. */
+const wordsOf = (seed: number, count: number) =>
+  Array.from(
+    { length: count },
+    (_, at) => `word${Math.floor(20_000 ** Math.abs(Math.sin(seed * 977 + at * at)))}`,
+  ).join(" ");
+
+async function fillAccount(conversationCount: number, memoryCount: number) {
+  const cloud = startTestCloud();
+  const account = await register(cloud, "ada@example.org");
+  const [conversations, assertions] = [cloud.use(createConversations), cloud.use(createAssertions)];
+  cloud.db.transaction(() => {
+    for (let at = 0; at < conversationCount; at++) {
+      const blob = JSON.stringify({ messages: [{ role: "user", content: wordsOf(at, 300) }] });
+      const title = `${at === 7 ? "Timber" : "Notes"} on ${wordsOf(at, 4)}`;
+      conversations.save(account.id, { tool: "claude", title, encrypted: false, blob }, at);
+    }
+    for (let at = 0; at < memoryCount; at++) assertions.remember(account.id, { content: wordsOf(at, 12) });
+  })();
+
+  async function get(path: string) {
+    const { status, text } = await account.get(path);
+    if (status !== 200 || !text.includes('"id"')) throw new Error(`${path} found nothing: ${text}`);
+  }
+  return { cloud, account, get };
+}
+
+export async function run(): Promise<Row[]> {
+  const [large, small] = [await fillAccount(10_000, 5_000), await fillAccount(100, 100)];
+  const { cloud, account } = large;
+  const bySize = (what: string, path: string) =>
+    compare(
+      `${what}, large account / 100`,
+      3,
+      () => large.get(path),
+      () => small.get(path),
+      ROUNDS,
+    );
+  const neighbours = cloud.db.prepare(
+    "SELECT key FROM conversation_vectors ORDER BY vec_distance_cosine(vector, ?) LIMIT 30",
+  );
+  const vector = vectorOf(["timber", "floor"]);
+  const question = `word1 word2 ${wordsOf(3, 10)}`;
+  try {
+    const retrieval = await compare(
+      "Memory: choose what a turn draws on, large account / 50 ms",
+      1,
+      () => cloud.use(createRetrieval).retrieve({ accountId: account.id, question }),
+      () => {},
+    );
+    return [
+      await bySize("History: a page", "/v1/sync/search?limit=50"),
+      await bySize("History: a rare word in titles", "/v1/sync/search?q=timber"),
+      await bySize("History: a common word in titles", "/v1/sync/search?q=notes"),
+      await bySize("Memory: a page", "/v1/tesk/memory?status=active&expiry=active"),
+      await bySize("Memory: a search", "/v1/tesk/memory?status=active&q=word"),
+      await compare(
+        "History: search by meaning / bare neighbour query",
+        2,
+        () => cloud.use(createConversationSearch).findSimilar(account.id, question, 30),
+        () => neighbours.all(vector),
+        ROUNDS,
+      ),
+      { ...retrieval, plain: 50, ratio: retrieval.ours / 50 },
+    ];
+  } finally {
+    await Promise.all([large.cloud.close(), small.cloud.close()]);
+  }
+}
