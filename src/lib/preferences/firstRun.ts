@@ -3,6 +3,8 @@ import { useCallback, useEffect, useState } from "react";
 import { localStore } from "../../../ui/storage.ts";
 import { apiClient } from "../api/client.ts";
 import type { SessionUser } from "../api/types.ts";
+import { CONVERSATIONS_CHANGED } from "../history/changes.ts";
+import { useWindowEvent } from "../useWindowEvent.ts";
 import { authStore } from "../stores/auth.ts";
 import { getVendorKeys, VENDOR_KEYS_CHANGED } from "../vault/vendorKeys.ts";
 import { useStoredChoice } from "./useStoredChoice.ts";
@@ -66,6 +68,11 @@ export function useFirstRun() {
       mounted = false;
     };
   }, []);
+
+  // The chat's first save ticks the first step without a reload.
+  useWindowEvent(CONVERSATIONS_CHANGED, () =>
+    setCounts((before) => (before?.conversations === 0 ? { ...before, conversations: 1 } : before)),
+  );
 
   const items = {
     conversation: (counts?.conversations ?? 0) > 0,

@@ -39,7 +39,7 @@ export function Attachments() {
               <Checkbox disabled checked={false} readOnly>
                 Keep original files for 30 days
               </Checkbox>
-              This service keeps no originals.
+              (this service keeps no originals)
             </span>
           )}
           <span className="note">

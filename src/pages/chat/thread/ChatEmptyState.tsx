@@ -53,7 +53,7 @@ export function ChatEmptyState({
   onAsk(): void;
 }) {
   return (
-    <div className="new-chat">
+    <div className="turn new-chat">
       <h2 className="moment">What are we working on today?</h2>
       <p className="lead">Every major model in one place, with a memory that follows you.</p>
       {starter && <FirstRunStarter onAsk={onAsk} />}

@@ -1,6 +1,6 @@
 /** The scrolling column of the thread. It follows an answer only for a reader who is at its end. */
 import { ArrowDown } from "lucide-react";
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { IconButton } from "../../../../ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { useConversation, useConversationState } from "../state/context.ts";
@@ -57,6 +57,17 @@ export function ThreadScroller({ children }: { children: ReactNode }) {
     [...element.querySelectorAll('[data-msg-role="user"]')].at(-1)?.scrollIntoView?.({ block: "start" });
     noteScroll(element);
   }, [conversation, last, isLoading]);
+
+  // The composer grows and shrinks; who was at the end stays there.
+  useEffect(() => {
+    const element = scroller.current;
+    if (!element || typeof ResizeObserver === "undefined") return;
+    const observer = new ResizeObserver(() => {
+      if (reader.current.follows && shown.current.last) element.scrollTop = element.scrollHeight;
+    });
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
 
   return (
     <div className="chat__thread">

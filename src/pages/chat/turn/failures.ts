@@ -6,6 +6,7 @@ import { changePrefs } from "../state/page.ts";
 import { saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
+import { endStages, reportedStages } from "./stages.ts";
 import type { Turn } from "./turn.ts";
 
 const BUDGET_SETTINGS: CapViolationAction = {
@@ -63,11 +64,14 @@ export function showStopped(turn: Turn, received: string): void {
   const { conversation } = turn;
   markChatPerf("abort");
   turn.log("info", "⏹ Generation stopped");
-  conversation.setState({ notice: null });
+  const liveStages = endStages(conversation.getState().liveStages, "cancelled");
+  conversation.setState({ notice: null, liveStages });
   if (!received) return;
   turn.putAnswer({
     content: restorePseudonyms(received, conversation.reversalMap),
     canceled: true,
+    model: liveStages.findLast((stage) => stage.model)?.model,
+    trace_stages: reportedStages(liveStages),
     _wireText: received,
     _receivedAt: new Date().toISOString(),
   });
@@ -84,6 +88,7 @@ function switchToAllowedModel({ page }: Turn, failure: unknown): void {
 
 export function showFailure(turn: Turn, failure: unknown): void {
   const { conversation, page, plan } = turn;
+  conversation.setState(({ liveStages }) => ({ liveStages: endStages(liveStages, "failed") }));
   if (failure instanceof PrivacyRedactionError) {
     const notice = `${failure.message}\nThe model that finds names on this device could not be loaded or run.`;
     conversation.setState({ notice });

@@ -23,6 +23,10 @@ export function applyStageReport(stages: readonly TraceStage[], report: TraceSta
   return known.with(at, { ...report, started_at, duration_ms });
 }
 
+/** The stages of a turn that ended early: what was running has ended with it. */
+export const endStages = (stages: readonly TraceStage[], status: "cancelled" | "failed"): TraceStage[] =>
+  stages.map((stage) => (stage.status === "running" ? { ...stage, status } : stage));
+
 export function formatStageLog(stage: Partial<TraceStage>, fallbackId = "stage"): string {
   const id = stage.stage || fallbackId;
   const { duration_ms, tokens_in, tokens_out, cost } = stage;

@@ -1,0 +1,300 @@
+/** The web chat in Chromium, against the real service and the test vendor. */
+import type { BrowserContext, Page } from "@playwright/test";
+import { tinyEntityModel } from "../../tests/tinyEntityModel.ts";
+import { callApi, expect, findBarriers, test } from "./fixtures.ts";
+
+const messageBox = (page: Page) => page.getByRole("textbox", { name: "Message" });
+const thread = (page: Page) => page.getByRole("region", { name: "Conversation" });
+const threadId = (page: Page) => new URL(page.url()).searchParams.get("thread") ?? "";
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
+
+async function send(page: Page, text: string): Promise<void> {
+  await messageBox(page).fill(text);
+  await button(page, /^Send$/).click();
+  await expect(messageBox(page)).toHaveValue("");
+}
+
+/** Sends a question, and waits for the end of its turn. */
+async function ask(page: Page, question: string, answer: string): Promise<void> {
+  await send(page, `${question} [[say: ${answer}]]`);
+  await expect(thread(page).getByText(answer, { exact: true })).toBeVisible();
+  await expect(button(page, /^Send$/)).toBeVisible();
+}
+
+async function storedMessages(page: Page, id: string): Promise<Record<string, unknown>[]> {
+  const reply = await page.request.get(`/api/v1/sync/conversation/${id}`);
+  return reply.ok() ? JSON.parse((await reply.json()).blob).messages : [];
+}
+
+const storedAnswers = async (page: Page, id: string) =>
+  (await storedMessages(page, id)).filter(({ role }) => role === "assistant").map(({ content }) => content);
+
+async function choosePrivacy(page: Page, mode: string): Promise<void> {
+  await button(page, /^Privacy mode/).click();
+  await page.getByRole("menuitemradio", { name: new RegExp(`^${mode}`) }).click();
+}
+
+test.beforeEach(async ({ page, signUp }) => {
+  await signUp(page, { vendors: ["openai", "anthropic"] });
+  await page.goto("/app/chat");
+});
+
+test("a conversation outlasts a reload, also in the middle of an answer, and goes on from where it was", async ({ page, vendors }) => {
+  await expect(page.getByRole("heading", { name: "What are we working on today?" })).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+  await ask(page, "First", "One.");
+  const id = threadId(page);
+  await expect.poll(() => storedAnswers(page, id)).toEqual(["One."]);
+  expect(await findBarriers(page)).toEqual([]);
+
+  vendors.answerNext({ text: "Half of it", ending: "stall" });
+  await send(page, "Second");
+  await expect(thread(page).getByText("Half of it")).toBeVisible();
+  await page.reload();
+  expect(await vendors.questions.at(-1)?.outcome).toBe("aborted");
+  await expect(thread(page).getByText("One.", { exact: true })).toBeVisible();
+  await expect(thread(page).getByText("Half of it")).toBeHidden();
+
+  await ask(page, "Third", "Three.");
+  expect(threadId(page)).toBe(id);
+  expect(vendors.questions.at(-1)?.turns.map(({ content }) => content)).toContain("One.");
+  await expect.poll(() => storedAnswers(page, id)).toEqual(["One.", "Three."]);
+});
+
+test("two tabs write into one conversation and lose nothing of each other", async ({ page, context }) => {
+  await ask(page, "First", "One.");
+  const id = threadId(page);
+  await expect.poll(() => storedAnswers(page, id)).toEqual(["One."]);
+  const other = await context.newPage();
+  await other.goto(page.url());
+  await expect(thread(other).getByText("One.", { exact: true })).toBeVisible();
+
+  await ask(other, "Second", "Two.");
+  await expect.poll(() => storedAnswers(page, id)).toEqual(["One.", "Two."]);
+  await ask(page, "Third", "Three.");
+  await expect.poll(() => storedAnswers(page, id)).toEqual(["One.", "Two.", "Three."]);
+  await expect(thread(page).getByText("Two.", { exact: true })).toBeVisible();
+});
+
+test("a turn that runs on after New chat stays in its own conversation", async ({ page, vendors }) => {
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  vendors.answerNext({ text: "The old answer.", holdUntil: first.promise }, { text: "The new answer.", holdUntil: second.promise });
+  await send(page, "Old question");
+  await expect(thread(page).getByText("The old answer.")).toBeVisible();
+  const oldId = threadId(page);
+
+  await button(page, "New chat").click();
+  await expect(page).not.toHaveURL(/thread/);
+  await send(page, "New question");
+  await expect(thread(page).getByText("The new answer.")).toBeVisible();
+  first.resolve();
+  await expect.poll(() => storedAnswers(page, oldId)).toEqual(["The old answer."]);
+  await expect(button(page, "Stop generating")).toBeVisible();
+  await expect(thread(page).getByText("The old answer.")).toBeHidden();
+
+  second.resolve();
+  await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["The new answer."]);
+  await page.getByRole("link", { name: "Old question" }).click();
+  await expect(thread(page).getByText("The old answer.")).toBeVisible();
+  await expect(thread(page).getByText("The new answer.")).toBeHidden();
+});
+
+test("Stop ends the vendor's request, and an answer that is not whole stays marked", async ({ page, vendors }) => {
+  vendors.answerNext({ text: "So far ", ending: "stall" }, { text: "Then it ", ending: "break" }, "Whole.");
+  await send(page, "First");
+  await expect(thread(page).getByText("So far")).toBeVisible();
+  await button(page, "Stop generating").click();
+  expect(await vendors.questions[0]?.outcome).toBe("aborted");
+
+  await send(page, "Second");
+  await expect(thread(page).getByText(/^This reply was cut off/)).toBeVisible();
+  const id = threadId(page);
+  await expect
+    .poll(() => storedMessages(page, id))
+    .toMatchObject([{}, { canceled: true }, {}, { interrupted: expect.any(String) }]);
+
+  await button(page, "Retry").click();
+  await expect.poll(() => storedAnswers(page, id)).toEqual([expect.stringContaining("So far"), "Whole."]);
+  await page.reload();
+  await expect(thread(page).getByText("Stopped before the answer was finished.")).toBeVisible();
+  await expect(thread(page).getByText("Second")).toHaveCount(1);
+});
+
+test("a turn that finishes while history can't be reached is saved when it is back", async ({ page, context }) => {
+  await context.route("**/v1/sync/upload", (route) => route.abort());
+  const refused = page.waitForEvent("requestfailed", (request) => request.url().endsWith("/sync/upload"));
+  await ask(page, "First", "One.");
+  await refused;
+  await context.unroute("**/v1/sync/upload");
+  await context.setOffline(true);
+  await messageBox(page).fill("Later");
+  await expect(button(page, /^Send$/)).toHaveAttribute("title", "Sending is paused while you are offline");
+  await context.setOffline(false);
+  await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["One."]);
+});
+
+test("after the session has ended, a turn leads to the sign-in page and stores nothing", async ({ page, context, vendors }) => {
+  await ask(page, "First", "One.");
+  await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["One."]);
+  const uploads: string[] = [];
+  page.on("request", (request) => request.url().endsWith("/sync/upload") && uploads.push(request.url()));
+  await messageBox(page).fill("Second");
+  await context.clearCookies();
+  await messageBox(page).press("Enter");
+  await page.waitForURL(/\/login/);
+  expect([vendors.questions.length, uploads]).toEqual([1, []]);
+});
+
+test("a finished answer brings its question to the top, but not for a reader who has scrolled away", async ({ page, vendors }) => {
+  const paragraphs = Array.from({ length: 60 }, (_, at) => `Paragraph ${at}.\n\n`);
+  const scrollTop = () => thread(page).evaluate((element) => element.scrollTop);
+  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  vendors.answerNext({ text: paragraphs, holdUntil: first.promise }, { text: [...paragraphs, "The end.\n"], holdUntil: second.promise });
+
+  await send(page, "First question");
+  await expect(thread(page).getByText("Paragraph 58.")).toBeInViewport();
+  first.resolve();
+  await expect(thread(page).getByText("First question")).toBeInViewport();
+
+  await send(page, "Second question");
+  await expect(thread(page).getByText("Paragraph 58.").nth(1)).toBeInViewport();
+  await thread(page).evaluate((element) => element.scrollTo(0, 300));
+  await expect(button(page, "Jump to latest message")).toBeVisible();
+  second.resolve();
+  await expect(button(page, /^Send$/)).toBeVisible();
+  expect(await scrollTop()).toBe(300);
+  await button(page, "Jump to latest message").click();
+  await expect(thread(page).getByText("The end.")).toBeInViewport();
+});
+
+test("every layout of the composer is free of barriers", async ({ page }) => {
+  await ask(page, "First", "One.");
+  await button(page, /^Model:/).click();
+  await button(page, "More options").click();
+  await button(page, /^Tone:/).click();
+  await page.getByRole("menuitemradio", { name: "Casual" }).click();
+  expect(await findBarriers(page)).toEqual([]);
+  await page.keyboard.press("Escape");
+
+  await page.evaluate(() => localStorage.setItem("dw_user_mode", "advanced"));
+  await button(page, "Advanced options").click();
+  await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["One."]);
+  await page.reload();
+  await button(page, "Controls").click();
+  await button(page, /^Active profile/).click();
+  await expect(page.getByRole("menuitemradio").first()).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+  await page.keyboard.press("Escape");
+
+  await page.setViewportSize({ width: 390, height: 800 });
+  expect(await findBarriers(page)).toEqual([]);
+  await button(page, "Custom options are set for this conversation").click();
+  await expect(button(page, "Tone: Casual")).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+});
+
+test.describe("private mode", () => {
+  // The model's files are answered by the test, which a service worker would go round.
+  test.use({ serviceWorkers: "block" });
+
+  const PERSONAL = /John|Acme|London|mara@example\.org|555-123-4567/;
+
+  const serveEntityModel = (context: BrowserContext) =>
+    context.route("https://huggingface.co/**", (route) => {
+      const body = tinyEntityModel[route.request().url().split("/resolve/main/")[1] ?? ""];
+      return route.fulfill({ status: body ? 200 : 404, body, headers: { "access-control-allow-origin": "*" } });
+    });
+
+  /** Address and body of every request from now on, with the files in them decoded. */
+  function recordRequests(context: BrowserContext): string[] {
+    const requests: string[] = [];
+    context.on("request", (request) => {
+      const body = (request.postData() ?? "").replace(/;base64,([\w+/=]+)/g, (_, data) => Buffer.from(data, "base64").toString());
+      requests.push(`${request.method()} ${decodeURIComponent(request.url())} ${body}`);
+    });
+    return requests;
+  }
+
+  test("no personal data leaves in clear, on any road", async ({ page, context, vendors }) => {
+    await serveEntityModel(context);
+    await callApi(page, "POST", "/v1/user/encryption/enable", { encryption_salt: Buffer.alloc(16, 1).toString("base64") });
+    await callApi(page, "POST", "/v1/account/preferences", { system_prompt: "I work at Acme" });
+    await page.evaluate(() => {
+      localStorage.setItem("dw_user_mode", "advanced");
+      localStorage.setItem("corvane.composer_view", "full");
+      localStorage.setItem("dw_verify_mode", "1");
+    });
+    await page.reload();
+    const firstSaved = page.waitForResponse("**/v1/sync/upload");
+    const firstChecked = page.waitForResponse("**/v1/research");
+    vendors.answerNext("Hello John in London");
+    await send(page, "My name is John");
+    await Promise.all([firstSaved, firstChecked]);
+
+    await choosePrivacy(page, "Private");
+    const requests = recordRequests(context);
+    vendors.reset();
+    const fileInput = page.locator("input[type=file]");
+    await fileInput.setInputFiles({ name: "scan.png", mimeType: "image/png", buffer: Buffer.from("John") });
+    await messageBox(page).fill("Look at this");
+    await button(page, /^Send$/).click();
+    await expect(page.getByRole("alert")).toContainText('"scan.png" can\'t be sent in private mode');
+    await button(page, "Remove scan.png").click();
+    await expect(button(page, "Refine")).toBeDisabled();
+
+    await fileInput.setInputFiles({ name: "John notes.txt", mimeType: "text/plain", buffer: Buffer.from("John is in London") });
+    await expect(button(page, "Remove John notes.txt")).toBeVisible();
+    const asked = vendors.nextQuestion();
+    const hold = Promise.withResolvers<void>();
+    vendors.answerNext({ text: "Noted.", holdUntil: hold.promise });
+    const checked = page.waitForResponse("**/v1/research");
+    await send(page, "Tell John at mara@example.org or 555-123-4567");
+    const placeholder = /Tell (\[PERSON_\d+\])/.exec((await asked).raw)?.[1];
+    hold.resolve();
+    await checked;
+
+    await page.evaluate(() => localStorage.setItem("dw_verification_prefs", '{"verify_level":"quick"}'));
+    await button(page, "Controls").click();
+    await button(page, "Verify").and(page.locator("[aria-pressed]")).click();
+    vendors.answerNext(`I wrote to ${placeholder}.`);
+    const saved = page.waitForResponse("**/v1/sync/upload");
+    await send(page, "And what about Acme");
+    await expect(thread(page).getByText("I wrote to John.")).toBeVisible();
+    await saved;
+    await thread(page).getByTitle("View verification details").last().click();
+    const rerun = page.waitForResponse("**/v1/orchestrate");
+    await button(page, "Re-run verification").click();
+    await rerun;
+
+    // What comes back from history has lost its placeholders, and passes the local step anew.
+    await page.reload();
+    await expect(thread(page).getByText("I wrote to John.")).toBeVisible();
+    await expect(button(page, "Privacy mode: Private")).toBeVisible();
+    const lastSaved = page.waitForResponse("**/v1/sync/upload");
+    await ask(page, "Go on", "Done.");
+    await lastSaved;
+
+    const paths = requests.map((request) => request.split(" ", 2).join(" ").replace(/http\S+\/api/, ""));
+    expect(paths).toEqual(expect.arrayContaining(["POST /v1/primary/prepare", "POST /v1/research", "POST /v1/sync/upload"]));
+    expect(paths.filter((path) => /preview-prompt|hints|estimate|enhance/.test(path))).toEqual([]);
+    expect(requests.join("\n")).toMatch(/\[PERSON_\d+\] is in \[LOC_\d+\]/);
+    expect(requests.filter((request) => PERSONAL.test(request))).toEqual([]);
+    expect(vendors.questions.filter(({ raw }) => PERSONAL.test(raw))).toEqual([]);
+  });
+
+  test("nothing is sent without the entity model, and nothing is stored without encryption", async ({ page, context, vendors }) => {
+    await context.route("https://huggingface.co/**", (route) => route.abort());
+    await choosePrivacy(page, "Private");
+    const requests = recordRequests(context);
+    await send(page, "My name is John");
+    await expect(page.getByRole("alert")).toContainText("Your message was NOT sent to protect your data.");
+    expect(vendors.questions).toEqual([]);
+
+    await serveEntityModel(context);
+    await ask(page, "I work at Acme", "Good.");
+    await choosePrivacy(page, "Smart");
+    await ask(page, "Now in the open", "Open.");
+    await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["Open."]);
+    expect(requests.filter((request) => PERSONAL.test(request))).toEqual([]);
+  });
+});

@@ -1,0 +1,301 @@
+import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { beforeEach, describe, expect, test } from "vitest";
+import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
+import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
+import { authStore } from "../../lib/stores/auth.ts";
+import { eventStream, startChat } from "./testing/chatPage.tsx";
+
+const ORCHESTRATE = "/v1/orchestrate";
+const PREVIEW = "/v1/pseudonymize/preview-prompt";
+
+let chat: Awaited<ReturnType<typeof startChat>>;
+beforeEach(async () => {
+  chat = await startChat();
+});
+
+const press = async (name: string | RegExp, role = "button") => chat.user.click(await screen.findByRole(role, { name }));
+const refusal = (status: number, body: object) => Response.json(body, { status });
+const contextOfLastTurn = () => chat.turns().at(-1)?.context.map(({ content }) => content);
+
+async function choosePrivacy(mode: string): Promise<void> {
+  await press(/^Privacy mode/);
+  await press(new RegExp(`^${mode}`), "menuitemradio");
+}
+
+function showAllControls(): void {
+  localStorage.setItem("dw_user_mode", "advanced");
+  localStorage.setItem("corvane.composer_view", "full");
+}
+
+describe("sending", () => {
+  test("what is set in the composer and on other pages reaches the vendor", async () => {
+    await chat.account.post("/v1/account/preferences", { system_prompt: "Answer like a librarian." });
+    showAllControls();
+    chat.open();
+    await press("Controls");
+    await press(/^Length:/);
+    await press("Brief", "menuitemradio");
+    act(() => void savePromptPrefs({ temperatureAuto: false, temperature: 0.35 }));
+    await waitFor(() => expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false));
+    await press(/^Model:/);
+    await press(/^GPT-4o mini/i);
+    await press(/^Model: GPT/);
+    await press(/^Adjust options/);
+    await chat.user.clear(screen.getByLabelText("Max output tokens"));
+    await chat.user.type(screen.getByLabelText("Max output tokens"), "4096{Escape}");
+    await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, new File(["Joists: 75 × 250"], "survey.md"));
+    await screen.findByText("survey.md (0 KB)");
+    await chat.ask("What does the survey say?");
+
+    const [question] = chat.vendors.questions;
+    expect(question?.model).toBe("gpt-4o-mini");
+    expect(question?.system).toContain("Answer like a librarian.");
+    expect(question?.raw).toContain("Joists: 75 × 250");
+    expect(question?.body.temperature).toBe(0.35);
+    expect(chat.turns()[0]?.prompt_options).toMatchObject({ length_target: "brief", max_tokens: 4096 });
+    expect(chat.turns()[0]?.prompt_options).not.toHaveProperty("tone");
+    // The picked model was for that one turn.
+    screen.getByRole("button", { name: "Model: Auto" });
+    expect(sessionLogStore.getState().entries.map(({ message }) => message)).toContainEqual(
+      expect.stringMatching(/^← openai · gpt-4o-mini — 1,000↑ 100↓ \(1,100 tokens\) — \$0\.\d{5}/),
+    );
+  });
+
+  test.each([
+    [{}, true],
+    [{ ctrlKey: true }, true],
+    [{ metaKey: true, altKey: true }, true],
+    [{ shiftKey: true }, false],
+    [{ altKey: true }, false],
+    [{ isComposing: true }, false],
+    [{ keyCode: 229 }, false],
+  ])("Enter with %o sends: %s", async (modifiers, sends) => {
+    chat.open("?q=Increase%20by%2010%25");
+    expect([chat.box().value, chat.params().has("q")]).toEqual(["Increase by 10%", false]);
+    fireEvent.keyDown(chat.box(), { key: "Enter", ...modifiers });
+    expect(screen.queryByLabelText("Stop generating") !== null).toBe(sends);
+    if (sends) await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+  });
+
+  test("Stop during the preview sends nothing, then or later", async () => {
+    chat.script(PREVIEW, new Promise(() => {}));
+    chat.open();
+    await chat.type("Never mind");
+    await press("Send");
+    await waitFor(() => expect(chat.sent(PREVIEW)).toHaveLength(1));
+    await press("Stop generating");
+    await screen.findByText("Not sent to a model, and not saved.");
+    await chat.ask("Second");
+    expect(chat.turns().map(({ prompt, context }) => [prompt, context])).toEqual([["Second", []]]);
+  });
+
+  test("incognito turns stay out of history, also after a change to smart", async () => {
+    chat.vendors.answerNext("Secret answer", "Open answer");
+    chat.open();
+    await choosePrivacy("Incognito");
+    await chat.ask("Secret question");
+    expect(chat.turns()[0]?.prompt_options.ephemeral).toBe(true);
+    await choosePrivacy("Smart");
+    await chat.ask("Open question");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Open question", "Open answer"]));
+    expect(chat.sent("/v1/sync/upload")).toHaveLength(1);
+  });
+
+  test("the account's default privacy mode holds for the very first turn, and never over a conversation's own", async () => {
+    await chat.account.post("/v1/account/preferences", { default_privacy_mode: "private" });
+    const page = chat.open("?q=My%20name%20is%20John");
+    fireEvent.keyDown(chat.box(), { key: "Enter" });
+    await screen.findByText(/Your message was NOT sent/);
+    expect([chat.sent(PREVIEW), chat.turns()]).toEqual([[], []]);
+
+    await choosePrivacy("Incognito");
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText("It is not in your history.");
+    screen.getByRole("button", { name: "Privacy mode: Incognito" });
+  });
+
+  test("a conversation that can't be loaded is not written over", async () => {
+    chat.vendors.answerNext("One");
+    const page = chat.open();
+    await chat.ask("First");
+    await waitFor(() => expect(sessionLogStore.getState().entries.at(-1)?.message).toBe("Saved to history"));
+    const id = chat.params().get("thread");
+    page.unmount();
+
+    chat.fail(`GET /v1/sync/conversation/${id}`);
+    chat.open(`?thread=${id}`);
+    await screen.findByText("That conversation could not be opened, so this is a new one.");
+    await chat.ask("Second");
+    expect(chat.turns().at(-1)?.session_id).not.toBe(id);
+  });
+
+  test("signing out removes the account's instructions and conversation settings from the browser", async () => {
+    savePromptPrefs({ systemPrompt: "I am Ada." });
+    chat.open();
+    await choosePrivacy("Incognito");
+    await act(() => authStore.getState().logout());
+    expect(Object.keys(localStorage).filter((key) => /^dw_(cs_|prompt_prefs)/.test(key))).toEqual([]);
+  });
+});
+
+describe("the review of personal data", () => {
+  const PROMPT = "Write to mara@example.org";
+
+  beforeEach(async () => {
+    await chat.account.post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
+    chat.open();
+    await chat.ask(PROMPT);
+    await screen.findByRole("dialog", { name: "Review what will be sent" });
+  });
+
+  test("Send redacted hides it from the vendor", async () => {
+    const asked = chat.vendors.nextQuestion();
+    await press("Send redacted");
+    expect((await asked).raw).not.toContain("mara@");
+    await waitFor(async () => expect(await chat.stored()).toEqual([PROMPT, expect.any(String)]));
+  });
+
+  test("Send as written asks again, and then sends every letter", async () => {
+    const asked = chat.vendors.nextQuestion();
+    await press("Send as written");
+    const confirmation = within(await screen.findByRole("dialog", { name: "Send without redaction?" }));
+    expect(chat.turns()).toEqual([]);
+    await chat.user.click(confirmation.getByRole("button", { name: "Send as written" }));
+    expect((await asked).turns.at(-1)?.content).toBe(PROMPT);
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+  });
+
+  test("Edit prompt gives the text back, and what was held back is neither context nor history", async () => {
+    await press("Edit prompt");
+    expect(chat.box().value).toBe(PROMPT);
+    await chat.user.clear(chat.box());
+    chat.vendors.answerNext("Gladly");
+    await chat.ask("Write to her");
+    expect(contextOfLastTurn()).toEqual([]);
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Write to her", "Gladly"]));
+  });
+});
+
+describe("when a turn does not go well", () => {
+  test("Retry runs the same turn in the error's place, and the error is no part of the conversation", async () => {
+    chat.script(ORCHESTRATE, refusal(502, { message: 'The vendor failed {"trace": [1]} just now.' }));
+    chat.vendors.answerNext("Now it works");
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText("Error: The vendor failed just now.");
+    await press("Retry");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "Now it works"]));
+    expect([screen.getAllByText("Question").length, screen.queryByText(/^Error/), contextOfLastTurn()]).toEqual([1, null, []]);
+  });
+
+  test("a refused question offers no retry and doesn't spoil later turns", async () => {
+    chat.script(ORCHESTRATE, refusal(400, { error: "policy_blocked", message: "A rule blocks this." }));
+    chat.open();
+    await chat.ask("Blocked words");
+    screen.getByText("Error: A rule blocks this.");
+    expect(screen.queryByText("Retry")).toBeNull();
+    await chat.ask("Other words");
+    expect(contextOfLastTurn()).toEqual([]);
+  });
+
+  test("a limit is a card with its ways out, of which only safe addresses are links", async () => {
+    const secondary = { label: "Pay", kind: "external", target: "javascript:alert(1)" };
+    chat.script(ORCHESTRATE, refusal(429, { error: "budget_exceeded", action: { secondary } }));
+    chat.open();
+    await chat.ask("Question");
+    const card = within(screen.getByRole("alert"));
+    card.getByText("Budget reached");
+    card.getByText("Monthly budget limit reached.");
+    expect(card.getAllByRole("link").map((link) => link.getAttribute("href"))).toEqual(["/app/settings/budgets"]);
+  });
+
+  test("after a vendor refuses the key, the others answer, and that answer is saved", async () => {
+    chat.addVendorKeys("anthropic");
+    chat.script(ORCHESTRATE, refusal(402, { message: "Your credit balance is too low to access the Anthropic API" }));
+    chat.vendors.answerNext("From another");
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText("anthropic had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.");
+    expect(chat.vendors.questions.map(({ protocol }) => protocol)).toEqual(["openai"]);
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));
+  });
+
+  test("a vendor's streamed complaint gives way to the error when no fallback answers", async () => {
+    const complaint = { answer: "OpenAI: invalid key", usage: { output_tokens: 0 } };
+    chat.script(
+      ORCHESTRATE,
+      eventStream({ text: complaint.answer }, { done: true, ...complaint }),
+      Response.json(complaint),
+      Response.json(complaint),
+    );
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText("Could not use openai due to a vendor key or billing issue. Add or fix your key and retry.");
+    screen.getByText("openai key is missing or invalid");
+    expect(screen.queryByText(complaint.answer)).toBeNull();
+    expect(chat.turns().map(({ mode, prompt_options }) => [mode, prompt_options.model_pin]).slice(1)).toEqual([
+      ["auto", null],
+      ["single", "openrouter:openrouter/free"],
+    ]);
+  });
+
+  test("a stream without its last event is cut off, even when its text speaks of billing", async () => {
+    chat.script(ORCHESTRATE, eventStream({ text: "Your billing period " }, { text: "ends" }));
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText("Your billing period ends");
+    screen.getByRole("button", { name: "Retry" });
+    expect(chat.turns()).toHaveLength(1);
+  });
+
+  test("withdrawn text is neither shown nor stored", async () => {
+    chat.script(
+      ORCHESTRATE,
+      eventStream({ text: "Fine. " }, { text: "Not fine." }, ["retract", { from_token: 1 }], { text: "More" }, { done: true }),
+    );
+    chat.open();
+    await chat.ask("Question");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "Fine.\n\n[Response stopped by policy]"]));
+  });
+
+  test("an expensive turn is posted again, unchanged, only after the user agrees", async () => {
+    chat.script(
+      ORCHESTRATE,
+      Response.json({ type: "confirmation_required", estimated_cost_cents: 125, confirm_token: "once" }),
+      Response.json({ answer: "Worth it" }),
+    );
+    chat.open();
+    await chat.ask("Question");
+    await press("Proceed ($1.25)");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "Worth it"]));
+    expect(chat.turns()[1]).toEqual({ ...chat.turns()[0], confirm_token: "once" });
+  });
+});
+
+describe("commands", () => {
+  test("/ai previews a command and executes nothing; alone or in a private mode it sends nothing", async () => {
+    chat.open();
+    await chat.ask("/ai");
+    screen.getByText("Add a request after /ai.");
+    await chat.ask(" switch to claude");
+    await screen.findByText(/^Command preview: settings\.update/);
+
+    await choosePrivacy("Incognito");
+    await chat.ask("/ai switch to gemini");
+    screen.getByText("/ai is off in incognito mode: your text is never sent to a vendor.");
+    expect([chat.sent("/v1/commands/resolve").length, chat.sent("/v1/commands/execute")]).toEqual([1, []]);
+  });
+
+  test("the palette's strategy and a model handed over by another page hold for the next turns", async () => {
+    sessionStorage.setItem("dw_continue_model", "openai:gpt-4o-mini");
+    chat.open();
+    fireEvent(window, new CustomEvent("dw:set-strategy", { detail: { strategy: "multi-perspective" } }));
+    screen.getByText(/^Council mode:/);
+    await chat.ask("First");
+    await chat.ask("Second");
+    expect(chat.turns().map(({ mode }) => mode)).toEqual(["single", "council"]);
+    expect(chat.vendors.questions[0]?.model).toBe("gpt-4o-mini");
+  });
+});

@@ -1,0 +1,103 @@
+import { expect, test, vi } from "vitest";
+import { ApiError } from "../../lib/api/errors.ts";
+import { DEFAULT_CHAT_PREFS } from "../../lib/chat/preferences.ts";
+import { pickComposerBanner } from "./banners/pickComposerBanner.ts";
+import { groupModelsByVendor } from "./models/groupModels.ts";
+import { type PinFacts, settleModelPin } from "./state/modelPin.ts";
+import { commandModelRequest, formatCommandResult, parseAiCommand } from "./turn/aiCommand.ts";
+import { cleanFailureText, toCapViolation } from "./turn/failures.ts";
+import { applyStageReport, formatStageLog, PENDING_STAGE } from "./turn/stages.ts";
+import { createStreamTextBuffer } from "./turn/streamTextBuffer.ts";
+import { detectVendorAuthFailure } from "./turn/vendorFailure.ts";
+
+test("the stream buffer writes once for each frame, and never after it was cleared", () => {
+  const frames: (() => void)[] = [];
+  const flush = vi.fn();
+  const buffer = createStreamTextBuffer({ flush, schedule: (callback) => frames.push(callback) });
+  for (const piece of "abc") buffer.append(piece);
+  frames.shift()?.();
+  buffer.append("d");
+  buffer.flush();
+  buffer.append("e");
+  frames.shift()?.();
+  expect(flush.mock.calls.flat()).toEqual(["abc", "d"]);
+  buffer.clear();
+  frames.shift()?.();
+  expect(flush).toHaveBeenCalledTimes(2);
+});
+
+test("a stage that both streams report keeps its place, its end and its duration", () => {
+  const [start, end] = [
+    { stage: "generate", status: "running", ts: 1000 },
+    { stage: "generate", status: "done", ts: 1800 },
+  ];
+  const reports = [start, { stage: "save", ts: 1900 }, end, start, end];
+  expect(reports.reduce(applyStageReport, [PENDING_STAGE])).toMatchObject([{ status: "done", duration_ms: 800 }, { stage: "save" }]);
+  expect(formatStageLog({ stage: "route", status: "done", duration_ms: 12, tokens_in: 40, cost: 0.0001 })).toBe(
+    "◎ Route to model · done · 12ms · 40↑ 0↓ · $0.00010",
+  );
+});
+
+const KEY = { api_key: "key" };
+const CATALOG = { models: [{ vendor: "openai", model_id: "gpt-4o" }] };
+const SHARED = { ...CATALOG, keyless_allowed_models: ["mistral:small"] };
+const GROK = { default_model: { vendor: "xai", model_id: "grok" } };
+
+test.each<[string, Partial<PinFacts>, string]>([
+  ["follows the keys", {}, "openai:gpt-4o"],
+  ["is left open when the key's default is not offered", { vendorKeys: { google: KEY } }, "auto"],
+  ["is left open for a continued conversation", { pinFollowsKeys: false }, "auto"],
+  ["is left open for favourites", { account: { favorite_vendors: ["xai"] } }, "auto"],
+  ["is left open under a tight budget", { budgetMode: "constrained" }, "auto"],
+  ["is the shared key's without keys", { vendorKeys: {}, catalog: SHARED }, "mistral:small"],
+  ["is the account's default", { account: GROK, vendorKeys: { xai: KEY }, catalog: SHARED }, "xai:grok"],
+  ["is the shared key's when that default has no key", { account: GROK, catalog: SHARED }, "mistral:small"],
+  ["is the user's own choice", { account: GROK, prefs: { ...DEFAULT_CHAT_PREFS, modelPin: "a:b", modelPinExplicit: true } }, "a:b"],
+  ["is the free router's", { account: GROK, freeRouter: true }, "openrouter:openrouter/free"],
+])("the model pin %s", (_, facts, pin) => {
+  const usual = { prefs: DEFAULT_CHAT_PREFS, freeRouter: false, pinFollowsKeys: true, account: null, budgetMode: null };
+  expect(settleModelPin({ ...usual, vendorKeys: { openai: KEY }, catalog: CATALOG, ...facts }, "smart")).toBe(pin);
+});
+
+test.each([
+  [403, undefined, "openrouter: anthropic says Forbidden", "anthropic"],
+  [400, undefined, "Incorrect API key provided", "configured vendor"],
+  [403, "keyless_model_not_allowed", "Add an API key", undefined],
+  [500, undefined, "Invalid API key", undefined],
+  [400, undefined, "The prompt is too long", undefined],
+])("status %i with code %s and %j is a failure of %s", (status, code, message, vendor) => {
+  expect(detectVendorAuthFailure(new ApiError({ status, code, message }))?.vendor).toBe(vendor);
+});
+
+test("a missing key is a locked vault when the saved keys are locked", () => {
+  const missing = new ApiError({ status: 402, code: "byok_key_missing", message: "" });
+  expect(toCapViolation(missing, true)?.action?.primary?.kind).toBe("unlock");
+  expect(toCapViolation(missing, false)?.action?.primary?.target_web).toBe("/app/vendors");
+  expect(cleanFailureText(new Error("x".repeat(200)))).toBe("Something went wrong. Please try again in a moment.");
+});
+
+test("only /ai at the start is a command, and the resolver can't choose how its model is asked", () => {
+  expect(["/ai", "/AI\nrename  ", "/aim high", "ask /ai"].map(parseAiCommand)).toEqual(["", "rename", null, null]);
+  const request = { purpose: "command_resolution", prompt: "p", mode: "debate" };
+  expect(commandModelRequest(request)).toEqual({ purpose: "command_resolution", prompt: "p" });
+  expect(() => commandModelRequest({ purpose: "chat", prompt: "p" })).toThrow("invalid model request");
+  expect(formatCommandResult({ status: "rejected", processing: { location: "cloud", provider: "openai", cost_usd: null } })).toBe(
+    "This request cannot be used as a command.\nProcessed in the cloud by openai; estimated cost unavailable.",
+  );
+});
+
+test.each([
+  [{ projectedCostUsd: 0.05 }, null],
+  [{ compactDisabled: true, budgetMode: "critical" }, "compact-disabled"],
+  [{ budgetMode: "constrained", showOnboardingBanner: true }, "soft-limit"],
+  [{ budgetMode: "normal", showOnboardingBanner: true, hasEndpoints: true, tokensSaved: 5 }, "onboarding-repo-import"],
+])("the one banner for %j is %s", (facts, kind) => expect(pickComposerBanner(facts)).toBe(kind));
+
+test("vendors are grouped in their order, pinned ones first", () => {
+  const models = ["acme", "groq", "openai"].map((vendor) => ({ vendor, model_id: "m" }));
+  const labels = (pinned?: string) => groupModelsByVendor(models, (vendor) => vendor === pinned).map(({ label }) => label);
+  expect([labels(), labels("acme")]).toEqual([
+    ["OpenAI", "Groq", "Acme"],
+    ["Acme", "OpenAI", "Groq"],
+  ]);
+});
