@@ -57,6 +57,8 @@ export type QuickToggles = Record<string, "on" | "off">;
 export interface OrchestrateRequest {
   prompt: string;
   session_id: string;
+  /** How many messages stand before this turn. */
+  turn_idx: number;
   mode: ChatMode;
   context: { role: "user" | "assistant"; content: string }[];
   flags: { cheap?: true; careful?: true };

@@ -7,8 +7,10 @@ import { isPrivacyMode } from "./composerOptions.ts";
 import { type ContextPins, normalizeContextPins } from "./contextPins.ts";
 import { isChatMode } from "./modes.ts";
 
+type RephraseMode = "none" | "light" | "full";
+
 export interface ConversationSettings {
-  rephraseMode: string;
+  rephraseMode: RephraseMode;
   contextStrategy: string;
   contextPins: ContextPins;
   tone: string;
@@ -41,6 +43,7 @@ export function writeConversationSettings(
   localStore.set(CONVERSATION_SETTINGS_PREFIX + sessionId, JSON.stringify(merged));
 }
 
+const isRephraseMode = (value: unknown): value is RephraseMode => value === "none" || value === "light" || value === "full";
 const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 
 /** Each setting from the conversation, else from the chat defaults, else the built-in one. */
@@ -52,7 +55,7 @@ export function resolveConversationSettings(sessionId: string | null): Conversat
     builtIn: T,
   ) => [own[key], localStore.get(CHAT_DEFAULT_KEYS[key])].find(isValid) ?? builtIn;
   return {
-    rephraseMode: pick("rephraseMode", isText, "light"),
+    rephraseMode: pick<RephraseMode>("rephraseMode", isRephraseMode, "light"),
     contextStrategy: pick("contextStrategy", isText, "smart"),
     contextPins: normalizeContextPins(own.contextPins),
     tone: pick("tone", isText, "match"),

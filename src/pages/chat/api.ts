@@ -1,4 +1,9 @@
 /** The requests of the chat page. */
+import type { chatApi } from "../../../common/api/chat.ts";
+import type { commandsApi } from "../../../common/api/commands.ts";
+import type { composerApi } from "../../../common/api/composer.ts";
+import type { modelsApi } from "../../../common/api/models.ts";
+import type { researchApi } from "../../../common/api/research.ts";
 import type {
   ConfirmationRequired,
   InjectionEstimate,
@@ -6,20 +11,23 @@ import type {
   OrchestrateRequest,
   OrchestrateResult,
   PromptOptions,
-  PseudonymSpan,
   QuickToggles,
-  VerifyResult,
 } from "../../../common/chat/wire.ts";
 import type { AccountPreferences } from "../../../common/preferences.ts";
 import type { AnswerOptions } from "../../lib/api/answerStream.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { type Answer, apiClient } from "../../lib/api/client.ts";
-import { pathSegment } from "../../lib/api/pathSegment.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
 import type { ApiRequestOptions } from "../../lib/api/types.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
 import type { Persona } from "../../lib/stores/personas.ts";
+import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 
-const ORCHESTRATE = "/v1/orchestrate";
+const call = clientFor<
+  typeof chatApi & typeof composerApi & typeof modelsApi & typeof researchApi & typeof commandsApi
+>();
+
+const ORCHESTRATE = call.path("POST /v1/orchestrate");
 /** The first turn waits for what the page loads at its opening, so none of it may take long. */
 const OPENING = { timeoutMs: 8000 };
 
@@ -31,47 +39,32 @@ export const streamTurn = (request: OrchestrateRequest, options: AnswerOptions) 
 
 /** A fallback or a confirmed turn, which the service answers as JSON. */
 export const postTurn = (request: OrchestrateRequest, options: ApiRequestOptions) =>
-  apiClient.postWithHeaders<OrchestrateResult>(ORCHESTRATE, request, options) as Promise<
-    Answer<OrchestrateResult>
+  apiClient.postWithHeaders(ORCHESTRATE, request, options) as Promise<Answer<OrchestrateResult>>;
+
+export const askIntentModel = (request: { prompt: string; purpose: "command_resolution" }, options: ApiRequestOptions) =>
+  call("POST /v1/orchestrate", { ...options, body: { ...request, endpoints: getVendorKeys() } }) as Promise<
+    OrchestrateResult & { text?: string }
   >;
 
-export const askIntentModel = (request: { prompt: string; purpose: string }, options: ApiRequestOptions) =>
-  apiClient.postOrchestrate(ORCHESTRATE, request, options) as Promise<
-    Answer<OrchestrateResult & { text?: string }>
-  >;
-
-export const rerunVerification = (prompt: string, sessionId: string, options: ApiRequestOptions) =>
-  apiClient.post<OrchestrateResult>(
-    ORCHESTRATE,
-    { prompt, mode: "single", verify_level: "full", session_id: sessionId },
-    options,
-  );
+export const rerunVerification = (turn: { prompt: string; answer: string; session_id: string }, options: ApiRequestOptions) =>
+  call("POST /v1/orchestrate", {
+    ...options,
+    body: { ...turn, mode: "single", verify_level: "full", endpoints: getVendorKeys() },
+  }) as Promise<OrchestrateResult>;
 
 export const traceStreamUrl = (sessionId: string): string =>
-  `${resolveApiBase()}${ORCHESTRATE}/trace/${pathSegment(sessionId)}`;
+  resolveApiBase() + call.path("GET /v1/orchestrate/trace/:sessionId", { params: { sessionId } });
 
 export const previewPseudonyms = (prompt: string, options: ApiRequestOptions) =>
-  apiClient.post<{ mode?: string; redacted_prompt?: string; spans?: PseudonymSpan[] }>(
-    "/v1/pseudonymize/preview-prompt",
-    { prompt },
-    { ...options, timeoutMs: 8000 },
-  );
+  call("POST /v1/pseudonymize/preview-prompt", { ...options, body: { prompt }, timeoutMs: 8000 });
 
 export const preparePrompt = (
-  body: { prompt: string; history_chunks: { text: string }[]; rephrase_mode: string },
+  body: { prompt: string; history_chunks: { text: string }[]; rephrase_mode: "none" | "light" | "full" },
   options: ApiRequestOptions,
-) =>
-  apiClient.post<{ degraded?: boolean; reformulated_prompt?: string }>("/v1/primary/prepare", body, {
-    ...options,
-    timeoutMs: 10_000,
-  });
+) => call("POST /v1/primary/prepare", { ...options, body: { ...body, endpoints: getVendorKeys() }, timeoutMs: 10_000 });
 
 export const compareAnswers = (prompt: string, models: readonly ModelPin[], options: ApiRequestOptions) =>
-  apiClient.post<VerifyResult>(
-    "/v1/research",
-    { prompt, models, mode: "compare", include_sources: true },
-    options,
-  );
+  call("POST /v1/research", { ...options, body: { prompt, models: [...models], mode: "compare", include_sources: true } });
 
 export interface EstimateRequest {
   input: string;
@@ -81,10 +74,9 @@ export interface EstimateRequest {
 }
 
 export const estimateInjection = (request: EstimateRequest) =>
-  apiClient.post<{ injected?: InjectionEstimate }>(`${ORCHESTRATE}/estimate`, {
-    ...request,
-    include_injection: true,
-  });
+  call("POST /v1/orchestrate/estimate", { body: { ...request, include_injection: true } }) as Promise<{
+    injected?: InjectionEstimate;
+  }>;
 
 export interface ModelCatalog {
   models?: ModelDescriptor[];
@@ -92,10 +84,9 @@ export interface ModelCatalog {
   keyless_default_model?: ModelPin | null;
 }
 
-export const getModelCatalog = () => apiClient.get<ModelCatalog>("/v1/models", OPENING);
+export const getModelCatalog = (): Promise<ModelCatalog> => call("GET /v1/models", OPENING);
 
-export const getAccountPreferences = () =>
-  apiClient.get<Partial<AccountPreferences>>("/v1/account/preferences", OPENING);
+export const getAccountPreferences = () => apiClient.get<Partial<AccountPreferences>>("/v1/account/preferences", OPENING);
 
 interface AppPrefs {
   onboarding_completed_at?: string | null;
@@ -104,6 +95,12 @@ interface AppPrefs {
 
 export const getAppPrefs = () => apiClient.get<{ prefs?: AppPrefs }>("/v1/prefs");
 export const patchAppPrefs = (changed: AppPrefs) => apiClient.patch("/v1/prefs", changed);
+
+/** The vendor, model and strategy that a command has set on any of the account's devices. */
+export const getCommandState = () =>
+  call("GET /v1/commands/state") as Promise<{
+    state: { revision?: number; vendor?: string; model?: string; strategy?: string };
+  }>;
 
 export interface TokensSummary {
   tokens_saved?: number;

@@ -279,13 +279,22 @@ describe("commands", () => {
     chat.open();
     await chat.ask("/ai");
     screen.getByText("Add a request after /ai.");
-    await chat.ask(" switch to claude");
+    chat.vendors.answerNext('{"vendor": "anthropic"}');
+    await chat.ask(" let the cautious one answer");
     await screen.findByText(/^Command preview: settings\.update/);
 
     await choosePrivacy("Incognito");
     await chat.ask("/ai switch to gemini");
     screen.getByText("/ai is off in incognito mode: your text is never sent to a vendor.");
-    expect([chat.sent("/v1/commands/resolve").length, chat.sent("/v1/commands/execute")]).toEqual([1, []]);
+    expect([chat.sent("/v1/commands/resolve").length, chat.sent("/v1/commands/execute")]).toEqual([2, []]);
+  });
+
+  test("what a command has set on another device presets the next turn", async () => {
+    const args = { vendor: "openai", model: "gpt-4o-mini", strategy: "ensemble" };
+    await chat.account.post("/v1/commands/execute", { protocolVersion: 1, commandId: "settings.update", confirmed: true, args });
+    chat.open();
+    await screen.findByText(/^Ensemble mode:/);
+    await screen.findByRole("button", { name: /^Model: GPT-4o mini/i });
   });
 
   test("the palette's strategy and a model handed over by another page hold for the next turns", async () => {

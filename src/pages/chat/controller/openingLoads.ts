@@ -1,20 +1,20 @@
 /** What the page fetches when it opens. Nothing here blocks the page, and a load that fails leaves the defaults. */
 
 import { readStoredObject, sessionStore } from "../../../../ui/storage.ts";
-import { apiClient } from "../../../lib/api/client.ts";
+import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { CONTINUE_MODEL_KEY } from "../../../lib/chat/preferences.ts";
 import { restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
   getAccountPreferences,
-  getAppPrefs,
+  getAppPrefs, getCommandState,
   getModelCatalog,
   getTokensSummary,
   patchAppPrefs,
 } from "../api.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
-import { modeOfStrategy, pinOfVendor, type SettingsArgs } from "./settingsCommands.ts";
+import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
 import { applyAccountPrivacy } from "./switching.ts";
 
 async function loadAccountPreferences(page: ChatPage): Promise<void> {
@@ -26,7 +26,7 @@ async function loadAccountPreferences(page: ChatPage): Promise<void> {
 }
 
 async function loadCatalog(page: ChatPage): Promise<void> {
-  page.setState({ catalog: (await getModelCatalog()) ?? null });
+  page.setState({ catalog: await getModelCatalog() });
 }
 
 async function loadSavedKeys(page: ChatPage): Promise<void> {
@@ -55,12 +55,12 @@ async function loadTokensSummary(page: ChatPage): Promise<void> {
 
 /** What a command on another device has set presets the next turn, unless the user has chosen here. */
 async function loadCommandState(page: ChatPage): Promise<void> {
-  const state = await apiClient.commandState<SettingsArgs & { revision?: number }>();
-  if (!state?.revision || !page.host) return;
+  const { state } = await getCommandState();
+  if (!state.revision || !page.host) return;
   const { conversation, turnModelOverride } = page.getState();
   page.setState({ turnModelOverride: turnModelOverride || state.model || pinOfVendor(state.vendor) });
   const chatMode = modeOfStrategy(state.strategy);
-  if (chatMode && chatMode !== "auto")
+  if (chatMode && chatMode !== "auto" && !readConversationSettings(conversation.id).chatMode)
     conversation.setState(({ settings }) => ({ settings: { ...settings, chatMode } }));
 }
 

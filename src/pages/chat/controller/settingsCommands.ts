@@ -8,8 +8,6 @@ import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { changeSettings } from "../state/conversation.ts";
 import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
 
-export type SettingsArgs = VoiceCommand["args"];
-
 const MODE_BY_STRATEGY = new Map<string, ChatMode>([
   ["ensemble", "drift"],
   ["standard", "auto"],

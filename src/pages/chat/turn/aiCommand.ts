@@ -27,7 +27,7 @@ export const parseAiCommand = (prompt: string): string | null =>
 export function commandModelRequest(request: CommandResult["model_request"]) {
   if (request?.purpose !== "command_resolution" || !request.prompt)
     throw new Error("The command resolver returned an invalid model request.");
-  return { prompt: request.prompt, purpose: request.purpose };
+  return { prompt: request.prompt, purpose: "command_resolution" as const };
 }
 
 function processingLine({
@@ -60,7 +60,7 @@ export async function resolveAiCommand(
   const first = await apiClient.resolveCommand<CommandResult>(request, options);
   if (first?.status !== "model_required") return first;
 
-  const { data: reply } = await askIntentModel(commandModelRequest(first.model_request), options);
+  const reply = await askIntentModel(commandModelRequest(first.model_request), options);
   const providerOutput = reply.content || reply.answer || reply.text;
   if (!providerOutput) throw new Error("The intent model returned an empty response.");
   const result = await apiClient.resolveCommand<CommandResult>(request, { ...options, providerOutput });

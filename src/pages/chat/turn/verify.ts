@@ -56,8 +56,13 @@ export async function verifyAgain(page: ChatPage, answer: ChatMessage): Promise<
   const privacyMode = current === "smart" ? (question._privacy ?? current) : current;
   conversation.setState(({ verifying }) => ({ verifying: [...verifying, id] }));
   try {
-    const prompt = await createRedactor(conversation, excludedWords).messageText(question, privacyMode);
-    const verification = (await rerunVerification(prompt, conversation.id, { privacyMode }))?.verification;
+    const { messageText } = createRedactor(conversation, excludedWords);
+    const turn = {
+      prompt: await messageText(question, privacyMode),
+      answer: await messageText(answer, privacyMode),
+      session_id: conversation.id,
+    };
+    const { verification } = await rerunVerification(turn, { privacyMode });
     if (verification)
       patchMessage(conversation, id, { verification: restoreAll(verification, conversation) });
   } catch {
