@@ -126,6 +126,12 @@ export async function run(): Promise<Row[]> {
         "encryptConversation",
         "bareAes",
       ]),
+      await compareInPage(
+        page,
+        "Web app: prepare the upload of 100 turns with 50 KB of trace each / bare AES and base64",
+        1.5,
+        ["encryptHistory", "bareAesOfHistory"],
+      ),
     ];
   } finally {
     await browser.close();

@@ -4,6 +4,7 @@ import { readEventStream } from "../../src/lib/api/eventStream.ts";
 import { deriveMasterKey } from "../../src/lib/crypto/accountKeys.ts";
 import { ARGON2_PARAMS } from "../../src/lib/crypto/argon2Params.ts";
 import { encryptBlob } from "../../src/lib/crypto/cipher.ts";
+import { toHistoryMessage } from "../../src/lib/history/record.ts";
 import { readExportFile } from "../../src/pages/history/import/exportFile.ts";
 import { timeLogRow } from "./sessionLog.ts";
 import { timeStreamingFrames } from "./streamingFrames.ts";
@@ -13,6 +14,10 @@ const steps = Array.from({ length: 60_000 }, (_, at) => ({ at, name: `step ${at}
 const event = JSON.stringify({ done: true, steps });
 const bytes = new TextEncoder().encode(`data: ${event}\n\n`);
 const conversation = "A line of a long conversation.\n".repeat(340_000);
+const storedTurns = Array.from({ length: 100 }, (_, turn) => [
+  { role: "user", content: `Question ${turn}` },
+  { role: "assistant", content: "An answer. ".repeat(100), trace: { steps: steps.slice(0, 300) } },
+]).flat();
 const key = new Uint8Array(32).fill(7);
 const salt = new Uint8Array(16).fill(3);
 
@@ -43,6 +48,12 @@ function largeExport(): File {
   return exportFile;
 }
 
+async function encryptBare(text: string): Promise<void> {
+  const aes = await crypto.subtle.importKey("raw", key, "AES-GCM", false, ["encrypt"]);
+  const data = new TextEncoder().encode(text);
+  await asBase64(await crypto.subtle.encrypt({ name: "AES-GCM", iv: new Uint8Array(12) }, aes, data));
+}
+
 export const tasks = {
   readExport: () => readExportFile(largeExport()),
   parseExport: async () => JSON.parse(await largeExport().text()),
@@ -54,11 +65,10 @@ export const tasks = {
   bareArgon2: () => argon2id({ ...ARGON2_PARAMS, password: "correct horse", salt, outputType: "binary" }),
 
   encryptConversation: () => encryptBlob(key, conversation),
-  bareAes: async () => {
-    const aes = await crypto.subtle.importKey("raw", key, "AES-GCM", false, ["encrypt"]);
-    const data = new TextEncoder().encode(conversation);
-    await asBase64(await crypto.subtle.encrypt({ name: "AES-GCM", iv: new Uint8Array(12) }, aes, data));
-  },
+  bareAes: () => encryptBare(conversation),
+
+  encryptHistory: () => encryptBlob(key, { messages: storedTurns.map(toHistoryMessage) }),
+  bareAesOfHistory: () => encryptBare(JSON.stringify(storedTurns)),
 };
 
 export type TaskName = keyof typeof tasks;

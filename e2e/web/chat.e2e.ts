@@ -8,6 +8,15 @@ const thread = (page: Page) => page.getByRole("region", { name: "Conversation" }
 const threadId = (page: Page) => new URL(page.url()).searchParams.get("thread") ?? "";
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 
+/** Holds the end of a vendor's answer back until the test lets it through. */
+function createGate() {
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { opened, open };
+}
+
 async function send(page: Page, text: string): Promise<void> {
   await messageBox(page).fill(text);
   await button(page, /^Send$/).click();
@@ -39,7 +48,10 @@ test.beforeEach(async ({ page, signUp }) => {
   await page.goto("/app/chat");
 });
 
-test("a conversation outlasts a reload, also in the middle of an answer, and goes on from where it was", async ({ page, vendors }) => {
+test("a conversation outlasts a reload, also in the middle of an answer, and goes on from where it was", async ({
+  page,
+  vendors,
+}) => {
   await expect(page.getByRole("heading", { name: "What are we working on today?" })).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
   await ask(page, "First", "One.");
@@ -77,8 +89,11 @@ test("two tabs write into one conversation and lose nothing of each other", asyn
 });
 
 test("a turn that runs on after New chat stays in its own conversation", async ({ page, vendors }) => {
-  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  vendors.answerNext({ text: "The old answer.", holdUntil: first.promise }, { text: "The new answer.", holdUntil: second.promise });
+  const [first, second] = [createGate(), createGate()];
+  vendors.answerNext(
+    { text: "The old answer.", holdUntil: first.opened },
+    { text: "The new answer.", holdUntil: second.opened },
+  );
   await send(page, "Old question");
   await expect(thread(page).getByText("The old answer.")).toBeVisible();
   const oldId = threadId(page);
@@ -87,19 +102,22 @@ test("a turn that runs on after New chat stays in its own conversation", async (
   await expect(page).not.toHaveURL(/thread/);
   await send(page, "New question");
   await expect(thread(page).getByText("The new answer.")).toBeVisible();
-  first.resolve();
+  first.open();
   await expect.poll(() => storedAnswers(page, oldId)).toEqual(["The old answer."]);
   await expect(button(page, "Stop generating")).toBeVisible();
   await expect(thread(page).getByText("The old answer.")).toBeHidden();
 
-  second.resolve();
+  second.open();
   await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["The new answer."]);
-  await page.getByRole("link", { name: "Old question" }).click();
+  await page.goto(`/app/chat?thread=${oldId}`);
   await expect(thread(page).getByText("The old answer.")).toBeVisible();
   await expect(thread(page).getByText("The new answer.")).toBeHidden();
 });
 
-test("Stop ends the vendor's request, and an answer that is not whole stays marked", async ({ page, vendors }) => {
+test("Stop ends the vendor's request, and an answer that is not whole stays marked", async ({
+  page,
+  vendors,
+}) => {
   vendors.answerNext({ text: "So far ", ending: "stall" }, { text: "Then it ", ending: "break" }, "Whole.");
   await send(page, "First");
   await expect(thread(page).getByText("So far")).toBeVisible();
@@ -120,7 +138,10 @@ test("Stop ends the vendor's request, and an answer that is not whole stays mark
   await expect(thread(page).getByText("Second")).toHaveCount(1);
 });
 
-test("a turn that finishes while history can't be reached is saved when it is back", async ({ page, context }) => {
+test("a turn that finishes while history can't be reached is saved when it is back", async ({
+  page,
+  context,
+}) => {
   await context.route("**/v1/sync/upload", (route) => route.abort());
   const refused = page.waitForEvent("requestfailed", (request) => request.url().endsWith("/sync/upload"));
   await ask(page, "First", "One.");
@@ -133,34 +154,46 @@ test("a turn that finishes while history can't be reached is saved when it is ba
   await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["One."]);
 });
 
-test("after the session has ended, a turn leads to the sign-in page and stores nothing", async ({ page, context, vendors }) => {
+test("after the session has ended, a turn leads to the sign-in page and stores nothing", async ({
+  page,
+  context,
+  vendors,
+}) => {
   await ask(page, "First", "One.");
   await expect.poll(() => storedAnswers(page, threadId(page))).toEqual(["One."]);
   const uploads: string[] = [];
   page.on("request", (request) => request.url().endsWith("/sync/upload") && uploads.push(request.url()));
   await messageBox(page).fill("Second");
-  await context.clearCookies();
+  const cookies = await context.cookies();
+  await callApi(page, "POST", "/v1/auth/logout");
+  await context.addCookies(cookies);
   await messageBox(page).press("Enter");
-  await page.waitForURL(/\/login/);
+  await expect(page).toHaveURL(/\/login/);
   expect([vendors.questions.length, uploads]).toEqual([1, []]);
 });
 
-test("a finished answer brings its question to the top, but not for a reader who has scrolled away", async ({ page, vendors }) => {
+test("a finished answer brings its question to the top, but not for a reader who has scrolled away", async ({
+  page,
+  vendors,
+}) => {
   const paragraphs = Array.from({ length: 60 }, (_, at) => `Paragraph ${at}.\n\n`);
   const scrollTop = () => thread(page).evaluate((element) => element.scrollTop);
-  const [first, second] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  vendors.answerNext({ text: paragraphs, holdUntil: first.promise }, { text: [...paragraphs, "The end.\n"], holdUntil: second.promise });
+  const [first, second] = [createGate(), createGate()];
+  vendors.answerNext(
+    { text: paragraphs, holdUntil: first.opened },
+    { text: [...paragraphs, "The end.\n"], holdUntil: second.opened },
+  );
 
   await send(page, "First question");
   await expect(thread(page).getByText("Paragraph 58.")).toBeInViewport();
-  first.resolve();
+  first.open();
   await expect(thread(page).getByText("First question")).toBeInViewport();
 
   await send(page, "Second question");
   await expect(thread(page).getByText("Paragraph 58.").nth(1)).toBeInViewport();
   await thread(page).evaluate((element) => element.scrollTo(0, 300));
   await expect(button(page, "Jump to latest message")).toBeVisible();
-  second.resolve();
+  second.open();
   await expect(button(page, /^Send$/)).toBeVisible();
   expect(await scrollTop()).toBe(300);
   await button(page, "Jump to latest message").click();
@@ -202,14 +235,20 @@ test.describe("private mode", () => {
   const serveEntityModel = (context: BrowserContext) =>
     context.route("https://huggingface.co/**", (route) => {
       const body = tinyEntityModel[route.request().url().split("/resolve/main/")[1] ?? ""];
-      return route.fulfill({ status: body ? 200 : 404, body, headers: { "access-control-allow-origin": "*" } });
+      return route.fulfill({
+        status: body ? 200 : 404,
+        body,
+        headers: { "access-control-allow-origin": "*" },
+      });
     });
 
   /** Address and body of every request from now on, with the files in them decoded. */
   function recordRequests(context: BrowserContext): string[] {
     const requests: string[] = [];
     context.on("request", (request) => {
-      const body = (request.postData() ?? "").replace(/;base64,([\w+/=]+)/g, (_, data) => Buffer.from(data, "base64").toString());
+      const body = (request.postData() ?? "").replace(/;base64,([\w+/=]+)/g, (_, data) =>
+        Buffer.from(data, "base64").toString(),
+      );
       requests.push(`${request.method()} ${decodeURIComponent(request.url())} ${body}`);
     });
     return requests;
@@ -217,7 +256,9 @@ test.describe("private mode", () => {
 
   test("no personal data leaves in clear, on any road", async ({ page, context, vendors }) => {
     await serveEntityModel(context);
-    await callApi(page, "POST", "/v1/user/encryption/enable", { encryption_salt: Buffer.alloc(16, 1).toString("base64") });
+    await callApi(page, "POST", "/v1/user/encryption/enable", {
+      encryption_salt: Buffer.alloc(16, 1).toString("base64"),
+    });
     await callApi(page, "POST", "/v1/account/preferences", { system_prompt: "I work at Acme" });
     await page.evaluate(() => {
       localStorage.setItem("dw_user_mode", "advanced");
@@ -242,18 +283,20 @@ test.describe("private mode", () => {
     await button(page, "Remove scan.png").click();
     await expect(button(page, "Refine")).toBeDisabled();
 
-    await fileInput.setInputFiles({ name: "John notes.txt", mimeType: "text/plain", buffer: Buffer.from("John is in London") });
+    await fileInput.setInputFiles({
+      name: "John notes.txt",
+      mimeType: "text/plain",
+      buffer: Buffer.from("John is in London"),
+    });
     await expect(button(page, "Remove John notes.txt")).toBeVisible();
     const asked = vendors.nextQuestion();
-    const hold = Promise.withResolvers<void>();
-    vendors.answerNext({ text: "Noted.", holdUntil: hold.promise });
+    vendors.answerNext("Noted.");
     const checked = page.waitForResponse("**/v1/research");
     await send(page, "Tell John at mara@example.org or 555-123-4567");
     const placeholder = /Tell (\[PERSON_\d+\])/.exec((await asked).raw)?.[1];
-    hold.resolve();
     await checked;
 
-    await page.evaluate(() => localStorage.setItem("dw_verification_prefs", '{"verify_level":"quick"}'));
+    await page.evaluate(() => localStorage.setItem("dw_verification_prefs", '{"verify_level":"basic"}'));
     await button(page, "Controls").click();
     await button(page, "Verify").and(page.locator("[aria-pressed]")).click();
     vendors.answerNext(`I wrote to ${placeholder}.`);
@@ -274,15 +317,26 @@ test.describe("private mode", () => {
     await ask(page, "Go on", "Done.");
     await lastSaved;
 
-    const paths = requests.map((request) => request.split(" ", 2).join(" ").replace(/http\S+\/api/, ""));
-    expect(paths).toEqual(expect.arrayContaining(["POST /v1/primary/prepare", "POST /v1/research", "POST /v1/sync/upload"]));
+    const paths = requests.map((request) =>
+      request
+        .split(" ", 2)
+        .join(" ")
+        .replace(/http\S+\/api/, ""),
+    );
+    expect(paths).toEqual(
+      expect.arrayContaining(["POST /v1/primary/prepare", "POST /v1/research", "POST /v1/sync/upload"]),
+    );
     expect(paths.filter((path) => /preview-prompt|hints|estimate|enhance/.test(path))).toEqual([]);
     expect(requests.join("\n")).toMatch(/\[PERSON_\d+\] is in \[LOC_\d+\]/);
     expect(requests.filter((request) => PERSONAL.test(request))).toEqual([]);
     expect(vendors.questions.filter(({ raw }) => PERSONAL.test(raw))).toEqual([]);
   });
 
-  test("nothing is sent without the entity model, and nothing is stored without encryption", async ({ page, context, vendors }) => {
+  test("nothing is sent without the entity model, and nothing is stored without encryption", async ({
+    page,
+    context,
+    vendors,
+  }) => {
     await context.route("https://huggingface.co/**", (route) => route.abort());
     await choosePrivacy(page, "Private");
     const requests = recordRequests(context);

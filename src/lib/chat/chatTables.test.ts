@@ -23,9 +23,19 @@ const file = (name: string, size = 1, type = "text/plain") => ({ name, size, typ
 
 test.each([
   [[], [file("empty.txt", 0), file("good.txt")], 1, '"empty.txt" is empty (0 bytes), so it was not attached'],
-  [[], [file("scan.pdf", 5 * MIB + 1, "application/pdf")], 0, expect.stringContaining('"scan.pdf" is larger than 5 MB')],
+  [
+    [],
+    [file("scan.pdf", 5 * MIB + 1, "application/pdf")],
+    0,
+    expect.stringContaining('"scan.pdf" is larger than 5 MB'),
+  ],
   [[file("a")], [..."bcdef"].map((name) => file(name)), 0, "Too many files — max 5 total"],
-  [[file("a", 20 * MIB)], [file("b", 6 * MIB), file("c")], 0, 'Size limit exceeded — "b" pushed total over 25 MB'],
+  [
+    [file("a", 20 * MIB)],
+    [file("b", 6 * MIB), file("c")],
+    0,
+    'Size limit exceeded — "b" pushed total over 25 MB',
+  ],
   [[], [file("photo.png", 5 * MIB, "image/png")], 1, null],
 ])("a selection of files keeps to the limits (%#)", (attached, chosen, count, error) => {
   const selection = selectAttachments(attached, chosen);
@@ -36,7 +46,10 @@ test("a setting comes from the conversation, else from the chat defaults, and ne
   localStore.set("dw_context_strategy", "recent");
   localStore.set("dw_tone", "technical");
   localStore.set("dw_composer_privacy", "private");
-  localStore.set("dw_cs_a", '{"composerPrivacy":"loud","lengthTarget":"brief","contextPins":{"pinned":[1,"x"]}}');
+  localStore.set(
+    "dw_cs_a",
+    '{"composerPrivacy":"loud","lengthTarget":"brief","contextPins":{"pinned":[1,"x"]}}',
+  );
   writeConversationSettings("a", { tone: "casual" });
   expect(resolveConversationSettings("a")).toMatchObject({
     tone: "casual",
@@ -73,7 +86,13 @@ test.each([
   [costRangeLabel(0.0012, 0.06), "$0.0012 to $0.06"],
   [meterCost(0.00456), "$0.0046"],
   [compactTokens(1000), "1.0k"],
-  [injectedTokensTooltip({ memory_tokens: 1200, persona_tokens: 80 }), "Injected by the engine: memory 1.2k · persona 80"],
+  [
+    injectedTokensTooltip({ memory_tokens: 1200, persona_tokens: 80 }),
+    "Injected by the engine: memory 1.2k · persona 80",
+  ],
   [currentModelLabel({ modelPin: "a:sonnet", lastServedModel: "Sonnet-2026-01-31" }), "a:sonnet"],
-  [currentModelLabel({ modelPin: "a:sonnet", lastServedModel: "a:haiku" }), "a:sonnet (last reply used a:haiku)"],
+  [
+    currentModelLabel({ modelPin: "a:sonnet", lastServedModel: "a:haiku" }),
+    "a:sonnet (last reply used a:haiku)",
+  ],
 ])("%s reads %s", (text, expected) => expect(text).toBe(expected));

@@ -43,7 +43,8 @@ export function writeConversationSettings(
   localStore.set(CONVERSATION_SETTINGS_PREFIX + sessionId, JSON.stringify(merged));
 }
 
-const isRephraseMode = (value: unknown): value is RephraseMode => value === "none" || value === "light" || value === "full";
+const isRephraseMode = (value: unknown): value is RephraseMode =>
+  value === "none" || value === "light" || value === "full";
 const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 
 /** Each setting from the conversation, else from the chat defaults, else the built-in one. */

@@ -4,8 +4,8 @@ import { localStore } from "../../../ui/storage.ts";
 import { apiClient } from "../api/client.ts";
 import type { SessionUser } from "../api/types.ts";
 import { CONVERSATIONS_CHANGED } from "../history/changes.ts";
-import { useWindowEvent } from "../useWindowEvent.ts";
 import { authStore } from "../stores/auth.ts";
+import { useWindowEvent } from "../useWindowEvent.ts";
 import { getVendorKeys, VENDOR_KEYS_CHANGED } from "../vault/vendorKeys.ts";
 import { useStoredChoice } from "./useStoredChoice.ts";
 

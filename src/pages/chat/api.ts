@@ -41,12 +41,18 @@ export const streamTurn = (request: OrchestrateRequest, options: AnswerOptions) 
 export const postTurn = (request: OrchestrateRequest, options: ApiRequestOptions) =>
   apiClient.postWithHeaders(ORCHESTRATE, request, options) as Promise<Answer<OrchestrateResult>>;
 
-export const askIntentModel = (request: { prompt: string; purpose: "command_resolution" }, options: ApiRequestOptions) =>
+export const askIntentModel = (
+  request: { prompt: string; purpose: "command_resolution" },
+  options: ApiRequestOptions,
+) =>
   call("POST /v1/orchestrate", { ...options, body: { ...request, endpoints: getVendorKeys() } }) as Promise<
     OrchestrateResult & { text?: string }
   >;
 
-export const rerunVerification = (turn: { prompt: string; answer: string; session_id: string }, options: ApiRequestOptions) =>
+export const rerunVerification = (
+  turn: { prompt: string; answer: string; session_id: string },
+  options: ApiRequestOptions,
+) =>
   call("POST /v1/orchestrate", {
     ...options,
     body: { ...turn, mode: "single", verify_level: "full", endpoints: getVendorKeys() },
@@ -61,10 +67,18 @@ export const previewPseudonyms = (prompt: string, options: ApiRequestOptions) =>
 export const preparePrompt = (
   body: { prompt: string; history_chunks: { text: string }[]; rephrase_mode: "none" | "light" | "full" },
   options: ApiRequestOptions,
-) => call("POST /v1/primary/prepare", { ...options, body: { ...body, endpoints: getVendorKeys() }, timeoutMs: 10_000 });
+) =>
+  call("POST /v1/primary/prepare", {
+    ...options,
+    body: { ...body, endpoints: getVendorKeys() },
+    timeoutMs: 10_000,
+  });
 
 export const compareAnswers = (prompt: string, models: readonly ModelPin[], options: ApiRequestOptions) =>
-  call("POST /v1/research", { ...options, body: { prompt, models: [...models], mode: "compare", include_sources: true } });
+  call("POST /v1/research", {
+    ...options,
+    body: { prompt, models: [...models], mode: "compare", include_sources: true },
+  });
 
 export interface EstimateRequest {
   input: string;
@@ -86,7 +100,8 @@ export interface ModelCatalog {
 
 export const getModelCatalog = (): Promise<ModelCatalog> => call("GET /v1/models", OPENING);
 
-export const getAccountPreferences = () => apiClient.get<Partial<AccountPreferences>>("/v1/account/preferences", OPENING);
+export const getAccountPreferences = () =>
+  apiClient.get<Partial<AccountPreferences>>("/v1/account/preferences", OPENING);
 
 interface AppPrefs {
   onboarding_completed_at?: string | null;

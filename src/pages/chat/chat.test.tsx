@@ -1,5 +1,5 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -13,9 +13,14 @@ beforeEach(async () => {
   chat = await startChat();
 });
 
-const press = async (name: string | RegExp, role = "button") => chat.user.click(await screen.findByRole(role, { name }));
+const press = async (name: string | RegExp, role = "button") =>
+  chat.user.click(await screen.findByRole(role, { name }));
 const refusal = (status: number, body: object) => Response.json(body, { status });
-const contextOfLastTurn = () => chat.turns().at(-1)?.context.map(({ content }) => content);
+const contextOfLastTurn = () =>
+  chat
+    .turns()
+    .at(-1)
+    ?.context.map(({ content }) => content);
 
 async function choosePrivacy(mode: string): Promise<void> {
   await press(/^Privacy mode/);
@@ -36,14 +41,19 @@ describe("sending", () => {
     await press(/^Length:/);
     await press("Brief", "menuitemradio");
     act(() => void savePromptPrefs({ temperatureAuto: false, temperature: 0.35 }));
-    await waitFor(() => expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false));
+    await waitFor(() =>
+      expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+    );
     await press(/^Model:/);
     await press(/^GPT-4o mini/i);
     await press(/^Model: GPT/);
     await press(/^Adjust options/);
     await chat.user.clear(screen.getByLabelText("Max output tokens"));
     await chat.user.type(screen.getByLabelText("Max output tokens"), "4096{Escape}");
-    await chat.user.upload(document.querySelector("[type=file]") as HTMLElement, new File(["Joists: 75 × 250"], "survey.md"));
+    await chat.user.upload(
+      document.querySelector("[type=file]") as HTMLElement,
+      new File(["Joists: 75 × 250"], "survey.md"),
+    );
     await screen.findByText("survey.md (0 KB)");
     await chat.ask("What does the survey say?");
 
@@ -75,6 +85,17 @@ describe("sending", () => {
     fireEvent.keyDown(chat.box(), { key: "Enter", ...modifiers });
     expect(screen.queryByLabelText("Stop generating") !== null).toBe(sends);
     if (sends) await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+  });
+
+  test("neither typing nor a later answer draws an earlier message again", async () => {
+    chat.open();
+    await chat.ask("First");
+    // A message works its age out whenever it is drawn.
+    const later = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 3 * 60_000);
+    onTestFinished(() => later.mockRestore());
+    await chat.ask("Second");
+    const ages = [...document.querySelectorAll("article time")].map((time) => time.textContent);
+    expect(ages.slice(0, 3)).toEqual(["just now", "just now", expect.stringMatching(/m ago$/)]);
   });
 
   test("Stop during the preview sends nothing, then or later", async () => {
@@ -187,7 +208,11 @@ describe("when a turn does not go well", () => {
     screen.getByText("Error: The vendor failed just now.");
     await press("Retry");
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "Now it works"]));
-    expect([screen.getAllByText("Question").length, screen.queryByText(/^Error/), contextOfLastTurn()]).toEqual([1, null, []]);
+    expect([
+      screen.getAllByText("Question").length,
+      screen.queryByText(/^Error/),
+      contextOfLastTurn(),
+    ]).toEqual([1, null, []]);
   });
 
   test("a refused question offers no retry and doesn't spoil later turns", async () => {
@@ -208,16 +233,23 @@ describe("when a turn does not go well", () => {
     const card = within(screen.getByRole("alert"));
     card.getByText("Budget reached");
     card.getByText("Monthly budget limit reached.");
-    expect(card.getAllByRole("link").map((link) => link.getAttribute("href"))).toEqual(["/app/settings/budgets"]);
+    expect(card.getAllByRole("link").map((link) => link.getAttribute("href"))).toEqual([
+      "/app/settings/budgets",
+    ]);
   });
 
   test("after a vendor refuses the key, the others answer, and that answer is saved", async () => {
     chat.addVendorKeys("anthropic");
-    chat.script(ORCHESTRATE, refusal(402, { message: "Your credit balance is too low to access the Anthropic API" }));
+    chat.script(
+      ORCHESTRATE,
+      refusal(402, { message: "Your credit balance is too low to access the Anthropic API" }),
+    );
     chat.vendors.answerNext("From another");
     chat.open();
     await chat.ask("Question");
-    screen.getByText("anthropic had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.");
+    screen.getByText(
+      "anthropic had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.",
+    );
     expect(chat.vendors.questions.map(({ protocol }) => protocol)).toEqual(["openai"]);
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));
   });
@@ -232,10 +264,17 @@ describe("when a turn does not go well", () => {
     );
     chat.open();
     await chat.ask("Question");
-    screen.getByText("Could not use openai due to a vendor key or billing issue. Add or fix your key and retry.");
+    screen.getByText(
+      "Could not use openai due to a vendor key or billing issue. Add or fix your key and retry.",
+    );
     screen.getByText("openai key is missing or invalid");
     expect(screen.queryByText(complaint.answer)).toBeNull();
-    expect(chat.turns().map(({ mode, prompt_options }) => [mode, prompt_options.model_pin]).slice(1)).toEqual([
+    expect(
+      chat
+        .turns()
+        .map(({ mode, prompt_options }) => [mode, prompt_options.model_pin])
+        .slice(1),
+    ).toEqual([
       ["auto", null],
       ["single", "openrouter:openrouter/free"],
     ]);
@@ -253,11 +292,19 @@ describe("when a turn does not go well", () => {
   test("withdrawn text is neither shown nor stored", async () => {
     chat.script(
       ORCHESTRATE,
-      eventStream({ text: "Fine. " }, { text: "Not fine." }, ["retract", { from_token: 1 }], { text: "More" }, { done: true }),
+      eventStream(
+        { text: "Fine. " },
+        { text: "Not fine." },
+        ["retract", { from_token: 1 }],
+        { text: "More" },
+        { done: true },
+      ),
     );
     chat.open();
     await chat.ask("Question");
-    await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "Fine.\n\n[Response stopped by policy]"]));
+    await waitFor(async () =>
+      expect(await chat.stored()).toEqual(["Question", "Fine.\n\n[Response stopped by policy]"]),
+    );
   });
 
   test("an expensive turn is posted again, unchanged, only after the user agrees", async () => {
@@ -291,7 +338,12 @@ describe("commands", () => {
 
   test("what a command has set on another device presets the next turn", async () => {
     const args = { vendor: "openai", model: "gpt-4o-mini", strategy: "ensemble" };
-    await chat.account.post("/v1/commands/execute", { protocolVersion: 1, commandId: "settings.update", confirmed: true, args });
+    await chat.account.post("/v1/commands/execute", {
+      protocolVersion: 1,
+      commandId: "settings.update",
+      confirmed: true,
+      args,
+    });
     chat.open();
     await screen.findByText(/^Ensemble mode:/);
     await screen.findByRole("button", { name: /^Model: GPT-4o mini/i });

@@ -32,10 +32,13 @@ test("a stage that both streams report keeps its place, its end and its duration
     { stage: "generate", status: "done", ts: 1800 },
   ];
   const reports = [start, { stage: "save", ts: 1900 }, end, start, end];
-  expect(reports.reduce(applyStageReport, [PENDING_STAGE])).toMatchObject([{ status: "done", duration_ms: 800 }, { stage: "save" }]);
-  expect(formatStageLog({ stage: "route", status: "done", duration_ms: 12, tokens_in: 40, cost: 0.0001 })).toBe(
-    "◎ Route to model · done · 12ms · 40↑ 0↓ · $0.00010",
-  );
+  expect(reports.reduce(applyStageReport, [PENDING_STAGE])).toMatchObject([
+    { status: "done", duration_ms: 800 },
+    { stage: "save" },
+  ]);
+  expect(
+    formatStageLog({ stage: "route", status: "done", duration_ms: 12, tokens_in: 40, cost: 0.0001 }),
+  ).toBe("◎ Route to model · done · 12ms · 40↑ 0↓ · $0.00010");
 });
 
 const KEY = { api_key: "key" };
@@ -52,11 +55,23 @@ test.each<[string, Partial<PinFacts>, string]>([
   ["is the shared key's without keys", { vendorKeys: {}, catalog: SHARED }, "mistral:small"],
   ["is the account's default", { account: GROK, vendorKeys: { xai: KEY }, catalog: SHARED }, "xai:grok"],
   ["is the shared key's when that default has no key", { account: GROK, catalog: SHARED }, "mistral:small"],
-  ["is the user's own choice", { account: GROK, prefs: { ...DEFAULT_CHAT_PREFS, modelPin: "a:b", modelPinExplicit: true } }, "a:b"],
+  [
+    "is the user's own choice",
+    { account: GROK, prefs: { ...DEFAULT_CHAT_PREFS, modelPin: "a:b", modelPinExplicit: true } },
+    "a:b",
+  ],
   ["is the free router's", { account: GROK, freeRouter: true }, "openrouter:openrouter/free"],
 ])("the model pin %s", (_, facts, pin) => {
-  const usual = { prefs: DEFAULT_CHAT_PREFS, freeRouter: false, pinFollowsKeys: true, account: null, budgetMode: null };
-  expect(settleModelPin({ ...usual, vendorKeys: { openai: KEY }, catalog: CATALOG, ...facts }, "smart")).toBe(pin);
+  const usual = {
+    prefs: DEFAULT_CHAT_PREFS,
+    freeRouter: false,
+    pinFollowsKeys: true,
+    account: null,
+    budgetMode: null,
+  };
+  expect(settleModelPin({ ...usual, vendorKeys: { openai: KEY }, catalog: CATALOG, ...facts }, "smart")).toBe(
+    pin,
+  );
 });
 
 test.each([
@@ -73,15 +88,27 @@ test("a missing key is a locked vault when the saved keys are locked", () => {
   const missing = new ApiError({ status: 402, code: "byok_key_missing", message: "" });
   expect(toCapViolation(missing, true)?.action?.primary?.kind).toBe("unlock");
   expect(toCapViolation(missing, false)?.action?.primary?.target_web).toBe("/app/vendors");
-  expect(cleanFailureText(new Error("x".repeat(200)))).toBe("Something went wrong. Please try again in a moment.");
+  expect(cleanFailureText(new Error("x".repeat(200)))).toBe(
+    "Something went wrong. Please try again in a moment.",
+  );
 });
 
 test("only /ai at the start is a command, and the resolver can't choose how its model is asked", () => {
-  expect(["/ai", "/AI\nrename  ", "/aim high", "ask /ai"].map(parseAiCommand)).toEqual(["", "rename", null, null]);
+  expect(["/ai", "/AI\nrename  ", "/aim high", "ask /ai"].map(parseAiCommand)).toEqual([
+    "",
+    "rename",
+    null,
+    null,
+  ]);
   const request = { purpose: "command_resolution", prompt: "p", mode: "debate" };
   expect(commandModelRequest(request)).toEqual({ purpose: "command_resolution", prompt: "p" });
   expect(() => commandModelRequest({ purpose: "chat", prompt: "p" })).toThrow("invalid model request");
-  expect(formatCommandResult({ status: "rejected", processing: { location: "cloud", provider: "openai", cost_usd: null } })).toBe(
+  expect(
+    formatCommandResult({
+      status: "rejected",
+      processing: { location: "cloud", provider: "openai", cost_usd: null },
+    }),
+  ).toBe(
     "This request cannot be used as a command.\nProcessed in the cloud by openai; estimated cost unavailable.",
   );
 });
@@ -90,12 +117,16 @@ test.each([
   [{ projectedCostUsd: 0.05 }, null],
   [{ compactDisabled: true, budgetMode: "critical" }, "compact-disabled"],
   [{ budgetMode: "constrained", showOnboardingBanner: true }, "soft-limit"],
-  [{ budgetMode: "normal", showOnboardingBanner: true, hasEndpoints: true, tokensSaved: 5 }, "onboarding-repo-import"],
+  [
+    { budgetMode: "normal", showOnboardingBanner: true, hasEndpoints: true, tokensSaved: 5 },
+    "onboarding-repo-import",
+  ],
 ])("the one banner for %j is %s", (facts, kind) => expect(pickComposerBanner(facts)).toBe(kind));
 
 test("vendors are grouped in their order, pinned ones first", () => {
   const models = ["acme", "groq", "openai"].map((vendor) => ({ vendor, model_id: "m" }));
-  const labels = (pinned?: string) => groupModelsByVendor(models, (vendor) => vendor === pinned).map(({ label }) => label);
+  const labels = (pinned?: string) =>
+    groupModelsByVendor(models, (vendor) => vendor === pinned).map(({ label }) => label);
   expect([labels(), labels("acme")]).toEqual([
     ["OpenAI", "Groq", "Acme"],
     ["Acme", "OpenAI", "Groq"],

@@ -1,14 +1,15 @@
 /** What the page fetches when it opens. Nothing here blocks the page, and a load that fails leaves the defaults. */
 
 import { readStoredObject, sessionStore } from "../../../../ui/storage.ts";
-import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
+import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { CONTINUE_MODEL_KEY } from "../../../lib/chat/preferences.ts";
 import { restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
   getAccountPreferences,
-  getAppPrefs, getCommandState,
+  getAppPrefs,
+  getCommandState,
   getModelCatalog,
   getTokensSummary,
   patchAppPrefs,

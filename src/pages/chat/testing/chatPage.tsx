@@ -13,7 +13,9 @@ const Address = () => <output aria-label="Address">{useLocation().search}</outpu
 /** A streamed reply of the service: each entry is the payload of a plain event, or a name with its payload. */
 export function eventStream(...events: (object | [name: string, payload: object])[]): Response {
   const lines = events.map((event) =>
-    Array.isArray(event) ? `event: ${event[0]}\ndata: ${JSON.stringify(event[1])}` : `data: ${JSON.stringify(event)}`,
+    Array.isArray(event)
+      ? `event: ${event[0]}\ndata: ${JSON.stringify(event[1])}`
+      : `data: ${JSON.stringify(event)}`,
   );
   return new Response(`${lines.join("\n\n")}\n\n`, { headers: { "content-type": "text/event-stream" } });
 }
@@ -29,15 +31,19 @@ export async function startChat() {
   const toService = spy.getMockImplementation() as typeof fetch;
   spy.mockImplementation(async (input, init) => {
     const path = String(input).replace(/^\/api/, "");
-    if (typeof init?.body === "string" && path.startsWith("/")) bodies.push({ path, body: JSON.parse(init.body) });
+    if (typeof init?.body === "string" && path.startsWith("/"))
+      bodies.push({ path, body: JSON.parse(init.body) });
     const reply = scripted.get(path)?.shift();
-    const aborted = new Promise<never>((_, reject) => init?.signal?.addEventListener("abort", () => reject(init.signal?.reason)));
+    const aborted = new Promise<never>((_, reject) =>
+      init?.signal?.addEventListener("abort", () => reject(init.signal?.reason)),
+    );
     return Promise.race([reply ?? toService(input, init), aborted]);
   });
 
   const box = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Message" });
   const params = () => new URLSearchParams(screen.getByLabelText("Address").textContent);
-  const sent = <T,>(path: string) => bodies.filter((request) => request.path === path).map(({ body }) => body as T);
+  const sent = <T,>(path: string) =>
+    bodies.filter((request) => request.path === path).map(({ body }) => body as T);
 
   async function type(text: string): Promise<void> {
     await user.click(box());
@@ -71,7 +77,9 @@ export async function startChat() {
     /** The texts of the open conversation as history holds it. */
     async stored(): Promise<string[]> {
       const { body } = await service.account.get(`/v1/sync/conversation/${params().get("thread")}`);
-      return body.blob ? JSON.parse(body.blob).messages.map(({ content }: { content: string }) => content) : [];
+      return body.blob
+        ? JSON.parse(body.blob).messages.map(({ content }: { content: string }) => content)
+        : [];
     },
   };
 }

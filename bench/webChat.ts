@@ -1,0 +1,139 @@
+/** The web chat on the real service: how much code it loads, typing under a long thread, and a long answer's frames. */
+import { execFileSync } from "node:child_process";
+import { gzipSync } from "node:zlib";
+import { type BrowserContext, chromium, type Page } from "@playwright/test";
+import { startTestVendors, type TestVendors } from "../core/shared/vendors/testing/testVendors.ts";
+import { invite, refuseAnalytics, signIn, startCloudService } from "../e2e/cloudService.ts";
+import { testKeys } from "../tests/accountKeys.ts";
+import { median, type Row } from "./row.ts";
+import { compareKeyToPaint } from "./web/keyToPaint.ts";
+
+const CHAT_PAGE_KB = 300;
+const MESSAGES = 200;
+const ANSWER_LENGTH = 100_000;
+const STREAMS = 3;
+const EMAIL = "ada@example.org";
+
+const PARAGRAPH = `The **survey** gives joists of 75 × 250 mm. ${"That is enough for a room where people sit and read. ".repeat(18)}`;
+const SECTION = `### What the survey says\n\n${PARAGRAPH}\n\n- one\n- two\n\n\`\`\`ts\nconst span = 4.9;\n\`\`\`\n\n`;
+
+const messageBox = (page: Page) => page.getByRole("textbox", { name: "Message" });
+
+async function signUp(context: BrowserContext, origin: string): Promise<void> {
+  const page = await context.newPage();
+  const { proof, vendorKey } = await testKeys();
+  await invite(page, origin, EMAIL);
+  await page.request.post("/api/v1/auth/register", { data: { email: EMAIL, ...proof } });
+  await page.request.post("/api/v1/byok/openai", { data: vendorKey });
+  await page.goto("/login");
+  await signIn(page, EMAIL);
+  await page.waitForURL("**/app/**");
+  await page.close();
+}
+
+/** Every script that the signed-in chat has fetched by the time its composer is ready. */
+async function measureCode(page: Page): Promise<Row> {
+  const scripts: Promise<Buffer>[] = [];
+  page.on("response", (response) => response.url().endsWith(".js") && scripts.push(response.body()));
+  await page.goto("/app/chat");
+  await page.getByRole("button", { name: /^Model:/, disabled: false }).waitFor();
+  const size = (await Promise.all(scripts)).reduce((sum, code) => sum + gzipSync(code).length, 0) / 1000;
+  const what = "Web chat: code with the frame, compressed";
+  return { what, ours: size, plain: CHAT_PAGE_KB, ratio: size / CHAT_PAGE_KB, limit: 1, unit: "kB" };
+}
+
+async function openLongThread(page: Page): Promise<void> {
+  const messages = Array.from({ length: MESSAGES }, (_, at) =>
+    at % 2 ? { role: "assistant", content: SECTION.repeat(6) } : { role: "user", content: PARAGRAPH },
+  );
+  const data = {
+    conversationId: "long",
+    tool: "dw-web",
+    encrypted: false,
+    blob: JSON.stringify({ messages }),
+  };
+  await page.request.post("/api/v1/sync/upload", { data });
+  await page.goto("/app/chat?thread=long");
+  await page
+    .locator("article")
+    .nth(MESSAGES - 1)
+    .waitFor({ state: "attached" });
+}
+
+/** The page's own work in each frame that changed the thread: its callbacks, React, layout and paint. */
+const watchFrames = (page: Page) =>
+  page.evaluate(() => {
+    const frameTimes: number[] = [];
+    let hasChanged = false;
+    Object.assign(window, { frameTimes });
+    new MutationObserver(() => {
+      hasChanged = true;
+    }).observe(document.querySelector(".chat__messages") as Node, {
+      subtree: true,
+      childList: true,
+      characterData: true,
+    });
+    void (async () => {
+      for (;;) {
+        // Asked for a frame ahead, this runs before the page's own callbacks.
+        await new Promise(requestAnimationFrame);
+        const began = performance.now();
+        const { port1, port2 } = new MessageChannel();
+        port1.addEventListener("message", () => {
+          if (hasChanged) frameTimes.push(performance.now() - began);
+          hasChanged = false;
+        });
+        port1.start();
+        port2.postMessage(null);
+      }
+    })();
+  });
+
+async function measureStream(page: Page, vendors: TestVendors): Promise<Row> {
+  const answer = SECTION.repeat(Math.ceil(ANSWER_LENGTH / SECTION.length));
+  const [early, late]: [number[], number[]] = [[], []];
+  for (let round = 0; round < STREAMS; round++) {
+    await page.goto("/app/chat");
+    await messageBox(page).fill("Tell me everything.");
+    await watchFrames(page);
+    vendors.answerNext({ text: answer.match(/.{1,150}/gs) ?? [], pieceDelayMs: 10 });
+    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Details" }).waitFor({ timeout: 120_000 });
+    const times = await page.evaluate(() => (window as unknown as { frameTimes: number[] }).frameTimes);
+    const part = (from: number, to: number) => times.slice(times.length * from, times.length * to);
+    early.push(...part(0.05, 0.2));
+    late.push(...part(0.8, 0.95));
+  }
+  const [ours, plain] = [median(late), median(early)];
+  const what = "Web chat: a frame near the end of 100,000 characters / near their start";
+  return { what, ours, plain, ratio: ours / plain, limit: 2, unit: "ms" };
+}
+
+export async function run(): Promise<Row[]> {
+  execFileSync(process.execPath, ["tools/build.mjs", "web", "cloud"]);
+  const vendors = await startTestVendors();
+  const service = await startCloudService({ CORVANE_VENDOR_URL_OPENAI: vendors.origins.openai });
+  const browser = await chromium.launch({
+    executablePath:
+      process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
+  });
+  try {
+    const context = await browser.newContext({ baseURL: service.origin, serviceWorkers: "block" });
+    await context.route("https://huggingface.co/**", (route) => route.abort());
+    await refuseAnalytics(context);
+    await signUp(context, service.origin);
+    const [full, empty] = [await context.newPage(), await context.newPage()];
+    const code = await measureCode(empty);
+    await openLongThread(full);
+    const keys = await compareKeyToPaint(
+      "Web chat: key to paint, 200 long messages / none",
+      messageBox(full),
+      messageBox(empty),
+    );
+    await full.close();
+    return [code, keys, await measureStream(empty, vendors)];
+  } finally {
+    await browser.close();
+    await Promise.all([service.end(), vendors.stop()]);
+  }
+}
