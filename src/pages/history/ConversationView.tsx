@@ -33,8 +33,7 @@ export default function ConversationView() {
 
   const problem = error instanceof UnreadableConversation ? error.problem : undefined;
   useWindowEvent(ENCRYPTION_KEY_CHANGED, () => {
-    // The set-up dialog says by itself when it is done: it still has the recovery codes to show.
-    if (problem === "vault-locked") void reload();
+    if (problem === "vault-locked" || problem === "vault-init") void reload();
   });
 
   if (problem === "vault-locked" && !loading)

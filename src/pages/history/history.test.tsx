@@ -1,11 +1,14 @@
 /** The pages of the history, against the real service. */
-import { screen, waitFor, within } from "@testing-library/react";
+import { act, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, describe, expect, it } from "vitest";
 import { createConversationShares } from "../../../platform/cloud/areas/history/shares.ts";
 import { uploadConversation } from "../../../platform/cloud/areas/history/testing/conversations.ts";
 import { createConversationTurns } from "../../../platform/cloud/services/conversations/turns.ts";
 import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { saveChatConversation } from "../../lib/history/upload.ts";
+import { authStore } from "../../lib/stores/auth.ts";
 import ChatListView from "./ChatListView.tsx";
 import ConversationView from "./ConversationView.tsx";
 import Import from "./Import.tsx";
@@ -121,6 +124,17 @@ describe("the viewer", () => {
     await press("Show execution trace ↓");
     await screen.findByText("latency: 7ms");
     expect(screen.getByText("Continue in Corvane →").getAttribute("href")).toBe("/app/chat?thread=a%2Fb");
+  });
+
+  it("shows an encrypted conversation as soon as the key arrives", async () => {
+    const key = getEncryptionKey();
+    authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
+    await saveChatConversation({ conversationId: "a/b", prompt: "Hidden", messages: [] });
+    await clearEncryptionKey();
+    open();
+    await screen.findByRole("dialog");
+    act(() => setEncryptionKey(key));
+    await screen.findByRole("heading", { name: "Hidden" });
   });
 
   it("removes a conversation that has moved to the user's devices from the service", async () => {
