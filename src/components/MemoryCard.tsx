@@ -1,7 +1,7 @@
 /** One memory in a list: what it says, where it came from, how often it was used, and the way to correct it. */
 import { Link } from "react-router";
 import { type MemoryRecord, memoryBodyText } from "../../common/memory.ts";
-import { Badge } from "../../ui/index.ts";
+import { Badge, cx } from "../../ui/index.ts";
 import { memoryAgeLabel, memoryProvenanceRows, memoryTitle, memoryUseLabel } from "../lib/memory/labels.ts";
 import { MemoryCorrectionMenu, type MemoryCorrectionMenuProps } from "./MemoryCorrectionMenu.tsx";
 import "./MemoryCard.css";
@@ -26,7 +26,9 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
           {memory.pinned && <Badge>Pinned</Badge>}
         </p>
         <p className="memory-card__line">
-          <strong className="named memory-card__cut">{title}</strong>
+          <strong className={cx("named", body === title ? "memory-card__whole" : "memory-card__cut")}>
+            {title}
+          </strong>
           {memory.current_revision !== undefined && (
             <span className="note">revision {memory.current_revision}</span>
           )}
