@@ -1,12 +1,16 @@
 /** Everything that the service notifies of. The settings list these, and each one's tier says how it is delivered. */
-
-export type NotificationTier = "safety" | "direct" | "activity" | "digest";
+import type { NotificationTier } from "./notifications.ts";
 
 export const NOTIFICATION_KINDS = {
   budget_alert: {
     label: "Budget alerts",
     description: "A budget has reached its warning level or its limit.",
     tier: "safety",
+  },
+  activity_digest: {
+    label: "Activity digest",
+    description: "A rollup of the activity that was not mailed by itself.",
+    tier: "digest",
   },
 } as const satisfies Record<string, { label: string; description: string; tier: NotificationTier }>;
 

@@ -75,7 +75,12 @@ export const signInApi = {
     body: z.object({ refreshToken: z.string().optional() }),
     reply: reply<Partial<Tokens>>(),
   },
-  "POST /v1/auth/logout": { access: "public", alias: ["POST /auth/logout"], reply: emptyReply },
+  "POST /v1/auth/logout": {
+    access: "public",
+    sessionOnly: true,
+    alias: ["POST /auth/logout"],
+    reply: emptyReply,
+  },
 } satisfies Contract;
 
 export const recoveryApi = {
@@ -120,14 +125,20 @@ export const oauthApi = {
 
 export const secondFactorApi = {
   "GET /v1/auth/corvane-2fa/status": { access: "account", reply: reply<{ enabled: boolean }>() },
-  "POST /v1/auth/corvane-2fa/setup": { access: "account", reply: reply<{ secret: string }>() },
+  "POST /v1/auth/corvane-2fa/setup": {
+    access: "account",
+    sessionOnly: true,
+    reply: reply<{ secret: string }>(),
+  },
   "POST /v1/auth/corvane-2fa/enable": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ code: requiredText(8) }),
     reply: reply<{ backup_codes: string[] }>(),
   },
   "POST /v1/auth/corvane-2fa/disable": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ code: requiredText(64) }),
     reply: emptyReply,
   },
@@ -150,6 +161,7 @@ export const accountApi = {
   "GET /v1/auth/me": { access: "account", reply: reply<{ user: User }>() },
   "DELETE /v1/auth/me": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ confirm: z.string().optional() }),
     reply: reply<{
       deleted: true;
@@ -161,24 +173,17 @@ export const accountApi = {
   /** One JSON document, written as it is read. */
   "GET /v1/auth/export": { access: "account", reply: rawReply },
   "GET /v1/auth/devices": { access: "account", reply: reply<{ devices: Device[] }>() },
-  "DELETE /v1/auth/devices/:id": { access: "account", reply: emptyReply },
+  "DELETE /v1/auth/devices/:id": { access: "account", sessionOnly: true, reply: emptyReply },
   "POST /v1/devices/pairing-codes": {
     access: "account",
+    sessionOnly: true,
     reply: reply<{ code: string; expires_at: string }>(),
   },
   /** The desktop's sign-in page hands these to the runtime on the same computer. */
   "POST /v1/auth/issue-tray-token": {
     access: "account",
+    sessionOnly: true,
     body: z.object({ nonce: requiredText(256) }),
     reply: reply<Tokens>(),
   },
-  "POST /v1/user/encryption/enable": {
-    access: "account",
-    body: z.object({
-      encryption_salt: salt,
-      recovery_code_hashes: z.array(z.string().max(64)).max(20).default([]),
-    }),
-    reply: emptyReply,
-  },
-  "POST /v1/user/encryption/disable": { access: "account", reply: emptyReply },
 } satisfies Contract;

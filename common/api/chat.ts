@@ -57,7 +57,7 @@ const contextFields = {
   behavior_id: name.nullish(),
 };
 
-const turnBody = z
+export const turnBody = z
   .object({
     ...contextFields,
     prompt: z.string().max(MAX_PROMPT_LENGTH),

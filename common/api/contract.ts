@@ -17,6 +17,8 @@ export interface ReplyType<T> {
 
 export interface Endpoint {
   readonly access: Access;
+  /** Refuses application keys: for what makes keys, changes the sign-in or ends the account. */
+  readonly sessionOnly?: boolean;
   /** Values arrive as texts: use `z.coerce` for numbers. */
   readonly query?: z.ZodType;
   /** A request without a body counts as `{}`. */

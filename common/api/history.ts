@@ -1,7 +1,7 @@
 /** Stored conversations: uploading, finding, reading and removing them, their scopes and their shares. */
 import { z } from "zod";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { pageLimit } from "./schemas.ts";
+import { knownEncryptionSalt, pageLimit } from "./schemas.ts";
 
 export interface HistoryListItem {
   id: string;
@@ -85,6 +85,7 @@ export const historyApi = {
       blob: z.string().min(1),
       privacyLevel: z.enum(["private", "personal", "team", "project", "public"]).optional(),
       teskProjectId: id.nullish(),
+      encryption_salt: knownEncryptionSalt,
     }),
     reply: reply<{ id: string }>(),
   },
@@ -119,7 +120,7 @@ export const historyApi = {
   "GET /v1/sync/conversations": {
     access: "account",
     query: z.object({ encrypted: z.literal("true") }),
-    reply: reply<{ conversations: { id: string; blob: string }[] }>(),
+    reply: reply<{ conversations: { id: string; blob: string; revision: string }[] }>(),
   },
   "GET /v1/sync/conversation/:id": {
     access: "account",
@@ -128,7 +129,8 @@ export const historyApi = {
   "PATCH /v1/sync/conversation/:id": {
     access: "account",
     maxBodyBytes: BLOB_BYTES,
-    body: z.object({ blob: z.string().min(1), encrypted: z.boolean() }),
+    /** With the `revision` of the list, a conversation that was saved anew since then is left alone. */
+    body: z.object({ blob: z.string().min(1), encrypted: z.boolean(), revision: z.string().optional() }),
     reply: emptyReply,
   },
   "GET /v1/sync/conversation/:id/snapshots": {

@@ -139,7 +139,7 @@ export const memoryApi = {
   /** The topics of the active memories, with their counts. */
   "GET /v1/context-graph/nodes": {
     access: "account",
-    query: z.object({ q: word, limit: pageLimit(30, 200) }),
+    query: z.object({ q: word, "types[]": word, limit: pageLimit(30, 200) }),
     reply: reply<{ nodes: { id: string; label: string; nodeType: "topic"; mentionCount: number }[] }>(),
   },
 } satisfies Contract;

@@ -21,3 +21,6 @@ export const pageLimit = (fallback: number, max: number) =>
 
 /** Any JSON object, for a body that is stored as it comes or read by code that the daemon shares. */
 export const jsonObject = z.record(z.string(), z.unknown());
+
+/** The salt of Private mode as the sender knows it, null in Shared mode. A sender that is behind is refused. */
+export const knownEncryptionSalt = z.string().max(64).nullish();

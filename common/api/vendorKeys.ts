@@ -1,7 +1,9 @@
 /** An account's keys for model vendors, encrypted in the browser before they come to the service. */
+
 import { z } from "zod";
+import { asRecord, parseJson } from "../normalise.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
-import { jsonObject, requiredText } from "./schemas.ts";
+import { jsonObject, knownEncryptionSalt, requiredText } from "./schemas.ts";
 
 export interface StoredVendorKey {
   readonly vendor: string;
@@ -9,6 +11,12 @@ export interface StoredVendorKey {
   readonly label?: string | undefined;
   readonly extras?: Record<string, unknown> | undefined;
 }
+
+/** Anything else might be a key in clear. */
+export const encryptedKeyBlob = requiredText(16_384).refine((blob) => {
+  const { iv, ciphertext } = asRecord(parseJson(blob));
+  return [iv, ciphertext].every((part) => typeof part === "string" && /^[0-9a-f]+$/.test(part));
+}, "Vendor keys are only kept encrypted.");
 
 export const vendorKeysApi = {
   /** The key is tried at its vendor and then forgotten. */
@@ -22,7 +30,8 @@ export const vendorKeysApi = {
   "POST /v1/byok/:vendor": {
     access: "account",
     body: z.object({
-      key_blob: requiredText(16_384),
+      key_blob: encryptedKeyBlob,
+      encryption_salt: knownEncryptionSalt,
       label: z.string().max(200).optional(),
       extras: jsonObject.optional(),
     }),

@@ -19,6 +19,25 @@ const ACCOUNT_NUMBER = finds(
   "Account number",
   /\b[A-Z]{2}\d{2}(?: ?[A-Z0-9]{4}){2,7}(?: ?[A-Z0-9]{1,4})?\b/g,
 );
+/** A number that only the word before it tells from any other. */
+const findsAfter = (label: string, word: string, value: string) =>
+  finds(
+    label,
+    new RegExp(
+      String.raw`\b(?=[A-Z\d])(?<=\b(?:${word})(?: (?:number|no\.?))?(?: is)?[ :#]{1,3})${value}\b`,
+      "gi",
+    ),
+  );
+
+const NAMED_NUMBERS = [
+  findsAfter("Routing number", "routing|ABA", String.raw`\d{9}`),
+  findsAfter("Brokerage account", "brokerage(?: account)?", String.raw`[A-Z]{0,3}\d[\d-]{5,16}`),
+  findsAfter("Bank account", "account|acct", String.raw`\d{6,17}`),
+  findsAfter("US EIN", "EIN|tax ID", String.raw`\d\d-?\d{7}`),
+  findsAfter("Passport", "passport", String.raw`[A-Z\d]\d{8}`),
+  findsAfter("Driver license", "driver(?:['’]?s)? licen[sc]e", String.raw`[A-Z]{0,2}\d[\d-]{4,16}`),
+];
+
 const STRICT = [
   finds("IP address", /\b(?:\d{1,3}\.){3}\d{1,3}\b/g),
   finds("Date", /\b(?:\d{4}-\d{2}-\d{2}|\d{1,2}[./]\d{1,2}[./]\d{4})\b/g),
@@ -31,7 +50,7 @@ const STRICT = [
 
 const [CREDENTIALS_AND_NUMBERS = [], ...CONTACTS] = DETECTORS;
 /** Passwords come before contacts: "password@host" in an address would pass for an e-mail address. */
-const BALANCED = [CREDENTIALS_AND_NUMBERS, LIKELY_PASSWORDS, ...CONTACTS, [ACCOUNT_NUMBER]];
+const BALANCED = [CREDENTIALS_AND_NUMBERS, LIKELY_PASSWORDS, ...CONTACTS, [ACCOUNT_NUMBER, ...NAMED_NUMBERS]];
 
 /** "secrets" hides credentials alone, and only certain ones: it serves texts that are stored for good. */
 export type PseudonymMode = RedactionMode | "secrets";

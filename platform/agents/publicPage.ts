@@ -14,7 +14,7 @@ const MAX_REDIRECTS = 3;
 const READABLE_TYPE = /^text\/|xml|json/i;
 
 /** Looked at where the connection is made: a name cannot lead elsewhere after its check. */
-const publicLookup: LookupFunction = (host, options, answer) => {
+export const publicLookup: LookupFunction = (host, options, answer) => {
   lookup(host, { ...options, all: true }, (failure, found: LookupAddress[]) => {
     const [first] = found ?? [];
     if (failure || !first) return answer(failure ?? new Error("No address was found."), "", 0);

@@ -63,7 +63,6 @@ test.each<[call: string, reply: object, body?: object]>([
   ["GET /v1/auth/salt?email=a%40example.org", { argon2Salt: base64 }],
   ["POST /v1/auth/issue-tray-token", { accessToken: text, refreshToken: text }, { nonce: "n" }],
   ["GET /v1/auth/devices", { devices: [{ id: text, name: text, platform: text, last_seen_at: time }, {}] }],
-  ["POST /v1/devices/pairing-codes", { code: text }, {}],
   ["GET /v1/auth/corvane-2fa/status", { enabled: false }],
   ["POST /v1/auth/corvane-2fa/setup", { secret: text, qr_url: expect.stringMatching(/^otpauth:/) }],
   ["POST /v1/auth/resend-verification", {}, {}],
@@ -120,7 +119,7 @@ test.each<[call: string, reply: object, body?: object]>([
   [
     "POST /v1/user/encryption/enable",
     {},
-    { encryption_salt: newProof().argon2Salt, recovery_code_hashes: [] },
+    { encryption_salt: newProof().argon2Salt, recovery_code_hashes: Array(8).fill(newProof().authKeyHex) },
   ],
   ["GET /v1/auth/me", { user: { encryption_mode: "private", encryption_salt: base64 } }],
   ["POST /v1/user/encryption/disable", {}],

@@ -1,12 +1,19 @@
 /** Mounts routes: checks `access`, parses query and body, and turns a handler's result into the reply. */
+
 import { type Context, Hono } from "hono";
-import { type Access, DEFAULT_MAX_BODY_BYTES, splitRouteKey } from "../../common/api/contract.ts";
+import {
+  type Access,
+  DEFAULT_MAX_BODY_BYTES,
+  type Endpoint,
+  splitRouteKey,
+} from "../../common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
 import { forbidden, refuse } from "./errors.ts";
 import { csrfGuard, limitBody, noStore } from "./guards.ts";
 import { parseInput, readJson } from "./requests.ts";
 import type { Route } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { isApplicationKey } from "./services/sessions.ts";
 import { createSignIn } from "./services/signIn.ts";
 
 export interface MountedEndpoint {
@@ -39,12 +46,14 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
 
-  function requireAccess(c: Context, access: Access) {
+  function requireAccess(c: Context, { access, sessionOnly }: Endpoint) {
     const session = signIn.sessionOf(c);
     if (!session) {
       if (access === "public") return {};
       throw refuse(401, "unauthorized", "Sign in first.");
     }
+    if (sessionOnly && isApplicationKey(session))
+      throw forbidden("An application key may not do that. Sign in instead.");
     const account = accounts.get(session.account_id);
     if (access === "admin" && !accounts.isAdmin(account)) throw forbidden("Only administrators may do that.");
     if (access === "operator" && !accounts.isOperator(account))
@@ -53,7 +62,7 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   }
 
   async function serve(c: Context, { endpoint, handle }: Route): Promise<Response> {
-    const caller = requireAccess(c, endpoint.access);
+    const caller = requireAccess(c, endpoint);
     const result = await handle({
       ...caller,
       params: c.req.param(),

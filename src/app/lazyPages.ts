@@ -1,15 +1,5 @@
 /** The pages that load on demand. Each loads when it is first shown and stays for the life of the app. */
-import { type ComponentType, lazy } from "react";
-
-type PageModule = { default: ComponentType | undefined } | undefined;
-
-/** A load that was cancelled ends without a module; the error boundaries know it by this text. */
-const lazyPage = (load: () => Promise<PageModule>) =>
-  lazy(async () => {
-    const Page = (await load())?.default;
-    if (!Page) throw new Error("ChunkLoadError: the page did not arrive.");
-    return { default: Page };
-  });
+import { lazyPage } from "./lazyPage.ts";
 
 export const LAZY_PAGES = {
   Explore: lazyPage(() => import("../pages/catalogue/Explore.tsx")),

@@ -37,6 +37,9 @@ export const config = {
   feedbackRepoUrl: env.VITE_FEEDBACK_REPO_URL ?? "https://driftwell.example",
   captureProvenanceUrl: env.VITE_CAPTURE_PROVENANCE_URL ?? "https://driftwell.example/capture-provenance",
 
+  /** The Privacy page's sentence on where the data lies. */
+  dataLocation: env.VITE_DATA_LOCATION ?? "Data is stored on the computer that runs this service.",
+
   googleTagId: env.VITE_GOOGLE_TAG_ID ?? "G-0000000000",
   sessionReplayId: env.VITE_SESSION_REPLAY_ID ?? "corvanetag",
 
@@ -46,6 +49,10 @@ export const config = {
     google: "https://aistudio.google.com/apikey",
     openrouter: "https://openrouter.ai/keys",
     mistral: "https://console.mistral.ai/api-keys",
+    deepseek: "https://platform.deepseek.com/api_keys",
+    xai: "https://console.x.ai",
+    groq: "https://console.groq.com/keys",
+    perplexity: "https://www.perplexity.ai/settings/api",
   },
 
   buildVersion: env.VITE_BUILD_VERSION ?? "unknown",

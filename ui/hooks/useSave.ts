@@ -5,6 +5,8 @@ import { useFlash } from "./useFlash.ts";
 
 export interface Save extends Action {
   saved: boolean;
+  /** For an edit made while the mark still shows. */
+  clearSaved(): void;
 }
 
 export function useSave(savedMs = 2000, explain?: (failure: unknown) => string): Save {
@@ -19,5 +21,5 @@ export function useSave(savedMs = 2000, explain?: (failure: unknown) => string):
       }, fallback),
     [runAction, setSaved],
   );
-  return { ...action, saved, run };
+  return { ...action, saved, run, clearSaved: () => setSaved(false) };
 }

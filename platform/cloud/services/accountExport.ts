@@ -1,4 +1,4 @@
-/** All of an account's data as one JSON document. Each store adds its own sections. */
+/** All of an account's data as one JSON document, indented by two spaces. Each store adds its own sections. */
 
 /**
  * A section that is a generator is written as a list, entry by entry. It must read its rows in pages: an open
@@ -9,14 +9,17 @@ export type ExportSections = (accountId: string) => Record<string, unknown>;
 const isGenerator = (value: unknown): value is Generator =>
   Object.prototype.toString.call(value) === "[object Generator]";
 
+const indent = (value: unknown, spaces: string) =>
+  JSON.stringify(value ?? null, null, 2).replaceAll("\n", `\n${spaces}`);
+
 function* writeList(entries: Generator): Generator<string> {
   let separator = "";
   yield "[";
   for (const entry of entries) {
-    yield separator + JSON.stringify(entry);
+    yield `${separator}\n    ${indent(entry, "    ")}`;
     separator = ",";
   }
-  yield "]";
+  yield separator ? "\n  ]" : "]";
 }
 
 export function createAccountExport() {
@@ -29,12 +32,12 @@ export function createAccountExport() {
       let separator = "{";
       for (const sections of [() => head, ...sources])
         for (const [name, value] of Object.entries(sections(accountId))) {
-          yield `${separator}${JSON.stringify(name)}:`;
+          yield `${separator}\n  ${JSON.stringify(name)}: `;
           if (isGenerator(value)) yield* writeList(value);
-          else yield JSON.stringify(value ?? null);
+          else yield indent(value, "  ");
           separator = ",";
         }
-      yield "}";
+      yield "\n}";
     },
   };
 }

@@ -1,8 +1,10 @@
 /** Who has an account. A password never arrives here, only a key that was made from it in the browser. */
+
 import { createHash, randomBytes, randomUUID, timingSafeEqual } from "node:crypto";
 import type { User } from "../../../common/api/account.ts";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
+import { refuse } from "../errors.ts";
 
 export interface Account {
   readonly id: string;
@@ -15,6 +17,8 @@ export interface Account {
   readonly encryption_mode: "shared" | "private";
   readonly encryption_salt: string | null;
   readonly recovery_code_hashes: string | null;
+  /** A fixed text under the content key of Private mode, by which a browser proves a passphrase. */
+  readonly key_check: string | null;
   readonly is_admin: 0 | 1;
   readonly is_child: 0 | 1;
   readonly date_of_birth: string | null;
@@ -25,6 +29,12 @@ export interface Account {
 export interface PasswordProof {
   readonly authKeyHex: string;
   readonly argon2Salt: string;
+}
+
+export interface OwnEncryption {
+  readonly salt: string;
+  readonly recoveryCodeHashes: readonly string[];
+  readonly keyCheck?: string | undefined;
 }
 
 export type Accounts = ReturnType<typeof createAccounts>;
@@ -49,6 +59,7 @@ export function createAccounts({ db, now }: ServiceContext) {
    END;
    UPDATE accounts SET is_admin = 1 WHERE NOT EXISTS (SELECT 1 FROM accounts WHERE is_admin = 1)
      AND rowid = (SELECT rowid FROM accounts ORDER BY created_at, rowid LIMIT 1)`,
+    "ALTER TABLE accounts ADD COLUMN key_check TEXT",
   ]);
   const byEmail = db.prepare<[string], Account>("SELECT * FROM accounts WHERE email = ?");
   const byId = db.prepare<[string], Account>("SELECT * FROM accounts WHERE id = ?");
@@ -108,17 +119,45 @@ export function createAccounts({ db, now }: ServiceContext) {
         .prepare("UPDATE accounts SET email_verified_at = coalesce(email_verified_at, ?) WHERE id = ?")
         .run(now(), id),
 
-    setEncryption: (id: string, own?: { salt: string; recoveryCodeHashes: readonly string[] }) =>
+    setEncryption: (id: string, own?: OwnEncryption) =>
       db
         .prepare(
-          "UPDATE accounts SET encryption_mode = ?, encryption_salt = ?, recovery_code_hashes = ? WHERE id = ?",
+          "UPDATE accounts SET encryption_mode = ?, encryption_salt = ?, recovery_code_hashes = ?, key_check = ? WHERE id = ?",
         )
         .run(
           own ? "private" : "shared",
           own?.salt ?? null,
           own ? JSON.stringify(own.recoveryCodeHashes) : null,
+          own?.keyCheck ?? null,
           id,
         ),
+
+    /** The account's check value; one that has none yet takes the offered one. */
+    ensureKeyCheck: (id: string, offer: string) =>
+      db
+        .prepare("UPDATE accounts SET key_check = coalesce(key_check, ?) WHERE id = ? RETURNING key_check")
+        .pluck()
+        .get(offer, id) as string,
+
+    /**
+     * Refuses a write by a client that has missed a switch of Private mode: it would be readable, or lie under a key
+     * that is gone. `knownSalt` is undefined when the client does not say.
+     */
+    requireCurrentEncryption(
+      id: string,
+      { knownSalt, isReadable = false }: { knownSalt: string | null | undefined; isReadable?: boolean },
+    ): void {
+      const salt = get(id).encryption_salt;
+      if ((isReadable && salt !== null) || (knownSalt !== undefined && knownSalt !== salt))
+        throw refuse(
+          409,
+          "encryption_mode_changed",
+          "This account's encryption mode has changed. Reload the page.",
+        );
+    },
+
+    setName: (id: string, name: string | null) =>
+      db.prepare("UPDATE accounts SET name = ? WHERE id = ?").run(name, id),
 
     /** Everything that refers to the account goes with it. */
     remove: (id: string) => db.prepare("DELETE FROM accounts WHERE id = ?").run(id),

@@ -1,4 +1,5 @@
 /** Tells an account what happened: `notify` stores a notice and sends it to the account's open tabs. */
+
 import { randomUUID } from "node:crypto";
 import type { Notification } from "../../../common/api/notifications.ts";
 import type { NotificationKind } from "../../../common/notificationKinds.ts";
@@ -6,6 +7,8 @@ import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createEvents } from "./events.ts";
+import { createNotificationDelivery } from "./notificationDelivery.ts";
+import type { NoticeScope } from "./notificationRules.ts";
 
 const KEPT_PER_ACCOUNT = 1_000;
 
@@ -15,6 +18,8 @@ export interface Notice {
   readonly body: string;
   /** The page of the web app that it is about. */
   readonly path?: string;
+  /** What it is about, when the account can mute that. */
+  readonly scope?: NoticeScope;
   /** A second notice with the same key is dropped, such as a budget's warning within one period. */
   readonly onceKey?: string;
 }
@@ -23,7 +28,8 @@ type Row = Omit<Notification, "read"> & { read: 0 | 1 };
 
 export const notificationTopic = (accountId: string) => `notifications ${accountId}`;
 
-export function createNotifications({ db, now, use }: ServiceContext) {
+export function createNotifications(context: ServiceContext) {
+  const { db, now, use } = context;
   migrate(db, "notifications", [
     `CREATE TABLE notifications (
       key INTEGER PRIMARY KEY, id TEXT NOT NULL, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -63,22 +69,28 @@ export function createNotifications({ db, now, use }: ServiceContext) {
     selectLatest.all(accountId, limit).map((row) => ({ ...row, read: row.read === 1 }));
   use(createAccountExport).add((accountId) => ({ notifications: list(accountId, KEPT_PER_ACCOUNT) }));
 
+  function showInApp(accountId: string, { kind, title, body, path }: Notice): void {
+    const created_at = new Date(now()).toISOString();
+    const notification: Notification = {
+      id: randomUUID(),
+      kind,
+      title,
+      body,
+      path: path ?? null,
+      created_at,
+      read: false,
+    };
+    insert.run({ ...notification, accountId });
+    trim.run({ accountId });
+    events.publish(notificationTopic(accountId), notification);
+  }
+  const deliver = createNotificationDelivery(context, showInApp);
+
   return {
-    notify(accountId: string, { kind, title, body, path, onceKey }: Notice): void {
+    /** Reaches the account in the app and by mail, as its notification settings say. */
+    notify(accountId: string, { onceKey, ...notice }: Notice): void {
       if (onceKey !== undefined && claimOnceKey.run(accountId, onceKey).changes === 0) return;
-      const created_at = new Date(now()).toISOString();
-      const notification: Notification = {
-        id: randomUUID(),
-        kind,
-        title,
-        body,
-        path: path ?? null,
-        created_at,
-        read: false,
-      };
-      insert.run({ ...notification, accountId });
-      trim.run({ accountId });
-      events.publish(notificationTopic(accountId), notification);
+      deliver(accountId, notice);
     },
 
     /** The newest first. */

@@ -51,7 +51,9 @@ export function createRecords({ db, now, use }: ServiceContext) {
     const records: Record<string, Document[]> = {};
     for (const { kind, id, data } of every.all(accountId)) {
       records[kind] ??= [];
-      records[kind].push({ ...(id !== ONLY && { id }), ...JSON.parse(data) });
+      // A vendor key is a secret, also in its encrypted form.
+      const { key_blob: _, ...document } = JSON.parse(data);
+      records[kind].push({ ...(id !== ONLY && { id }), ...document });
     }
     return { records };
   });

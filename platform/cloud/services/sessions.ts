@@ -35,6 +35,11 @@ export interface Grant {
 
 export type Sessions = ReturnType<typeof createSessions>;
 
+const APPLICATION_KEY = "application-key";
+const NEVER = Number.MAX_SAFE_INTEGER;
+
+export const isApplicationKey = ({ platform }: Session): boolean => platform === APPLICATION_KEY;
+
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 /** Requests that were on their way while the tokens changed, and an answer that got lost. */
@@ -108,13 +113,23 @@ export function createSessions({ db, now }: ServiceContext) {
   return {
     start: (accountId: string, device: Device): Grant => start(accountId, device),
 
+    /** A session whose one token is an application key. It is never renewed, and is no device. Answers its id. */
+    startForKey(accountId: string, key: string, expiresAt: number | null): string {
+      const id = randomUUID();
+      db.prepare(
+        "INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered) VALUES (?, ?, '', ?, ?, ?, 0)",
+      ).run(id, accountId, APPLICATION_KEY, now(), now());
+      addToken.run(hashToken(key), id, "access", expiresAt ?? NEVER);
+      return id;
+    },
+
     /** The session of an access token. Using a browser's session keeps it alive. */
     find(accessToken: string): Session | undefined {
       const session = find.get(hashToken(accessToken), "access", now());
       if (session?.was_used === 0) markUsed.run(session.id);
       if (session && now() - session.last_seen_at > MINUTE) {
         seen.run(now(), session.id);
-        if (session.platform !== "desktop")
+        if (session.platform !== "desktop" && !isApplicationKey(session))
           extend.run(now() + lifetimeOf(session).refresh, session.id, now() + GRACE);
       }
       return session;
@@ -132,7 +147,8 @@ export function createSessions({ db, now }: ServiceContext) {
     list: (accountId: string) =>
       db
         .prepare<[string], Session>("SELECT * FROM sessions WHERE account_id = ? ORDER BY last_seen_at DESC")
-        .all(accountId),
+        .all(accountId)
+        .filter((session) => !isApplicationKey(session)),
 
     end: (accountId: string, id: string): boolean => end.run(id, accountId).changes > 0,
     endAll: (accountId: string) =>

@@ -12,7 +12,6 @@ export type TokenKind =
   | "magic-login"
   | "parental-consent"
   | "space-invite"
-  | "device-pairing"
   | "expense"
   | "oauth-state"
   | "oauth-second-factor";

@@ -99,15 +99,17 @@ export function createApiClient({
     return { reply, ended: true };
   }
 
-  async function readText(reply: PendingReply): Promise<string> {
+  async function readBody<T>(reply: PendingReply, read: (response: Response) => Promise<T>): Promise<T> {
     try {
-      return await reply.response.text();
+      return await read(reply.response);
     } catch (failure) {
       throw reply.explain(failure);
     } finally {
       reply.release();
     }
   }
+
+  const readText = (reply: PendingReply) => readBody(reply, (response) => response.text());
 
   async function readJson(reply: PendingReply): Promise<Json> {
     const text = await readText(reply);
@@ -158,6 +160,14 @@ export function createApiClient({
       if (ended) return undefined;
       await refuseFailure("GET", path, reply);
       return readText(reply);
+    },
+
+    /** For a file, which may be too large for a text. */
+    async getBlob(path: string, options: ApiRequestOptions = {}): Promise<Blob | undefined> {
+      const { reply, ended } = await exchange("GET", path, undefined, options);
+      if (ended) return undefined;
+      await refuseFailure("GET", path, reply);
+      return readBody(reply, (response) => response.blob());
     },
 
     post: <T = Json>(path: string, body?: unknown, options?: ApiRequestOptions) =>

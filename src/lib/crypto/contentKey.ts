@@ -29,6 +29,9 @@ export function setEncryptionKey(key: Bytes | null | undefined): void {
   if (key) void queueDeviceWrite(() => storeDeviceWrappedKey(key));
 }
 
+/** Settles once the device has the key as it was last set or cleared. */
+export const whenDeviceKeyWritten = (): Promise<void> => deviceWrites;
+
 /** Settles once the device's copy is gone; never fails. */
 export function clearEncryptionKey(): Promise<void> {
   clears += 1;

@@ -2,6 +2,7 @@
 
 import { apiClient } from "../api/client.ts";
 import { authStore } from "../stores/auth.ts";
+import { currentEncryptionSalt, withCurrentEncryption } from "../vault/encryptionMode.ts";
 import { encryptIfNeeded } from "../vault/useEncryption.ts";
 import { announceConversationsChanged } from "./changes.ts";
 import { type ConversationRecord, toHistoryMessage } from "./record.ts";
@@ -14,20 +15,27 @@ export interface UploadOptions {
   conversationId?: string;
   privacyLevel?: "personal";
   teskProjectId?: string | undefined;
+  /** Fails rather than upload what the service could read. */
+  onlyEncrypted?: boolean | undefined;
 }
 
 export async function uploadConversation(
   record: ConversationRecord,
-  options: UploadOptions = {},
+  { onlyEncrypted, ...options }: UploadOptions = {},
 ): Promise<void> {
-  const { body, encrypted } = await encryptIfNeeded(record);
-  const reply = await apiClient.post("/v1/sync/upload", {
-    ...options,
-    tool: record.tool,
-    title: encrypted ? ENCRYPTED_TITLE : record.title,
-    storageMode: encrypted ? "e2e" : "standard",
-    encrypted,
-    blob: body,
+  const reply = await withCurrentEncryption(async () => {
+    const encryption_salt = currentEncryptionSalt();
+    const { body, encrypted } = await encryptIfNeeded(record);
+    if (onlyEncrypted && !encrypted) throw new Error("Private mode was switched off.");
+    return apiClient.post("/v1/sync/upload", {
+      ...options,
+      tool: record.tool,
+      title: encrypted ? ENCRYPTED_TITLE : record.title,
+      storageMode: encrypted ? "e2e" : "standard",
+      encrypted,
+      blob: body,
+      encryption_salt,
+    });
   });
   if (!reply) throw new Error("The session has ended.");
 }
@@ -72,7 +80,12 @@ export function saveChatConversation(save: ChatSave): Promise<boolean> {
         title: save.prompt.slice(0, TITLE_LENGTH),
         messages: save.messages.map(toHistoryMessage),
       },
-      { conversationId, privacyLevel: "personal", teskProjectId: save.projectId },
+      {
+        conversationId,
+        privacyLevel: "personal",
+        teskProjectId: save.projectId,
+        onlyEncrypted: save.onlyEncrypted,
+      },
     );
     announceConversationsChanged();
     return true;

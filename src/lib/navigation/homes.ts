@@ -21,7 +21,7 @@ export const SETTINGS_GROUPS = [
 
 export type SettingsGroupId = (typeof SETTINGS_GROUPS)[number]["id"];
 
-export const SETTINGS_GROUP_SECTIONS: Readonly<Record<SettingsGroupId, readonly Labelled[]>> = {
+export const SETTINGS_GROUP_SECTIONS = {
   account: [
     { id: "profile", label: "Profile" },
     { id: "security", label: "Security and devices" },
@@ -44,7 +44,7 @@ export const SETTINGS_GROUP_SECTIONS: Readonly<Record<SettingsGroupId, readonly 
     { id: "preferences", label: "Provider preferences" },
     { id: "connected-apps", label: "Connected applications" },
   ],
-};
+} as const satisfies Record<SettingsGroupId, readonly Labelled[]>;
 
 export const USAGE_TABS = [
   { id: "spend", label: "Spend" },

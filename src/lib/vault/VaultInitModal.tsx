@@ -1,13 +1,15 @@
 /** Makes a vault on this browser for an account that has none here. */
 import { useEffect, useState } from "react";
-import { Dialog, LoadingState } from "../../../ui/index.ts";
+import { Dialog, errorText, LoadingState } from "../../../ui/index.ts";
+import { failureStatus } from "../api/errors.ts";
 import type { SessionUser } from "../api/types.ts";
 import { deriveSignInKeys } from "../crypto/accountKeys.ts";
 import { setEncryptionKey } from "../crypto/contentKey.ts";
 import { type Bytes, fromBase64, randomBytes } from "../crypto/encoding.ts";
-import { fetchSessionUser } from "../session.ts";
 import { authStore } from "../stores/auth.ts";
 import { fetchAccountSalt } from "./accountSalt.ts";
+import { followEncryptionMode } from "./encryptionMode.ts";
+import { isAccountPassword, isPrivateModeKey } from "./keyChecks.ts";
 import { saveLocalVault, saveVaultEmail, type VaultContent } from "./localVault.ts";
 import { hasOwnPassphrase } from "./privateMode.ts";
 import { SecretForm } from "./SecretForm.tsx";
@@ -49,8 +51,8 @@ const TEXTS = {
   },
 } as const;
 
-const kindOf = (user: SessionUser | null): Account =>
-  user && hasOwnPassphrase(user)
+const kindOf = (user: SessionUser | null, leavingPrivateMode: boolean): Account =>
+  user && !leavingPrivateMode && hasOwnPassphrase(user)
     ? "own-passphrase"
     : user?.has_password === false
       ? "no-password"
@@ -65,6 +67,33 @@ async function saltFor(account: Account, user: SessionUser | null, email: string
   return randomBytes(16);
 }
 
+/** The typed secret is not the account's. The message says so. */
+class WrongSecret extends Error {}
+
+/** Nothing can prove the passphrase of an account without a password, but it opens none of the stored keys. */
+class UnprovenSecret extends Error {}
+
+export interface VaultKey extends VaultContent {
+  secret: string;
+}
+
+interface VaultKeyFormProps {
+  email: string | undefined;
+  /** Asks for the key that the account will have once Private mode is off. */
+  leavingPrivateMode?: boolean;
+  onKey(key: VaultKey): unknown;
+  onCancel(): void;
+}
+
+/** Asks for the account's secret and hands out the content key, once the secret is proven. Installs nothing. */
+export function VaultKeyDialog(props: VaultKeyFormProps) {
+  return (
+    <Dialog open size="sm" title="Enable encrypted vendor keys" onOpenChange={props.onCancel}>
+      <VaultKeyForm {...props} />
+    </Dialog>
+  );
+}
+
 export interface VaultInitModalProps {
   open: boolean;
   email: string | undefined;
@@ -72,48 +101,50 @@ export interface VaultInitModalProps {
   onCancel(): void;
 }
 
-export function VaultInitModal({ open, ...rest }: VaultInitModalProps) {
+export function VaultInitModal({ open, email, onInitialized, onCancel }: VaultInitModalProps) {
   if (!open) return null;
-  return (
-    <Dialog open size="sm" title="Enable encrypted vendor keys" onOpenChange={rest.onCancel}>
-      <VaultInitForm {...rest} />
-    </Dialog>
-  );
+  const install = async ({ secret, encKey, salt }: VaultKey) => {
+    await saveLocalVault(secret, encKey, salt);
+    saveVaultEmail(email ?? "");
+    setEncryptionKey(encKey);
+    onInitialized({ encKey, salt });
+  };
+  return <VaultKeyDialog email={email} onKey={install} onCancel={onCancel} />;
 }
 
-/** A key that opens nothing of what is stored comes from a typing error, or from before a change of password. */
-class UnprovenSecret extends Error {}
-
-function VaultInitForm({ email, onInitialized, onCancel }: Omit<VaultInitModalProps, "open">) {
+function VaultKeyForm({ email, leavingPrivateMode = false, onKey, onCancel }: VaultKeyFormProps) {
   const [known, setKnown] = useState<{ user: SessionUser | null } | null>(null);
   const [doubted, setDoubted] = useState<string | null>(null);
 
   useEffect(() => {
     if (!email) return;
     let mounted = true;
-    void fetchSessionUser().then((user) => {
-      // Taken for another kind of account, this one would get the wrong key.
-      if (mounted) setKnown({ user: user ?? authStore.getState().user });
-    });
+    // Taken for another kind of account, this one would get the wrong key.
+    void followEncryptionMode().then(() => mounted && setKnown({ user: authStore.getState().user }));
     return () => {
       mounted = false;
     };
   }, [email]);
 
   if (!known || !email) return <LoadingState label="Checking account…" />;
-  const account = kindOf(known.user);
+  const account = kindOf(known.user, leavingPrivateMode);
   const texts = TEXTS[account];
 
-  const initialize = async (secret: string) => {
-    const { encKey, salt } = await deriveSignInKeys(secret, await saltFor(account, known.user, email));
-    if (doubted !== secret && !(await opensStoredVendorKeys(encKey))) {
+  const submit = async (secret: string) => {
+    const { encKey, authKeyHex, salt } = await deriveSignInKeys(
+      secret,
+      await saltFor(account, known.user, email),
+    );
+    if (account === "password" && !(await isAccountPassword(authKeyHex)))
+      throw new WrongSecret("That is not your account's password.");
+    if (account === "own-passphrase" && !(await isPrivateModeKey(encKey)))
+      throw new WrongSecret("That is not the passphrase that you chose for Private mode.");
+    const isNewPassphrase = account === "no-password" && !leavingPrivateMode;
+    if (isNewPassphrase && doubted !== secret && !(await opensStoredVendorKeys(encKey))) {
       setDoubted(secret);
       throw new UnprovenSecret();
     }
-    await saveLocalVault(secret, encKey, salt);
-    saveVaultEmail(email);
-    setEncryptionKey(encKey);
-    onInitialized({ encKey, salt });
+    await onKey({ secret, encKey, salt });
   };
 
   return (
@@ -124,8 +155,9 @@ function VaultInitForm({ email, onInitialized, onCancel }: Omit<VaultInitModalPr
       autoComplete={account === "no-password" ? "new-password" : "current-password"}
       submitLabel={doubted === null ? texts.submit : "Use it anyway"}
       busyLabel="Initializing…"
-      submit={initialize}
+      submit={submit}
       explain={(failure) => {
+        if (failure instanceof WrongSecret || failureStatus(failure) === 429) return errorText(failure);
         if (failure instanceof UnprovenSecret) {
           return "This does not open the vendor keys you saved earlier. Check what you typed, or use it anyway and enter those keys again.";
         }

@@ -3,10 +3,8 @@ import { useState } from "react";
 import { Button, Dialog, Notice } from "../../../ui/index.ts";
 import { apiClient } from "../api/client.ts";
 import { failureText } from "../api/errors.ts";
-import { clearEncryptionKey } from "../crypto/contentKey.ts";
-import { fetchSessionUser } from "../session.ts";
 import { authStore } from "../stores/auth.ts";
-import { clearLocalVault } from "./localVault.ts";
+import { switchEncryptionMode } from "./encryptionMode.ts";
 import { VaultInitModal } from "./VaultInitModal.tsx";
 
 export function VaultSetupNeededDialog({ onResolved }: { onResolved(): void }) {
@@ -21,11 +19,7 @@ export function VaultSetupNeededDialog({ onResolved }: { onResolved(): void }) {
     setSwitching(true);
     setError("");
     try {
-      await apiClient.post("/v1/user/encryption/disable");
-      clearLocalVault();
-      void clearEncryptionKey();
-      const user = await fetchSessionUser();
-      if (user) authStore.getState().login(user);
+      await switchEncryptionMode(null, null, () => apiClient.post("/v1/user/encryption/disable"));
       onResolved();
     } catch (failure) {
       setError(failureText(failure, "Failed to switch mode"));

@@ -24,11 +24,13 @@ export function clearDeviceSecrets(): Promise<void> {
 export async function claimDeviceFor(user: SessionUser): Promise<void> {
   const account = accountOf(user);
   if (!account) return;
+  // A key from before Private mode was switched on or off elsewhere is as wrong as another account's.
+  const owner = user.encryption_salt ? `${account} ${user.encryption_salt}` : account;
   try {
     const earlier = await readDeviceAccount();
-    if (earlier === account) return;
+    if (earlier === owner) return;
     if (earlier !== undefined) await clearDeviceSecrets();
-    await writeDeviceAccount(account);
+    await writeDeviceAccount(owner);
   } catch {
     // A device store that fails keeps no key either.
   }

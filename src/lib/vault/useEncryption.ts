@@ -22,6 +22,19 @@ export async function encryptIfNeeded(value: unknown): Promise<{ body: string; e
   return { body: typeof value === "string" ? value : JSON.stringify(value), encrypted: false };
 }
 
+export async function decryptIfNeeded({ body, encrypted }: StoredBody): Promise<unknown> {
+  if (!encrypted) {
+    if (typeof body !== "string") return body;
+    try {
+      return JSON.parse(body);
+    } catch {
+      return body;
+    }
+  }
+  const key = requireKey();
+  return decryptBlob(key, body as string).catch(() => decryptLegacyBlob(key, body as string));
+}
+
 export function useEncryption() {
   const mode = authStore((state) => state.user?.encryption_mode) ?? "unknown";
 
@@ -30,18 +43,6 @@ export function useEncryption() {
     isReady: mode === "shared" || (mode === "private" && getEncryptionKey() !== null),
 
     encryptIfNeeded,
-
-    async decryptIfNeeded({ body, encrypted }: StoredBody): Promise<unknown> {
-      if (!encrypted) {
-        if (typeof body !== "string") return body;
-        try {
-          return JSON.parse(body);
-        } catch {
-          return body;
-        }
-      }
-      const key = requireKey();
-      return decryptBlob(key, body as string).catch(() => decryptLegacyBlob(key, body as string));
-    },
+    decryptIfNeeded,
   };
 }

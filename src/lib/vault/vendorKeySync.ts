@@ -8,6 +8,7 @@ import { pathSegment } from "../api/pathSegment.ts";
 import { decryptLegacyBlob, encryptHexBlob, type HexBlob } from "../crypto/cipher.ts";
 import { getEncryptionKey, setEncryptionKey } from "../crypto/contentKey.ts";
 import type { Bytes } from "../crypto/encoding.ts";
+import { currentEncryptionSalt } from "./encryptionMode.ts";
 import { getVendorKeys, setVendorKey } from "./vendorKeys.ts";
 
 export const VENDOR_KEYS_UNDECRYPTABLE = "dw:byok-undecryptable";
@@ -38,7 +39,7 @@ export async function byokRequest<T = VendorKeyRecord>(
   }
 }
 
-const listVendorRecords = async () =>
+export const listVendorRecords = async () =>
   (await byokRequest<{ vendors?: VendorKeyRecord[] }>("get", PREFIX))?.vendors ?? [];
 
 const recordPath = (vendor: string) => `${PREFIX}/${pathSegment(vendor)}`;
@@ -114,9 +115,10 @@ export async function storeVendorKey(
   key: string,
   { label, extras }: Pick<VendorKeyRecord, "label" | "extras"> = {},
 ): Promise<void> {
-  const key_blob = JSON.stringify(await encryptHexBlob(contentKey, key));
+  const encryption_salt = currentEncryptionSalt();
   await byokRequest("post", recordPath(vendor), {
-    key_blob,
+    key_blob: JSON.stringify(await encryptHexBlob(contentKey, key)),
+    encryption_salt,
     ...(label === undefined ? {} : { label }),
     ...(extras === undefined ? {} : { extras }),
   });
@@ -146,4 +148,18 @@ export async function opensStoredVendorKeys(contentKey: Bytes): Promise<boolean>
   if (blobs.length === 0) return true;
   const opened = await Promise.allSettled(blobs.map((blob) => decryptLegacyBlob(contentKey, blob)));
   return opened.some(({ status }) => status === "fulfilled");
+}
+
+/**
+ * Every stored vendor key under another content key, by vendor; nothing is written. A blob that the present key
+ * does not open stays as it is.
+ */
+export async function rewrapVendorKeys(newKey: Bytes): Promise<Record<string, string>> {
+  const presentKey = getEncryptionKey();
+  const blobs: Record<string, string> = {};
+  for (const { vendor = "", key_blob = "" } of await listVendorRecords()) {
+    const key = presentKey && (await decryptLegacyBlob(presentKey, key_blob).catch(() => null));
+    blobs[vendor] = key ? JSON.stringify(await encryptHexBlob(newKey, key)) : key_blob;
+  }
+  return blobs;
 }

@@ -2,7 +2,7 @@
 import type { InputOf } from "../../../common/api/contract.ts";
 import type { historyApi } from "../../../common/api/history.ts";
 import type { memoryApi } from "../../../common/api/memory.ts";
-import type { preferencesApi } from "../../../common/api/preferences.ts";
+import type { preferencesApi } from "../../../common/api/settings/preferences.ts";
 import type {
   MemoryDecision,
   MemoryReviewState,

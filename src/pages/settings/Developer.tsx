@@ -1,6 +1,126 @@
-/** Application keys. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The keys with which programs reach the API for the user, and the tools for people who write such programs. */
+import { useState } from "react";
+import type { ApplicationApiKey } from "../../../common/api/settings/applicationKeys.ts";
+import {
+  Badge,
+  Button,
+  CopyButton,
+  DataTable,
+  LoadingState,
+  Notice,
+  useAction,
+  useConfirmDialog,
+} from "../../../ui/index.ts";
+import { PageHeader } from "../../components/PageHeader.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { useCachedQuery } from "../../lib/requestCache.ts";
+import { loadApplicationKeys, revokeApplicationKey } from "./api.ts";
+import { CreateKeyForm } from "./developer/CreateKeyForm.tsx";
+import { ProtocolDiagnosticsSection } from "./developer/diagnostics/ProtocolDiagnosticsSection.tsx";
+import { WireGatewaySection } from "./developer/WireGatewaySection.tsx";
+import { ErrorLine, SettingsCard } from "./parts/index.ts";
+import { formatDate } from "./parts/texts.ts";
+
+function NewKeyBanner({ fullKey, onDismiss }: { fullKey: string; onDismiss(): void }) {
+  return (
+    <Notice kind="success" role="status" title="Key created — save it now">
+      <div className="stack">
+        <p>This is the only time you'll see the full key.</p>
+        <div className="settings-snippet">
+          <code className="settings-code">{fullKey}</code>
+          <CopyButton text={fullKey} copiedLabel="✓" />
+        </div>
+        <div>
+          <Button small onClick={onDismiss}>
+            I've saved it — dismiss
+          </Button>
+        </div>
+      </div>
+    </Notice>
+  );
+}
 
 export default function Developer() {
-  return <PageToCome title="Application keys" />;
+  const { data: keys, loading, error, refetch, setData } = useCachedQuery("api-keys", loadApplicationKeys);
+  const [newKey, setNewKey] = useState<string>();
+  const [revokingId, setRevokingId] = useState<string>();
+  const revocation = useAction();
+  const [confirm, question] = useConfirmDialog();
+
+  const revoke = async ({ id, label }: ApplicationApiKey) => {
+    const confirmed = await confirm({
+      title: "Revoke this application key?",
+      message: `${label || "This key"} will stop working immediately. Anything using it will lose access.`,
+      confirmLabel: "Revoke",
+    });
+    if (!confirmed) return;
+    setRevokingId(id);
+    if (await revocation.run(() => revokeApplicationKey(id), "The key could not be revoked."))
+      setData((current = []) => current.filter((key) => key.id !== id));
+    setRevokingId(undefined);
+  };
+
+  return (
+    <div className="page">
+      <PageHeader title="Application keys" />
+      <div className="settings-stack">
+        <CreateKeyForm
+          onCreated={({ key, ...record }) => {
+            setNewKey(key);
+            setData((current = []) => [record, ...current]);
+          }}
+        />
+        {newKey && <NewKeyBanner key={newKey} fullKey={newKey} onDismiss={() => setNewKey(undefined)} />}
+        <SettingsCard title="Your API keys">
+          <QueryError error={error as Error | null} what="your application keys" onRetry={refetch} />
+          <ErrorLine text={revocation.error} />
+          {loading && <LoadingState />}
+          {!loading && keys && (
+            <DataTable
+              label="Your API keys"
+              rows={keys}
+              rowKey={({ id }) => id}
+              empty={<p className="note">No keys yet.</p>}
+              columns={[
+                { key: "label", header: "Label", cell: ({ label }) => label || <i>unnamed</i> },
+                {
+                  key: "scope",
+                  header: "Scope",
+                  cell: ({ mode_scope }) => (
+                    <Badge tone={mode_scope === "inherit" ? undefined : "good"}>{mode_scope}</Badge>
+                  ),
+                },
+                { key: "created", header: "Created", cell: ({ created_at }) => formatDate(created_at) },
+                {
+                  key: "expires",
+                  header: "Expires",
+                  cell: ({ expires_at }) => (expires_at ? formatDate(expires_at) : "—"),
+                },
+                {
+                  key: "actions",
+                  header: "Actions",
+                  headerHidden: true,
+                  numeric: true,
+                  cell: (key) => (
+                    <Button
+                      small
+                      variant="danger"
+                      disabled={revocation.busy}
+                      busy={key.id === revokingId && "Revoking…"}
+                      onClick={() => revoke(key)}
+                    >
+                      Revoke
+                    </Button>
+                  ),
+                },
+              ]}
+            />
+          )}
+        </SettingsCard>
+        <WireGatewaySection />
+        <ProtocolDiagnosticsSection />
+      </div>
+      {question}
+    </div>
+  );
 }

@@ -1,6 +1,49 @@
-/** Library. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The home of everything that a user saved to reuse, as tabs. */
+import { lazyPage } from "../../app/lazyPage.ts";
+import { LIBRARY_MEMORY_SECTIONS } from "../../lib/navigation/homes.ts";
+import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { SectionTabs } from "./frame/SectionTabs.tsx";
+import { type Section, toSection } from "./frame/settingsSections.tsx";
+
+/** A `pro` tab shows only while Advanced features are on. */
+export const LIBRARY_SECTIONS: readonly (Section & { pro?: boolean })[] = [
+  { id: "prompts", label: "Prompts", Component: lazyPage(() => import("../catalogue/PromptsPage.tsx")) },
+  { id: "playbooks", label: "Playbooks", Component: lazyPage(() => import("../catalogue/Playbooks.tsx")) },
+  {
+    id: "personas",
+    label: "Personas",
+    Component: lazyPage(() => import("../catalogue/PersonasSettings.tsx")),
+  },
+  {
+    id: "saved",
+    label: "Saved pieces",
+    Component: lazyPage(() => import("../catalogue/ArtifactEditor.tsx")),
+  },
+  ...LIBRARY_MEMORY_SECTIONS.map(toSection),
+  {
+    id: "rules",
+    label: "Rules",
+    Component: lazyPage(() => import("../catalogue/RulesBehavior.tsx")),
+    pro: true,
+  },
+];
 
 export default function NewLibrary() {
-  return <PageToCome title="Library" />;
+  const { showAdvanced } = useUserMode();
+  return (
+    <div className="page">
+      <header className="page-head">
+        <h1 className="title">Library</h1>
+        <p className="lead">
+          Everything you saved to reuse: prompts, step-by-step playbooks, personas, finished pieces, and what
+          Corvane remembers.
+        </p>
+      </header>
+      <SectionTabs
+        title="Library"
+        sections={LIBRARY_SECTIONS.filter(({ pro }) => showAdvanced || !pro)}
+        parameter="tab"
+      />
+    </div>
+  );
 }

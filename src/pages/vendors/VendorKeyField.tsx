@@ -1,8 +1,8 @@
 /** One vendor's key, checked with the vendor while it is typed. */
 import { useEffect, useId, useRef, useState } from "react";
-import { apiClient } from "../../lib/api/client.ts";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
-import { type BulkVendor, keyPageOf } from "./bulkVendors.ts";
+import { validateVendorKey } from "./api.ts";
+import { type KeyVendor, keyPageOf } from "./keyVendors.ts";
 
 const PAUSE_MS = 500;
 
@@ -22,8 +22,10 @@ const MARKS = {
 export function VendorKeyField({
   vendor,
   onReport,
+  ...input
 }: {
-  vendor: BulkVendor;
+  vendor: KeyVendor;
+  autoFocus?: boolean;
   onReport(report: KeyReport): void;
 }) {
   const [text, setText] = useState("");
@@ -43,8 +45,7 @@ export function VendorKeyField({
   const check = async (key: string) => {
     const isCurrent = latest.begin();
     setStatus("pending");
-    const body = { vendor: vendor.id, key };
-    const reply = await apiClient.post<{ valid?: boolean }>("/v1/byok/validate", body).catch(() => undefined);
+    const reply = await validateVendorKey(vendor.id, key).catch(() => undefined);
     if (!isCurrent()) return;
     const result = reply?.valid ? "valid" : "invalid";
     setStatus(result);
@@ -72,6 +73,7 @@ export function VendorKeyField({
       </div>
       <div className="vendor-key">
         <input
+          {...input}
           id={id}
           className="input input--code"
           type="password"

@@ -1,6 +1,140 @@
-/** Model providers. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The user's own keys for model vendors: which are stored, and the way to add, replace or remove one. */
+import { useState } from "react";
+import { Link } from "react-router";
+import { Badge, Button, LoadingState, useAction, useConfirmDialog, useLoad } from "../../../ui/index.ts";
+import { PageHeader } from "../../components/PageHeader.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
+import { getEncryptionKey, restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { onSubmit } from "../../lib/onSubmit.ts";
+import { useContentKey } from "../../lib/vault/useContentKey.tsx";
+import { deleteVendorKey, loadStoredKeys, saveVendorKey } from "./api.ts";
+import { KEY_VENDORS, type KeyVendor } from "./keyVendors.ts";
+import { type KeyReport, VendorKeyField } from "./VendorKeyField.tsx";
+import "./vendors.css";
+
+/** A key is unreadable when it lies under the content key of an earlier password. */
+type KeyState = "stored" | "unreadable";
+
+async function loadKeyStates(): Promise<Map<string, KeyState>> {
+  const [stored] = await Promise.all([loadStoredKeys(), restoreEncryptionKey()]);
+  const contentKey = getEncryptionKey();
+  const states = new Map<string, KeyState>();
+  for (const { vendor, key_blob } of stored) {
+    const opens = !contentKey || (await decryptLegacyBlob(contentKey, key_blob).then(Boolean, () => false));
+    states.set(vendor, opens ? "stored" : "unreadable");
+  }
+  return states;
+}
+
+function KeyForm({ vendor, onSaved, onCancel }: { vendor: KeyVendor; onSaved(): void; onCancel(): void }) {
+  const [{ status, key }, setReport] = useState<KeyReport>({ status: null, key: "" });
+  const [ensureContentKey, vaultDialogs] = useContentKey();
+  const { busy, error, run } = useAction();
+  const save = async () => {
+    if ((await ensureContentKey()) && (await run(() => saveVendorKey(vendor, key)))) onSaved();
+  };
+  const problem =
+    error || (status === "invalid" && `${vendor.label} did not accept this key, or could not be reached.`);
+  return (
+    <>
+      <form className="stack" onSubmit={onSubmit(save)}>
+        <VendorKeyField vendor={vendor} autoFocus onReport={setReport} />
+        {problem && (
+          <p className="field__error" role="alert">
+            {problem}
+          </p>
+        )}
+        <div className="row">
+          <Button variant="primary" type="submit" disabled={status !== "valid"} busy={busy && "Saving…"}>
+            Save key
+          </Button>
+          <Button onClick={onCancel}>Cancel</Button>
+        </div>
+      </form>
+      {vaultDialogs}
+    </>
+  );
+}
+
+function ProviderRow({
+  id,
+  state,
+  onChanged,
+}: {
+  id: string;
+  state: KeyState | undefined;
+  onChanged(): void;
+}) {
+  const [editing, setEditing] = useState(false);
+  const [confirm, question] = useConfirmDialog();
+  const removal = useAction();
+  const vendor = KEY_VENDORS.find((known) => known.id === id);
+  const label = vendor?.label ?? id;
+
+  const remove = async () => {
+    const confirmed = await confirm({
+      title: `Remove your ${label} key?`,
+      message: "Its models can't answer with your key until you add one again.",
+      confirmLabel: "Remove",
+    });
+    if (confirmed && (await removal.run(() => deleteVendorKey(id)))) onChanged();
+  };
+  const finishEditing = () => {
+    setEditing(false);
+    onChanged();
+  };
+
+  return (
+    <li aria-label={label}>
+      <div className="row">
+        <span className="provider-list__name">{label}</span>
+        {state === "stored" && <Badge tone="good">Key stored</Badge>}
+        {state === "unreadable" && <Badge tone="warning">Enter this key again</Badge>}
+        {!state && <span className="note">No key stored</span>}
+        {state && (
+          <Button small variant="danger" busy={removal.busy && "Removing…"} onClick={remove}>
+            Remove
+          </Button>
+        )}
+        {vendor && (
+          <Button small aria-expanded={editing} onClick={() => setEditing(!editing)}>
+            {state ? "Replace" : "Add key"}
+          </Button>
+        )}
+      </div>
+      {removal.error && (
+        <p className="field__error" role="alert">
+          {removal.error}
+        </p>
+      )}
+      {vendor && editing && (
+        <KeyForm vendor={vendor} onSaved={finishEditing} onCancel={() => setEditing(false)} />
+      )}
+      {question}
+    </li>
+  );
+}
 
 export default function Vendors() {
-  return <PageToCome title="Model providers" />;
+  const { data: states, error, reload } = useLoad(loadKeyStates);
+  return (
+    <div className="page">
+      <PageHeader title="Model providers" />
+      <p className="lead">
+        Add the API key of a provider to chat with its models. Each key is checked with its provider and
+        encrypted in your browser before it is stored.{" "}
+        <Link to="/app/settings/vendors/bulk">Set up several keys at once →</Link>
+      </p>
+      <QueryError error={error} what="your keys" onRetry={reload} />
+      {!states && !error && <LoadingState />}
+      {states && (
+        <ul className="provider-list">
+          {[...new Set([...KEY_VENDORS.map(({ id }) => id), ...states.keys()])].map((id) => (
+            <ProviderRow key={id} id={id} state={states.get(id)} onChanged={reload} />
+          ))}
+        </ul>
+      )}
+    </div>
+  );
 }

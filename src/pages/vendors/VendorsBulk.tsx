@@ -1,17 +1,11 @@
 /** Sets up the keys of several model vendors at once: choose, paste, done. */
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { Link } from "react-router";
 import { Button, cx } from "../../../ui/index.ts";
-import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
-import { encryptHexBlob } from "../../lib/crypto/cipher.ts";
-import { getEncryptionKey } from "../../lib/crypto/contentKey.ts";
-import { authStore } from "../../lib/stores/auth.ts";
-import { canUnlockVault, useVault } from "../../lib/vault/useVault.ts";
-import { VaultInitModal } from "../../lib/vault/VaultInitModal.tsx";
-import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";
-import { setVendorKey } from "../../lib/vault/vendorKeys.ts";
-import { BULK_VENDORS, type BulkVendor, type BulkVendorId } from "./bulkVendors.ts";
+import { useContentKey } from "../../lib/vault/useContentKey.tsx";
+import { saveVendorKey } from "./api.ts";
+import { BULK_VENDORS, type BulkVendorId } from "./keyVendors.ts";
 import { type KeyReport, VendorKeyField } from "./VendorKeyField.tsx";
 
 const STEPS = ["Select vendors", "Paste keys", "Done"] as const;
@@ -24,51 +18,24 @@ interface Outcome {
 
 const keys = (count: number) => (count === 1 ? "key" : "keys");
 
-async function encryptVendorKey(key: string): Promise<string> {
-  const contentKey = getEncryptionKey();
-  if (!contentKey) throw new Error("Vault is locked");
-  return JSON.stringify(await encryptHexBlob(contentKey, key));
-}
-
-async function saveKey({ id, label }: BulkVendor, key: string): Promise<void> {
-  await apiClient.post(`/v1/byok/${id}`, { key_blob: await encryptVendorKey(key), label });
-  setVendorKey(id, key);
-}
-
 export default function VendorsBulk() {
-  const email = authStore((state) => state.user?.email);
-  const vault = useVault();
+  const [ensureContentKey, vaultDialogs] = useContentKey();
   const [step, setStep] = useState(0);
   const [selected, setSelected] = useState<readonly BulkVendorId[]>(BULK_VENDORS.map(({ id }) => id));
   const [reports, setReports] = useState<Partial<Record<BulkVendorId, KeyReport>>>({});
   const [progress, setProgress] = useState<{ done: number; total: number } | null>(null);
   const [outcome, setOutcome] = useState<Outcome>({ saved: [], failed: [] });
-  const [initializing, setInitializing] = useState(false);
-  const initialized = useRef<((done: boolean) => void) | null>(null);
 
   const chosen = BULK_VENDORS.filter(({ id }) => selected.includes(id));
   const valid = chosen.filter(({ id }) => reports[id]?.status === "valid");
 
-  /** Asks for the vault's secret, or makes a vault where there is none. */
-  const makeReady = async (): Promise<boolean> => {
-    if (getEncryptionKey() || canUnlockVault()) return vault.ensureUnlocked();
-    setInitializing(true);
-    return new Promise((resolve) => {
-      initialized.current = resolve;
-    });
-  };
-  const endInitializing = (done: boolean) => {
-    setInitializing(false);
-    initialized.current?.(done);
-  };
-
   const save = async () => {
-    if (valid.length === 0 || progress || !(await makeReady())) return;
+    if (valid.length === 0 || progress || !(await ensureContentKey())) return;
     const result: Outcome = { saved: [], failed: [] };
     for (const [at, vendor] of valid.entries()) {
       setProgress({ done: at, total: valid.length });
       try {
-        await saveKey(vendor, reports[vendor.id]?.key ?? "");
+        await saveVendorKey(vendor, reports[vendor.id]?.key ?? "");
         result.saved.push(vendor.id);
       } catch (failure) {
         result.failed.push({
@@ -132,17 +99,7 @@ export default function VendorsBulk() {
         </>
       )}
       {step === 2 && <DoneStep {...outcome} />}
-      <VaultUnlockModal
-        open={vault.unlockModalOpen}
-        onUnlock={vault.handleUnlock}
-        onCancel={vault.handleCancel}
-      />
-      <VaultInitModal
-        open={initializing}
-        email={email}
-        onInitialized={() => endInitializing(true)}
-        onCancel={() => endInitializing(false)}
-      />
+      {vaultDialogs}
     </div>
   );
 }

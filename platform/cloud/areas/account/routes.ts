@@ -1,21 +1,20 @@
-/** The signed-in account itself: who it is, its devices, its encryption, its export and its end. */
+/** The signed-in account itself: who it is, its devices, its export and its end. */
 
-import { randomInt } from "node:crypto";
 import { accountApi } from "../../../../common/api/account.ts";
 import { isoDate } from "../../../commands.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
 import { createAccounts, userOf } from "../../services/accounts.ts";
+import { createBucketCopies } from "../../services/buckets/copies.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createSessions } from "../../services/sessions.ts";
 import { createSignIn } from "../../services/signIn.ts";
-import { createOneTimeTokens } from "../../services/tokens.ts";
 
 export default defineRoutes(accountApi, ({ now, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
-  const [tokens, conversations, accountExport] = [
-    use(createOneTimeTokens),
+  const [bucketCopies, conversations, accountExport] = [
+    use(createBucketCopies),
     use(createConversations),
     use(createAccountExport),
   ];
@@ -25,10 +24,12 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     "DELETE /v1/auth/me": ({ account, body, c }) => {
       if (body.confirm !== "DELETE")
         throw refuse(400, "confirmation_required", "The account is only deleted after a confirmation.");
-      const conversationsDeleted = conversations.count(account.id);
-      accounts.remove(account.id);
-      signIn.clearCookies(c);
-      return { deleted: true, conversationsDeleted, blobDeleteErrors: 0, remoteCleanupTasks: 0 };
+      return bucketCopies.removeAll(account.id, (blobDeleteErrors) => {
+        const conversationsDeleted = conversations.count(account.id);
+        accounts.remove(account.id);
+        signIn.clearCookies(c);
+        return { deleted: true as const, conversationsDeleted, blobDeleteErrors, remoteCleanupTasks: 0 };
+      });
     },
 
     "GET /v1/auth/export": ({ account }) => {
@@ -61,11 +62,8 @@ export default defineRoutes(accountApi, ({ now, use }) => {
       return {};
     },
 
-    "POST /v1/devices/pairing-codes": ({ account: { id } }) => {
-      tokens.revoke("device-pairing", id);
-      const code = String(randomInt(100_000_000)).padStart(8, "0");
-      tokens.issue("device-pairing", {}, { minutes: 10, accountId: id, token: `${id} ${code}` });
-      return { code, expires_at: isoDate(now() + 600_000) };
+    "POST /v1/devices/pairing-codes": () => {
+      throw refuse(409, "pairing_unavailable", "Corvane Desktop takes no pairing code from this service.");
     },
 
     "POST /v1/auth/issue-tray-token": ({ account, body }) => {
@@ -76,19 +74,6 @@ export default defineRoutes(accountApi, ({ now, use }) => {
         flow: body.nonce,
       });
       return { accessToken, refreshToken };
-    },
-
-    "POST /v1/user/encryption/enable": ({ account, body }) => {
-      accounts.setEncryption(account.id, {
-        salt: body.encryption_salt,
-        recoveryCodeHashes: body.recovery_code_hashes,
-      });
-      return {};
-    },
-
-    "POST /v1/user/encryption/disable": ({ account }) => {
-      accounts.setEncryption(account.id);
-      return {};
     },
   };
 });

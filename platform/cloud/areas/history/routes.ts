@@ -1,8 +1,10 @@
 /** The account's stored conversations, their traces, scopes and shares. */
+
 import { type HistoryListItem, historyApi } from "../../../../common/api/history.ts";
 import { isoDate } from "../../../commands.ts";
-import { notFound } from "../../errors.ts";
+import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
+import { createAccounts } from "../../services/accounts.ts";
 import { type ConversationRow, createConversations } from "../../services/conversations/conversations.ts";
 import { createConversationSearch } from "../../services/conversations/search.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
@@ -26,20 +28,27 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
   const [projects, records] = [use(createProjects), use(createRecords)];
 
+  const accounts = use(createAccounts);
   return {
-    "POST /v1/sync/upload": ({ account, body }) => ({
-      id: conversations.save(account.id, {
+    "POST /v1/sync/upload": ({ account, body }) => {
+      // Either word is enough to keep the service from reading a blob.
+      const encrypted = body.encrypted === true || body.storageMode === "e2e";
+      accounts.requireCurrentEncryption(account.id, {
+        knownSalt: body.encryption_salt,
+        isReadable: !encrypted,
+      });
+      const id = conversations.save(account.id, {
         id: body.conversationId,
         tool: body.tool,
         title: body.title ?? null,
         blob: body.blob,
-        // Either word is enough to keep the service from reading a blob.
-        encrypted: body.encrypted === true || body.storageMode === "e2e",
+        encrypted,
         privacy: body.privacyLevel,
         // A project that was deleted meanwhile must not cost the conversation.
         projectId: body.teskProjectId ? projects.find(account.id, body.teskProjectId)?.id : null,
-      }),
-    }),
+      });
+      return { id };
+    },
     "GET /v1/sync/delta": ({ account, query }) => ({
       conversations: search.list(account.id, query).rows.map(toHit),
     }),
@@ -58,7 +67,11 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       conversations: conversations
         .listAll(account.id)
         .filter(({ encrypted }) => encrypted)
-        .map((row) => ({ id: row.id, blob: conversations.blobOf(account.id, row) })),
+        .map((row) => ({
+          id: row.id,
+          blob: conversations.blobOf(account.id, row),
+          revision: conversations.revisionOf(row),
+        })),
     }),
 
     "GET /v1/sync/conversation/:id": ({ account, params }) => {
@@ -67,8 +80,10 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       const blob = conversations.blobOf(account.id, row);
       return { ...hit, blob, encrypted: row.encrypted === 1, storageMode: hit.storage_mode };
     },
-    "PATCH /v1/sync/conversation/:id": ({ account, params, body }) => {
-      conversations.replaceBlob(account.id, params.id, body);
+    "PATCH /v1/sync/conversation/:id": ({ account, params, body: { revision, ...change } }) => {
+      if (revision && revision !== conversations.revisionOf(conversations.get(account.id, params.id)))
+        throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
+      conversations.replaceBlob(account.id, params.id, change);
       return {};
     },
     "GET /v1/sync/conversation/:id/snapshots": ({ account, params }) => {

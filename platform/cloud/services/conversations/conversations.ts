@@ -78,6 +78,9 @@ export function createConversations({ db, now, use }: ServiceContext) {
     .prepare<[string], number>("SELECT count(*) FROM conversations WHERE account_id = ?")
     .pluck();
   const body = db.prepare<[number], Buffer>("SELECT body FROM conversation_bodies WHERE key = ?").pluck();
+  const bodyStart = db
+    .prepare<[number], string>("SELECT hex(substr(body, 1, 12)) FROM conversation_bodies WHERE key = ?")
+    .pluck();
   const drop = db.prepare("DELETE FROM conversations WHERE account_id = ? AND id = ?");
   const updateScope = db.prepare("UPDATE conversations SET scope = ? WHERE key = ?");
 
@@ -158,6 +161,8 @@ export function createConversations({ db, now, use }: ServiceContext) {
     save,
     get,
     blobOf,
+    /** Differs after every save: a stored body begins with a fresh random IV. */
+    revisionOf: ({ key }: ConversationRow): string => bodyStart.get(key) as string,
     find: (accountId: string, id: string): ConversationRow | undefined => one.get(accountId, id),
     /** All of them, newest first. Pages use `search.ts`. */
     listAll: (accountId: string): ConversationRow[] => every.all(accountId),

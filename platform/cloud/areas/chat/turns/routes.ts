@@ -1,8 +1,10 @@
 /** AI turns: their answers in one piece or as a stream, the stages on the way, and what they will cost. */
+
 import type { Context } from "hono";
 import { chatApi, type TurnBody } from "../../../../../common/api/chat.ts";
 import { Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createApplicationKeys } from "../../../services/applicationKeys.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import type { Turn } from "../../../services/assistant/types.ts";
@@ -13,7 +15,7 @@ import { createConfirmations } from "./confirmations.ts";
 import { createEstimates } from "./estimates.ts";
 import { createStrategies } from "./strategies.ts";
 import { streamTurn } from "./stream.ts";
-import { type Caller, listUnsupported, readTurnRequest } from "./turnRequest.ts";
+import { type Caller, listUnsupported, readTurnRequest, withoutAdvancedParameters } from "./turnRequest.ts";
 
 const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
 
@@ -24,6 +26,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     use(createEstimates),
     use(createStrategies),
   ];
+
+  const applicationKeys = use(createApplicationKeys);
 
   /** A turn at the place of an answered one repeats it. Without the earlier messages its place is not known. */
   function markRetry(
@@ -79,7 +83,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   }
 
   return {
-    "POST /v1/orchestrate": ({ account, body, signal, c }) => {
+    "POST /v1/orchestrate": ({ account, session, body: given, signal, c }) => {
+      const body = applicationKeys.isSimple(session) ? withoutAdvancedParameters(given) : given;
       const caller = { accountId: account.id, privacyMode: readPrivacyMode(c), signal };
       if (body.mode === "strategy" || body.strategy_id !== undefined)
         return strategies.run(body.strategy_id, { ...caller, prompt: body.prompt });

@@ -1,5 +1,5 @@
 /** Translates the body of a chat turn into a request to the assistant. */
-import type { EstimateBody, TurnBody } from "../../../../../common/api/chat.ts";
+import { type EstimateBody, type TurnBody, turnBody } from "../../../../../common/api/chat.ts";
 import { oneOf } from "../../../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
 import { REASONING_EFFORTS } from "../../../../models/capabilities.ts";
@@ -112,4 +112,18 @@ export function listUnsupported({
     ...(oneOf(reasoning, ["auto", ...REASONING_EFFORTS], undefined) ? [] : ["reasoning"]),
     ...(retain_attachments ? ["retain_attachments"] : []),
   ];
+}
+
+/** For a simple application key: what is asked stays, while how it is answered is left to the account's settings. */
+export function withoutAdvancedParameters(body: TurnBody): TurnBody {
+  const { prompt, context, attachments, endpoints, session_id, turn_idx, stream, confirm_token, mode } = body;
+  const { project_id, ephemeral } = body.prompt_options;
+  return {
+    ...turnBody.parse({
+      prompt,
+      prompt_options: { project_id, ephemeral },
+      prefs_override: { privacy_sensitive: body.prefs_override.privacy_sensitive },
+    }),
+    ...{ context, attachments, endpoints, session_id, turn_idx, stream, confirm_token, mode: mode && "auto" },
+  };
 }

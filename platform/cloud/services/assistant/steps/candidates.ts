@@ -1,9 +1,12 @@
 /** Which models a turn would ask by itself, the best first, each with the reason for its place. */
+
 import type { BudgetState } from "../../../../../common/api/budgets.ts";
 import { isPdf } from "../../../../../core/shared/vendors/dialects.ts";
 import { type Capability, supports } from "../../../../models/capabilities.ts";
 import { distinct, modelOf } from "../../../../models/questions.ts";
 import type { ServiceContext } from "../../../context.ts";
+import { createLearning } from "../../learning.ts";
+import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
 import type { VendorKey } from "../keys.ts";
 import { isFree, type KeyedMember, listReachable, parsePin, priceLevelOf, reach } from "../models.ts";
 import type { Turn } from "../types.ts";
@@ -27,22 +30,31 @@ export const findUnreadable = ({ mediaFiles = [] }: Turn, member: KeyedMember): 
     .map((file) => (isPdf(file) ? "pdf" : "pictures"))
     .find((kind) => !supports(modelOf(member), kind));
 
-export function createCandidates(_context: ServiceContext) {
+export function createCandidates({ use }: ServiceContext) {
+  const learning = use(createLearning);
+
   /** What the request and the account wish for, as pins or vendors, the strongest wish first. */
-  function listWishes({ routing, project, preferences }: Turn): [reason: string, pins: readonly string[]][] {
+  function listWishes(turn: Turn, taskClass: string): [reason: string, pins: readonly string[]][] {
+    const { accountId, routing, project, preferences } = turn;
+    // "One AI, always" promises the same model every time.
+    const locked = findSoleVendor(turn) ? undefined : learning.findLockedModel(accountId, taskClass);
     const { default_model, favorite_models = [], favorite_vendors = [] } = preferences;
     const pinOf = ({ vendor, model_id }: { vendor: string; model_id: string }) => `${vendor}:${model_id}`;
     return [
       ["preferred for this request", routing?.preferred ?? []],
       ["a preferred vendor of the project", project?.preferred_vendors ?? []],
       ["your default model", default_model ? [pinOf(default_model)] : []],
+      ["the model that your ratings have locked in for such tasks", locked ? [locked] : []],
       ["one of your favourite models", favorite_models.map(pinOf)],
       ["one of your favourite vendors", favorite_vendors],
     ];
   }
 
   return {
-    list(turn: Turn, { keys: allKeys, budgetMode }: RoutingFacts): Candidate[] {
+    list(turn: Turn, facts: RoutingFacts): Candidate[] {
+      const { budgetMode, taskClass } = facts;
+      const soleVendor = findSoleVendor(turn);
+      const allKeys = facts.keys.filter(({ vendor }) => !soleVendor || vendor === soleVendor);
       const { quality, webSearch, blockedModels = [] } = turn.routing ?? {};
       // The operator's key is a last resort: it answers by itself only for who has no other.
       const others = allKeys.filter(({ source }) => source !== "shared");
@@ -50,7 +62,7 @@ export function createCandidates(_context: ServiceContext) {
       const offered = listReachable(keys).filter((member) => !isFree(modelOf(member)));
       const byPrice = offered.filter(priceLevelOf).sort((a, b) => priceLevelOf(a) - priceLevelOf(b));
       const searching = offered.filter((member) => supports(modelOf(member), "webSearch"));
-      const wished = listWishes(turn).flatMap(([reason, pins]) =>
+      const wished = listWishes(turn, taskClass).flatMap(([reason, pins]) =>
         because(
           reason,
           pins.flatMap((pin) => reach(parsePin(pin, allKeys), allKeys) ?? []),
@@ -63,9 +75,16 @@ export function createCandidates(_context: ServiceContext) {
           budgetMode === "normal" ? [] : byPrice,
         ),
         ...because("the cheapest model, as asked", quality === "cheap" ? byPrice : []),
+        ...because(
+          "the tier of your chosen vendor that fits the task",
+          soleVendor ? pickByComplexity(turn, byPrice) : [],
+        ),
         ...wished,
         ...because("the strongest model, as asked", quality === "careful" ? [...byPrice].reverse() : []),
-        ...because("the first fitting model of a vendor with a key", offered),
+        ...because(
+          soleVendor ? "your chosen vendor's default" : "the first fitting model of a vendor with a key",
+          offered,
+        ),
       ];
       return distinct(ranked).filter(
         (member) =>

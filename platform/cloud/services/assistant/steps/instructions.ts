@@ -1,5 +1,7 @@
 /** The standing instructions of a turn: what the account has saved, and the style that the request asks for. */
+
 import type { ServiceContext } from "../../../context.ts";
+import { createGuidelines } from "../../guidelines.ts";
 import type { Turn } from "../types.ts";
 
 export interface Instruction {
@@ -10,19 +12,30 @@ export interface Instruction {
 
 const TONES = new Map([
   ["professional", "Write in a professional tone."],
+  ["formal", "Write in a formal tone."],
+  ["brief", "Write tersely, in short sentences."],
   ["casual", "Write in a casual, relaxed tone."],
   ["technical", "Write in a technical tone, with exact terms."],
   ["friendly", "Write in a warm, friendly tone."],
 ]);
 
 export const BE_BRIEF = "Keep the answer brief: a few sentences at most.";
+const BE_MODERATE = "Give an answer of moderate length: a few paragraphs at most.";
+const BE_DETAILED = "Give a detailed answer, with reasons and examples.";
 
 const LENGTHS = new Map([
   ["brief", BE_BRIEF],
-  ["standard", "Give an answer of moderate length: a few paragraphs at most."],
-  ["detailed", "Give a detailed answer, with reasons and examples."],
+  ["standard", BE_MODERATE],
+  ["detailed", BE_DETAILED],
+  // The chat defaults of the settings have names of their own.
+  ["short", BE_BRIEF],
+  ["medium", BE_MODERATE],
+  ["long", BE_DETAILED],
   ["exhaustive", "Give an exhaustive answer that covers every aspect and edge case."],
 ]);
+
+/** The account's response style, for a request that asks for no length. */
+const STYLE_LENGTHS = { concise: BE_BRIEF, balanced: undefined, detailed: BE_DETAILED };
 
 const TOGGLES = new Map([
   ["be-concise", "Be concise and direct: no preamble and no repetition."],
@@ -33,17 +46,34 @@ const TOGGLES = new Map([
 const ofKind = (kind: Instruction["kind"], texts: readonly (string | false | undefined)[]): Instruction[] =>
   texts.flatMap((text) => (text && text.trim() !== "" ? [{ kind, text: text.trim() }] : []));
 
-export function createInstructions(_context: ServiceContext) {
+export function createInstructions({ use }: ServiceContext) {
+  const guidelines = use(createGuidelines);
   return {
     /** From the general to the particular: a model gives a later instruction more weight. */
-    list({ layers, profile, preferences, project, style = {}, instructions }: Turn): Instruction[] {
+    list({
+      accountId,
+      layers,
+      profile,
+      preferences,
+      project,
+      style = {},
+      instructions,
+    }: Turn): Instruction[] {
+      const accountLength = layers.includes("profile")
+        ? STYLE_LENGTHS[preferences.response_style ?? "balanced"]
+        : undefined;
       return [
+        ...ofKind("family", [layers.includes("guidelines") && guidelines.findInstruction(accountId)]),
         ...ofKind("other", [
           layers.includes("profile") && (profile ?? preferences.system_prompt),
           layers.includes("project") && project?.system_prompt,
         ]),
         ...ofKind("primitives", style.toggles?.map((id) => TOGGLES.get(id)) ?? []),
-        ...ofKind("other", [TONES.get(style.tone ?? ""), LENGTHS.get(style.length ?? ""), instructions]),
+        ...ofKind("other", [
+          TONES.get(style.tone ?? ""),
+          LENGTHS.get(style.length ?? "") ?? accountLength,
+          instructions,
+        ]),
       ];
     },
   };

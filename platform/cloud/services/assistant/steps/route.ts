@@ -1,4 +1,5 @@
 /** The step "route": chooses the mode and the models, says why, and works out what the turn is expected to cost. */
+
 import type { OrchestrateResult } from "../../../../../common/chat/wire.ts";
 import type { ChatMode } from "../../../../../common/vocabulary.ts";
 import { type AnswerSettings, supports } from "../../../../models/capabilities.ts";
@@ -10,6 +11,7 @@ import { vendorOf } from "../../../../models/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets.ts";
+import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
 import { isFree, type KeyedMember, parsePin, pinOf, reach } from "../models.ts";
 import { noKey } from "../refusals.ts";
@@ -85,7 +87,11 @@ function requireFit(turn: Turn, member: KeyedMember, characters: number): void {
     );
 }
 
-function explainNoCandidate({ mediaFiles = [] }: Turn, { keys }: RoutingFacts) {
+function explainNoCandidate(turn: Turn, { keys }: RoutingFacts) {
+  const { mediaFiles = [] } = turn;
+  const soleVendor = findSoleVendor(turn);
+  if (soleVendor && !keys.some(({ vendor }) => vendor === soleVendor))
+    return noKey(`${vendorOf(soleVendor).label}, which your AI mode names`);
   if (keys.length === 0) return noKey();
   return mediaFiles.length > 0
     ? refuse(
@@ -138,15 +144,11 @@ function applyBudget({ settings = {} }: Turn, { budgetMode }: RoutingFacts) {
   return { settings: { ...settings, maxTokens }, instruction: BE_BRIEF };
 }
 
-function chooseMode(
-  { mode, prompt, routing }: Turn,
-  facts: RoutingFacts,
-  pinned: boolean,
-  ranked: readonly Candidate[],
-) {
+function chooseMode(turn: Turn, facts: RoutingFacts, pinned: boolean, ranked: readonly Candidate[]) {
+  const { mode, prompt, routing } = turn;
   if (mode !== "auto") return mode === "ensemble" ? "drift" : mode;
   const staysSingle = pinned || facts.budgetMode !== "normal" || routing?.quality === "cheap";
-  return staysSingle ? "single" : modeFor(prompt, ranked);
+  return staysSingle ? "single" : (findAccountMode(turn) ?? modeFor(prompt, ranked));
 }
 
 function chooseMembers(

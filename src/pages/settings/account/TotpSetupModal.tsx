@@ -1,27 +1,20 @@
 /** Turns on sign-in with an authenticator app: scan, confirm one code, save the recovery codes. */
 import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useRef, useState } from "react";
-import { downloadText } from "../../../ui/download.ts";
-import { Button, Dialog, LinkButton, LoadingState, Notice, TextField, useAction } from "../../../ui/index.ts";
-import { apiClient } from "../../lib/api/client.ts";
-import { failureText } from "../../lib/api/errors.ts";
-import { onSubmit } from "../../lib/onSubmit.ts";
+import { downloadText } from "../../../../ui/download.ts";
+import { Button, Dialog, LinkButton, LoadingState, Notice, useAction } from "../../../../ui/index.ts";
+import { apiClient } from "../../../lib/api/client.ts";
+import { failureText } from "../../../lib/api/errors.ts";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { ErrorLine } from "../parts/index.ts";
+import { AuthenticatorCodeField, SHORTEST_CODE } from "./AuthenticatorCodeField.tsx";
 
-const SHORTEST_CODE = 6;
-const LONGEST_CODE = 8;
 const COPIED_SHOWN_MS = 2000;
 
 interface Enrolment {
   secret: string;
   qr_url: string;
 }
-
-const ErrorLine = ({ text }: { text: string }) =>
-  text ? (
-    <Notice kind="error" role="alert">
-      {text}
-    </Notice>
-  ) : null;
 
 export function TotpSetupModal({ onClose, onEnabled }: { onClose(): void; onEnabled(): void }) {
   const [step, setStep] = useState<"scan" | "verify" | "backup">("scan");
@@ -150,16 +143,7 @@ function VerifyStep({ enable, onBack }: { enable(code: string): Promise<void>; o
   return (
     <form className="stack" onSubmit={onSubmit(submit)}>
       <p>Enter the 6-digit code from your authenticator app to confirm setup.</p>
-      <TextField
-        label={<span className="unseen">Authenticator code</span>}
-        face="code"
-        inputMode="numeric"
-        autoComplete="one-time-code"
-        placeholder="000000"
-        value={code}
-        autoFocus
-        onChange={(event) => setCode(event.target.value.replace(/\D/g, "").slice(0, LONGEST_CODE))}
-      />
+      <AuthenticatorCodeField value={code} onChange={setCode} />
       <ErrorLine text={error} />
       <div className="dialog__foot">
         <Button onClick={onBack}>Back</Button>

@@ -1,0 +1,79 @@
+/** Takes a notice to the channels that the account wants, holds it back in quiet hours, and rolls activity up. */
+import { migrate } from "../../database.ts";
+import type { ServiceContext } from "../context.ts";
+import { DAY_MS } from "../periods.ts";
+import { createAccounts } from "./accounts.ts";
+import { createMailbox } from "./mailbox.ts";
+import { createNotificationRules, tierOf } from "./notificationRules.ts";
+import type { Notice } from "./notifications.ts";
+import { createScheduler } from "./scheduler.ts";
+
+/** Why a notice waits; also the kind of the job that ends the wait. */
+type Queue = "quiet-hours" | "activity-digest";
+
+const LISTED_IN_DIGEST = 20;
+
+export function createNotificationDelivery(
+  { db, now, use }: ServiceContext,
+  showInApp: (accountId: string, notice: Notice) => void,
+) {
+  const [accounts, rules] = [use(createAccounts), use(createNotificationRules)];
+  const [mailbox, scheduler] = [use(createMailbox), use(createScheduler)];
+  migrate(db, "waiting-notices", [
+    `CREATE TABLE waiting_notices (
+      key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, queue TEXT NOT NULL,
+      notice TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX waiting_notices_by_account ON waiting_notices (account_id, queue)`,
+  ]);
+  const insert = db.prepare("INSERT INTO waiting_notices (account_id, queue, notice) VALUES (?, ?, ?)");
+  const takeAll = db.prepare<[string, Queue], { key: number; notice: string }>(
+    "DELETE FROM waiting_notices WHERE account_id = ? AND queue = ? RETURNING key, notice",
+  );
+
+  function enqueue(accountId: string, queue: Queue, notice: Notice, dueAt: number): void {
+    insert.run(accountId, queue, JSON.stringify(notice));
+    const earliest = Math.min(dueAt, scheduler.findDueTime(queue, accountId) ?? dueAt);
+    scheduler.schedule({ kind: queue, key: accountId, accountId, dueAt: earliest });
+  }
+
+  const dequeue = (accountId: string, queue: Queue): Notice[] =>
+    takeAll
+      .all(accountId, queue)
+      .sort((a, b) => a.key - b.key)
+      .map(({ notice }) => JSON.parse(notice));
+
+  function deliver(accountId: string, notice: Notice): void {
+    const tier = tierOf(notice.kind);
+    const channels = rules.chooseChannels(accountId, notice.kind, notice.scope);
+    if (channels.length === 0) return;
+    const quietUntil = tier === "safety" ? undefined : rules.findEndOfQuietHours(accountId);
+    if (quietUntil) {
+      enqueue(accountId, "quiet-hours", notice, quietUntil);
+      return;
+    }
+    const { title, body, path } = notice;
+    if (channels.includes("in_app")) showInApp(accountId, notice);
+    if (channels.includes("email"))
+      mailbox.send({ to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) });
+    else if (tier === "activity") {
+      const days = rules.get(accountId).tiers.digest?.cadence === "weekly" ? 7 : 1;
+      enqueue(accountId, "activity-digest", { kind: notice.kind, title, body: "" }, now() + days * DAY_MS);
+    }
+  }
+
+  scheduler.handle("quiet-hours", ({ key: accountId }) => {
+    for (const notice of dequeue(accountId, "quiet-hours")) deliver(accountId, notice);
+  });
+
+  scheduler.handle("activity-digest", ({ key: accountId }) => {
+    const titles = dequeue(accountId, "activity-digest").map(({ title }) => title);
+    deliver(accountId, {
+      kind: "activity_digest",
+      title: `Your digest: ${titles.length} ${titles.length === 1 ? "update" : "updates"}`,
+      body: titles.slice(-LISTED_IN_DIGEST).join("\n"),
+    });
+  });
+
+  return deliver;
+}

@@ -1,0 +1,70 @@
+/**
+ * Keeps every tab on the account's present content key while Private mode is switched on or off. Writes name the
+ * salt that their tab knows; the service refuses those of a tab that is behind, which then catches up and repeats.
+ */
+import { failureCode } from "../api/errors.ts";
+import type { SessionUser } from "../api/types.ts";
+import { restoreEncryptionKey, setEncryptionKey, whenDeviceKeyWritten } from "../crypto/contentKey.ts";
+import type { Bytes } from "../crypto/encoding.ts";
+import { openChannel } from "../openChannel.ts";
+import { fetchSessionUser } from "../session.ts";
+import { authStore } from "../stores/auth.ts";
+import { claimDeviceFor, clearDeviceSecrets } from "./deviceAccount.ts";
+
+const NAME = "corvane:encryption-mode";
+
+/** Null in Shared mode. */
+export const currentEncryptionSalt = (): string | null => authStore.getState().user?.encryption_salt ?? null;
+
+/** Other tabs must not read the device's key while one tab is replacing it. */
+const exclusively = <T>(work: () => Promise<T>): Promise<T> => navigator.locks?.request(NAME, work) ?? work();
+
+/** Takes on a switch that was made in another tab or on another device. */
+export const followEncryptionMode = (): Promise<void> =>
+  exclusively(async () => {
+    const user = await fetchSessionUser();
+    if (!user || user.id !== authStore.getState().user?.id) return;
+    if ((user.encryption_salt ?? null) !== currentEncryptionSalt()) {
+      setEncryptionKey(null);
+      await claimDeviceFor(user);
+      await restoreEncryptionKey();
+    }
+    authStore.getState().setUser(user);
+  });
+
+const otherTabs = openChannel(NAME);
+otherTabs?.addEventListener("message", () => void followEncryptionMode());
+
+export async function withCurrentEncryption<T>(write: () => Promise<T>): Promise<T> {
+  try {
+    return await write();
+  } catch (failure) {
+    if (failureCode(failure) !== "encryption_mode_changed") throw failure;
+    await followEncryptionMode();
+    return write();
+  }
+}
+
+/**
+ * Sends the request that switches the mode, then moves this browser to the new key (none: forget the old one).
+ * `salt` is that of Private mode's passphrase, or null for Shared mode.
+ */
+export const switchEncryptionMode = (salt: string | null, key: Bytes | null, send: () => Promise<unknown>) =>
+  exclusively(async () => {
+    await send().catch(async (failure: unknown) => {
+      // The service may have switched although its answer got lost.
+      const user = await fetchSessionUser();
+      if (!user || (user.encryption_salt ?? null) !== salt) throw failure;
+    });
+    const user: SessionUser = {
+      ...authStore.getState().user,
+      encryption_mode: salt ? "private" : "shared",
+      encryption_salt: salt,
+    };
+    await clearDeviceSecrets();
+    await claimDeviceFor(user);
+    setEncryptionKey(key);
+    authStore.getState().setUser(user);
+    await whenDeviceKeyWritten();
+    otherTabs?.postMessage(null);
+  });

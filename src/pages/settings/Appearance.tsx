@@ -1,0 +1,125 @@
+/** The look of the app. Every choice goes straight to the theme engine, which applies and stores it. */
+import { useState } from "react";
+import { Button, LinkButton, SaveButton, SwitchRow, useConfirmDialog, useSave } from "../../../ui/index.ts";
+import { useShowAllControls } from "../../lib/preferences/controlTiers.ts";
+import {
+  type CustomTheme,
+  DEFAULT_APPEARANCE,
+  DEFAULT_THEME_ID,
+  loadCustomThemes,
+  useTheme,
+} from "../../theme/index.ts";
+import { savePreferences } from "./api.ts";
+import { AccentCard, type LockableField, TypeAndSpacingRows } from "./appearance/AppearanceControls.tsx";
+import { AppearancePreview } from "./appearance/AppearancePreview.tsx";
+import { isHexColor } from "./appearance/accentContrast.ts";
+import { ThemeBuilder } from "./appearance/ThemeBuilder.tsx";
+import { ThemeCardGrid, ThemeList } from "./appearance/ThemePickers.tsx";
+import { ErrorLine, SettingsCard } from "./parts/index.ts";
+import "./appearance/appearance.css";
+
+function ColorCard() {
+  const { setThemeId } = useTheme();
+  const [customThemes, setCustomThemes] = useState(loadCustomThemes);
+  const [building, setBuilding] = useState(false);
+  const adopt = (theme: CustomTheme) => {
+    setCustomThemes(loadCustomThemes());
+    setBuilding(false);
+    setThemeId(theme.id);
+  };
+  return (
+    <SettingsCard title="Color" hint="Choose a color palette. Works independently of your layout.">
+      <ThemeList customThemes={customThemes} />
+      <ThemeCardGrid />
+      {building ? (
+        <ThemeBuilder onSaved={adopt} onCancel={() => setBuilding(false)} />
+      ) : (
+        <p>
+          <LinkButton onClick={() => setBuilding(true)}>+ Create custom theme</LinkButton>
+        </p>
+      )}
+    </SettingsCard>
+  );
+}
+
+export default function Appearance({
+  lockedFields = new Set(),
+}: {
+  lockedFields?: ReadonlySet<LockableField>;
+}) {
+  const { appearance, matchSystem, setAppearance, setThemeId, setMatchSystem } = useTheme();
+  const [showAllControls, setShowAllControls] = useShowAllControls();
+  const [hex, setHex] = useState("");
+  const [confirm, question] = useConfirmDialog();
+  const save = useSave();
+
+  const reset = async () => {
+    const confirmed = await confirm({
+      title: "Reset all appearance settings?",
+      message: "This clears your theme and color choices and restores the defaults.",
+      confirmLabel: "Reset to defaults",
+    });
+    if (!confirmed) return;
+    setMatchSystem(false);
+    setThemeId(DEFAULT_THEME_ID);
+    setAppearance({ ...DEFAULT_APPEARANCE });
+    setHex("");
+    save.clearSaved();
+  };
+
+  return (
+    <div className="appearance">
+      <div className="settings-stack">
+        <div className="settings-row">
+          <p className="settings-row__label settings-card__text">
+            Pick a layout and a color independently — any color works with any design.
+          </p>
+          <Button small onClick={reset}>
+            Reset to defaults
+          </Button>
+        </div>
+        <ColorCard />
+        <section className="settings-card">
+          <SwitchRow
+            title="Show all controls"
+            note="Temporarily reveal every advanced control regardless of your experience level. Resets when you close the tab."
+            checked={showAllControls}
+            onChange={setShowAllControls}
+          />
+        </section>
+        <AccentCard locked={lockedFields.has("colorTheme")} hex={hex} onType={setHex} />
+        <TypeAndSpacingRows lockedFields={lockedFields} />
+        <section className="settings-card">
+          <SwitchRow
+            title="Match system color scheme"
+            note="When your OS switches between light and dark, swap to the paired theme automatically."
+            checked={matchSystem}
+            onChange={setMatchSystem}
+          />
+          <SwitchRow
+            title="Reduce motion"
+            note="Stops spinning and pulsing indicators and makes animations and transitions nearly instant. Your device setting for reduced motion is always honored as well."
+            checked={appearance.reduceMotion}
+            onChange={(reduceMotion) => setAppearance({ ...appearance, reduceMotion })}
+          />
+        </section>
+        <ErrorLine text={save.error} />
+        <div>
+          {/* The engine's own saves fail silently, so "Saved" needs a request of its own to be true. */}
+          <SaveButton
+            save={save}
+            savedLabel="✓ Saved"
+            onClick={() => save.run(() => savePreferences({ appearance: { ...appearance } }))}
+          >
+            Save to account
+          </SaveButton>
+        </div>
+      </div>
+      <div className="appearance__preview">
+        <h2 className="heading">Preview</h2>
+        <AppearancePreview accentOverride={isHexColor(hex) ? hex : undefined} />
+      </div>
+      {question}
+    </div>
+  );
+}

@@ -1,0 +1,154 @@
+/** Everything that a new conversation starts from. The composer view and the favourites need no save. */
+import { useState } from "react";
+import type { AppPrefs } from "../../../common/api/settings/preferences.ts";
+import { Badge, ChoiceList, localStore, SaveButton, SwitchRow, useLoad, useSave } from "../../../ui/index.ts";
+import { CHAT_DEFAULT_KEYS } from "../../lib/chat/conversationSettings.ts";
+import { DEFAULT_CHAT_PREFS, pickLike } from "../../lib/chat/preferences.ts";
+import { useComposerView } from "../../lib/preferences/composerView.ts";
+import { readPromptPrefs, savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
+import { useResponsive } from "../../lib/preferences/useBrowser.ts";
+import { loadAppPrefs, loadPreferences, saveAppPrefs } from "./api.ts";
+import { FavoritesManager } from "./chat/FavoritesManager.tsx";
+import { NEW_CHAT_CHOICES, type NewChatDefaults, readNewChatDefaults } from "./chat/newChatDefaults.ts";
+import { ProSettingsCards } from "./chat/ProSettingsCards.tsx";
+import { loadProSettings, PRO_SETTINGS_KEY } from "./chat/proSettings.ts";
+import { ErrorLine, SegmentedControl, SettingsCard, SettingsPage, SettingsRow } from "./parts/index.ts";
+import { STORAGE_REFUSED } from "./parts/texts.ts";
+
+type ApprovalPolicy = NonNullable<AppPrefs["plan_approval_policy"]>;
+
+const APPROVAL_POLICIES = [
+  {
+    value: "never",
+    title: "Auto-approve everything",
+    note: "Execute immediately without pausing. Plans still appear in the trace.",
+  },
+  {
+    value: "risky",
+    title: (
+      <>
+        Risky steps only <Badge>recommended</Badge>
+      </>
+    ),
+    note: "Pause when the plan contains a file write, network call, shell command, or payment.",
+  },
+  { value: "always", title: "Approve every plan", note: "Always pause for approval, even for safe plans." },
+] as const;
+
+const readChatPrefs = () => ({ ...DEFAULT_CHAT_PREFS, ...pickLike(DEFAULT_CHAT_PREFS, readPromptPrefs()) });
+
+function ComposerViewCard() {
+  const [view, setView] = useComposerView();
+  if (useResponsive().isMobile) return null;
+  return (
+    <section className="settings-card">
+      <SwitchRow
+        title="Show every composer control"
+        note="The composer shows attach, model and private. This switch also shows mode, length, tone, context and live cost."
+        checked={view === "full"}
+        onChange={(on) => setView(on ? "full" : "focused")}
+      />
+    </section>
+  );
+}
+
+function NewChatDefaultsCard({
+  values,
+  onChange,
+}: {
+  values: NewChatDefaults;
+  onChange(values: NewChatDefaults): void;
+}) {
+  const account = useLoad(loadPreferences).data;
+  const accountPrivacy = account ? (account.default_privacy_mode ?? "smart") : "";
+  const { verifyMode } = CHAT_DEFAULT_KEYS;
+  return (
+    <SettingsCard
+      title="New chat defaults"
+      hint="Default values seeded into each new conversation. Changing these only affects future new chats — not your currently open ones."
+    >
+      {NEW_CHAT_CHOICES.map(({ label, setting, options }) => (
+        <SettingsRow key={setting} label={label}>
+          <SegmentedControl<string>
+            ariaLabel={label}
+            options={options}
+            value={values[CHAT_DEFAULT_KEYS[setting]] ?? accountPrivacy}
+            onChange={(value) => onChange({ ...values, [CHAT_DEFAULT_KEYS[setting]]: value })}
+          />
+        </SettingsRow>
+      ))}
+      <SwitchRow
+        title="Verify responses"
+        checked={values[verifyMode] === "1"}
+        onChange={(on) => onChange({ ...values, [verifyMode]: on ? "1" : "0" })}
+      />
+    </SettingsCard>
+  );
+}
+
+export default function ChatDefaults() {
+  const [newChat, setNewChat] = useState(readNewChatDefaults);
+  const [proSettings, setProSettings] = useState(loadProSettings);
+  const [showPreview, setShowPreview] = useState(() => readChatPrefs().showPreview);
+  const [chosenPolicy, setChosenPolicy] = useState<ApprovalPolicy>();
+  const accountPolicy = useLoad(loadAppPrefs).data?.prefs.plan_approval_policy;
+  const approvalPolicy = chosenPolicy ?? accountPolicy ?? (readChatPrefs().approvalPolicy as ApprovalPolicy);
+  const save = useSave();
+
+  const saveDefaults = async () => {
+    const entries = Object.entries({ ...newChat, [PRO_SETTINGS_KEY]: JSON.stringify(proSettings) });
+    for (const [key, text] of entries) localStore.set(key, text);
+    savePromptPrefs({ showPreview, approvalPolicy });
+    const isStored = entries.every(([key, text]) => localStore.get(key) === text);
+    if (!isStored || readPromptPrefs().showPreview !== showPreview) throw new Error(STORAGE_REFUSED);
+    // A policy that the user did not touch must not replace the account's with this browser's.
+    if (chosenPolicy) await saveAppPrefs({ plan_approval_policy: chosenPolicy });
+  };
+  /** An edit takes the "Saved" mark back. */
+  const editing =
+    <Value,>(set: (value: Value) => void) =>
+    (value: Value) => {
+      save.clearSaved();
+      set(value);
+    };
+
+  return (
+    <SettingsPage
+      title="Chat defaults"
+      subtitle="These settings apply to every new chat. Override them per-conversation in the chat toolbar."
+    >
+      <ComposerViewCard />
+      <NewChatDefaultsCard values={newChat} onChange={editing(setNewChat)} />
+      <FavoritesManager />
+      <SettingsCard title="Execution Plan">
+        <SwitchRow
+          title="Preview plan before sending"
+          checked={showPreview}
+          onChange={editing(setShowPreview)}
+        />
+        <SettingsRow
+          label="Plan approval"
+          hint="Decide when Corvane should pause for your approval before executing a plan."
+        />
+        <ChoiceList
+          label="Plan approval"
+          value={approvalPolicy}
+          options={APPROVAL_POLICIES}
+          onPick={editing<ApprovalPolicy>(setChosenPolicy)}
+        />
+      </SettingsCard>
+      <ProSettingsCards
+        settings={proSettings}
+        change={editing((fields) => setProSettings({ ...proSettings, ...fields }))}
+      />
+      <div className="stack settings-save-bar">
+        <ErrorLine text={save.error} />
+        <div>
+          <SaveButton save={save} savedLabel="✓ Saved" onClick={() => save.run(saveDefaults)}>
+            Save defaults
+          </SaveButton>
+        </div>
+      </div>
+    </SettingsPage>
+  );
+}

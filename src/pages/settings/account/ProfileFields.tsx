@@ -1,0 +1,89 @@
+/** The display name and the time zone. Each offers "Save" only while it differs from what is stored. */
+import { useId, useState } from "react";
+import { isTimeZone } from "../../../../common/preferences.ts";
+import { Button, TextField, useAction } from "../../../../ui/index.ts";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { savePreferences } from "../api.ts";
+import { RoutineTimezoneDialog } from "./RoutineTimezoneDialog.tsx";
+
+export function DisplayNameField() {
+  const user = authStore((state) => state.user);
+  const savedName = user?.name ?? "";
+  const [name, setName] = useState(savedName);
+  const { busy, error, run } = useAction();
+
+  const save = async () => {
+    const trimmed = name.trim();
+    await savePreferences({ display_name: trimmed });
+    setName(trimmed);
+    authStore.getState().setUser({ ...user, name: trimmed, display_name: trimmed });
+  };
+
+  return (
+    <form className="profile-field" onSubmit={onSubmit(() => run(save))}>
+      <TextField
+        label="Display name"
+        hint="Shown in the sidebar and across the app."
+        error={error}
+        placeholder={user?.email?.split("@")[0] || "Your name"}
+        maxLength={200}
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+      />
+      {name !== savedName && (
+        <Button type="submit" busy={busy && "Saving..."}>
+          Save
+        </Button>
+      )}
+    </form>
+  );
+}
+
+export function TimeZoneField({ stored }: { stored: string }) {
+  const [savedZone, setSavedZone] = useState(stored);
+  const [zone, setZone] = useState(() => stored || Intl.DateTimeFormat().resolvedOptions().timeZone);
+  const [asksAboutRoutines, setAsksAboutRoutines] = useState(false);
+  const { busy, error, setError, clearError, run } = useAction();
+  const suggestionsId = useId();
+
+  const save = async () => {
+    if (!isTimeZone(zone))
+      return setError(`"${zone}" is not a valid IANA timezone. Try America/New_York or Europe/London.`);
+    if (!(await run(() => savePreferences({ profile_timezone: zone })))) return;
+    setAsksAboutRoutines(savedZone !== "" && savedZone !== zone);
+    setSavedZone(zone);
+  };
+
+  return (
+    <>
+      <form className="profile-field" onSubmit={onSubmit(save)}>
+        <TextField
+          label="Timezone"
+          hint="Used as default timezone for new routines."
+          error={error}
+          placeholder="e.g. America/New_York"
+          list={suggestionsId}
+          value={zone}
+          onChange={(event) => {
+            setZone(event.target.value);
+            clearError();
+          }}
+        />
+        {zone !== savedZone && (
+          <Button type="submit" busy={busy && "Saving..."}>
+            Save
+          </Button>
+        )}
+        <datalist id={suggestionsId}>
+          {Intl.supportedValuesOf("timeZone").map((name) => (
+            <option key={name} value={name} />
+          ))}
+        </datalist>
+      </form>
+      {asksAboutRoutines && (
+        <RoutineTimezoneDialog newTz={savedZone} onClose={() => setAsksAboutRoutines(false)} />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,167 @@
+/** How a model is chosen and how it answers, for every conversation of the account. */
+import { useState } from "react";
+import { Link } from "react-router";
+import {
+  type AccountPreferences,
+  formatAIPreference,
+  PROMPT_DEFAULT_KEYS,
+} from "../../../../common/preferences.ts";
+import {
+  Button,
+  ChoiceList,
+  localStore,
+  SaveButton,
+  Select,
+  SwitchRow,
+  useAction,
+  useLoad,
+  useSave,
+} from "../../../../ui/index.ts";
+import { clearRoutingTelemetry, loadPreferences, savePreferences } from "../api.ts";
+import { FavoritesManager } from "../chat/FavoritesManager.tsx";
+import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
+import { capitalize } from "../parts/texts.ts";
+import {
+  AI_MODES,
+  PREFERRED_VENDORS,
+  PROMPT_DEFAULT_LABELS,
+  QUALITY_SWITCHES,
+  RESPONSE_STYLE_CHOICES,
+  toFormValues,
+} from "./aiPreferences.ts";
+
+interface Props {
+  onTelemetryCleared(): void;
+}
+
+function CrowdWisdomPanel({ onTelemetryCleared }: Props) {
+  const [cleared, setCleared] = useState(false);
+  const { busy, error, run } = useAction();
+  const clear = async () => {
+    if (!(await run(clearRoutingTelemetry, "Failed to clear telemetry. Try again."))) return;
+    setCleared(true);
+    onTelemetryCleared();
+  };
+  return (
+    <SettingsCard
+      title="Crowd Wisdom routing"
+      hint={
+        <>
+          Corvane keeps routing signals for a quality estimator. On this service they steer your own routing
+          alone. This is default-on and essential to how the router works.
+          <strong> Your conversations, prompts, and answers are never shared.</strong>
+        </>
+      }
+    >
+      <div className="note">
+        <p>✓ Kept: which AI was used, latency, cost, your satisfaction signal (accept/reject/re-ask)</p>
+        <p>✗ Never shared: your prompts, AI responses, or any conversation content</p>
+      </div>
+      <ErrorLine text={error} />
+      <div className="row">
+        <Button variant="danger" disabled={cleared} busy={busy && "Clearing..."} onClick={clear}>
+          {cleared ? "✓ Cleared" : "Clear my routing telemetry"}
+        </Button>
+        <span className="note">GDPR Art. 17 — deletes stored routing events for your account</span>
+      </div>
+    </SettingsCard>
+  );
+}
+
+function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferences }) {
+  const [values, setValues] = useState(() => toFormValues(stored));
+  const save = useSave(2500);
+  const change = (fields: Partial<typeof values>) => setValues({ ...values, ...fields });
+  const { mode, vendor, ...fields } = values;
+  const store = () => savePreferences({ ai_preference: formatAIPreference(mode, vendor), ...fields });
+
+  return (
+    <div className="settings-stack">
+      <SettingsCard title="AI mode" hint="How should Corvane choose which AI to use?">
+        <ChoiceList
+          label="AI mode"
+          value={mode}
+          options={AI_MODES}
+          onPick={(picked) => change({ mode: picked })}
+        />
+        {mode.startsWith("solo") && (
+          <SettingsRow label="Preferred vendor">
+            <Select<string>
+              aria-label="Preferred vendor"
+              value={vendor}
+              options={PREFERRED_VENDORS}
+              onPick={(picked) => change({ vendor: picked })}
+            />
+          </SettingsRow>
+        )}
+      </SettingsCard>
+      <SettingsCard title="Response style" hint="How detailed should AI responses be by default?">
+        <ChoiceList
+          label="Response style"
+          value={values.response_style}
+          options={RESPONSE_STYLE_CHOICES}
+          onPick={(response_style) => change({ response_style })}
+        />
+      </SettingsCard>
+      <SettingsCard title="Preview & prompt quality">
+        {QUALITY_SWITCHES.map(({ field, ...texts }) => (
+          <SwitchRow
+            key={field}
+            {...texts}
+            checked={values[field]}
+            onChange={(on) => change({ [field]: on })}
+          />
+        ))}
+      </SettingsCard>
+      <FavoritesManager />
+      <SettingsCard
+        title="Custom instructions"
+        hint="Corvane will include these instructions in every conversation. Use this to set your preferred style, language, role, or any context you always want the AI to have."
+      >
+        <textarea
+          className="input"
+          aria-label="Custom instructions"
+          rows={4}
+          placeholder="e.g. I am a nurse in Lyon. Answer in plain English and use metric units."
+          value={values.system_prompt}
+          onChange={(event) => change({ system_prompt: event.target.value })}
+        />
+      </SettingsCard>
+      <SettingsCard
+        title="Default behavior for every prompt"
+        hint="Corvane will apply these on every prompt unless you override them in the Chat toolbar. A family, team or org admin can lock any of these."
+      >
+        {PROMPT_DEFAULT_KEYS.map((key) => (
+          <SwitchRow
+            key={key}
+            title={PROMPT_DEFAULT_LABELS[key]}
+            checked={values.prompt_defaults[key]}
+            onChange={(on) => change({ prompt_defaults: { ...values.prompt_defaults, [key]: on } })}
+          />
+        ))}
+        <p className="settings-row note">
+          Plan execution: {capitalize(localStore.get("dw_plan_execution_mode") || "smart")}
+          <Link to="/app/library">Manage in Library →</Link>
+        </p>
+      </SettingsCard>
+      <CrowdWisdomPanel onTelemetryCleared={onTelemetryCleared} />
+      <div className="stack settings-save-bar">
+        <ErrorLine text={save.error} />
+        <div>
+          <SaveButton save={save} onClick={() => save.run(store)}>
+            Save preferences
+          </SaveButton>
+        </div>
+      </div>
+    </div>
+  );
+}
+
+export function AiPreferencesForm(props: Props) {
+  const preferences = useLoad(loadPreferences);
+  return (
+    <WhenLoaded query={preferences} what="your AI preferences">
+      {(stored) => <Form stored={stored} {...props} />}
+    </WhenLoaded>
+  );
+}

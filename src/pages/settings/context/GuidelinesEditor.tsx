@@ -1,0 +1,112 @@
+/** The user's personal guidelines: six emphases, four free texts, and how much they weigh. */
+import { useState } from "react";
+import {
+  EMPHASIS_AXES,
+  EMPHASIS_LEVELS,
+  type EmphasisLevel,
+  FREE_TEXTS,
+  type FreeTextKey,
+  hasActiveGuidelines,
+  LONGEST_FREE_TEXT,
+  RELIGION_LEVELS,
+  type StoredGuidelines,
+  withGuidelineDefaults,
+} from "../../../../common/guidelines.ts";
+import { Notice, SaveButton, Slider, TextAreaField, useLoad, useSave } from "../../../../ui/index.ts";
+import { loadGuidelines, saveGuidelines } from "../api.ts";
+import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
+
+const PLACEHOLDERS: Record<FreeTextKey, string> = {
+  principles: "Core principles for how your AI should reason and respond…",
+  vision: "Long-term vision or goal these guidelines serve…",
+  hobbies: "Interests and hobbies to relate concepts to…",
+  topics: "Topics you care about or want prioritized…",
+};
+
+function Form({ stored }: { stored: StoredGuidelines }) {
+  const [guidelines, setGuidelines] = useState(() => withGuidelineDefaults(stored));
+  const save = useSave();
+  const { toggles, free_text, blend_weight } = guidelines;
+  const setLevel = (axis: string, level: EmphasisLevel) =>
+    setGuidelines({ ...guidelines, toggles: { ...toggles, [axis]: level } });
+
+  return (
+    <>
+      {hasActiveGuidelines(guidelines) && (
+        <Notice>Guidelines active — your AI responses are shaped by these settings</Notice>
+      )}
+      <SettingsCard title="Emphasis Toggles">
+        {EMPHASIS_AXES.map(({ key, label, description }) => (
+          <SettingsRow key={key} label={label} hint={description}>
+            <fieldset className="segments" aria-label={label}>
+              {(key === "religion" ? RELIGION_LEVELS : EMPHASIS_LEVELS).map((level) => (
+                <button
+                  key={level}
+                  type="button"
+                  aria-pressed={level === toggles[key]}
+                  onClick={() => setLevel(key, level === toggles[key] ? "off" : level)}
+                >
+                  {level === "tradition-specific" ? "specific" : level}
+                </button>
+              ))}
+            </fieldset>
+          </SettingsRow>
+        ))}
+      </SettingsCard>
+      <SettingsCard title="Free-Text Guidelines">
+        {FREE_TEXTS.map(({ key, label }) => (
+          <TextAreaField
+            key={key}
+            label={label}
+            rows={3}
+            maxLength={LONGEST_FREE_TEXT}
+            placeholder={PLACEHOLDERS[key]}
+            hint={`${free_text[key].length}/${LONGEST_FREE_TEXT}`}
+            value={free_text[key]}
+            onChange={(event) =>
+              setGuidelines({ ...guidelines, free_text: { ...free_text, [key]: event.target.value } })
+            }
+          />
+        ))}
+      </SettingsCard>
+      <SettingsCard title="Blend Weight">
+        <Slider
+          label="Weight"
+          min={0}
+          max={2}
+          step={0.1}
+          value={blend_weight}
+          valueText={`${blend_weight.toFixed(1)}×`}
+          ends={["Subtle (0.5×)", "Dominant (2.0×)"]}
+          hint="Controls how strongly these guidelines influence AI responses relative to other context."
+          onChange={(weight) => setGuidelines({ ...guidelines, blend_weight: weight })}
+        />
+      </SettingsCard>
+      <ErrorLine text={save.error} />
+      <div>
+        <SaveButton
+          save={save}
+          variant="plain"
+          busyLabel="Saving…"
+          onClick={() => save.run(() => saveGuidelines(guidelines), "Save failed")}
+        >
+          Save guidelines
+        </SaveButton>
+      </div>
+    </>
+  );
+}
+
+export function GuidelinesEditor() {
+  const guidelines = useLoad(loadGuidelines);
+  return (
+    <div className="settings-stack">
+      <header className="settings-row">
+        <h2 className="named">Guidelines</h2>
+      </header>
+      <WhenLoaded query={guidelines} what="your guidelines" label="Loading…">
+        {(stored) => <Form stored={stored} />}
+      </WhenLoaded>
+    </div>
+  );
+}

@@ -1,0 +1,92 @@
+/** Takes everything out of the account, or ends it. */
+
+import { useState } from "react";
+import { useNavigate } from "react-router";
+import { Button, downloadBlob, TextField, useAction } from "../../../../ui/index.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { notifyToast } from "../../../lib/toastBus.ts";
+import { deleteAccount, loadExport } from "../api.ts";
+import { ErrorLine, SettingsCard } from "../parts/index.ts";
+import "./data.css";
+
+const CONFIRMATION = "DELETE";
+
+function DataExportBlock() {
+  const { busy, error, run } = useAction();
+  // The file stays a blob from end to end: as one text, a large account would not fit.
+  const download = async () => {
+    const file = await loadExport();
+    if (file) downloadBlob(`corvane-export-${Date.now()}.json`, file);
+  };
+  return (
+    <SettingsCard
+      title="Export your data"
+      hint="Everything we have: account metadata + every conversation, as one JSON file. Only private conversations stay encrypted, with your passphrase's key. No passwords or keys are in it."
+    >
+      <ErrorLine text={error} />
+      <div>
+        <Button busy={busy && "Preparing..."} onClick={() => run(download, "Export failed")}>
+          Download my data
+        </Button>
+      </div>
+    </SettingsCard>
+  );
+}
+
+function DeleteAccountBlock() {
+  const [typed, setTyped] = useState("");
+  const { busy, error, run } = useAction();
+  const navigate = useNavigate();
+
+  const remove = async () => {
+    const { blobDeleteErrors } = await deleteAccount();
+    await authStore.getState().logout();
+    localStorage.clear();
+    await navigate("/login?deleted=1");
+    if (blobDeleteErrors > 0)
+      notifyToast(
+        `Your account is deleted, but ${blobDeleteErrors} encrypted copies could not be removed from the bucket.`,
+      );
+  };
+
+  return (
+    <section className="settings-card delete-account">
+      <h2 className="heading">Delete my account</h2>
+      <p className="settings-card__text">
+        This permanently deletes your account, all your conversations, all blobs (including in your own
+        storage bucket if configured), and all device registrations. <strong>Cannot be undone.</strong>
+      </p>
+      <TextField
+        label={
+          <>
+            Type <code className="settings-code">{CONFIRMATION}</code> to confirm.
+          </>
+        }
+        placeholder={CONFIRMATION}
+        autoComplete="off"
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+      />
+      <ErrorLine text={error} />
+      <div>
+        <Button
+          variant="danger-now"
+          disabled={typed !== CONFIRMATION}
+          busy={busy && "Deleting..."}
+          onClick={() => run(remove, "Deletion failed")}
+        >
+          Permanently delete my account
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+export function DataAndAccount() {
+  return (
+    <div className="settings-stack">
+      <DataExportBlock />
+      <DeleteAccountBlock />
+    </div>
+  );
+}

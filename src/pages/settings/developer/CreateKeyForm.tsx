@@ -1,0 +1,82 @@
+/** Makes an application key. */
+import { useId, useState } from "react";
+import type { ApplicationApiKey, ModeScope } from "../../../../common/api/settings/applicationKeys.ts";
+import { Button, Select, TextField, useAction } from "../../../../ui/index.ts";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { createApplicationKey } from "../api.ts";
+import { ErrorLine, SettingsCard } from "../parts/index.ts";
+
+const MODE_SCOPES = [
+  { value: "inherit", label: "Inherit", description: "Follows your account mode setting" },
+  { value: "simple", label: "Simple", description: "Least-privilege — advanced params ignored" },
+  { value: "advanced", label: "Advanced", description: "Full control (requires Advanced account mode)" },
+] as const;
+
+const EMPTY_FORM = { label: "", scope: "inherit" as ModeScope, days: "" };
+
+export function CreateKeyForm({
+  onCreated,
+}: {
+  onCreated(reply: ApplicationApiKey & { key: string }): void;
+}) {
+  const [form, setForm] = useState(EMPTY_FORM);
+  const { busy, error, run } = useAction();
+  const scopeId = useId();
+
+  const create = async () => {
+    const label = form.label.trim();
+    const expiry = form.days !== "" && { expires_in_days: Number(form.days) };
+    onCreated(await createApplicationKey({ ...(label && { label }), mode_scope: form.scope, ...expiry }));
+    setForm(EMPTY_FORM);
+  };
+
+  return (
+    <SettingsCard
+      title="Create new API key"
+      hint={
+        <>
+          A program sends its key as <code className="settings-code">Authorization: Bearer dw_…</code> and
+          acts as you. It can't make keys, change how you sign in, or delete the account.
+        </>
+      }
+    >
+      <form className="stack" onSubmit={onSubmit(() => run(create, "Failed to create key"))}>
+        <ErrorLine text={error} />
+        <div className="settings-fields">
+          <TextField
+            label="Label (optional)"
+            placeholder="e.g. CI pipeline"
+            value={form.label}
+            onChange={(event) => setForm({ ...form, label: event.target.value })}
+          />
+          <div className="field">
+            <label htmlFor={scopeId}>Mode scope</label>
+            <Select
+              id={scopeId}
+              value={form.scope}
+              options={MODE_SCOPES}
+              onPick={(scope) => setForm({ ...form, scope })}
+            />
+            <span className="field__hint">
+              {MODE_SCOPES.find(({ value }) => value === form.scope)?.description}
+            </span>
+          </div>
+          <TextField
+            label="Expires in days (optional)"
+            type="number"
+            min={1}
+            max={3650}
+            placeholder="No expiry"
+            value={form.days}
+            onChange={(event) => setForm({ ...form, days: event.target.value })}
+          />
+        </div>
+        <div>
+          <Button variant="primary" type="submit" busy={busy && "Creating…"}>
+            Create key
+          </Button>
+        </div>
+      </form>
+    </SettingsCard>
+  );
+}

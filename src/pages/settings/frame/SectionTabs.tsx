@@ -1,0 +1,51 @@
+/** A row of tabs over the chosen section. The choice lives in one query parameter and nowhere else. */
+import { Suspense, useId } from "react";
+import { useSearchParams } from "react-router";
+import { Tabs } from "../../../../ui/index.ts";
+import { PageSkeleton } from "../../../app/PageSkeleton.tsx";
+import { EmbeddedPageContext } from "../../../lib/embeddedPage.ts";
+import type { Section } from "./settingsSections.tsx";
+
+export function SectionTabs({
+  title,
+  sections,
+  parameter,
+  testId,
+}: {
+  title: string;
+  sections: readonly Section[];
+  parameter: "section" | "tab";
+  testId?: string;
+}) {
+  const [query, setQuery] = useSearchParams();
+  const panelId = useId();
+  const shown = sections.find(({ id }) => id === query.get(parameter)) ?? sections[0];
+  if (!shown) return null;
+  const hasTabs = sections.length > 1;
+  return (
+    <>
+      {hasTabs && (
+        <Tabs
+          className="tabs settings-tabs"
+          label={`${title} sections`}
+          value={shown.id}
+          options={sections.map(({ id, label }) => ({ value: id, label }))}
+          onPick={(id) => setQuery({ [parameter]: id }, { replace: true })}
+          panelId={panelId}
+        />
+      )}
+      <div
+        id={panelId}
+        className="settings-panel"
+        data-testid={testId}
+        {...(hasTabs && { role: "tabpanel", "aria-label": shown.label })}
+      >
+        <EmbeddedPageContext value={true}>
+          <Suspense key={shown.id} fallback={<PageSkeleton />}>
+            <shown.Component />
+          </Suspense>
+        </EmbeddedPageContext>
+      </div>
+    </>
+  );
+}

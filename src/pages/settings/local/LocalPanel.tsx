@@ -1,0 +1,50 @@
+/** A panel whose values stay in this browser: it opens with what is stored, and writes only on "Save". */
+import { type ReactNode, useState } from "react";
+import { Button, Notice, useFlash } from "../../../../ui/index.ts";
+import { ErrorLine, SettingsPage } from "../parts/index.ts";
+import { LOCAL_ONLY_NOTE, STORAGE_REFUSED } from "../parts/texts.ts";
+import { loadUserPreferences, saveUserPreferences } from "./userPreferences.ts";
+
+export function LocalPanel<Value extends object>({
+  title,
+  subtitle,
+  storageKey,
+  defaults,
+  children,
+}: {
+  title: string;
+  subtitle: string;
+  storageKey: string;
+  defaults: Value;
+  children(value: Value, change: (fields: Partial<Value>) => void): ReactNode;
+}) {
+  const [value, setValue] = useState<Value>(() => ({
+    ...defaults,
+    ...Object(loadUserPreferences()[storageKey]),
+  }));
+  const [saved, setSaved] = useFlash(2000);
+  const [error, setError] = useState("");
+
+  const change = (fields: Partial<Value>) => {
+    setValue({ ...value, ...fields });
+    setSaved(false);
+  };
+  const save = () => {
+    const stored = storageKey in saveUserPreferences({ [storageKey]: value });
+    setSaved(stored);
+    setError(stored ? "" : STORAGE_REFUSED);
+  };
+
+  return (
+    <SettingsPage title={title} subtitle={subtitle}>
+      <Notice>{LOCAL_ONLY_NOTE}</Notice>
+      {children(value, change)}
+      <ErrorLine text={error} />
+      <div>
+        <Button variant="primary" aria-live="polite" onClick={save}>
+          {saved ? "✓ Saved" : "Save"}
+        </Button>
+      </div>
+    </SettingsPage>
+  );
+}

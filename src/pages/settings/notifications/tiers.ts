@@ -1,0 +1,30 @@
+/** The names of the notification tiers and channels, in the order in which they are shown. */
+import type { NotificationChannel, NotificationTier } from "../../../../common/notifications.ts";
+
+export interface TierDescription {
+  id: NotificationTier;
+  label: string;
+  description: string;
+  /** Can be neither switched off nor changed. */
+  locked?: boolean;
+}
+
+export const NOTIFICATION_TIERS: readonly TierDescription[] = [
+  {
+    id: "safety",
+    label: "Safety",
+    description: "Critical alerts — policy violations, account security. Always delivered.",
+    locked: true,
+  },
+  { id: "direct", label: "Direct", description: "Direct messages and mentions from other users." },
+  { id: "activity", label: "Activity", description: "Likes, replies, room activity, shared memories." },
+  { id: "digest", label: "Digest", description: "Daily or weekly email rollup of activity." },
+];
+
+export const NOTIFICATION_CHANNELS: readonly { id: NotificationChannel; label: string }[] = [
+  { id: "email", label: "Email" },
+  { id: "telegram", label: "Telegram" },
+  { id: "whatsapp", label: "WhatsApp" },
+  { id: "sms", label: "SMS" },
+  { id: "in_app", label: "In-app" },
+];

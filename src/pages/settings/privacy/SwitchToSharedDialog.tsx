@@ -1,0 +1,74 @@
+/** Asks before Private mode is switched off, and shows how far the conversations are decrypted. */
+import { useState } from "react";
+import { Button, Dialog, Meter, useAction } from "../../../../ui/index.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { type VaultKey, VaultKeyDialog } from "../../../lib/vault/VaultInitModal.tsx";
+import { listVendorRecords } from "../../../lib/vault/vendorKeySync.ts";
+import { ErrorLine } from "../parts/index.ts";
+import { type Progress, switchToShared } from "./switchToShared.ts";
+
+export function SwitchToSharedDialog({ onClose }: { onClose(): void }) {
+  const email = authStore((state) => state.user?.email);
+  const [progress, setProgress] = useState<Progress>();
+  const [keyRequest, setKeyRequest] = useState<{ settle(key?: VaultKey): void }>();
+  const { busy, error, run } = useAction();
+
+  const askForSharedKey = () =>
+    new Promise<VaultKey | undefined>((settle) => setKeyRequest({ settle })).finally(() =>
+      setKeyRequest(undefined),
+    );
+
+  const start = async () => {
+    // The vendor keys move to their new content key in the same step as the mode, so that key is asked for first.
+    const hasVendorKeys = (await listVendorRecords()).length > 0;
+    const sharedKey = hasVendorKeys ? await askForSharedKey() : undefined;
+    if (hasVendorKeys && !sharedKey) return;
+    await switchToShared(sharedKey, setProgress);
+    onClose();
+  };
+
+  if (keyRequest)
+    return (
+      <VaultKeyDialog
+        email={email}
+        leavingPrivateMode
+        onKey={keyRequest.settle}
+        onCancel={() => keyRequest.settle()}
+      />
+    );
+  return (
+    <Dialog
+      open
+      size="sm"
+      dismissible={!busy}
+      title="Switch to Shared mode?"
+      description="Context engine features will be restored. Continue?"
+      onOpenChange={onClose}
+      foot={
+        <>
+          <Button disabled={busy} onClick={onClose}>
+            Cancel
+          </Button>
+          <Button
+            variant="primary"
+            busy={busy && "Switching..."}
+            onClick={() => run(start, "Failed to switch to Shared mode")}
+          >
+            Switch to Shared
+          </Button>
+        </>
+      }
+    >
+      {progress && (
+        <Meter
+          label="Migrating conversations"
+          start="Migrating conversations"
+          end={`${progress.done} / ${progress.total}`}
+          value={progress.done}
+          max={progress.total}
+        />
+      )}
+      <ErrorLine text={error} />
+    </Dialog>
+  );
+}

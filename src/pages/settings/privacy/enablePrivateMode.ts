@@ -1,0 +1,39 @@
+/** Switches the account to Private mode. Up to the request nothing has changed; after it nothing can be lost. */
+import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
+import { randomBytes, toBase64 } from "../../../lib/crypto/encoding.ts";
+import { sha256 } from "../../../lib/crypto/recovery.ts";
+import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
+import { createKeyCheck } from "../../../lib/vault/keyChecks.ts";
+import { saveLocalVault } from "../../../lib/vault/localVault.ts";
+import { rewrapVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
+import { enableEncryption } from "../api.ts";
+
+const ALPHABET = "abcdefghijklmnopqrstuvwxyz0123456789";
+
+export const generateRecoveryCodes = (count = 8): string[] =>
+  Array.from({ length: count }, () =>
+    Array.from(randomBytes(8), (byte) => ALPHABET[byte % ALPHABET.length]).join(""),
+  );
+
+export interface EnabledPrivateMode {
+  codes: string[];
+  /** False when the browser refused to store the vault: it then asks for the passphrase as a new browser would. */
+  vaultSaved: boolean;
+}
+
+export async function enablePrivateMode(passphrase: string): Promise<EnabledPrivateMode> {
+  const { encKey, salt } = await deriveSignInKeys(passphrase);
+  const codes = generateRecoveryCodes();
+  const request = {
+    encryption_salt: toBase64(salt),
+    recovery_code_hashes: await Promise.all(codes.map(sha256)),
+    key_check: await createKeyCheck(encKey),
+    vendor_keys: await rewrapVendorKeys(encKey),
+  };
+  await switchEncryptionMode(request.encryption_salt, encKey, () => enableEncryption(request));
+  const [vault] = await Promise.allSettled([
+    saveLocalVault(passphrase, encKey, salt),
+    syncVendorKeysFromServer(),
+  ]);
+  return { codes, vaultSaved: vault.status === "fulfilled" };
+}

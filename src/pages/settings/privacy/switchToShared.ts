@@ -1,0 +1,69 @@
+/** Takes the account out of Private mode. The key is forgotten only when nothing lies under it any more. */
+import { failureCode } from "../../../lib/api/errors.ts";
+import { switchEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
+import { saveLocalVault } from "../../../lib/vault/localVault.ts";
+import { decryptIfNeeded } from "../../../lib/vault/useEncryption.ts";
+import type { VaultKey } from "../../../lib/vault/VaultInitModal.tsx";
+import { rewrapVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
+import {
+  disableEncryption,
+  type EncryptedConversation,
+  loadEncryptedConversations,
+  storeDecrypted,
+} from "../api.ts";
+
+export interface Progress {
+  done: number;
+  total: number;
+}
+
+/** A conversation that was deleted or saved anew since it was listed is left alone; the next round lists it anew. */
+const OVERTAKEN = ["not_found", "conversation_changed"];
+
+async function decryptConversation(conversation: EncryptedConversation): Promise<void> {
+  const plain = await decryptIfNeeded({ body: conversation.blob, encrypted: true });
+  await storeDecrypted(conversation, typeof plain === "string" ? plain : JSON.stringify(plain)).catch(
+    (failure) => {
+      if (!OVERTAKEN.includes(failureCode(failure) ?? "")) throw failure;
+    },
+  );
+}
+
+async function decryptAll(report: (progress: Progress) => void): Promise<void> {
+  const waiting = (await loadEncryptedConversations()).reverse();
+  const total = waiting.length;
+  report({ done: 0, total });
+  // Each one leaves the list as it is taken, so that its memory is freed.
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    const position = total - waiting.length;
+    await decryptConversation(next).catch((cause: unknown) => {
+      throw new Error(`Failed to migrate conversation ${position} of ${total}. Staying in Private mode.`, {
+        cause,
+      });
+    });
+    report({ done: position, total });
+  }
+}
+
+/** `sharedKey` is the content key of Shared mode, for an account with vendor keys. */
+export async function switchToShared(sharedKey: VaultKey | undefined, report: (progress: Progress) => void) {
+  for (let switched = false; !switched; ) {
+    await decryptAll(report);
+    const request = {
+      require_all_decrypted: true,
+      vendor_keys: sharedKey ? await rewrapVendorKeys(sharedKey.encKey) : {},
+    };
+    try {
+      await switchEncryptionMode(null, sharedKey?.encKey ?? null, () => disableEncryption(request));
+      switched = true;
+    } catch (failure) {
+      // Another tab or device has saved meanwhile.
+      if (failureCode(failure) !== "encrypted_conversations_remain") throw failure;
+    }
+  }
+  if (!sharedKey) return;
+  await Promise.allSettled([
+    saveLocalVault(sharedKey.secret, sharedKey.encKey, sharedKey.salt),
+    syncVendorKeysFromServer(),
+  ]);
+}

@@ -1,0 +1,134 @@
+/** The user's own S3-compatible bucket, which gets an encrypted copy of every conversation. */
+import { useState } from "react";
+import type { CustomStorageConfig } from "../../../../common/api/settings/storage.ts";
+import {
+  InlineConfirm,
+  Notice,
+  SaveButton,
+  Select,
+  TextField,
+  useAction,
+  useLoad,
+  useSave,
+} from "../../../../ui/index.ts";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { loadOwnBucket, removeOwnBucket, saveOwnBucket } from "../api.ts";
+import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
+import { ByokMigrationPanel } from "./ByokMigrationPanel.tsx";
+
+const CUSTOM_STORAGE_PROVIDERS = [
+  ["cloudflare-r2", "Cloudflare R2"],
+  ["aws-s3", "AWS S3"],
+  ["backblaze-b2", "Backblaze B2"],
+  ["minio", "MinIO"],
+  ["other", "Other"],
+] as const;
+
+const toFields = (stored: CustomStorageConfig | null) => ({
+  endpoint: stored?.endpoint ?? "",
+  bucket: stored?.bucket ?? "",
+  accessKeyId: stored?.accessKeyId ?? "",
+  secretAccessKey: "",
+  region: stored?.region ?? "",
+});
+
+function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; reload(): Promise<void> }) {
+  // All of them speak the same protocol, so the choice is not stored.
+  const [provider, setProvider] = useState("cloudflare-r2");
+  const [fields, setFields] = useState(toFields(stored));
+  const save = useSave();
+  const removal = useAction();
+
+  const bind = (name: keyof typeof fields) => ({
+    value: fields[name],
+    autoComplete: "off",
+    onChange: ({ target }: { target: HTMLInputElement }) => setFields({ ...fields, [name]: target.value }),
+  });
+  const store = async () => {
+    removal.clearError();
+    await saveOwnBucket({ provider: "s3", ...fields });
+    setFields({ ...fields, secretAccessKey: "" });
+    await reload();
+  };
+  const remove = async () => {
+    save.clearError();
+    await removeOwnBucket();
+    setFields(toFields(null));
+    await reload();
+  };
+
+  return (
+    <form className="stack" onSubmit={onSubmit(() => save.run(store))}>
+      <div className="settings-fields">
+        <div className="field">
+          <label htmlFor="bucket-provider">Provider</label>
+          <Select
+            id="bucket-provider"
+            value={provider}
+            options={CUSTOM_STORAGE_PROVIDERS}
+            onPick={setProvider}
+          />
+        </div>
+        <TextField
+          label="Endpoint URL"
+          placeholder="https://account.r2.cloudflarestorage.com"
+          {...bind("endpoint")}
+        />
+        <TextField label="Bucket name" {...bind("bucket")} />
+        <TextField label="Access Key ID" {...bind("accessKeyId")} />
+        <TextField
+          label="Secret Access Key"
+          type="password"
+          hint={stored && "Leave empty to keep the stored one."}
+          {...bind("secretAccessKey")}
+          autoComplete="new-password"
+        />
+        <TextField label="Region" placeholder="auto" {...bind("region")} />
+      </div>
+      <ErrorLine text={save.error || removal.error} />
+      <div className="row">
+        <SaveButton save={save} type="submit">
+          Save config
+        </SaveButton>
+        {stored && (
+          <InlineConfirm
+            variant="danger"
+            small={false}
+            question="Your blobs will use Corvane storage going forward."
+            confirmLabel="Confirm remove"
+            onConfirm={() => removal.run(remove)}
+          >
+            Remove custom storage
+          </InlineConfirm>
+        )}
+      </div>
+    </form>
+  );
+}
+
+export function CustomStorageSection() {
+  const bucket = useLoad(loadOwnBucket);
+  return (
+    <SettingsCard
+      title="Custom storage"
+      hint="Bring your own S3-compatible storage (Cloudflare R2, AWS S3, Backblaze B2, MinIO, etc.). Encrypted copies of your conversations are stored in your bucket, in addition to Corvane's servers."
+    >
+      <WhenLoaded query={bucket} what="your custom storage">
+        {(stored) => (
+          <>
+            {stored && (
+              <Notice kind="success" title="Custom storage active">
+                <p>Bucket: {stored.bucket}</p>
+                <p>Endpoint: {stored.endpoint}</p>
+                <p>Access key: {stored.accessKeyId}</p>
+                <p>Secret: ***</p>
+              </Notice>
+            )}
+            {stored && <ByokMigrationPanel key={`${stored.endpoint} ${stored.bucket}`} />}
+            <BucketForm stored={stored} reload={bucket.reload} />
+          </>
+        )}
+      </WhenLoaded>
+    </SettingsCard>
+  );
+}

@@ -1,0 +1,68 @@
+/** Two settings that the account keeps for the sync daemon. A save sends only what was changed. */
+import { useState } from "react";
+import type { SyncSettings } from "../../../../common/api/settings/preferences.ts";
+import { SaveButton, Select, TextField, useLoad, useSave } from "../../../../ui/index.ts";
+import { loadSyncSettings, saveSyncSettings } from "../api.ts";
+import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
+
+const SYNC_INTERVALS = [
+  ["10000", "Every 10 seconds"],
+  ["30000", "Every 30 seconds"],
+  ["60000", "Every minute"],
+  ["300000", "Every 5 minutes"],
+  ["0", "Manual only"],
+] as const;
+
+function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
+  const [changes, setChanges] = useState<Partial<SyncSettings>>({});
+  const save = useSave();
+  const { interval, localStoragePath } = { ...stored, ...changes };
+  return (
+    <>
+      <SettingsCard
+        title="Sync interval"
+        hint="How often the sync daemon uploads new conversations to the server."
+      >
+        <div>
+          <Select<string>
+            aria-label="Sync interval"
+            value={String(interval)}
+            options={SYNC_INTERVALS}
+            onPick={(picked) =>
+              setChanges({ ...changes, interval: Number(picked) as SyncSettings["interval"] })
+            }
+          />
+        </div>
+        <p className="note">The interval is stored, but this version's daemon uploads no conversations.</p>
+      </SettingsCard>
+      <SettingsCard
+        title="Local folder backup"
+        hint="Write encrypted blobs to a local folder. Point this at a Google Drive, OneDrive, Dropbox, or NAS folder and they'll sync automatically — no API keys needed."
+      >
+        <TextField
+          label={<span className="unseen">Backup folder</span>}
+          face="code"
+          placeholder="/Users/you/Google Drive/corvane-backup"
+          hint="Leave empty to disable. The folder is stored, but this version writes no backup to it."
+          value={localStoragePath ?? ""}
+          onChange={(event) => setChanges({ ...changes, localStoragePath: event.target.value || null })}
+        />
+        <ErrorLine text={save.error} />
+        <div>
+          <SaveButton save={save} variant="plain" onClick={() => save.run(() => saveSyncSettings(changes))}>
+            Save changes
+          </SaveButton>
+        </div>
+      </SettingsCard>
+    </>
+  );
+}
+
+export function SyncSettingsSection() {
+  const settings = useLoad(loadSyncSettings);
+  return (
+    <WhenLoaded query={settings} what="your sync settings">
+      {(stored) => <SyncSettingsForm stored={stored} />}
+    </WhenLoaded>
+  );
+}

@@ -1,0 +1,29 @@
+/** The requests of the vendor key pages. A change also reaches the keys in memory, which the chat sends. */
+import type { vendorKeysApi } from "../../../common/api/vendorKeys.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
+import { getEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { withCurrentEncryption } from "../../lib/vault/encryptionMode.ts";
+import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
+import { removeVendorKey, setVendorKey } from "../../lib/vault/vendorKeys.ts";
+import type { KeyVendor } from "./keyVendors.ts";
+
+const call = clientFor<typeof vendorKeysApi>();
+
+export const loadStoredKeys = async () => (await call("GET /v1/byok")).vendors;
+
+export const validateVendorKey = (vendor: string, key: string) =>
+  call("POST /v1/byok/validate", { body: { vendor, key } });
+
+export async function saveVendorKey({ id, label }: KeyVendor, key: string): Promise<void> {
+  await withCurrentEncryption(() => {
+    const contentKey = getEncryptionKey();
+    if (!contentKey) throw new Error("Vault is locked");
+    return storeVendorKey(contentKey, id, key, { label });
+  });
+  setVendorKey(id, key);
+}
+
+export async function deleteVendorKey(vendor: string): Promise<void> {
+  await call("DELETE /v1/byok/:vendor", { params: { vendor } });
+  removeVendorKey(vendor);
+}
