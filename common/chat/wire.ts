@@ -305,6 +305,8 @@ export interface ConfirmationRequired {
   confirm_token: string;
   cached_match_available?: boolean;
   cached_match?: string | null;
+  /** Which model would answer and why, for an account that wants to see this before every turn. */
+  routing_plan?: string;
 }
 
 export interface CapViolationAction {

@@ -78,10 +78,10 @@ test.each<[call: string, reply: object, body?: object]>([
   ["PATCH /v1/projects/{project}", {}, { title: "Two" }],
   ["GET /v1/projects", { projects: [{ id: text, title: "Two", memory_scope_id: text, is_active: true }] }],
   ["DELETE /v1/projects/{project}", {}],
-  ["POST /v1/account/preferences", {}, { favorite_vendors: ["openai"], theme: "x" }],
+  ["POST /v1/account/preferences", {}, { favorite_vendors: ["openai"], response_style: "concise" }],
   [
     "GET /v1/account/preferences",
-    { favorite_models: [], favorite_vendors: ["openai"], default_model: null, theme: "x" },
+    { favorite_models: [], favorite_vendors: ["openai"], default_model: null, response_style: "concise" },
   ],
   ["PATCH /v1/prefs", {}, { user_mode: "advanced" }],
   ["GET /v1/prefs", { prefs: { user_mode: "advanced" } }],

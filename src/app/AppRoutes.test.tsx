@@ -53,7 +53,7 @@ it.each([
   ["/app/admin/metrics", { ...member, is_operator: true }, "This page doesn't exist"],
   ["/app/admin/dashboard", { ...member, is_operator: true }, "Operations"],
   ["/app/admin/metrics", { ...member, isAdmin: true }, "Metrics"],
-  ["/app/settings/chat", member, "Settings"],
+  ["/app/settings/chat", member, "Chat"],
   ["/app/settings/vendors/bulk", member, "Set up multiple API keys"],
   ["/app/usage", member, "This is an Advanced feature"],
   ["/nowhere", null, "Page not found"],

@@ -1,4 +1,5 @@
 /** The requests of the chat page. */
+
 import type { chatApi } from "../../../common/api/chat.ts";
 import type { commandsApi } from "../../../common/api/commands.ts";
 import type { composerApi } from "../../../common/api/composer.ts";
@@ -13,6 +14,7 @@ import type {
   PromptOptions,
   QuickToggles,
 } from "../../../common/chat/wire.ts";
+import type { BanditState } from "../../../common/learning.ts";
 import type { AccountPreferences } from "../../../common/preferences.ts";
 import type { AnswerOptions } from "../../lib/api/answerStream.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
@@ -125,3 +127,5 @@ export interface TokensSummary {
 export const getTokensSummary = () => apiClient.get<TokensSummary>("/v1/analytics/summary");
 export const getBudgetState = () => apiClient.get<{ mode?: string }>("/v1/account/budget/state");
 export const listPersonas = () => apiClient.get<{ personas?: Persona[] }>("/v1/corvane/personas");
+
+export const getBanditStates = () => apiClient.get<{ states?: BanditState[] }>("/v1/telemetry/bandit-state");

@@ -120,7 +120,10 @@ export default function ChatDefaults() {
       <ComposerViewCard />
       <NewChatDefaultsCard values={newChat} onChange={editing(setNewChat)} />
       <FavoritesManager />
-      <SettingsCard title="Execution Plan">
+      <SettingsCard
+        title="Execution Plan"
+        hint="These two are stored, but this version's chat runs no plans. To see model and cost before each request, use “Always show routing plan before sending” under Advanced."
+      >
         <SwitchRow
           title="Preview plan before sending"
           checked={showPreview}

@@ -1,5 +1,6 @@
 /** What the page fetches when it opens. Nothing here blocks the page, and a load that fails leaves the defaults. */
 
+import { summarizeBanditStates } from "../../../../common/learning.ts";
 import { readStoredObject, sessionStore } from "../../../../ui/storage.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
@@ -9,6 +10,7 @@ import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vaul
 import {
   getAccountPreferences,
   getAppPrefs,
+  getBanditStates,
   getCommandState,
   getModelCatalog,
   getTokensSummary,
@@ -24,6 +26,11 @@ async function loadAccountPreferences(page: ChatPage): Promise<void> {
   page.setState({ account });
   changePrefs(page, { ...account.prompt_defaults, systemPrompt: account.system_prompt });
   applyAccountPrivacy(page);
+}
+
+async function loadLearning(page: ChatPage): Promise<void> {
+  const summaries = summarizeBanditStates((await getBanditStates())?.states ?? []);
+  page.setState({ hasLockedModel: summaries.some(({ state }) => state === "locked") });
 }
 
 async function loadCatalog(page: ChatPage): Promise<void> {
@@ -79,5 +86,5 @@ export function startOpeningLoads(page: ChatPage): void {
   page.loading = settle(loadAccountPreferences, loadCatalog, loadSavedKeys).then(() => {
     page.loading = null;
   });
-  void settle(loadAppPrefs, loadTokensSummary, loadCommandState);
+  void settle(loadAppPrefs, loadLearning, loadTokensSummary, loadCommandState);
 }

@@ -1,4 +1,4 @@
-/** Asks before a turn that the service expects to be expensive. */
+/** Asks before a turn that the service expects to be expensive, or whose routing plan the account wants to see. */
 import type { ConfirmationRequired } from "../../../../common/chat/wire.ts";
 import { Button, Dialog } from "../../../../ui/index.ts";
 import { formatUsd } from "../../../lib/format.ts";
@@ -17,10 +17,11 @@ export function ExpensiveCallDialog({
     <Dialog
       open
       size={response.cached_match_available ? "lg" : "sm"}
-      title="Expensive call"
+      title={response.routing_plan ? "Routing plan" : "Expensive call"}
       description={
         <>
-          This response will cost approximately <span className="cost">{amount}</span>. Proceed?
+          {response.routing_plan && `${response.routing_plan} `}This response will cost approximately{" "}
+          <span className="cost">{amount}</span>. Proceed?
         </>
       }
       onOpenChange={onCancel}

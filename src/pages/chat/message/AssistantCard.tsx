@@ -1,4 +1,5 @@
 /** A reply: who answered, the answer, and when it is finished, what it used and what can be done with it. */
+
 import { lazy, Suspense } from "react";
 import { Link } from "react-router";
 import { Button, cx, Notice, textDirection } from "../../../../ui/index.ts";
@@ -7,6 +8,7 @@ import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { findPromptMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel } from "../../../lib/chat/models.ts";
 import { NextActionHints } from "../hints/NextActionHints.tsx";
+import { AnswerMetaLine } from "./AnswerMetaLine.tsx";
 import { AnswerSummaryLine } from "./AnswerSummaryLine.tsx";
 import { reportFeedback } from "./Feedback.tsx";
 import { degradedText, relativeTime } from "./labels.ts";
@@ -101,6 +103,7 @@ function FinishedReply(props: MessageItemProps) {
         </p>
       )}
       <AnswerSummaryLine message={msg} onOpenTrace={props.onOpenTrace} />
+      {props.showsCost && <AnswerMetaLine usage={msg.usage} model={msg.model} />}
       <ReplyActions {...props} />
       {msg._rewritten && (
         <p className="reply-text reply__rewritten" dir="auto">

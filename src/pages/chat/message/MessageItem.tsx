@@ -16,6 +16,7 @@ const DISPLAY_PROPS = [
   "msg",
   "privacyMode",
   "chatDesign",
+  "showsCost",
   "switchedFrom",
   "excludeVendor",
   "verifyResult",

@@ -14,11 +14,19 @@ import type { PageState } from "./page.ts";
 
 export type PinFacts = Pick<
   PageState,
-  "prefs" | "freeRouter" | "pinFollowsKeys" | "vendorKeys" | "catalog" | "account" | "budgetMode"
+  | "prefs"
+  | "freeRouter"
+  | "pinFollowsKeys"
+  | "vendorKeys"
+  | "catalog"
+  | "account"
+  | "budgetMode"
+  | "hasLockedModel"
 >;
 
-/** Favourites, the AI mode and budgets steer only a choice that is left to the service. */
-const steersRouting = ({ account, budgetMode, prefs }: PinFacts): boolean =>
+/** Favourites, ratings, the AI mode and budgets steer only a choice that is left to the service. */
+const steersRouting = ({ account, budgetMode, prefs, hasLockedModel }: PinFacts): boolean =>
+  hasLockedModel ||
   Boolean(account?.favorite_models?.length || account?.favorite_vendors?.length) ||
   parseAIPreference(account?.ai_preference).mode !== "multi-auto" ||
   (budgetMode ?? "normal") !== "normal" ||

@@ -34,6 +34,8 @@ export interface PageState {
   hasSavedKeys: boolean;
   catalog: ModelCatalog | null;
   account: Partial<AccountPreferences> | null;
+  /** The ratings have locked a model in for some kind of task. */
+  hasLockedModel?: boolean;
   budgetMode: string | null;
   tokensSummary: TokensSummary | null;
 

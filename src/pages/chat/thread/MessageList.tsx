@@ -9,7 +9,7 @@ import { useParamWriter } from "../controller/useChatAddress.ts";
 import { traceParamOf } from "../controller/useInspector.ts";
 import type { HintResult } from "../message/api.ts";
 import { MessageItem } from "../message/MessageItem.tsx";
-import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { patchMessage } from "../state/conversation.ts";
 import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
 import { runPlan, tryAnotherModel } from "../turn/send.ts";
@@ -45,6 +45,7 @@ function asideText(message: ChatMessage, isUnderWay: boolean): string | null {
 export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
   const page = useChatPage();
   const conversation = useConversation();
+  const showsCost = usePageState((state) => state.account?.show_actual_cost);
   const messages = useConversationState((state) => state.messages);
   const verifyResults = useConversationState((state) => state.verifyResults);
   const verifying = useConversationState((state) => state.verifying);
@@ -74,6 +75,7 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
           allMessages={messages}
           privacyMode={privacy}
           chatDesign={chatDesign}
+          showsCost={showsCost}
           switchedFrom={switchedFrom}
           isStreaming={Boolean(message._streaming)}
           excludeVendor={message.attribution?.[0]?.vendor}

@@ -53,6 +53,16 @@ export default defineRoutes(chatApi, ({ use, log }) => {
 
     try {
       const routed = await assistant.plan(request, (stage) => events.publish(topic, stage, "stage"));
+      const { turn, route } = routed;
+      if (
+        turn.preferences.always_preview &&
+        body.stream &&
+        turn.purpose === "chat" &&
+        !turn.isCostConfirmed
+      ) {
+        closeTrace();
+        return { ...confirmations.issue(accountId, body, route.expectedUsd), routing_plan: route.decision };
+      }
       markRetry(body, routed.turn);
       const ignored = [...routed.route.ignored, ...listUnsupported(body)];
       const headers: Record<string, string> =

@@ -1,0 +1,65 @@
+import { screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, it } from "vitest";
+import { TEST_KEY } from "../../../core/shared/vendors/testing/testVendors.ts";
+import { register } from "../../../platform/cloud/testing/testCloud.ts";
+import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
+import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
+import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { toBase64 } from "../../lib/crypto/encoding.ts";
+import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
+import Vendors from "./Vendors.tsx";
+import VendorsBulk from "./VendorsBulk.tsx";
+
+async function fill(label: string, text: string) {
+  const field = await screen.findByLabelText(label);
+  await userEvent.clear(field);
+  await userEvent.paste(text);
+}
+
+it("checks a key, makes the missing vault only with the account's own password, and saves", async () => {
+  const { cloud, signInAs } = await startTestService();
+  const { encKey, authKeyHex, salt } = await deriveSignInKeys("correct horse");
+  const account = await register(cloud, "new@example.org", { authKeyHex, argon2Salt: toBase64(salt) });
+  await signInAs(account);
+  await clearEncryptionKey();
+  renderPage(<VendorsBulk />);
+  await userEvent.click(screen.getByText("Continue (5 selected)"));
+  await fill("OpenAI API key", `  ${TEST_KEY} `);
+  await fill("Mistral API key", "wrong");
+  await screen.findByText("Not accepted");
+  await userEvent.click(await screen.findByText("Save 1 key"));
+
+  await fill("Password", "correct hose");
+  await userEvent.keyboard("{Enter}");
+  await screen.findByText("That is not your account's password.");
+  await fill("Password", "correct horse");
+  await userEvent.keyboard("{Enter}");
+  await screen.findByText("Saved 1 key: openai");
+
+  const { key_blob, label } = (await account.get("/v1/byok/openai")).body;
+  expect([label, await decryptLegacyBlob(encKey, key_blob)]).toEqual(["OpenAI", TEST_KEY]);
+  expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
+});
+
+it("adds and removes one provider's key, and names a key that can no longer be opened", async () => {
+  const { account } = await startTestService();
+  await account.post("/v1/byok/google", { key_blob: '{"iv":"00","ciphertext":"00"}' });
+  renderPage(<Vendors />);
+  const row = async (name: string) => within(await screen.findByRole("listitem", { name }));
+  (await row("Google AI")).getByText("Enter this key again");
+
+  const openAi = await row("OpenAI");
+  await userEvent.click(openAi.getByText("Add key"));
+  await fill("OpenAI API key", TEST_KEY);
+  await screen.findByText("Valid");
+  await userEvent.click(openAi.getByText("Save key"));
+  await openAi.findByText("Key stored");
+  expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
+
+  await userEvent.click(openAi.getByText("Remove"));
+  await userEvent.click(within(screen.getByRole("alertdialog")).getByText("Remove"));
+  await openAi.findByText("No key stored");
+  expect([getVendorKeys(), (await account.get("/v1/byok/openai")).body]).toEqual([{}, {}]);
+});
