@@ -35,6 +35,10 @@ export interface RoutineDocument {
   readonly inputs: readonly RoutineInput[];
   /** Where it wants its results delivered. */
   readonly deliveries: readonly string[];
+  /** When delivery is held back, as written: "22:00-07:00". */
+  readonly quietHours?: string;
+  /** Of the mail that delivers a result. */
+  readonly subject?: string;
 }
 
 const DEFAULT_BUDGET_CENTS = 25;
@@ -52,7 +56,7 @@ const titleOf = (dwpId: string) => {
   return words.charAt(0).toUpperCase() + words.slice(1);
 };
 
-export function parseRoutine(yaml: string): RoutineDocument {
+export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocument {
   const document = parseDocument(yaml);
   const [problem] = document.errors;
   if (problem) throw unreadable(problem.message.split("\n")[0] ?? "");
@@ -68,12 +72,18 @@ export function parseRoutine(yaml: string): RoutineDocument {
 
   const plan = asRecord(content.schedule);
   const schedule = trimText(plan.cron, 120);
-  const timezone = trimText(plan.timezone, 80) || "UTC";
+  const timezone = trimText(plan.timezone, 80) || defaultTimezone;
   try {
     nextRun(schedule, timezone, 0);
   } catch {
     throw unreadable(`the schedule "${schedule}" in "${timezone}" is not valid.`);
   }
+  const quietHours = trimText(plan.quiet_hours, 40);
+  const [subject] = capList(
+    content.delivery,
+    10,
+    (value) => trimText(asRecord(value).subject, 200) || undefined,
+  );
   const budget = asRecord(content.constraints).max_total_cost_cents;
   return {
     dwpId,
@@ -98,6 +108,8 @@ export function parseRoutine(yaml: string): RoutineDocument {
       };
     }),
     deliveries: capList(content.delivery, 10, (value) => trimText(asRecord(value).type, 40) || undefined),
+    ...(quietHours && { quietHours }),
+    ...(subject && { subject }),
   };
 }
 

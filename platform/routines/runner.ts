@@ -1,15 +1,15 @@
-/** Carries routines out, when their time has come or when the user asks. */
+/** Runs the routines of one computer, when their time has come or when the user asks. */
 import { isCodedError, messageOf } from "../../core/shared/errors.ts";
-import { readPublicPage } from "../agents/publicPage.ts";
 import { isoDate, refuse } from "../commands.ts";
-import type { Actions } from "../daemon/services/actions.ts";
-import type { Answer, Assistant } from "../daemon/services/assistant.ts";
-import type { Outgoing } from "../daemon/services/outgoing.ts";
-import { nextRun, type RoutineInput } from "./document.ts";
+import { nextRun } from "./document.ts";
+import { executeRoutine, type RoutineHost } from "./execute.ts";
 import type { Routine, RoutineRun, RoutineStore } from "./store.ts";
 
-const OUTPUT_MAX = 40_000;
-const INPUT_MAX = 20_000;
+interface Answer {
+  readonly content: string;
+  readonly calls: readonly { vendor: string; modelId: string; costUsd: number }[];
+}
+
 /** Longer timers overflow, and the computer's clock may be set meanwhile. */
 const LONGEST_SLEEP_MS = 15 * 60_000;
 
@@ -29,54 +29,30 @@ const chainOf = ({ calls }: Answer) =>
 
 export function createRoutineRunner(options: {
   store: RoutineStore;
-  assistant: Assistant;
-  actions: Actions;
-  outgoing: Pick<Outgoing, "admitPage">;
+  host: RoutineHost<Answer>;
   now: () => number;
-  log: (message: string) => void;
 }) {
-  const { store, assistant, actions, outgoing, now, log } = options;
+  const { store, host, now } = options;
   const running = new Set<string>();
   const closing = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
-  async function readInput({ type, url = "", query = "", maxItems }: RoutineInput, signal: AbortSignal) {
-    if (type === "web" || type === "rss")
-      return `From ${url}:\n${await readPublicPage(url, { signal, onRequest: outgoing.admitPage })}`;
-    const action = actions.find(type === "memory" ? "read_context_memory" : "search_web");
-    const found = await action?.run({ query, maxItems }, signal);
-    return `About “${query}”:\n${JSON.stringify(found)}`;
-  }
-
   async function carryOut(routine: Routine, signal: AbortSignal): Promise<RoutineRun> {
     const startedAt = isoDate(now());
-    try {
-      const inputs = await Promise.all(routine.inputs.map((input) => readInput(input, signal)));
-      const answer = await assistant.askModel({
-        prompt: routine.prompt,
-        context: inputs.map((text) => text.slice(0, INPUT_MAX)).join("\n\n"),
-        mode: "single",
-        budgetUsd: routine.budgetCentsPerRun / 100,
-        signal,
-      });
-      return {
-        startedAt,
-        status: "success",
-        costCents: centsOf(answer),
-        output: answer.content.slice(0, OUTPUT_MAX),
-        errorMessage: "",
-        toolChain: chainOf(answer),
-      };
-    } catch (failure) {
-      if (signal.aborted) throw failure;
-      const coded = isCodedError(failure);
-      if (!coded) log(`The routine ${routine.dwpId} failed: ${messageOf(failure)}`);
-      const errorMessage = coded ? failure.message : "The routine could not be completed.";
-      return { startedAt, status: "error", costCents: 0, output: "", errorMessage, toolChain: [] };
-    }
+    const outcome = await executeRoutine(routine, host, signal);
+    if (outcome.status === "error") return { ...outcome, startedAt, costCents: 0, output: "", toolChain: [] };
+    const { status, output, answer } = outcome;
+    return {
+      startedAt,
+      status,
+      costCents: centsOf(answer),
+      output,
+      errorMessage: "",
+      toolChain: chainOf(answer),
+    };
   }
 
-  /** `changes` are looked up anew: the user may have edited or deleted the routine while it ran. */
+  /** The routine is looked up anew: the user may have edited or deleted the routine while it ran. */
   function record(id: string, run: RoutineRun): void {
     const routine = store.find(id);
     if (!routine) return;
@@ -114,7 +90,7 @@ export function createRoutineRunner(options: {
         schedule(routine);
         runScheduled(routine).catch((failure) => {
           if (!closing.signal.aborted && !isCodedError(failure))
-            log(`A routine failed: ${messageOf(failure)}`);
+            host.log(`A routine failed: ${messageOf(failure)}`);
         });
       }
       const next = Date.parse(store.find(routine.id)?.nextRunAt ?? "");

@@ -1,8 +1,8 @@
 /** The user's routines and what became of their runs. The command-line tool adds to the same store. */
 import { randomUUID } from "node:crypto";
 import { isoDate } from "../commands.ts";
-import { createRecords } from "../daemon/services/records.ts";
 import type { Database } from "../database.ts";
+import { createRecords } from "../records.ts";
 import { nextRun, parseRoutine, type RoutineDocument } from "./document.ts";
 
 export interface Routine extends RoutineDocument {

@@ -2,9 +2,9 @@
 import { capList, clampNumber, cutText, oneOf } from "../../../common/normalise.ts";
 import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
 import { type Args, fitting, isoDate, refuse, requiredText } from "../../commands.ts";
+import { createRecords } from "../../records.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 import { MARKETPLACE } from "../library/marketplace.ts";
-import { createRecords } from "../services/records.ts";
 
 interface Artifact {
   readonly slug: string;

@@ -7,12 +7,21 @@ import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const LISTED = 100;
 
-const shown = ({ yaml: _, prompt: __, inputs: ___, deliveries: ____, ...routine }: Routine) => routine;
+const shown = ({ yaml, prompt, inputs, deliveries, quietHours, subject, ...routine }: Routine) => routine;
 const idIn = (args: Args) => requiredText(args, "id", 160);
 
 export const routines: CreateCommandGroup = ({ db, assistant, actions, outgoing, now, log }) => {
   const store = createRoutineStore({ db, now });
-  const runner = createRoutineRunner({ store, assistant, actions, outgoing, now, log });
+  const runner = createRoutineRunner({
+    store,
+    now,
+    host: {
+      askModel: (question) => assistant.askModel({ ...question, mode: "single" }),
+      findAction: actions.find,
+      admitPage: outgoing.admitPage,
+      log,
+    },
+  });
   return {
     close: runner.close,
     commands: {

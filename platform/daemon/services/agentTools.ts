@@ -1,18 +1,14 @@
 /** Everything an agent on this computer can do, under one roof: actions, granted folders and the browser. */
 
-import type { Action, Actions } from "./actions.ts";
-import { needsConfirmation } from "./actions.ts";
+import type { Action } from "../../agents/actions.ts";
+import type { Tool } from "../../agents/loop.ts";
+import { type Actions, needsConfirmation } from "./actions.ts";
 import type { Privacy } from "./privacy.ts";
 import type { PartlyRead, Repositories } from "./repositories.ts";
 import type { ToolHost } from "./toolHost.ts";
 
-export interface AgentTool {
-  readonly name: string;
-  readonly description: string;
-  /** Its input's fields, as an example. */
-  readonly input: string;
+export interface AgentTool extends Tool {
   readonly sideEffects: readonly string[];
-  readonly needsApproval: boolean;
   run(
     input: Record<string, unknown>,
     run: { runId: string; agentId: string; signal: AbortSignal },

@@ -1,7 +1,7 @@
 /** Rows that hold one JSON document each, newest first: enough wherever nobody searches inside them. */
 
-import { refuse } from "../../commands.ts";
-import type { Database } from "../../database.ts";
+import { refuse } from "./commands.ts";
+import type { Database } from "./database.ts";
 
 export interface Records<T extends object> {
   list(): T[];
