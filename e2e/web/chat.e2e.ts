@@ -296,10 +296,10 @@ test.describe("private mode", () => {
     const placeholder = /Tell (\[PERSON_\d+\])/.exec((await asked).raw)?.[1];
     await checked;
 
-    await page.evaluate(() => localStorage.setItem("dw_verification_prefs", '{"verify_level":"basic"}'));
+    await page.evaluate(() => localStorage.setItem("dw_verification_prefs", '{"verify_level":"full"}'));
     await button(page, "Controls").click();
     await button(page, "Verify").and(page.locator("[aria-pressed]")).click();
-    vendors.answerNext(`I wrote to ${placeholder}.`);
+    vendors.answerNext(`I wrote to ${placeholder}.`, '{"verdict": "high", "score": 90}');
     const saved = page.waitForResponse("**/v1/sync/upload");
     await send(page, "And what about Acme");
     await expect(thread(page).getByText("I wrote to John.")).toBeVisible();
@@ -326,7 +326,7 @@ test.describe("private mode", () => {
     expect(paths).toEqual(
       expect.arrayContaining(["POST /v1/primary/prepare", "POST /v1/research", "POST /v1/sync/upload"]),
     );
-    expect(paths.filter((path) => /preview-prompt|hints|estimate|enhance/.test(path))).toEqual([]);
+    expect(paths.filter((path) => /^POST .*(preview-prompt|hints|estimate|enhance)/.test(path))).toEqual([]);
     expect(requests.join("\n")).toMatch(/\[PERSON_\d+\] is in \[LOC_\d+\]/);
     expect(requests.filter((request) => PERSONAL.test(request))).toEqual([]);
     expect(vendors.questions.filter(({ raw }) => PERSONAL.test(raw))).toEqual([]);

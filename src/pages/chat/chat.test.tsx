@@ -3,6 +3,8 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
+import { personaStore } from "../../lib/stores/personas.ts";
+import { findHeldConversation } from "./state/conversation.ts";
 import { eventStream, startChat } from "./testing/chatPage.tsx";
 
 const ORCHESTRATE = "/v1/orchestrate";
@@ -96,6 +98,22 @@ describe("sending", () => {
     await chat.ask("Second");
     const ages = [...document.querySelectorAll("article time")].map((time) => time.textContent);
     expect(ages.slice(0, 3)).toEqual(["just now", "just now", expect.stringMatching(/m ago$/)]);
+  });
+
+  test("what the shield replaced in one turn doesn't reach the vendor with a later one, also after a reload", async () => {
+    const page = chat.open();
+    await chat.ask("Write to mara@example.org");
+    await chat.ask("Shorter");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText("Shorter");
+    await chat.ask("Shorter still");
+    expect(chat.vendors.questions.map(({ turns }) => turns[0]?.content)).toEqual(
+      Array(3).fill(expect.stringMatching(/^Write to \[EMAIL_\d+\]$/)),
+    );
   });
 
   test("Stop during the preview sends nothing, then or later", async () => {
@@ -358,5 +376,52 @@ describe("commands", () => {
     await chat.ask("Second");
     expect(chat.turns().map(({ mode }) => mode)).toEqual(["single", "council"]);
     expect(chat.vendors.questions[0]?.model).toBe("gpt-4o-mini");
+  });
+});
+
+describe("the advanced composer", () => {
+  test("a source of the last answer can be excluded, and raw mode leaves the prompt unprepared", async () => {
+    const context_meta = {
+      sources: [{ canonical_memory_id: "m1", title: "Joists" }, { title: "Without an id" }],
+    };
+    const usage = { input_tokens: 1200, output_tokens: 34, cost_usd: 0.004 };
+    chat.script(ORCHESTRATE, eventStream({ text: "One" }, { done: true, context_meta, usage }));
+    showAllControls();
+    chat.open();
+    await chat.ask("First");
+    await press("1 source used last turn");
+    screen.getByText(/^Actual: 1\.2k tokens \(1\.2k in \/ 34 out\)/);
+    await press("Exclude Joists");
+    await press("Raw mode off", "switch");
+    await chat.ask("Second");
+    expect(chat.turns()[1]?.prompt_options).toMatchObject({
+      excluded_source_ids: ["m1"],
+      inject_context: false,
+      context_strategy: "off",
+    });
+    expect(chat.sent("/v1/primary/prepare")).toHaveLength(1);
+  });
+
+  test("Ctrl with a digit switches the profile, and a failed switch says so and can be tried again", async () => {
+    const personas = [
+      { id: "mine", name: "Editor" },
+      { id: "corvane-default", name: "Corvane", is_system: true, is_default: true },
+    ];
+    chat.script("/v1/corvane/personas", Response.json({ personas }), Response.json({ personas }));
+    chat.script(
+      "/v1/corvane/personas/mine/activate",
+      refusal(500, { message: "Network trouble" }),
+      Response.json({}),
+    );
+    showAllControls();
+    chat.open();
+    await press("Controls");
+    await press(/^Active profile/);
+    await waitFor(() => expect(personaStore.getState().activeId).toBe("corvane-default"));
+    expect(fireEvent.keyDown(window, { key: "3", ctrlKey: true })).toBe(true);
+    await screen.findByText("Editor");
+    expect(fireEvent.keyDown(window, { key: "2", ctrlKey: true })).toBe(false);
+    await press("Retry");
+    await screen.findByText("Editor · Hey, what are we working on?");
   });
 });

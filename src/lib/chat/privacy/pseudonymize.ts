@@ -59,6 +59,18 @@ export async function pseudonymizePrompt(
   const named = failClosed
     ? await runNer(text).catch((error: unknown) => Promise.reject(new PrivacyRedactionError(error)))
     : await runNerIfLoaded(text).catch(() => []);
+  return replaceFindings(text, named, excludedWords);
+}
+
+/** Without the entity model, which would take minutes for a long conversation. */
+export const pseudonymizeByPattern = (text: string, excludedWords?: ReadonlySet<string>): Pseudonymized =>
+  replaceFindings(text, [], excludedWords);
+
+function replaceFindings(
+  text: string,
+  named: readonly Entity[],
+  excludedWords?: ReadonlySet<string>,
+): Pseudonymized {
   const entities = mergeEntities(text, named.filter(shouldPseudonymize), detectPiiByPattern(text)).filter(
     ({ word }) => word.trim() && !excludedWords?.has(word),
   );

@@ -43,8 +43,8 @@ export interface Conversation extends StoreApi<ConversationState> {
   readonly id: string;
   /** From the placeholders that were sent to their originals. */
   readonly reversalMap: ReversalMap;
-  /** By message id: earlier messages of another mode, after the local step. */
-  readonly redactedTexts: Map<string, string>;
+  /** Earlier messages of another mode, after the local step. */
+  readonly redactedTexts: WeakMap<ChatMessage, string>;
   /** Stops the running turn. */
   abort: AbortController | null;
   /** The messages as history held them when this tab last read or wrote it. */
@@ -68,7 +68,7 @@ export function createConversation(id: string, initial: Partial<ConversationStat
     verifying: [],
     ...initial,
   }));
-  return { ...store, id, reversalMap: new Map(), redactedTexts: new Map(), abort: null, stored: [] };
+  return { ...store, id, reversalMap: new Map(), redactedTexts: new WeakMap(), abort: null, stored: [] };
 }
 
 export function changeSettings(conversation: Conversation, patch: Partial<ConversationSettings>): void {

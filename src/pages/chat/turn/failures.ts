@@ -6,7 +6,7 @@ import { changePrefs } from "../state/page.ts";
 import { saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
-import { endStages, reportedStages } from "./stages.ts";
+import { endStages, reportedStages, routedModel } from "./stages.ts";
 import type { Turn } from "./turn.ts";
 
 const BUDGET_SETTINGS: CapViolationAction = {
@@ -70,7 +70,7 @@ export function showStopped(turn: Turn, received: string): void {
   turn.putAnswer({
     content: restorePseudonyms(received, conversation.reversalMap),
     canceled: true,
-    model: liveStages.findLast((stage) => stage.model)?.model,
+    model: routedModel(liveStages),
     trace_stages: reportedStages(liveStages),
     _wireText: received,
     _receivedAt: new Date().toISOString(),

@@ -8,7 +8,7 @@ import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { isHistoryEncrypted, saveToHistory } from "../state/history.ts";
 import { markChatPerf, markServerTiming } from "./perfMarks.ts";
 import { replyLogLines } from "./replyTexts.ts";
-import { reportedStages } from "./stages.ts";
+import { reportedStages, routedModel } from "./stages.ts";
 import type { Turn } from "./turn.ts";
 import { verifyAcrossModels } from "./verify.ts";
 
@@ -36,6 +36,8 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
   return {
     ...details,
     content: restore(replyText(reply)) ?? "",
+    // An answer that broke off ends without its details.
+    model: reply.model ?? routedModel(conversation.getState().liveStages),
     council_responses: reply.council_responses?.map((response) => ({
       ...response,
       content: restore(response.content),

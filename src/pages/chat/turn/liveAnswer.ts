@@ -5,7 +5,7 @@ import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { patchMessage } from "../state/conversation.ts";
 import { markChatPerf } from "./perfMarks.ts";
-import { applyStageReport, formatStageLog } from "./stages.ts";
+import { applyStageReport, formatStageLog, routedModel } from "./stages.ts";
 import { createStreamTextBuffer, onNextFrame } from "./streamTextBuffer.ts";
 import type { Turn } from "./turn.ts";
 
@@ -47,7 +47,8 @@ export function createLiveAnswer(turn: Turn) {
     );
     turn.log("info", `◎ first token in ${waited}ms${preSend ? ` · pre-send ${preSend}ms` : ""}`);
     shown = text;
-    turn.putAnswer({ content: text, _streaming: true, _receivedAt: new Date().toISOString() });
+    const model = routedModel(conversation.getState().liveStages);
+    turn.putAnswer({ content: text, model, _streaming: true, _receivedAt: new Date().toISOString() });
     conversation.setState({ phase: "streaming" });
     onNextFrame(() => markChatPerf("render"));
   }

@@ -7,6 +7,7 @@ import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";
 import {
   type Pseudonymized,
+  pseudonymizeByPattern,
   pseudonymizePrompt,
   redactLocallyFailClosed,
 } from "../../../lib/chat/privacy/pseudonymize.ts";
@@ -41,13 +42,16 @@ export function createRedactor(conversation: Conversation, excludedWords: Readon
     failClosed,
     bestEffort: (text: string) => pseudonymizePrompt(text, { excludedWords }).then(remember, () => text),
 
-    /** An earlier message as it may leave in the given mode. */
+    /** An earlier message as it may leave in the given mode: what was replaced once doesn't follow a turn later. */
     async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
-      const text = outboundText(message, privacy) ?? conversation.redactedTexts.get(message.id ?? "") ?? null;
-      if (text !== null) return text;
-      const redacted = await failClosed(message.content);
-      if (message.id) conversation.redactedTexts.set(message.id, redacted);
-      return redacted;
+      const { content, _wireText } = message;
+      if (privacy !== "private") return _wireText ?? remember(pseudonymizeByPattern(content, excludedWords));
+      const text =
+        outboundText(message, privacy) ??
+        conversation.redactedTexts.get(message) ??
+        (await failClosed(content));
+      conversation.redactedTexts.set(message, text);
+      return text;
     },
   };
 }

@@ -64,6 +64,7 @@ async function sendCommand(page: ChatPage, conversation: Conversation, request: 
     throw new Error(`/ai is off in ${privacyMode} mode: your text is never sent to a vendor.`);
   putMessage(conversation, { id: randomId(), role: "user", content: page.getState().input.trim() });
   page.setState({ input: "" });
+  conversation.setState({ notice: null });
   const result = await resolveAiCommand(request, { signal, privacyMode });
   if (result)
     putMessage(conversation, { id: randomId(), role: "assistant", content: formatCommandResult(result) });

@@ -23,6 +23,9 @@ export function applyStageReport(stages: readonly TraceStage[], report: TraceSta
   return known.with(at, { ...report, started_at, duration_ms });
 }
 
+/** The model that the service has chosen, as far as its stages tell. */
+export const routedModel = (stages: readonly TraceStage[]) => stages.findLast((stage) => stage.model)?.model;
+
 /** The stages of a turn that ended early: what was running has ended with it. */
 export const endStages = (stages: readonly TraceStage[], status: "cancelled" | "failed"): TraceStage[] =>
   stages.map((stage) => (stage.status === "running" ? { ...stage, status } : stage));
