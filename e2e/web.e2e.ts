@@ -33,7 +33,8 @@ async function register(page: Page, email: string) {
 }
 
 async function signOut(page: Page) {
-  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Account menu" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.waitForURL(/\/login/);
 }
 
@@ -149,7 +150,7 @@ test("without a network the app still opens, and with it the session is back", a
   await expect(page.getByText("Corvane").first()).toBeVisible();
   await reloadOffline(context, page, false);
   await page.goto(`${origin}/app/chat`);
-  await expect(page.getByRole("button", { name: "Sign out" })).toBeVisible();
+  await expect(page.getByRole("button", { name: "Account menu" })).toBeVisible();
 });
 
 test("the desktop signs in through the browser", async ({ page }) => {

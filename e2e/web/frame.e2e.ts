@@ -71,6 +71,16 @@ test("a theme reaches the other tab, and shows before the app's code has run", a
   await expect(fresh.locator("#root")).toBeEmpty();
 });
 
+test("a new tab clears the caches of earlier releases, and no others", async ({ page, context }) => {
+  await page.goto("/terms");
+  await page.evaluate(() => navigator.serviceWorker.ready);
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  const own = await page.evaluate(() => caches.keys());
+  await page.evaluate(() => Promise.all(["dw-shell-old", "dw-entity-model"].map((name) => caches.open(name))).then(() => {}));
+  await (await context.newPage()).goto("/terms");
+  await expect.poll(() => page.evaluate(() => caches.keys())).toEqual([...own, "dw-entity-model"]);
+});
+
 test("the palette's model answers, its trace opens, and the chat loads nothing heavy", async ({
   page,
   signUp,
