@@ -45,7 +45,9 @@ test.beforeAll(async () => {
     const { type, body } = isApi
       ? { type: "application/json", body: JSON.stringify(pathname.includes("/invites/") ? invite : {}) }
       : await find(pathname);
-    response.writeHead(isApi && pathname.endsWith("/auth/me") ? 401 : 200, {
+    // There is no service here, so the pages are seen as they are when their data can't be loaded.
+    const apiStatus = pathname.endsWith("/auth/me") ? 401 : pathname.includes("/invites/") ? 200 : 404;
+    response.writeHead(isApi ? apiStatus : 200, {
       "Content-Type": type,
       "Cache-Control": pathname.startsWith("/local/") ? "no-store" : "no-cache",
     });
@@ -105,7 +107,7 @@ for (const [look, theme, width, pages] of [
     await page.goto(`${origin}/app/chat`);
     for (const path of pages) {
       await follow(page, path);
-      await page.locator("h1").first().waitFor();
+      await expect(page.locator("h1").first(), path).toBeVisible();
       await page.evaluate(() => {
         for (const details of document.querySelectorAll("details")) details.open = true;
       });

@@ -76,7 +76,9 @@ test("a new tab clears the caches of earlier releases, and no others", async ({ 
   await page.evaluate(() => navigator.serviceWorker.ready);
   await page.waitForFunction(() => navigator.serviceWorker.controller);
   const own = await page.evaluate(() => caches.keys());
-  await page.evaluate(() => Promise.all(["dw-shell-old", "dw-entity-model"].map((name) => caches.open(name))).then(() => {}));
+  await page.evaluate(() =>
+    Promise.all(["dw-shell-old", "dw-entity-model"].map((name) => caches.open(name))).then(() => {}),
+  );
   await (await context.newPage()).goto("/terms");
   await expect.poll(() => page.evaluate(() => caches.keys())).toEqual([...own, "dw-entity-model"]);
 });

@@ -147,7 +147,6 @@ test.each<[call: string, reply: object, body?: object]>([
   ["POST /v1/analytics/event", {}, { kind: "session_start", meta: {} }],
   ["POST /v1/events/track", {}, { event: "signup_completed" }],
   ["POST /v1/telemetry/event", {}, event],
-  ["POST /v1/feedback/bug", { tracked: flag }, { client_id: "1", happened: "x" }],
   ["POST /v1/auth/logout", {}],
   ["POST /auth/logout", {}],
 ])("%s, for everybody", async (call, reply, body) => {

@@ -11,6 +11,7 @@ const LOAD_FAILURES = [
   /Importing a module script failed/i,
   /error loading dynamically imported module/i,
   /ChunkLoadError/i,
+  /Unable to preload CSS/i,
   // A load that was cancelled ends without a module; each browser says so in its own words.
   /undefined \(reading 'default'\)|property "default".*undefined|undefined is not an object \(evaluating '[^']*\.default'\)/i,
 ];

@@ -42,7 +42,6 @@ function TermTooltip({
         <Popover.Trigger
           className="term-button"
           aria-label={`Definition of ${label}`}
-          aria-haspopup={false}
           aria-describedby={open ? cardId : undefined}
           onMouseEnter={() => {
             hoverTimer.current = setTimeout(() => setOpen(true), HOVER_OPEN_DELAY_MS);
@@ -52,7 +51,15 @@ function TermTooltip({
           <SvgIcon of={CircleHelp} small />
         </Popover.Trigger>
         <Popover.Portal container={portalRoot()}>
-          <Popover.Positioner className="popover-place" side="top" sideOffset={6} collisionPadding={8}>
+          {/* The card holds a link that the keyboard can go to, so a dialog stands around the description. */}
+          <Popover.Positioner
+            role="dialog"
+            aria-label={label}
+            className="popover-place"
+            side="top"
+            sideOffset={6}
+            collisionPadding={8}
+          >
             <Popover.Popup className="sheet term-card" id={cardId} role="tooltip" initialFocus={false}>
               <Popover.Arrow className="term-card__arrow" />
               <strong>{label}</strong>

@@ -39,7 +39,8 @@ it("lets a model answer from the articles where there is a key, and quotes them 
     false,
   ]);
 
-  await ask("budget [[refuse 500]]");
+  // Typed, two brackets give one.
+  await ask("budget [[[[refuse 500]]");
   await screen.findByText("help-articles");
   const asked = service.vendors.questions.length;
   sessionStorage.setItem("dw_active_privacy", "private");
