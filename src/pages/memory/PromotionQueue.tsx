@@ -54,11 +54,13 @@ function ScopeRow({
           <Badge tone={rung?.tone}>{rung?.label ?? current}</Badge>
         </p>
       </div>
-      {CONTEXT_SCOPES.filter((other) => other !== rung).map(({ scope, label }) => (
-        <Button key={scope} small variant="quiet" disabled={busy} onClick={() => change(scope)}>
-          → {label}
-        </Button>
-      ))}
+      <div>
+        {CONTEXT_SCOPES.filter((other) => other !== rung).map(({ scope, label }) => (
+          <Button key={scope} small variant="quiet" disabled={busy} onClick={() => change(scope)}>
+            → {label}
+          </Button>
+        ))}
+      </div>
       <ActionError text={error} />
       {question}
     </li>
