@@ -1,0 +1,133 @@
+/** An account's artifacts: one store for the artifact editor, the rules library and what the marketplace installs. */
+import { z } from "zod";
+import { KINDS } from "../dwp/artifactForm.ts";
+import { type Contract, emptyReply, rawReply, reply } from "./contract.ts";
+import { jsonObject, pageLimit, requiredText } from "./schemas.ts";
+
+export interface Artifact {
+  /** Of the record: a UUID, or a built-in's `artifact_id`. */
+  readonly id: string;
+  /** The id that the document gives itself, such as "@me/my-policy". */
+  readonly artifact_id: string;
+  readonly kind: string;
+  readonly slug: string;
+  readonly name: string;
+  readonly version: string;
+  readonly description: string;
+  readonly tags: readonly string[];
+  /** Of a policy, guideline, playbook or strategy: the whole parsed document. */
+  readonly body: Record<string, unknown>;
+  readonly source_yaml: string;
+  /** "user", or what installed it, such as a pack's id. */
+  readonly source: string;
+  readonly enabled: boolean;
+  readonly builtin: boolean;
+  /** Nothing in this service locks an artifact yet; the lists honour the flag. */
+  readonly locked: boolean;
+}
+
+export interface DwpValidationResult {
+  readonly ok: boolean;
+  readonly kind?: string;
+  readonly dwp_id?: string;
+  readonly version?: string;
+  readonly errors: readonly string[];
+  readonly warnings?: readonly string[];
+  readonly injection_findings?: readonly string[];
+}
+
+export interface DwpCostEstimate {
+  readonly additional_tokens: number;
+  /** Absent where the figure is approximate. */
+  readonly tokenizer?: string;
+  readonly per_model: Record<string, { cents_per_turn: number }>;
+}
+
+export interface ConvertedArtifact {
+  readonly kind: string;
+  readonly content_yaml: string;
+  readonly suggested_name: string;
+}
+
+export interface Conversion {
+  readonly artifacts: readonly ConvertedArtifact[];
+  readonly warnings: readonly string[];
+}
+
+export const MAX_DOCUMENT_LENGTH = 500_000;
+
+const maxBodyBytes = 4 * 1_024 * 1_024;
+const documentBody = z.object({ yaml: z.string() });
+const converter = { access: "account", reply: reply<Conversion>(), maxBodyBytes } as const;
+const fileContent = z.object({ content: z.string().max(MAX_DOCUMENT_LENGTH) });
+
+export const artifactsApi = {
+  "GET /v1/artifacts": {
+    access: "account",
+    query: z.object({ limit: pageLimit(100, 1_000) }),
+    reply: reply<{ artifacts: Artifact[] }>(),
+  },
+  "GET /v1/artifacts/:id": { access: "account", reply: reply<{ artifact: Artifact }>() },
+  "POST /v1/artifacts": {
+    access: "account",
+    body: z.looseObject({
+      kind: z.enum(KINDS),
+      artifact_id: requiredText(200).optional(),
+      slug: requiredText(200),
+      version: requiredText(64).default("1.0.0"),
+      name: z.string().max(200).default(""),
+      description: z.string().max(4_000).default(""),
+      tags: z.array(z.string().max(100)).max(100).default([]),
+      body: jsonObject,
+      source: z.string().max(200).default("user"),
+      source_yaml: z.string().max(MAX_DOCUMENT_LENGTH).default(""),
+    }),
+    reply: reply<{ artifact: Artifact }>(),
+    maxBodyBytes,
+  },
+  "GET /themes": { access: "account", reply: reply<{ items: Artifact[]; themes: Artifact[] }>() },
+
+  "POST /v1/dwp/validate": {
+    access: "account",
+    body: documentBody,
+    reply: reply<DwpValidationResult>(),
+    maxBodyBytes,
+  },
+  "POST /v1/dwp/import": { access: "account", body: documentBody, reply: reply<Artifact>(), maxBodyBytes },
+  "POST /v1/dwp/save-batch": {
+    access: "account",
+    body: z.object({
+      artifacts: z
+        .array(z.object({ kind: z.string(), content_yaml: z.string(), suggested_name: z.string() }))
+        .max(200),
+    }),
+    reply: reply<{ saved: number; total: number; failed: number; skipped: number }>(),
+    maxBodyBytes,
+  },
+  "POST /v1/dwp/estimate": {
+    access: "account",
+    body: z.object({ refs: z.array(z.object({ kind: z.string(), id: z.string() })).max(100) }),
+    reply: reply<DwpCostEstimate>(),
+  },
+  "POST /v1/dwp/rate/:kind/:id": {
+    access: "account",
+    body: z.object({ stars: z.number().int().min(1).max(5), comment: z.string().max(2_000).optional() }),
+    reply: emptyReply,
+  },
+  "PATCH /v1/dwp/order/:kind/:id": {
+    access: "account",
+    body: z.object({ direction: z.enum(["up", "down"]) }),
+    reply: reply<{ moved: boolean }>(),
+  },
+  "GET /dwp/export/:kind/:id": { access: "account", reply: rawReply },
+  "GET /rooms/users/me/guidelines/export": {
+    access: "account",
+    reply: rawReply,
+    alias: ["GET /v1/rooms/users/me/guidelines/export"],
+  },
+
+  "POST /import/claude-skill": { ...converter, body: fileContent },
+  "POST /import/cursor-rules": { ...converter, body: fileContent },
+  "POST /import/chatgpt-gpt": { ...converter, body: z.object({ export: z.unknown() }) },
+  "POST /import/continue-config": { ...converter, body: z.object({ config: z.unknown() }) },
+} satisfies Contract;

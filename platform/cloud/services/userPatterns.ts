@@ -1,0 +1,58 @@
+/** Regular expressions that users or strangers wrote. They run in RE2, and under a time limit. */
+import { createContext, Script } from "node:vm";
+import { RE2JS } from "re2js";
+
+/** RE2's time grows with the text times this size. */
+const MAX_PROGRAM_SIZE = 1_000;
+const MAX_PATTERN_LENGTH = 2_000;
+
+export type FindSpans = (text: string) => Iterable<readonly [start: number, end: number]>;
+
+const compile = (pattern: string, ignoresCase = false) =>
+  RE2JS.compile(RE2JS.translateRegExp(pattern), ignoresCase ? RE2JS.CASE_INSENSITIVE : 0);
+
+/** Completes the sentence 'The pattern "…" '; undefined for a pattern that can run. */
+export function findPatternProblem(pattern: string): string | undefined {
+  try {
+    const isTooComplex =
+      pattern.length > MAX_PATTERN_LENGTH || compile(pattern).programSize() > MAX_PROGRAM_SIZE;
+    return isTooComplex ? "is too complex." : undefined;
+  } catch {
+    return "cannot be used: check its syntax. Look-arounds and back-references are not supported.";
+  }
+}
+
+/** Compile anew for each turn: an interrupted search may leave a pattern's caches half written. */
+export function compilePattern(pattern: string, ignoresCase = false): FindSpans {
+  const compiled = compile(pattern, ignoresCase);
+  return function* find(text) {
+    for (const matcher = compiled.matcher(text); matcher.find(); )
+      if (matcher.end() > matcher.start()) yield [matcher.start(), matcher.end()];
+  };
+}
+
+export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+
+const watchdog = { script: new Script("work()"), context: createContext({}) };
+
+/**
+ * Gives a function that runs searches until they have taken `limitMs` together, and then throws `explain()`.
+ * Finding every match can take quadratic time even in RE2, and only the engine can interrupt running code.
+ */
+export function createTimeLimit(limitMs: number, explain: () => Error) {
+  let remainingMs = limitMs;
+  return <Result>(work: () => Result): Result => {
+    const started = performance.now();
+    watchdog.context.work = work;
+    try {
+      return watchdog.script.runInContext(watchdog.context, {
+        timeout: Math.max(1, Math.round(remainingMs)),
+      });
+    } catch (failure) {
+      throw (failure as { code?: string }).code === "ERR_SCRIPT_EXECUTION_TIMEOUT" ? explain() : failure;
+    } finally {
+      watchdog.context.work = undefined;
+      remainingMs -= performance.now() - started;
+    }
+  };
+}
