@@ -139,13 +139,15 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     remove: ({ id }: Artifact): void => void remove.run(id),
 
     /** Swaps places with the neighbour of the same kind. False when there is none. */
-    move: db.transaction((accountId: string, { id, kind }: Artifact, direction: "up" | "down"): boolean => {
+    move(accountId: string, { id, kind }: Artifact, direction: "up" | "down"): boolean {
       const row = selectOne.get(accountId, { id, kind });
       const neighbour = row && selectNeighbour[direction].get(accountId, kind, row.position);
       if (!row || !neighbour) return false;
-      updatePosition.run(neighbour.position, row.id);
-      updatePosition.run(row.position, neighbour.id);
+      db.transaction(() => {
+        updatePosition.run(neighbour.position, row.id);
+        updatePosition.run(row.position, neighbour.id);
+      })();
       return true;
-    }),
+    },
   };
 }
