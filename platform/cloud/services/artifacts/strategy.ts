@@ -69,7 +69,10 @@ function orderNodes(nodes: readonly GraphNode[], output: string, report: Report)
   function enter(id: string): void {
     const node = nodes.find((candidate) => candidate.id === id);
     if (!node || ordered.includes(node)) return;
-    if (entered.has(id)) return report.error(`The node "${id}" depends on its own output.`);
+    if (entered.has(id)) {
+      report.error(`The node "${id}" depends on its own output.`);
+      return;
+    }
     entered.add(id);
     node.inputs.forEach(enter);
     ordered.push(node);
