@@ -1,4 +1,5 @@
 /** Everything that a user can set, set through the API and looked at where it counts: in the vendor's request. */
+import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -44,6 +45,22 @@ const spendOfTenDollars = (costUsd: number) => async (user: ChatUser) => {
   scene.cloud.use(createCalls).book({ ...call, ...figures });
 };
 
+const guide = (body: object) => async (user: ChatUser) => void (await user.post("/v1/rooms/users/me/guidelines", { body }));
+const WEAVING = { toggles: { stem: "strong" }, free_text: { hobbies: "Weaving" } };
+
+/** Likes this many answers of one model to the kind of task that the table's prompt is. */
+const like = (count: number, thenReset = false) => async (user: ChatUser) => {
+  await user.ask();
+  const taskClass = String(user.listCalls()[0]?.task_class);
+  const call = { accountId: user.id, purpose: "chat", vendor: "openai", modelId: "gpt-4o-mini", keySource: "own", taskClass } as const;
+  for (let at = 0; at < count; at++) scene.cloud.use(createCalls).book({ ...call, inputTokens: 1, outputTokens: 1, latencyMs: 1, costUsd: 0.5 });
+  scene.cloud.db.prepare("UPDATE calls SET rating = 5 WHERE account_id = ? AND cost_usd = 0.5").run(user.id);
+  if (thenReset) await user.delete(`/v1/telemetry/bandit-state/${encodeURIComponent(taskClass)}`);
+  expect(user.listCalls().filter(({ cost_usd }) => cost_usd === 0.5)).toHaveLength(count);
+};
+const TWO_VENDORS = { mode: "auto", endpoints: keysFor("openai", "google") };
+const NOT_LEARNED = { routing_decision: expect.not.stringContaining("locked in") };
+
 const PICTURE = attachment("geese.png", "image/png", "picture");
 const PDF = attachment("geese.pdf", "application/pdf", "pdf");
 const LONG_CHAT = Array.from({ length: 40 }, (_, at) => ({
@@ -60,6 +77,38 @@ const EVERYWHERE = {
 };
 
 const ROWS: Record<string, Row> = {
+  guidelines: { set: guide(WEAVING), sent: ["strong emphasis on science", "Hobbies: Weaving"] },
+  "guidelines of no weight": { set: guide({ ...WEAVING, blend_weight: 0 }), kept: ["Weaving"] },
+  "guidelines in raw mode": { set: guide(WEAVING), turn: options({ context_strategy: "off" }), kept: ["Weaving"] },
+  "the response style": { set: prefer({ response_style: "concise" }), sent: ["Keep the answer brief"] },
+  "a length and tone of the chat defaults, over the response style": {
+    set: prefer({ response_style: "concise" }),
+    turn: options({ length_target: "long", tone: "formal" }),
+    sent: ["detailed answer", "formal tone"],
+    kept: ["Keep the answer brief"],
+  },
+  "one AI": { set: prefer({ ai_preference: "solo:google", favorite_vendors: ["openai"] }), turn: TWO_VENDORS, reply: { vendor: "google" } },
+  "one AI, and a pin": {
+    set: prefer({ ai_preference: "solo:google" }),
+    turn: { ...TWO_VENDORS, ...options({ model_pin: "openai:gpt-4o" }) },
+    reply: { vendor: "openai" },
+  },
+  "one AI without its key": { set: prefer({ ai_preference: "solo:google" }), refused: NO_KEY },
+  "the smart tier of one AI": {
+    set: prefer({ ai_preference: "solo-smart:google" }),
+    turn: { ...TWO_VENDORS, prompt: "Hi" },
+    reply: { vendor: "google", routing_decision: expect.stringContaining("fits the task") },
+  },
+  "a model that is locked in": { set: like(50), question: { model: "gpt-4o-mini" } },
+  "a model that is not locked in yet": { set: like(49), reply: NOT_LEARNED },
+  "learning that was reset": { set: like(50, true), reply: NOT_LEARNED },
+  "the numbers that balanced mode promises to hide": {
+    set: prefer({ pseudonymizer_mode: "balanced" }),
+    turn: {
+      prompt: "Account 48201937, routing number 021000021, brokerage account Z12-345678, EIN 12-3456789, passport C03005988, driver's license D1234567",
+    },
+    kept: ["48201937", "021000021", "12-345678", "C03005988", "D1234567"],
+  },
   "a text file": {
     turn: { attachments: [attachment("notes.md", "text/markdown", "Zwölf Gänse")] },
     sent: ["notes.md", "Zwölf Gänse"],
@@ -324,6 +373,27 @@ test.each(Object.entries(ROWS))("%s", async (_name, row) => {
   expect(question).toMatchObject(row.question ?? {});
   expect(body).toMatchObject(row.reply ?? {});
   expect(headers.get("x-dw-mode-warnings")).toBe(row.ignored ? `param_ignored:${row.ignored}` : null);
+});
+
+test("the council mode asks several models, and a routing plan comes before any of them is asked", async () => {
+  const user = await scene.newUser();
+  await prefer({ ai_preference: "multi-manual", always_preview: true })(user);
+  const turn = { ...TWO_VENDORS, stream: true };
+  const { body: plan } = await user.ask(turn);
+  expect([plan.routing_plan, scene.vendors.questions]).toEqual([expect.any(String), []]);
+  expect((await user.ask({ ...turn, confirm_token: plan.confirm_token })).body.mode).toBe("council");
+});
+
+test.each([
+  ["simple", "advanced", false],
+  ["inherit", "simple", false],
+  ["inherit", "advanced", true],
+])("a key of scope %s, of an account in %s mode, may pin a model: %s", async (mode_scope, user_mode, mayPin) => {
+  const user = await scene.newUser();
+  await user.patch("/v1/prefs", { user_mode });
+  const { key } = (await user.post("/v1/api-keys", { mode_scope })).body;
+  await user.ask(options({ model_pin: "openai:gpt-4o-mini" }), { authorization: `Bearer ${key}` });
+  expect(scene.lastQuestion().model === "gpt-4o-mini").toBe(mayPin);
 });
 
 test("the estimate counts what the turn then adds", async () => {

@@ -1,0 +1,131 @@
+/** The settings in a real browser: every section stands, and the ones about data keep their word. */
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "@playwright/test";
+import { PASSWORD, signIn } from "../cloudService.ts";
+import { callApi, expect, findBarriers, test } from "./fixtures.ts";
+
+const PRIVACY = "/app/settings/privacy?section=privacy";
+const PASSPHRASE = "a passphrase of my own";
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+
+async function ask(page: Page, answer: string) {
+  const saved = page.waitForResponse((reply) => reply.url().endsWith("/v1/sync/upload") && reply.ok());
+  await page.getByRole("textbox", { name: "Message" }).fill(`Tell me [[say: ${answer}]]`);
+  await button(page, "Send").click();
+  await saved;
+}
+
+const SECTIONS = {
+  "settings/account?section=profile": "Display name",
+  "settings/account?section=security": "This browser",
+  "settings/account?section=sign-in": "Email / password",
+  "settings/account?section=notifications": "Quiet Hours",
+  "settings/appearance": "Accent color",
+  "settings/chat?section=defaults": "Favorite models",
+  "settings/chat?section=answer-model": "Vendor & model",
+  "settings/privacy?section=privacy": "Send to vendors",
+  "settings/privacy?section=data": "Save config",
+  "settings/plan?section=providers": "Key stored",
+  "settings/plan?section=preferences": "Rate limits",
+  "settings/plan?section=connected-apps": "Google Drive",
+  "advanced?tab=cost-vs-quality": "Live preview",
+  "advanced?tab=context": "Favorite models",
+  "advanced?tab=retrieval": "Window size",
+  "advanced?tab=api-keys": "No keys yet.",
+  "admin/storage": "Supported providers",
+};
+
+test("every section stands without barriers, and fits a phone", async ({ page, signUp }) => {
+  await signUp(page, { vendors: ["openai"] });
+  await page.goto("/app/settings");
+  await page.getByRole("switch", { name: "Advanced mode" }).click();
+  for (const [address, text] of Object.entries(SECTIONS)) {
+    await page.setViewportSize({ width: 1280, height: 860 });
+    await page.goto(`/app/${address}`);
+    await expect(page.getByText(text, { exact: true })).toBeVisible();
+    expect.soft(await findBarriers(page), address).toEqual([]);
+    await page.setViewportSize({ width: 390, height: 800 });
+    const overflow = () => page.getByRole("main").evaluate((main) => main.scrollWidth - main.clientWidth);
+    await expect.soft.poll(overflow, { message: address }).toBe(0);
+  }
+});
+
+test("Private mode goes on and off with a second tab and a second browser, and loses nothing", async ({ page, signUp, service, openBrowser }) => {
+  const { email } = await signUp(page, { vendors: ["openai"] });
+  const other = await openBrowser();
+  await other.goto("/login");
+  await signIn(other, email);
+  await other.waitForURL("**/app/**");
+  const chat = await page.context().newPage();
+  await chat.goto("/app/chat");
+
+  await page.goto(PRIVACY);
+  await page.getByRole("radio", { name: /^Private \(end/ }).click();
+  await page.getByLabel("Passphrase *", { exact: true }).fill(PASSPHRASE);
+  await page.getByLabel("Confirm passphrase").fill(PASSPHRASE);
+  await button(page, "Enable Private mode").click();
+  await page.getByLabel("I've saved my recovery codes").check();
+  await button(page, "Done").click();
+
+  await ask(chat, "Unmistakable geese");
+  const files = readdirSync(service.folder, { recursive: true }).map((name) => join(service.folder, String(name)));
+  for (const file of files.filter((path) => statSync(path).isFile())) expect(readFileSync(file, "latin1")).not.toContain("Unmistakable");
+  expect((await callApi(page, "GET", "/v1/sync/conversations?encrypted=true")).conversations).toHaveLength(1);
+
+  // The other browser still holds the password's key, which must not be used any more.
+  await other.goto(PRIVACY);
+  await other.getByRole("radio", { name: /^Shared/ }).click();
+  await other.getByLabel("Passphrase", { exact: true }).fill("not the passphrase");
+  await other.keyboard.press("Enter");
+  await expect(other.getByText("That is not the passphrase")).toBeVisible();
+  await other.getByLabel("Passphrase", { exact: true }).fill(PASSPHRASE);
+  await other.keyboard.press("Enter");
+  await button(other, "Switch to Shared").click();
+  await other.getByLabel("Password", { exact: true }).fill(PASSWORD);
+  await other.keyboard.press("Enter");
+  await expect(other.getByRole("radio", { name: /^Shared/ })).toBeChecked();
+
+  // This tab has heard nothing of that.
+  await ask(chat, "Plain ducks");
+  const { conversations } = await callApi(page, "GET", "/v1/auth/export");
+  expect(conversations).toMatchObject([{ encrypted: false, blob: expect.stringMatching(/Unmistakable geese.*Plain ducks/) }]);
+  await other.goto("/app/chat");
+  await ask(other, "The key still opens");
+});
+
+test("a custom theme, a larger font and a picture outlast a reload", async ({ page, signUp }) => {
+  await signUp(page);
+  await page.goto("/app/settings/appearance");
+  await page.getByRole("slider", { name: "Base size" }).press("ArrowRight");
+  await button(page, "+ Create custom theme").click();
+  await page.getByLabel("Theme name").fill("Mine");
+  await page.getByLabel("Background hex value").fill("#102030");
+  await button(page, "Save theme").click();
+  await expect(page.getByRole("list", { name: "Switch theme" })).toContainText("Mine");
+  await page.reload();
+  await expect(page.locator("html")).toHaveCSS("--dw-bg", "#102030");
+  await expect(page.getByRole("slider", { name: "Base size" })).toHaveValue("18");
+
+  await page.goto("/app/settings/account");
+  const photo = { name: "me.png", mimeType: "image/png", buffer: await page.screenshot() };
+  await page.getByRole("main").locator("input[type=file]").setInputFiles(photo);
+  const picture = page.getByTitle("Click to change photo").locator("img");
+  await expect(picture).toBeVisible();
+  await page.reload();
+  await expect(picture).toHaveJSProperty("naturalWidth", 256);
+});
+
+test("the account is exported as a file, and then deleted", async ({ page, signUp }) => {
+  const { email } = await signUp(page);
+  await page.goto("/app/settings/about");
+  const [download] = await Promise.all([page.waitForEvent("download"), button(page, "Download my data").click()]);
+  expect(download.suggestedFilename()).toMatch(/^corvane-export-\d+\.json$/);
+  expect(JSON.parse(readFileSync(await download.path(), "utf8")).account.email).toBe(email);
+
+  await page.getByPlaceholder("DELETE").fill("DELETE");
+  await button(page, "Permanently delete my account").click();
+  await expect(page).toHaveURL(/\/login\?deleted=1$/);
+  expect(await page.evaluate(() => localStorage.getItem("dw_vault"))).toBeNull();
+});

@@ -1,0 +1,102 @@
+/** Buckets, against a real S3 server on this computer. */
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import S3rver from "s3rver";
+import { expect, onTestFinished, test } from "vitest";
+import { createEncryption } from "../../../services/encryption.ts";
+import { createScheduler } from "../../../services/scheduler.ts";
+import { register, startTestCloud } from "../../../testing/testCloud.ts";
+import { uploadConversation } from "../../history/testing/conversations.ts";
+
+const SECRET = "the-secret-of-the-bucket";
+
+async function setUp() {
+  const directory = mkdtempSync(join(tmpdir(), "corvane-s3-"));
+  const configureBuckets = [{ name: "own" }, { name: "shared" }];
+  const server = new S3rver({ directory, address: "127.0.0.1", port: 0, silent: true, configureBuckets });
+  const endpoint = `http://127.0.0.1:${(await server.run()).port}`;
+  const cloud = startTestCloud();
+  onTestFinished(async () => {
+    await cloud.close();
+    await server.close();
+    rmSync(directory, { recursive: true });
+  });
+  return {
+    cloud,
+    admin: await register(cloud, "ada@example.org"),
+    member: await register(cloud, "ben@example.org"),
+    own: { provider: "s3", endpoint, bucket: "own", accessKeyId: "S3RVER", secretAccessKey: SECRET },
+    shared: { provider: "minio", endpoint, bucket: "shared", access_key_id: "S3RVER", secret_key: SECRET },
+    /** The bucket's objects by their last names, once the service has done what is due. */
+    async objectsIn(bucket: string) {
+      await cloud.use(createScheduler).runDue();
+      const listing = await (await fetch(`${endpoint}/${bucket}`)).text();
+      const objects: Record<string, Buffer> = {};
+      for (const [, key = ""] of listing.matchAll(/<Key>(.*?)<\/Key>/g))
+        objects[key.replace(/.*\//, "")] = Buffer.from(await (await fetch(`${endpoint}/${bucket}/${key}`)).arrayBuffer());
+      return objects;
+    },
+  };
+}
+
+test("the test tries what was typed or what is stored, and leaves nothing behind", async () => {
+  const { admin, shared, objectsIn } = await setUp();
+  const tryOut = async (body = {}) => (await admin.post("/v1/storage/test", body)).body;
+  expect(await tryOut()).toEqual({ ok: false, error: "No storage is connected." });
+  await admin.put("/v1/storage/", shared);
+  expect(await tryOut()).toEqual({ ok: true, latency_ms: expect.any(Number) });
+  expect((await tryOut({ ...shared, access_key_id: "wrong" })).error).toBe("The bucket refused these credentials.");
+  expect((await tryOut({ ...shared, bucket: "missing" })).error).toMatch(/no bucket of that name/);
+  expect((await tryOut({ ...shared, endpoint: "nonsense" })).message).toMatch(/as a web address/);
+  expect(await objectsIn("shared")).toEqual({});
+});
+
+test("encrypted copies go to the account's own bucket, else the administrator's, and go with their owner", async () => {
+  const { cloud, admin, member, own, shared, objectsIn } = await setUp();
+  await admin.put("/v1/storage/", shared);
+  await admin.put("/v1/auth/storage-config", own);
+  await uploadConversation(admin, { id: "mine", answer: "Twelve geese" });
+  await uploadConversation(member, { id: "his" });
+  await uploadConversation(member, { id: "../../escape" });
+
+  const { "mine.enc": copy = Buffer.of(), ...others } = await objectsIn("own");
+  expect([String(copy).includes("geese"), others]).toEqual([false, {}]);
+  expect(cloud.use(createEncryption).decrypt(admin.id, copy)).toContain("Twelve geese");
+  expect(Object.keys(await objectsIn("shared"))).toEqual([expect.stringMatching(/^[0-9a-f]{64}\.enc$/), "his.enc"]);
+
+  await admin.delete("/v1/threads/mine");
+  expect((await member.delete("/v1/auth/me", { confirm: "DELETE" })).body.blobDeleteErrors).toBe(0);
+  expect([await objectsIn("own"), await objectsIn("shared")]).toEqual([{}, {}]);
+});
+
+test("a migration counts what it has really copied, and goes on after a failure", async () => {
+  const { cloud, admin, own, objectsIn } = await setUp();
+  for (const id of ["a", "b", "c"]) await uploadConversation(admin, { id });
+  const migration = async () => (await admin.get("/v1/byok/migrate")).body.migration;
+  await admin.put("/v1/auth/storage-config", { ...own, accessKeyId: "wrong" });
+  expect(await migration()).toBeNull();
+  expect((await admin.post("/v1/byok/migrate")).body).toEqual({ total_count: 3 });
+  expect(await objectsIn("own")).toEqual({});
+  expect(await migration()).toMatchObject({ status: "error", total_count: 3, migrated_count: 0 });
+
+  await admin.put("/v1/auth/storage-config", { ...own, secretAccessKey: "" });
+  cloud.clock.now += 3_600_000;
+  expect(Object.keys(await objectsIn("own"))).toEqual(["a.enc", "b.enc", "c.enc"]);
+  expect(await migration()).toEqual({ status: "done", total_count: 3, migrated_count: 3 });
+
+  const files = readdirSync(cloud.folder).map((name) => readFileSync(join(cloud.folder, name), "latin1"));
+  const replies = [await admin.get("/v1/auth/storage-config"), await admin.get("/v1/auth/export")];
+  expect([...files, ...replies.map(({ text }) => text)].join()).not.toContain(SECRET);
+  await admin.send("PUT", "/v1/auth/storage-config");
+  expect((await admin.get("/v1/auth/storage-config")).body).toEqual({ storageConfig: null });
+});
+
+test.each(["http://127.0.0.1:9000", "http://localhost", "http://169.254.169.254", "http://[::1]", "http://0x7f.1"])(
+  "only an administrator's endpoint may be %s",
+  async (endpoint) => {
+    const { member, own } = await setUp();
+    const { body } = await member.put("/v1/auth/storage-config", { ...own, endpoint });
+    expect(body.message).toMatch(/must be a public address/);
+  },
+);

@@ -1,0 +1,72 @@
+/** Private mode on and off against the real service, with everything that can come between. */
+import { expect, test } from "vitest";
+import { startTestService } from "../../../../tests/testService.tsx";
+import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
+import { decryptLegacyBlob } from "../../../lib/crypto/cipher.ts";
+import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import { type Bytes, randomBytes } from "../../../lib/crypto/encoding.ts";
+import { loadConversation } from "../../../lib/history/stored.ts";
+import { saveChatConversation } from "../../../lib/history/upload.ts";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { isPrivateModeKey } from "../../../lib/vault/keyChecks.ts";
+import { storeVendorKey } from "../../../lib/vault/vendorKeySync.ts";
+import { enablePrivateMode } from "./enablePrivateMode.ts";
+import { switchToShared } from "./switchToShared.ts";
+
+const PASSPHRASE = " twelve chars ";
+const sharedKey = { secret: "password", encKey: randomBytes(32), salt: randomBytes(16) };
+
+const save = (conversationId: string, content: string) =>
+  saveChatConversation({ conversationId, prompt: content, messages: [{ role: "user", content }] });
+const read = async (id: string) => (await loadConversation(id)).messages[0]?.content;
+
+async function startPrivate() {
+  const service = await startTestService();
+  await storeVendorKey(getEncryptionKey() as Bytes, "openai", "sk-the-vendor-key");
+  const { codes } = await enablePrivateMode(PASSPHRASE);
+  const readVendorKey = async (key: Bytes | null) =>
+    decryptLegacyBlob(key as Bytes, (await service.account.get("/v1/byok/openai")).body.key_blob);
+  return { ...service, codes, readVendorKey };
+}
+
+test("only the passphrase's key passes the check, and the vendor keys lie under it", async () => {
+  const { codes, readVendorKey } = await startPrivate();
+  expect(codes.join(" ")).toMatch(/^(?:[a-z0-9]{8} ?){8}$/);
+  const salt = Uint8Array.from(Buffer.from(authStore.getState().user?.encryption_salt ?? "", "base64"));
+  const { encKey } = await deriveSignInKeys(PASSPHRASE, salt);
+  expect([await isPrivateModeKey(randomBytes(32)), await isPrivateModeKey(encKey)]).toEqual([false, true]);
+  expect(await readVendorKey(encKey)).toBe("sk-the-vendor-key");
+});
+
+test("the way back loses nothing that another tab saves meanwhile", async () => {
+  const { account, readVendorKey, cloud } = await startPrivate();
+  for (let at = 0; at < 20; at++) await save(`c${at}`, `Old ${at}`);
+  const meanwhile: Promise<unknown>[] = [];
+  await switchToShared(sharedKey, ({ done, total }) => {
+    if (total === 20 && done === 1) meanwhile.push(save("c0", "Newer"), save("late", "Late"));
+    if (total === 20 && done === 20) meanwhile.push(save("last", "Last"));
+  });
+  await Promise.all(meanwhile);
+
+  expect((await account.get("/v1/auth/me")).body.user.encryption_mode).toBe("shared");
+  expect(cloud.db.prepare("SELECT count(*), total(encrypted) FROM conversations").raw().get()).toEqual([22, 0]);
+  expect(await Promise.all(["c0", "c7", "late", "last"].map(read))).toEqual(["Newer", "Old 7", "Late", "Last"]);
+  expect(await readVendorKey(sharedKey.encKey)).toBe("sk-the-vendor-key");
+});
+
+test.each([
+  ["GET /v1/sync/conversations", "That did not work."],
+  ["PATCH /v1/sync/conversation/a", "Failed to migrate conversation 2 of 2. Staying in Private mode."],
+  ["GET /v1/byok", "That did not work."],
+  ["POST /v1/user/encryption/disable", "That did not work."],
+])("when %s fails everything stays readable, and a second try ends well", async (request, message) => {
+  const { fail, readVendorKey } = await startPrivate();
+  await save("a", "One");
+  await save("b", "Two");
+  const mend = fail(request);
+  await expect(switchToShared(sharedKey, () => {})).rejects.toThrow(message);
+  mend();
+  expect([await read("a"), await readVendorKey(getEncryptionKey())]).toEqual(["One", "sk-the-vendor-key"]);
+  await switchToShared(sharedKey, () => {});
+  expect([await read("a"), await read("b"), await readVendorKey(sharedKey.encKey)]).toEqual(["One", "Two", "sk-the-vendor-key"]);
+});

@@ -1,0 +1,115 @@
+/** The sections against the real service: what they save, and what they do when a load or a save fails. */
+import { screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { AccountTab } from "./account/AccountTab.tsx";
+import { checkAccentContrast } from "./appearance/accentContrast.ts";
+import ChatDefaults from "./ChatDefaults.tsx";
+import { FavoritesManager } from "./chat/FavoritesManager.tsx";
+import { AiPreferencesForm } from "./context/AiPreferencesForm.tsx";
+import { GuidelinesEditor } from "./context/GuidelinesEditor.tsx";
+import { NotificationsSection } from "./notifications/NotificationsSection.tsx";
+import PrivacyPage from "./PrivacyPage.tsx";
+import VendorPreferences from "./VendorPreferences.tsx";
+
+const press = async (name: string | RegExp, role = "button") => userEvent.click(await screen.findByRole(role, { name }));
+const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
+
+test.each([
+  ["GET /v1/account/notification-prefs", NotificationsSection, "Save preferences"],
+  ["GET /v1/account/preferences", AiPreferences, "Save preferences"],
+  ["GET /v1/account/preferences", FavoritesManager, "Favorite AI engines"],
+  ["GET /v1/rooms/users/me/guidelines", GuidelinesEditor, "Save guidelines"],
+])("when %s fails, no form offers to save its defaults", async (request, Section, text) => {
+  const mend = (await startTestService()).fail(request);
+  renderPage(<Section />);
+  const retry = await screen.findByText("Try again");
+  expect(screen.queryByText(text)).toBeNull();
+  mend();
+  await userEvent.click(retry);
+  await screen.findByText(text);
+});
+
+test("a privacy choice that was not saved is taken back", async () => {
+  const { fail } = await startTestService();
+  renderPage(<PrivacyPage />);
+  await press(/^Balanced/, "radio");
+  await screen.findByText("Saved.");
+  fail("POST /v1/account/preferences");
+  await press(/^Strict/, "radio");
+  await screen.findByText("That did not work.");
+  screen.getByRole("radio", { name: /^Balanced/, checked: true });
+});
+
+test("the chat defaults leave the account's privacy and plan approval alone until they are touched", async () => {
+  const { account } = await startTestService();
+  await account.post("/v1/account/preferences", { default_privacy_mode: "private" });
+  await account.patch("/v1/prefs", { plan_approval_policy: "always" });
+  renderPage(<ChatDefaults />);
+  await screen.findByRole("radio", { name: "private", checked: true });
+  await userEvent.click(screen.getByText("formal"));
+  await userEvent.click(screen.getByText("Save defaults"));
+  await screen.findByText("✓ Saved");
+  expect([localStorage.getItem("dw_tone"), localStorage.getItem("dw_composer_privacy")]).toEqual(["formal", null]);
+  expect((await account.get("/v1/prefs")).body.prefs.plan_approval_policy).toBe("always");
+});
+
+test("stale favourites go in one step, and unstarring the default model clears it", async () => {
+  const { account } = await startTestService();
+  const model = { vendor: "openai", model_id: "gpt-4o" };
+  const favorite_models = [{ vendor: "openai", model_id: "gone" }, model];
+  await account.post("/v1/account/preferences", { favorite_models, default_model: model });
+  renderPage(<FavoritesManager />);
+  await screen.findByText("1 favorite model is no longer available (gone).");
+  await userEvent.click(screen.getByText("Remove stale"));
+  await userEvent.click(screen.getByTitle("Remove from favorites"));
+  const stored = async () => (await account.get("/v1/account/preferences")).body;
+  await expect.poll(stored).toMatchObject({ favorite_models: [], default_model: null });
+});
+
+test("a tier's first click copies its default channels", async () => {
+  const { account } = await startTestService();
+  renderPage(<NotificationsSection />);
+  await userEvent.click(within(await screen.findByRole("group", { name: "Direct channels" })).getByText("SMS"));
+  await userEvent.click(screen.getByText("Save preferences"));
+  await screen.findByText("Saved!");
+  const { tiers } = (await account.get("/v1/account/notification-prefs")).body;
+  expect(tiers).toEqual({ direct: { channels: ["email", "in_app", "sms"] } });
+});
+
+test("a name that was not saved keeps its button, and one that was is the user's from then on", async () => {
+  const { account, fail } = await startTestService();
+  await account.post("/v1/account/preferences", { profile_timezone: "UTC" });
+  renderPage(<AccountTab />);
+  const mend = fail("POST /v1/account/preferences");
+  await userEvent.type(await screen.findByLabelText("Display name"), "Ada{Enter}");
+  await screen.findByText("That did not work.");
+  mend();
+  await press("Save");
+  await expect.poll(async () => (await account.get("/v1/auth/me")).body.user.name).toBe("Ada");
+});
+
+test("a local panel says when the browser refused its save", async () => {
+  renderPage(<VendorPreferences />);
+  await press("Add Google from favored");
+  expect(screen.queryByLabelText("Add Google from blocked")).toBeNull();
+  const setItem = vi.spyOn(Storage.prototype, "setItem").mockImplementationOnce(() => {
+    throw new Error("Full");
+  });
+  onTestFinished(() => setItem.mockRestore());
+  await press("Save");
+  screen.getByText("Could not save in this browser.");
+  await press("Save");
+  screen.getByText("✓ Saved");
+  expect(JSON.parse(localStorage.getItem("dw_user_preferences") ?? "").vendor_prefs.favored).toEqual(["google"]);
+});
+
+test.each([
+  ["#abc", "dark", "Enter a valid hex color (e.g. #ff6b35)"],
+  ["#6366f1", "light", "Contrast ratio 4.5:1 is below WCAG AA (4.5:1)"],
+  ["#4f46e5", "dark", "Contrast ratio 3.1:1 is below WCAG AA (4.5:1)"],
+  ["#FF6B35", "dark", undefined],
+])("the accent %s on a %s theme", (hex, mode, refusal) => {
+  expect(checkAccentContrast(hex, mode)).toBe(refusal);
+});
