@@ -1,35 +1,21 @@
 /** The web chat on the real service: how much code it loads, typing under a long thread, and a long answer's frames. */
-import { execFileSync } from "node:child_process";
+
 import { gzipSync } from "node:zlib";
-import { type BrowserContext, chromium, type Page } from "@playwright/test";
-import { startTestVendors, type TestVendors } from "../core/shared/vendors/testing/testVendors.ts";
-import { invite, refuseAnalytics, signIn, startCloudService } from "../e2e/cloudService.ts";
-import { testKeys } from "../tests/accountKeys.ts";
+import type { Page } from "@playwright/test";
+import type { TestVendors } from "../core/shared/vendors/testing/testVendors.ts";
 import { median, type Row } from "./row.ts";
 import { compareKeyToPaint } from "./web/keyToPaint.ts";
+import { withSignedInBrowser } from "./web/signedInBrowser.ts";
 
 const CHAT_PAGE_KB = 300;
 const MESSAGES = 200;
 const ANSWER_LENGTH = 100_000;
 const STREAMS = 3;
-const EMAIL = "ada@example.org";
 
 const PARAGRAPH = `The **survey** gives joists of 75 × 250 mm. ${"That is enough for a room where people sit and read. ".repeat(18)}`;
 const SECTION = `### What the survey says\n\n${PARAGRAPH}\n\n- one\n- two\n\n\`\`\`ts\nconst span = 4.9;\n\`\`\`\n\n`;
 
 const messageBox = (page: Page) => page.getByRole("textbox", { name: "Message" });
-
-async function signUp(context: BrowserContext, origin: string): Promise<void> {
-  const page = await context.newPage();
-  const { proof, vendorKey } = await testKeys();
-  await invite(page, origin, EMAIL);
-  await page.request.post("/api/v1/auth/register", { data: { email: EMAIL, ...proof } });
-  await page.request.post("/api/v1/byok/openai", { data: vendorKey });
-  await page.goto("/login");
-  await signIn(page, EMAIL);
-  await page.waitForURL("**/app/**");
-  await page.close();
-}
 
 /** Every script that the signed-in chat has fetched by the time its composer is ready. */
 async function measureCode(page: Page): Promise<Row> {
@@ -109,19 +95,8 @@ async function measureStream(page: Page, vendors: TestVendors): Promise<Row> {
   return { what, ours, plain, ratio: ours / plain, limit: 2, unit: "ms" };
 }
 
-export async function run(): Promise<Row[]> {
-  execFileSync(process.execPath, ["tools/build.mjs", "web", "cloud"]);
-  const vendors = await startTestVendors();
-  const service = await startCloudService({ CORVANE_VENDOR_URL_OPENAI: vendors.origins.openai });
-  const browser = await chromium.launch({
-    executablePath:
-      process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
-  });
-  try {
-    const context = await browser.newContext({ baseURL: service.origin, serviceWorkers: "block" });
-    await context.route("https://huggingface.co/**", (route) => route.abort());
-    await refuseAnalytics(context);
-    await signUp(context, service.origin);
+export const run = (): Promise<Row[]> =>
+  withSignedInBrowser(async (context, vendors) => {
     const [full, empty] = [await context.newPage(), await context.newPage()];
     const code = await measureCode(empty);
     await openLongThread(full);
@@ -132,8 +107,4 @@ export async function run(): Promise<Row[]> {
     );
     await full.close();
     return [code, keys, await measureStream(empty, vendors)];
-  } finally {
-    await browser.close();
-    await Promise.all([service.end(), vendors.stop()]);
-  }
-}
+  });

@@ -52,7 +52,12 @@ test("every section stands without barriers, and fits a phone", async ({ page, s
   }
 });
 
-test("Private mode goes on and off with a second tab and a second browser, and loses nothing", async ({ page, signUp, service, openBrowser }) => {
+test("Private mode goes on and off with a second tab and a second browser, and loses nothing", async ({
+  page,
+  signUp,
+  service,
+  openBrowser,
+}) => {
   const { email } = await signUp(page, { vendors: ["openai"] });
   const other = await openBrowser();
   await other.goto("/login");
@@ -70,8 +75,11 @@ test("Private mode goes on and off with a second tab and a second browser, and l
   await button(page, "Done").click();
 
   await ask(chat, "Unmistakable geese");
-  const files = readdirSync(service.folder, { recursive: true }).map((name) => join(service.folder, String(name)));
-  for (const file of files.filter((path) => statSync(path).isFile())) expect(readFileSync(file, "latin1")).not.toContain("Unmistakable");
+  const files = readdirSync(service.folder, { recursive: true }).map((name) =>
+    join(service.folder, String(name)),
+  );
+  for (const file of files.filter((path) => statSync(path).isFile()))
+    expect(readFileSync(file, "latin1")).not.toContain("Unmistakable");
   expect((await callApi(page, "GET", "/v1/sync/conversations?encrypted=true")).conversations).toHaveLength(1);
 
   // The other browser still holds the password's key, which must not be used any more.
@@ -90,7 +98,9 @@ test("Private mode goes on and off with a second tab and a second browser, and l
   // This tab has heard nothing of that.
   await ask(chat, "Plain ducks");
   const { conversations } = await callApi(page, "GET", "/v1/auth/export");
-  expect(conversations).toMatchObject([{ encrypted: false, blob: expect.stringMatching(/Unmistakable geese.*Plain ducks/) }]);
+  expect(conversations).toMatchObject([
+    { encrypted: false, blob: expect.stringMatching(/Unmistakable geese.*Plain ducks/) },
+  ]);
   await other.goto("/app/chat");
   await ask(other, "The key still opens");
 });
@@ -120,7 +130,10 @@ test("a custom theme, a larger font and a picture outlast a reload", async ({ pa
 test("the account is exported as a file, and then deleted", async ({ page, signUp }) => {
   const { email } = await signUp(page);
   await page.goto("/app/settings/about");
-  const [download] = await Promise.all([page.waitForEvent("download"), button(page, "Download my data").click()]);
+  const [download] = await Promise.all([
+    page.waitForEvent("download"),
+    button(page, "Download my data").click(),
+  ]);
   expect(download.suggestedFilename()).toMatch(/^corvane-export-\d+\.json$/);
   expect(JSON.parse(readFileSync(await download.path(), "utf8")).account.email).toBe(email);
 

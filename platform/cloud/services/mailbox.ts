@@ -24,8 +24,9 @@ export function createMailbox({ db, now, log, config: { webOrigin } }: ServiceCo
   CREATE TRIGGER IF NOT EXISTS mails_of_account AFTER DELETE ON accounts BEGIN
     DELETE FROM mails WHERE recipient = old.email;
   END`,
+    "ALTER TABLE mails ADD COLUMN account_id TEXT REFERENCES accounts ON DELETE CASCADE",
   ]);
-  const insert = db.prepare("INSERT INTO mails (recipient, mail) VALUES (?, ?)");
+  const insert = db.prepare("INSERT INTO mails (recipient, mail, account_id) VALUES (?, ?, ?)");
   const trim = db.prepare("DELETE FROM mails WHERE key <= ?");
   const latest = db.prepare<[], string>("SELECT mail FROM mails ORDER BY key DESC").pluck();
   const linked = (mail: Omit<SentMail, "link">): SentMail => ({
@@ -34,9 +35,10 @@ export function createMailbox({ db, now, log, config: { webOrigin } }: ServiceCo
   });
 
   return {
-    send(mail: Mail): void {
+    /** A mail that an account caused and that names it goes with that account. */
+    send(mail: Mail, senderId: string | null = null): void {
       const sent = { ...mail, at: now() };
-      const { lastInsertRowid } = insert.run(mail.to, JSON.stringify(sent));
+      const { lastInsertRowid } = insert.run(mail.to, JSON.stringify(sent), senderId);
       trim.run(Number(lastInsertRowid) - KEPT);
       const { link } = linked(sent);
       const line = `Mail to ${mail.to}: ${mail.subject}. ${mail.text}${link ? ` ${link}` : ""}`;

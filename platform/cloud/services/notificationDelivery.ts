@@ -1,9 +1,10 @@
 /** Takes a notice to the channels that the account wants, holds it back in quiet hours, and rolls activity up. */
-import { createAccountExport } from "./accountExport.ts";
+
 import { parseJson } from "../../../common/normalise.ts";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { DAY_MS } from "../periods.ts";
+import { createAccountExport } from "./accountExport.ts";
 import { createAccounts } from "./accounts.ts";
 import { createMailbox } from "./mailbox.ts";
 import { createNotificationRules, tierOf } from "./notificationRules.ts";
@@ -33,8 +34,12 @@ export function createNotificationDelivery(
     "DELETE FROM waiting_notices WHERE account_id = ? AND queue = ? RETURNING key, notice",
   );
 
-  const selectAll = db.prepare<[string], string>("SELECT notice FROM waiting_notices WHERE account_id = ?").pluck();
-  use(createAccountExport).add((accountId) => ({ waiting_notifications: selectAll.all(accountId).map(parseJson) }));
+  const selectAll = db
+    .prepare<[string], string>("SELECT notice FROM waiting_notices WHERE account_id = ?")
+    .pluck();
+  use(createAccountExport).add((accountId) => ({
+    waiting_notifications: selectAll.all(accountId).map(parseJson),
+  }));
 
   function enqueue(accountId: string, queue: Queue, notice: Notice, dueAt: number): void {
     insert.run(accountId, queue, JSON.stringify(notice));

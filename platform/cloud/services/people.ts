@@ -20,12 +20,15 @@ export function createAccountPeople({ db, now, use }: ServiceContext) {
       { id },
       { minutes: INVITATION_DAYS * 1_440, accountId: inviterId },
     );
-    mailbox.send({
-      to: email,
-      subject: `Join ${space.name} on Corvane`,
-      text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
-      path: `/invite/${token}`,
-    });
+    mailbox.send(
+      {
+        to: email,
+        subject: `Join ${space.name} on Corvane`,
+        text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
+        path: `/invite/${token}`,
+      },
+      inviter.id,
+    );
   };
 
   const people = createPeople({ db, now, sendInvitation });

@@ -13,7 +13,8 @@ import { NotificationsSection } from "./notifications/NotificationsSection.tsx";
 import PrivacyPage from "./PrivacyPage.tsx";
 import VendorPreferences from "./VendorPreferences.tsx";
 
-const press = async (name: string | RegExp, role = "button") => userEvent.click(await screen.findByRole(role, { name }));
+const press = async (name: string | RegExp, role = "button") =>
+  userEvent.click(await screen.findByRole(role, { name }));
 const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
 
 test.each([
@@ -51,7 +52,10 @@ test("the chat defaults leave the account's privacy and plan approval alone unti
   await userEvent.click(screen.getByText("formal"));
   await userEvent.click(screen.getByText("Save defaults"));
   await screen.findByText("✓ Saved");
-  expect([localStorage.getItem("dw_tone"), localStorage.getItem("dw_composer_privacy")]).toEqual(["formal", null]);
+  expect([localStorage.getItem("dw_tone"), localStorage.getItem("dw_composer_privacy")]).toEqual([
+    "formal",
+    null,
+  ]);
   expect((await account.get("/v1/prefs")).body.prefs.plan_approval_policy).toBe("always");
 });
 
@@ -71,7 +75,9 @@ test("stale favourites go in one step, and unstarring the default model clears i
 test("a tier's first click copies its default channels", async () => {
   const { account } = await startTestService();
   renderPage(<NotificationsSection />);
-  await userEvent.click(within(await screen.findByRole("group", { name: "Direct channels" })).getByText("SMS"));
+  await userEvent.click(
+    within(await screen.findByRole("group", { name: "Direct channels" })).getByText("SMS"),
+  );
   await userEvent.click(screen.getByText("Save preferences"));
   await screen.findByText("Saved!");
   const { tiers } = (await account.get("/v1/account/notification-prefs")).body;
@@ -102,7 +108,9 @@ test("a local panel says when the browser refused its save", async () => {
   screen.getByText("Could not save in this browser.");
   await press("Save");
   screen.getByText("✓ Saved");
-  expect(JSON.parse(localStorage.getItem("dw_user_preferences") ?? "").vendor_prefs.favored).toEqual(["google"]);
+  expect(JSON.parse(localStorage.getItem("dw_user_preferences") ?? "").vendor_prefs.favored).toEqual([
+    "google",
+  ]);
 });
 
 test.each([

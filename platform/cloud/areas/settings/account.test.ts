@@ -2,10 +2,19 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DAY_MS } from "../../periods.ts";
 import type { CreateAccessFixture } from "../../testing/areaFixtures.ts";
-import { newProof, register, startTestCloud, type TestAccount, type TestCloud } from "../../testing/testCloud.ts";
+import {
+  newProof,
+  register,
+  startTestCloud,
+  type TestAccount,
+  type TestCloud,
+} from "../../testing/testCloud.ts";
 import { uploadConversation } from "../history/testing/conversations.ts";
 
-const FIXTURES = import.meta.glob<CreateAccessFixture>("../**/testing/access.ts", { eager: true, import: "default" });
+const FIXTURES = import.meta.glob<CreateAccessFixture>("../**/testing/access.ts", {
+  eager: true,
+  import: "default",
+});
 
 let cloud: TestCloud;
 let ada: TestAccount;
@@ -33,7 +42,11 @@ test("an application key acts as its account until it expires or is revoked, and
   expect((await ada.post("/v1/api-keys", { mode_scope: "advanced" })).status).toBe(403);
 
   cloud.clock.now += DAY_MS / 2;
-  expect([await statusWith(lasting), await statusWith(expiring), (await me()).id]).toEqual([200, 200, ada.id]);
+  expect([await statusWith(lasting), await statusWith(expiring), (await me()).id]).toEqual([
+    200,
+    200,
+    ada.id,
+  ]);
   cloud.clock.now += DAY_MS / 2;
   expect([await statusWith(lasting), await statusWith(expiring)]).toEqual([200, 401]);
   await ada.delete(`/v1/api-keys/${lasting.id}`);
@@ -63,7 +76,9 @@ test("Private mode keeps its first salt and check value, and moves the vendor ke
   const { encryption_salt } = await me();
   expect((await ada.get("/v1/byok/openai")).body).toMatchObject({ key_blob: blobOf("02"), label: "Mine" });
   expect([(await enable()).status, (await me()).encryption_salt]).toEqual([409, encryption_salt]);
-  expect((await ada.post("/v1/user/encryption/key-check", { offer: "second" })).body).toEqual({ key_check: "first" });
+  expect((await ada.post("/v1/user/encryption/key-check", { offer: "second" })).body).toEqual({
+    key_check: "first",
+  });
 });
 
 test("a tab that has missed a switch stores nothing readable, and nothing under a key that is gone", async () => {
@@ -71,7 +86,9 @@ test("a tab that has missed a switch stores nothing readable, and nothing under 
   const { encryption_salt } = await me();
   const encrypted = { conversationId: "c", tool: "dw-web", encrypted: true, blob: "sealed", encryption_salt };
   expect((await uploadConversation(ada, { id: "plain" })).status).toBe(409);
-  expect((await ada.post("/v1/byok/openai", { key_blob: blobOf("01"), encryption_salt: null })).status).toBe(409);
+  expect((await ada.post("/v1/byok/openai", { key_blob: blobOf("01"), encryption_salt: null })).status).toBe(
+    409,
+  );
   expect((await ada.post("/v1/sync/upload", encrypted)).status).toBe(200);
 
   expect((await ada.post("/v1/user/encryption/disable", { require_all_decrypted: true })).status).toBe(409);
@@ -92,7 +109,8 @@ test("the export is indented JSON with the account's data and none of its secret
     application_keys: [{ label: "Script" }],
     conversations: [{ blob: expect.stringContaining("Twelve geese") }],
   });
-  for (const secret of [key, "c0ffee", "the-check-value", "abababab", ada.authKeyHex]) expect(text).not.toContain(secret);
+  for (const secret of [key, "c0ffee", "the-check-value", "abababab", ada.authKeyHex])
+    expect(text).not.toContain(secret);
 });
 
 test("deleting an account leaves no trace of it in any column of any table", async () => {

@@ -49,8 +49,15 @@ test("the way back loses nothing that another tab saves meanwhile", async () => 
   await Promise.all(meanwhile);
 
   expect((await account.get("/v1/auth/me")).body.user.encryption_mode).toBe("shared");
-  expect(cloud.db.prepare("SELECT count(*), total(encrypted) FROM conversations").raw().get()).toEqual([22, 0]);
-  expect(await Promise.all(["c0", "c7", "late", "last"].map(read))).toEqual(["Newer", "Old 7", "Late", "Last"]);
+  expect(cloud.db.prepare("SELECT count(*), total(encrypted) FROM conversations").raw().get()).toEqual([
+    22, 0,
+  ]);
+  expect(await Promise.all(["c0", "c7", "late", "last"].map(read))).toEqual([
+    "Newer",
+    "Old 7",
+    "Late",
+    "Last",
+  ]);
   expect(await readVendorKey(sharedKey.encKey)).toBe("sk-the-vendor-key");
 });
 
@@ -68,5 +75,9 @@ test.each([
   mend();
   expect([await read("a"), await readVendorKey(getEncryptionKey())]).toEqual(["One", "sk-the-vendor-key"]);
   await switchToShared(sharedKey, () => {});
-  expect([await read("a"), await read("b"), await readVendorKey(sharedKey.encKey)]).toEqual(["One", "Two", "sk-the-vendor-key"]);
+  expect([await read("a"), await read("b"), await readVendorKey(sharedKey.encKey)]).toEqual([
+    "One",
+    "Two",
+    "sk-the-vendor-key",
+  ]);
 });

@@ -1,8 +1,9 @@
 /** Everything that a user can set, set through the API and looked at where it counts: in the vendor's request. */
-import { NO_KEY } from "../../../services/assistant/refusals.ts";
+
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/calls.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { remember } from "../../memory/testing/memories.ts";
@@ -45,19 +46,34 @@ const spendOfTenDollars = (costUsd: number) => async (user: ChatUser) => {
   scene.cloud.use(createCalls).book({ ...call, ...figures });
 };
 
-const guide = (body: object) => async (user: ChatUser) => void (await user.post("/v1/rooms/users/me/guidelines", { body }));
+const guide = (body: object) => async (user: ChatUser) =>
+  void (await user.post("/v1/rooms/users/me/guidelines", { body }));
 const WEAVING = { toggles: { stem: "strong" }, free_text: { hobbies: "Weaving" } };
 
 /** Likes this many answers of one model to the kind of task that the table's prompt is. */
-const like = (count: number, thenReset = false) => async (user: ChatUser) => {
-  await user.ask();
-  const taskClass = String(user.listCalls()[0]?.task_class);
-  const call = { accountId: user.id, purpose: "chat", vendor: "openai", modelId: "gpt-4o-mini", keySource: "own", taskClass } as const;
-  for (let at = 0; at < count; at++) scene.cloud.use(createCalls).book({ ...call, inputTokens: 1, outputTokens: 1, latencyMs: 1, costUsd: 0.5 });
-  scene.cloud.db.prepare("UPDATE calls SET rating = 5 WHERE account_id = ? AND cost_usd = 0.5").run(user.id);
-  if (thenReset) await user.delete(`/v1/telemetry/bandit-state/${encodeURIComponent(taskClass)}`);
-  expect(user.listCalls().filter(({ cost_usd }) => cost_usd === 0.5)).toHaveLength(count);
-};
+const like =
+  (count: number, thenReset = false) =>
+  async (user: ChatUser) => {
+    await user.ask();
+    const taskClass = String(user.listCalls()[0]?.task_class);
+    const call = {
+      accountId: user.id,
+      purpose: "chat",
+      vendor: "openai",
+      modelId: "gpt-4o-mini",
+      keySource: "own",
+      taskClass,
+    } as const;
+    for (let at = 0; at < count; at++)
+      scene.cloud
+        .use(createCalls)
+        .book({ ...call, inputTokens: 1, outputTokens: 1, latencyMs: 1, costUsd: 0.5 });
+    scene.cloud.db
+      .prepare("UPDATE calls SET rating = 5 WHERE account_id = ? AND cost_usd = 0.5")
+      .run(user.id);
+    if (thenReset) await user.delete(`/v1/telemetry/bandit-state/${encodeURIComponent(taskClass)}`);
+    expect(user.listCalls().filter(({ cost_usd }) => cost_usd === 0.5)).toHaveLength(count);
+  };
 const TWO_VENDORS = { mode: "auto", endpoints: keysFor("openai", "google") };
 const NOT_LEARNED = { routing_decision: expect.not.stringContaining("locked in") };
 
@@ -79,7 +95,11 @@ const EVERYWHERE = {
 const ROWS: Record<string, Row> = {
   guidelines: { set: guide(WEAVING), sent: ["strong emphasis on science", "Hobbies: Weaving"] },
   "guidelines of no weight": { set: guide({ ...WEAVING, blend_weight: 0 }), kept: ["Weaving"] },
-  "guidelines in raw mode": { set: guide(WEAVING), turn: options({ context_strategy: "off" }), kept: ["Weaving"] },
+  "guidelines in raw mode": {
+    set: guide(WEAVING),
+    turn: options({ context_strategy: "off" }),
+    kept: ["Weaving"],
+  },
   "the response style": { set: prefer({ response_style: "concise" }), sent: ["Keep the answer brief"] },
   "a length and tone of the chat defaults, over the response style": {
     set: prefer({ response_style: "concise" }),
@@ -87,7 +107,11 @@ const ROWS: Record<string, Row> = {
     sent: ["detailed answer", "formal tone"],
     kept: ["Keep the answer brief"],
   },
-  "one AI": { set: prefer({ ai_preference: "solo:google", favorite_vendors: ["openai"] }), turn: TWO_VENDORS, reply: { vendor: "google" } },
+  "one AI": {
+    set: prefer({ ai_preference: "solo:google", favorite_vendors: ["openai"] }),
+    turn: TWO_VENDORS,
+    reply: { vendor: "google" },
+  },
   "one AI, and a pin": {
     set: prefer({ ai_preference: "solo:google" }),
     turn: { ...TWO_VENDORS, ...options({ model_pin: "openai:gpt-4o" }) },
@@ -105,7 +129,8 @@ const ROWS: Record<string, Row> = {
   "the numbers that balanced mode promises to hide": {
     set: prefer({ pseudonymizer_mode: "balanced" }),
     turn: {
-      prompt: "Account 48201937, routing number 021000021, brokerage account Z12-345678, EIN 12-3456789, passport C03005988, driver's license D1234567",
+      prompt:
+        "Account 48201937, routing number 021000021, brokerage account Z12-345678, EIN 12-3456789, passport C03005988, driver's license D1234567",
     },
     kept: ["48201937", "021000021", "12-345678", "C03005988", "D1234567"],
   },
@@ -388,13 +413,16 @@ test.each([
   ["simple", "advanced", false],
   ["inherit", "simple", false],
   ["inherit", "advanced", true],
-])("a key of scope %s, of an account in %s mode, may pin a model: %s", async (mode_scope, user_mode, mayPin) => {
-  const user = await scene.newUser();
-  await user.patch("/v1/prefs", { user_mode });
-  const { key } = (await user.post("/v1/api-keys", { mode_scope })).body;
-  await user.ask(options({ model_pin: "openai:gpt-4o-mini" }), { authorization: `Bearer ${key}` });
-  expect(scene.lastQuestion().model === "gpt-4o-mini").toBe(mayPin);
-});
+])(
+  "a key of scope %s, of an account in %s mode, may pin a model: %s",
+  async (mode_scope, user_mode, mayPin) => {
+    const user = await scene.newUser();
+    await user.patch("/v1/prefs", { user_mode });
+    const { key } = (await user.post("/v1/api-keys", { mode_scope })).body;
+    await user.ask(options({ model_pin: "openai:gpt-4o-mini" }), { authorization: `Bearer ${key}` });
+    expect(scene.lastQuestion().model === "gpt-4o-mini").toBe(mayPin);
+  },
+);
 
 test("the estimate counts what the turn then adds", async () => {
   const user = await scene.newUser();

@@ -26,17 +26,24 @@ afterEach(() => {
 
 const save = (prefs: object) => account.patch("/v1/account/notification-prefs", prefs);
 const notify = (kind: string) =>
-  cloud.use(createNotifications).notify(account.id, { kind: kind as NotificationKind, title: "News", body: "", scope: ROOM });
+  cloud
+    .use(createNotifications)
+    .notify(account.id, { kind: kind as NotificationKind, title: "News", body: "", scope: ROOM });
 const mails = () => cloud.use(createMailbox).list();
 const delivered = () => [
-  ...cloud.use(createNotifications).list(account.id, 10).map(() => "in_app"),
+  ...cloud
+    .use(createNotifications)
+    .list(account.id, 10)
+    .map(() => "in_app"),
   ...mails().flatMap(({ subject }) => (subject === "News" ? "email" : [])),
 ];
 async function pass(ms: number) {
   cloud.clock.now += ms;
   await cloud.use(createScheduler).runDue();
 }
-const quiet = (start: string, end: string) => ({ quiet_hours: { enabled: true, start, end, tz: "Europe/Berlin" } });
+const quiet = (start: string, end: string) => ({
+  quiet_hours: { enabled: true, start, end, tz: "Europe/Berlin" },
+});
 
 test.each<[string, object, string[]]>([
   ["direct", {}, ["in_app", "email"]],
@@ -65,7 +72,10 @@ test("quiet hours hold a notice back until they end in the account's time zone",
 test("a muted room is silent until it is unmuted", async () => {
   cloud.use(createNotificationRules).mute(account.id, ROOM);
   notify("direct");
-  expect([delivered(), (await account.get("/v1/rooms/mutes")).body.mutes]).toEqual([[], [{ scope_kind: "room", scope_id: "r1" }]]);
+  expect([delivered(), (await account.get("/v1/rooms/mutes")).body.mutes]).toEqual([
+    [],
+    [{ scope_kind: "room", scope_id: "r1" }],
+  ]);
   await account.delete("/v1/rooms/mutes/room/r1");
   notify("activity");
   expect(delivered()).toEqual(["in_app"]);

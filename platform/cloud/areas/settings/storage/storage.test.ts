@@ -34,7 +34,9 @@ async function setUp() {
       const listing = await (await fetch(`${endpoint}/${bucket}`)).text();
       const objects: Record<string, Buffer> = {};
       for (const [, key = ""] of listing.matchAll(/<Key>(.*?)<\/Key>/g))
-        objects[key.replace(/.*\//, "")] = Buffer.from(await (await fetch(`${endpoint}/${bucket}/${key}`)).arrayBuffer());
+        objects[key.replace(/.*\//, "")] = Buffer.from(
+          await (await fetch(`${endpoint}/${bucket}/${key}`)).arrayBuffer(),
+        );
       return objects;
     },
   };
@@ -46,7 +48,9 @@ test("the test tries what was typed or what is stored, and leaves nothing behind
   expect(await tryOut()).toEqual({ ok: false, error: "No storage is connected." });
   await admin.put("/v1/storage/", shared);
   expect(await tryOut()).toEqual({ ok: true, latency_ms: expect.any(Number) });
-  expect((await tryOut({ ...shared, access_key_id: "wrong" })).error).toBe("The bucket refused these credentials.");
+  expect((await tryOut({ ...shared, access_key_id: "wrong" })).error).toBe(
+    "The bucket refused these credentials.",
+  );
   expect((await tryOut({ ...shared, bucket: "missing" })).error).toMatch(/no bucket of that name/);
   expect((await tryOut({ ...shared, endpoint: "nonsense" })).message).toMatch(/as a web address/);
   expect(await objectsIn("shared")).toEqual({});
@@ -63,7 +67,10 @@ test("encrypted copies go to the account's own bucket, else the administrator's,
   const { "mine.enc": copy = Buffer.of(), ...others } = await objectsIn("own");
   expect([String(copy).includes("geese"), others]).toEqual([false, {}]);
   expect(cloud.use(createEncryption).decrypt(admin.id, copy)).toContain("Twelve geese");
-  expect(Object.keys(await objectsIn("shared"))).toEqual([expect.stringMatching(/^[0-9a-f]{64}\.enc$/), "his.enc"]);
+  expect(Object.keys(await objectsIn("shared"))).toEqual([
+    expect.stringMatching(/^[0-9a-f]{64}\.enc$/),
+    "his.enc",
+  ]);
 
   await admin.delete("/v1/threads/mine");
   expect((await member.delete("/v1/auth/me", { confirm: "DELETE" })).body.blobDeleteErrors).toBe(0);
@@ -92,11 +99,14 @@ test("a migration counts what it has really copied, and goes on after a failure"
   expect((await admin.get("/v1/auth/storage-config")).body).toEqual({ storageConfig: null });
 });
 
-test.each(["http://127.0.0.1:9000", "http://localhost", "http://169.254.169.254", "http://[::1]", "http://0x7f.1"])(
-  "only an administrator's endpoint may be %s",
-  async (endpoint) => {
-    const { member, own } = await setUp();
-    const { body } = await member.put("/v1/auth/storage-config", { ...own, endpoint });
-    expect(body.message).toMatch(/must be a public address/);
-  },
-);
+test.each([
+  "http://127.0.0.1:9000",
+  "http://localhost",
+  "http://169.254.169.254",
+  "http://[::1]",
+  "http://0x7f.1",
+])("only an administrator's endpoint may be %s", async (endpoint) => {
+  const { member, own } = await setUp();
+  const { body } = await member.put("/v1/auth/storage-config", { ...own, endpoint });
+  expect(body.message).toMatch(/must be a public address/);
+});
