@@ -111,7 +111,7 @@ for (const [look, theme, width, pages] of [
       await page.evaluate(() => {
         for (const details of document.querySelectorAll("details")) details.open = true;
       });
-      expect(await findBarriers(page), path).toEqual([]);
+      expect.soft(await findBarriers(page), path).toEqual([]);
       const overflow = await page.evaluate(() => document.documentElement.scrollWidth - innerWidth);
       expect(overflow, `${path} scrolls sideways`).toBeLessThanOrEqual(0);
     }

@@ -32,18 +32,21 @@ export default function ConversationView() {
   const snapshots = useLoad(() => getSnapshots(id), { key: id }).data ?? [];
 
   const problem = error instanceof UnreadableConversation ? error.problem : undefined;
+  const asksForKey = problem === "vault-locked" || problem === "vault-init";
   useWindowEvent(ENCRYPTION_KEY_CHANGED, () => {
-    if (problem === "vault-locked" || problem === "vault-init") void reload();
+    if (asksForKey) void reload();
   });
 
-  if (problem === "vault-locked" && !loading)
-    return <VaultUnlockModal open onUnlock={reload} onCancel={goBack} />;
-  if (problem === "vault-init" && !loading) return <VaultSetupNeededDialog onResolved={reload} />;
   return (
     <div className="page flow">
+      {!record && <h1 className="unseen">Conversation</h1>}
+      {problem === "vault-locked" && !loading && (
+        <VaultUnlockModal open onUnlock={reload} onCancel={goBack} />
+      )}
+      {problem === "vault-init" && !loading && <VaultSetupNeededDialog onResolved={reload} />}
       <LinkButton onClick={goBack}>← Back</LinkButton>
       {loading && <Skeleton lines={6} label="Loading..." />}
-      {error && !loading && (
+      {error && !loading && !asksForKey && (
         <AlertLine>{problem ? error.message : "Failed to load or decrypt conversation."}</AlertLine>
       )}
       {record && (

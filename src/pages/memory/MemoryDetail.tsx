@@ -52,6 +52,7 @@ function RecordPage({ id }: { id: string }) {
   const changeable = isMemoryOpen() && memory?.can_mutate === true;
   return (
     <>
+      {!memory && <h1 className="unseen">Memory record</h1>}
       {question}
       <nav className="note" aria-label="Breadcrumb">
         <Link to="/app/memory/library">Curated memory</Link> / Record
