@@ -38,8 +38,9 @@ const NAMED_NUMBERS = [
   findsAfter("Driver license", "driver(?:['’]?s)? licen[sc]e", String.raw`[A-Z]{0,2}\d[\d-]{4,16}`),
 ];
 
+export const IP_ADDRESS = finds("IP address", /\b(?:\d{1,3}\.){3}\d{1,3}\b/g);
 const STRICT = [
-  finds("IP address", /\b(?:\d{1,3}\.){3}\d{1,3}\b/g),
+  IP_ADDRESS,
   finds("Date", /\b(?:\d{4}-\d{2}-\d{2}|\d{1,2}[./]\d{1,2}[./]\d{4})\b/g),
   finds(
     "Name",

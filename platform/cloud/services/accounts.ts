@@ -20,6 +20,7 @@ export interface Account {
   /** A fixed text under the content key of Private mode, by which a browser proves a passphrase. */
   readonly key_check: string | null;
   readonly is_admin: 0 | 1;
+  readonly is_operator: 0 | 1;
   readonly is_child: 0 | 1;
   readonly date_of_birth: string | null;
   readonly created_at: number;
@@ -44,7 +45,7 @@ const hashOf = (authKeyHex: string) => createHash("sha256").update(Buffer.from(a
 
 const SALT_BYTES = 16;
 
-export function createAccounts({ db, now }: ServiceContext) {
+export function createAccounts({ db, now, config: { env } }: ServiceContext) {
   migrate(db, "accounts", [
     `CREATE TABLE IF NOT EXISTS accounts (
     id TEXT PRIMARY KEY, email TEXT NOT NULL UNIQUE, name TEXT, auth_key_hash BLOB, argon2_salt TEXT NOT NULL,
@@ -64,14 +65,22 @@ export function createAccounts({ db, now }: ServiceContext) {
   const byEmail = db.prepare<[string], Account>("SELECT * FROM accounts WHERE email = ?");
   const byId = db.prepare<[string], Account>("SELECT * FROM accounts WHERE id = ?");
   const count = db.prepare<[], number>("SELECT count(*) FROM accounts").pluck();
-  const get = (id: string) => byId.get(id) as Account;
+
+  /** The operator names further roles by address. An address counts once it is verified: anybody can type one in. */
+  function withRoles(row: Account | undefined): Account | undefined {
+    if (!row) return undefined;
+    const roleFrom = (addresses = "") =>
+      row.email_verified_at !== null && addresses.toLowerCase().split(/[\s,]+/).includes(row.email) ? 1 : row.is_admin;
+    return { ...row, is_admin: roleFrom(env.CORVANE_ADMINS), is_operator: roleFrom(env.CORVANE_OPERATORS) };
+  }
+  const get = (id: string) => withRoles(byId.get(id)) as Account;
 
   return {
-    find: (email: string) => byEmail.get(email.trim().toLowerCase()),
+    find: (email: string) => withRoles(byEmail.get(email.trim().toLowerCase())),
     get,
     isEmpty: () => count.get() === 0,
     isAdmin: (account: Account) => account.is_admin === 1,
-    isOperator: (account: Account) => account.is_admin === 1,
+    isOperator: (account: Account) => account.is_operator === 1,
 
     /** The first account belongs to whoever runs the service. */
     create(fields: {
@@ -172,7 +181,7 @@ export const userOf = (account: Account): User => ({
   display_name: account.name,
   handle: account.email.replace(/@.*/, ""),
   isAdmin: account.is_admin === 1,
-  is_operator: account.is_admin === 1,
+  is_operator: account.is_operator === 1,
   role: account.is_admin ? "admin" : "user",
   account_type: account.is_child ? "child" : "standard",
   encryption_mode: account.encryption_mode,

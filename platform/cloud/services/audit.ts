@@ -40,8 +40,39 @@ const HASHED_FIELDS = [
   "prev_hash",
 ] as const;
 
-type HashedEntry = Record<(typeof HASHED_FIELDS)[number], string | number | null>;
+interface HashedEntry {
+  id: number;
+  occurred_at: string;
+  actor: string;
+  kind: NewAuditEvent["kind"];
+  action: string | null;
+  vendor: string | null;
+  model_id: string | null;
+  call_type: string | null;
+  tokens_in: number | null;
+  tokens_out: number | null;
+  status: string;
+  privacy_mode: string | null;
+  prev_hash: string;
+}
 export type AuditEntry = HashedEntry & { readonly hash: string };
+
+const FILTERS = {
+  actor: "actor = $actor",
+  kind: "kind = $kind",
+  vendor: "vendor = $vendor",
+  call_type: "call_type = $call_type",
+  status: "status = $status",
+  after: "occurred_at >= $after",
+  before: "occurred_at <= $before",
+  notInPrivacyMode: "privacy_mode IS NOT $notInPrivacyMode",
+};
+
+/** Times are written as `toISOString` writes them. */
+export type AuditQuery = { readonly [Name in keyof typeof FILTERS]?: string | undefined } & {
+  readonly limit?: number;
+  readonly offset?: number;
+};
 
 /** SHA-256 of the entry's JSON without `hash`, so that a reader of the exported file can repeat it. */
 const hashEntry = (entry: HashedEntry) =>
@@ -103,8 +134,21 @@ export function createAudit({ db, now }: ServiceContext) {
       insert.run({ ...entry, hash: hashEntry(entry) });
     },
 
+    /** For exports that name an account which may have no entry yet. */
+    ensureActor,
     /** The pseudonym under which an account stands in the log. */
     findActor: (accountId: string): string | undefined => selectActor.get(accountId),
+
+    /** The newest first. */
+    list(query: AuditQuery): AuditEntry[] {
+      const conditions = Object.entries(FILTERS).flatMap(([name, sql]) => (query[name as keyof AuditQuery] ? sql : []));
+      return db
+        .prepare<[object], AuditEntry>(
+          `SELECT * FROM audit_events WHERE ${["TRUE", ...conditions].join(" AND ")}
+           ORDER BY id DESC LIMIT $limit OFFSET $offset`,
+        )
+        .all({ limit: -1, offset: 0, ...query });
+    },
 
     /** Walks the whole chain. `root` is the hash of its last entry. */
     verify(): { isIntact: boolean; count: number; root: string } {

@@ -1,7 +1,7 @@
 /** What an account may spend on models. `check` is the one place that says whether a call is within it. */
 import type { BudgetState, Envelope, SpendLimits } from "../../../common/api/budgets.ts";
 import type { ServiceContext } from "../context.ts";
-import { roundUsd } from "../figures.ts";
+import { roundUsd } from "../../../common/figures.ts";
 import { DAY_MS, HOUR_MS, startOfBudgetPeriod, startOfDay, startOfMonth } from "../periods.ts";
 import { createBudgetAlerts } from "./budgetAlerts.ts";
 import {

@@ -1,6 +1,6 @@
 /** The caps that administrators set on users, teams and projects. */
 import { envelopesApi } from "../../../../../common/api/budgets.ts";
-import { roundUsd } from "../../../figures.ts";
+import { roundUsd } from "../../../../../common/figures.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createAudit } from "../../../services/audit.ts";

@@ -1,0 +1,94 @@
+/** An account's single calls, to models and to tools. Incognito calls stand in none of these lists. */
+import { z } from "zod";
+import { type Contract, rawReply, reply } from "../contract.ts";
+import { pageLimit } from "../schemas.ts";
+import type { MonthCost } from "./analytics.ts";
+import { instant } from "./periods.ts";
+
+export interface ActivityRow {
+  id: string;
+  at: string;
+  /** "vendor:model" */
+  model: string;
+  task_class: string | null;
+  /** The project's title, or "personal". */
+  context: string;
+  cost: number;
+  latency_ms: number;
+  redactionCount: number;
+  /** Only where the service may keep text, and as the vendor saw it. */
+  prompt_preview?: string;
+  trace_text?: string;
+  /** Both are about the call's whole turn. */
+  attribution: { model: string; role: string }[];
+  summary: { model_calls: number; escalations: number; total_cost_usd: number; total_ms: number };
+}
+
+export interface ToolActivitySummary {
+  total_conversations: number;
+  by_tool: Record<string, number>;
+  monthly: MonthCost[];
+}
+
+export interface StageNote {
+  label: string;
+  skipped: boolean;
+  detail: string;
+  duration_ms: number | null;
+}
+
+export interface RecentTrace {
+  session_id: string;
+  created_at: string;
+  vendor: string;
+  model: string;
+  cost_usd: number;
+  latency_ms: number;
+  tokens_in: number;
+  tokens_out: number;
+  cache_hit: boolean;
+  stages: StageNote[];
+}
+
+export interface SessionCosts {
+  events: {
+    call_index: number;
+    model: string;
+    description: string;
+    type: string;
+    vendor: string;
+    metadata: { cache_hit: boolean };
+    cost_usd: number;
+  }[];
+  totals: { cost_usd: number; cache_hits: number; by_model: Record<string, number> };
+}
+
+export interface LoggedEvent {
+  occurred_at: string;
+  vendor: string;
+  status: string;
+}
+export type ToolAuditEvent = LoggedEvent & { tool_name: string };
+export type TraceEvent = LoggedEvent & { action: string; excerpt?: string };
+
+const byVendor = (limit: number) => z.object({ limit: pageLimit(limit, limit), vendor: z.string().max(64).optional() });
+
+export const activityApi = {
+  /** With `limit` the newest calls; without it the conversations of each tool. */
+  "GET /v1/analytics/activity": {
+    access: "account",
+    query: z.object({ limit: z.coerce.number<number>().int().min(1).max(200).optional(), since: instant.optional() }),
+    reply: reply<{ rows: ActivityRow[] } | ToolActivitySummary>(),
+  },
+  "GET /v1/analytics/traces": {
+    access: "account",
+    query: z.object({ limit: pageLimit(10, 50) }),
+    reply: reply<RecentTrace[]>(),
+  },
+  /** A session is a conversation. */
+  "GET /v1/metering/sessions/:id/events": { access: "account", reply: reply<SessionCosts>() },
+  "GET /metering/sessions/:id/events.csv": { access: "account", reply: rawReply },
+  "GET /v1/tool-audit/events": { access: "account", query: byVendor(100), reply: reply<ToolAuditEvent[]>() },
+  "GET /v1/tool-audit/export": { access: "account", reply: rawReply },
+  "GET /v1/trace": { access: "account", query: byVendor(200), reply: reply<TraceEvent[]>() },
+} satisfies Contract;

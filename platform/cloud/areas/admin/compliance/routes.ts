@@ -1,0 +1,33 @@
+/** This month's protections across all accounts, and the export of safety events. */
+import { complianceApi } from "../../../../../common/api/admin/compliance.ts";
+import { isoDate } from "../../../../commands.ts";
+import { CSV, fileReply, JSON_LINES, toCsv, toJsonLines } from "../../../files.ts";
+import { readPeriodStart, startOfMonth } from "../../../periods.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createSafetyEvents } from "../../../services/safetyEvents.ts";
+import { COMPLIANCE_COLUMNS, createComplianceEvents } from "./complianceEvents.ts";
+
+export default defineRoutes(complianceApi, ({ now, use }) => {
+  const [safetyEvents, listEvents] = [use(createSafetyEvents), use(createComplianceEvents)];
+  return {
+    "GET /v1/admin/analytics/policy-compliance": () => {
+      const month = safetyEvents.count({ since: startOfMonth(now()) });
+      return {
+        redaction_hits_month: month.dlp_hits + month.pii_replacements,
+        injection_quarantines_month: month.injection_quarantines,
+        policy_blocks_month: month.policy_blocks,
+        policy_templates: [],
+        locked_fields: {},
+        last_updated: isoDate(now()),
+      };
+    },
+
+    "GET /admin/analytics/compliance-export": ({ query: { format, days, regulation } }) => {
+      const events = listEvents(regulation, readPeriodStart(days, now()));
+      const name = `compliance-export-${regulation.toLowerCase()}-${days}d.${format}`;
+      if (format === "csv") return fileReply(name, CSV, toCsv(COMPLIANCE_COLUMNS, events));
+      if (format === "jsonl") return fileReply(name, JSON_LINES, toJsonLines(events));
+      return fileReply(name, "application/json", JSON.stringify({ regulation, days, events }, null, 2));
+    },
+  };
+});
