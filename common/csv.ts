@@ -2,11 +2,15 @@
 
 export type CsvCell = string | number | boolean | null | undefined;
 
+/** Plain decimals: JavaScript would write a small amount as 1e-7. */
+const DECIMAL = new Intl.NumberFormat("en-US", { useGrouping: false, maximumFractionDigits: 10 });
+
 /** A text that a spreadsheet would run as a formula gets an apostrophe in front. Numbers stay numbers. */
 function writeCell(value: CsvCell): string {
+  if (typeof value === "number") return DECIMAL.format(value);
   const text =
     typeof value === "string" && /^(?:\s*[=+\-@]|[\t\r])/.test(value) ? `'${value}` : String(value ?? "");
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+  return /[",;\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
 /** One row, with its line end. */

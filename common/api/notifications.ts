@@ -18,7 +18,7 @@ export interface Notification {
 export const notificationsApi = {
   "GET /v1/notifications": {
     access: "account",
-    query: z.object({ limit: pageLimit(10, 100) }),
+    query: z.object({ limit: pageLimit(10, 100), kind: z.string().max(64).optional() }),
     reply: reply<{ notifications: Notification[] }>(),
   },
   "GET /v1/notifications/unread-count": { access: "account", reply: reply<{ count: number }>() },

@@ -26,3 +26,31 @@ export function formatRelativeTime(at: string | number | null | undefined, now =
   if (minutes < 1440) return `${Math.round(minutes / 60)}h ago`;
   return time.toLocaleString();
 }
+
+type Figure = number | null | undefined;
+
+/** Dollars with a fixed number of decimals. */
+export const formatDollars = (amount: Figure, decimals = 4): string => `$${(amount ?? 0).toFixed(decimals)}`;
+
+/** 1,500 reads "1.5K" and 2,000,000 "2.0M". A missing count reads "—". */
+export function formatCompactCount(count: Figure): string {
+  if (count === null || count === undefined) return "—";
+  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`;
+  return count >= 1000 ? `${(count / 1000).toFixed(1)}K` : String(Math.round(count));
+}
+
+/** A fraction as per cent with one decimal. A missing one reads "—". */
+export const formatPercent = (fraction: Figure): string =>
+  fraction === null || fraction === undefined ? "—" : `${(fraction * 100).toFixed(1)}%`;
+
+export const formatDateTime = (at: string | null | undefined): string => (at ? new Date(at).toLocaleString() : "—");
+
+/** "2026-03-05" reads "Mar 5" in every time zone. What is no date stays as it is. */
+export function formatUtcDay(day: string): string {
+  const date = new Date(day);
+  return Number.isNaN(date.getTime())
+    ? day
+    : date.toLocaleDateString(undefined, { month: "short", day: "numeric", timeZone: "UTC" });
+}
+
+export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);

@@ -53,9 +53,9 @@ export function createNotifications(context: ServiceContext) {
        SELECT key FROM notifications WHERE account_id = $accountId ORDER BY key DESC LIMIT 1 OFFSET ${KEPT_PER_ACCOUNT}
      )`,
   );
-  const selectLatest = db.prepare<[string, number], Row>(
-    `SELECT id, kind, title, body, path, created_at, read FROM notifications WHERE account_id = ?
-     ORDER BY key DESC LIMIT ?`,
+  const selectLatest = db.prepare<[string, string | null, number], Row>(
+    `SELECT id, kind, title, body, path, created_at, read FROM notifications
+     WHERE account_id = ? AND kind = coalesce(?, kind) ORDER BY key DESC LIMIT ?`,
   );
   const selectUnread = db
     .prepare<[string], number>("SELECT count(*) FROM notifications WHERE account_id = ? AND read = 0")
@@ -65,8 +65,8 @@ export function createNotifications(context: ServiceContext) {
      WHERE account_id = $accountId AND ($ids IS NULL OR id IN (SELECT value FROM json_each($ids)))`,
   );
 
-  const list = (accountId: string, limit: number): Notification[] =>
-    selectLatest.all(accountId, limit).map((row) => ({ ...row, read: row.read === 1 }));
+  const list = (accountId: string, limit: number, kind?: string): Notification[] =>
+    selectLatest.all(accountId, kind ?? null, limit).map((row) => ({ ...row, read: row.read === 1 }));
   use(createAccountExport).add((accountId) => ({ notifications: list(accountId, KEPT_PER_ACCOUNT) }));
 
   function showInApp(accountId: string, { kind, title, body, path }: Notice): void {

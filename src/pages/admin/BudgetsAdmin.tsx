@@ -1,6 +1,80 @@
-/** Team budgets. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The caps that administrators set on users, teams and projects. */
+import { Plus, Trash2, TriangleAlert } from "lucide-react";
+import { useState } from "react";
+import type { BudgetEnvelope } from "../../../common/api/budgets.ts";
+import { Badge, Button, IconButton, Meter, PaneEmptyState, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { ReportPage, ReportState } from "../../components/report/index.ts";
+import { capitalize, formatDollars } from "../../lib/format.ts";
+import { deleteEnvelope, loadEnvelopes } from "./api.ts";
+import { BREACH_ACTION_LABELS, EMPTY_ENVELOPE, EnvelopeForm } from "./envelopes/EnvelopeForm.tsx";
+
+const NEAR_LIMIT_PERCENT = 90;
+
+function EnvelopeCard({ envelope, onDelete }: { envelope: BudgetEnvelope; onDelete(): void }) {
+  const { scope, scope_id, period, on_breach, current_usage_usd: used, cap_usd: cap } = envelope;
+  const percent = Math.min(100, Math.round((used / cap) * 100));
+  const isNearLimit = percent >= NEAR_LIMIT_PERCENT;
+  return (
+    <li>
+      <p className="report-line">
+        <strong>{capitalize(scope)}</strong>
+        <span>{period}</span>
+        <Badge>{BREACH_ACTION_LABELS[on_breach]}</Badge>
+        <span className="note report-line__grow">{scope_id}</span>
+        <IconButton label="Delete envelope" icon={Trash2} onClick={onDelete} />
+      </p>
+      <Meter
+        label="Used"
+        value={percent}
+        tone={isNearLimit ? "danger" : "cost"}
+        start={`${formatDollars(used)} used`}
+        end={`cap: ${formatDollars(cap, 2)}`}
+      />
+      {isNearLimit && (
+        <p className="row report-tone--danger">
+          <SvgIcon of={TriangleAlert} small /> Near limit
+        </p>
+      )}
+    </li>
+  );
+}
 
 export default function BudgetsAdmin() {
-  return <PageToCome title="Team budgets" />;
+  const envelopes = useLoad(loadEnvelopes);
+  const [isAdding, setIsAdding] = useState(false);
+  const [draft, setDraft] = useState(EMPTY_ENVELOPE);
+  // After a failure too: the list then shows that the envelope is still there.
+  const remove = (id: string) => deleteEnvelope(id).then(envelopes.reload, envelopes.reload);
+
+  function finishAdding() {
+    setIsAdding(false);
+    setDraft(EMPTY_ENVELOPE);
+    void envelopes.reload();
+  }
+
+  return (
+    <ReportPage
+      title="Budget Envelopes"
+      actions={
+        <Button onClick={() => setIsAdding(true)}>
+          <SvgIcon of={Plus} small /> Add Envelope
+        </Button>
+      }
+    >
+      {isAdding && <EnvelopeForm draft={draft} onChange={setDraft} onSaved={finishAdding} onCancel={() => setIsAdding(false)} />}
+      <ReportState of={envelopes}>
+        {(list) =>
+          list.length === 0 ? (
+            !isAdding && <PaneEmptyState text="No budget envelopes configured." />
+          ) : (
+            <ul className="report-list">
+              {list.map((envelope) => (
+                <EnvelopeCard key={envelope.id} envelope={envelope} onDelete={() => remove(envelope.id)} />
+              ))}
+            </ul>
+          )
+        }
+      </ReportState>
+    </ReportPage>
+  );
 }

@@ -1,6 +1,75 @@
-/** Budgets. */
-import { PageToCome } from "../PageToCome.tsx";
+/** An account's budget rules. The service applies them to every call. */
+import { useState } from "react";
+import type { BudgetRule, BudgetRuleFields } from "../../../common/api/budgets.ts";
+import { AlertLine, Button, useAction, useConfirmDialog, useLoad } from "../../../ui/index.ts";
+import { ReportPage, ReportState } from "../../components/report/index.ts";
+import { apiErrorText } from "../../lib/apiErrorText.ts";
+import { addBudgetRule, deleteBudgetRule, loadBudgetRules, replaceBudgetRule } from "./api.ts";
+import { BudgetRuleForm } from "./budgets/BudgetRuleForm.tsx";
+import { BudgetRuleTable } from "./budgets/BudgetRuleTable.tsx";
 
 export default function BudgetSettings() {
-  return <PageToCome title="Budgets" />;
+  const rules = useLoad(loadBudgetRules);
+  const action = useAction(apiErrorText);
+  const [confirm, question] = useConfirmDialog();
+  /** Set while the form is open. */
+  const [editing, setEditing] = useState<{ rule?: BudgetRule }>();
+  const [deletingId, setDeletingId] = useState<string>();
+
+  const change = (send: () => Promise<unknown>) => action.run(() => send().then(rules.reload));
+
+  function openForm(opened: { rule?: BudgetRule }) {
+    action.clearError();
+    setEditing(opened);
+  }
+
+  async function save(fields: BudgetRuleFields) {
+    const id = editing?.rule?.id;
+    if (await change(() => (id ? replaceBudgetRule(id, fields) : addBudgetRule(fields)))) setEditing(undefined);
+  }
+
+  async function remove({ id }: BudgetRule) {
+    const message = "Spending will no longer be limited by this rule.";
+    if (!(await confirm({ title: "Delete this budget rule?", message, confirmLabel: "Delete" }))) return;
+    setDeletingId(id);
+    await change(() => deleteBudgetRule(id));
+    setDeletingId(undefined);
+  }
+
+  return (
+    <ReportPage
+      title="Budget settings"
+      lead="Set spend limits and get alerted before you hit them."
+      actions={
+        !editing && (
+          <Button variant="primary" onClick={() => openForm({})}>
+            Add rule
+          </Button>
+        )
+      }
+    >
+      {question}
+      {action.error && <AlertLine>{action.error}</AlertLine>}
+      {editing && (
+        <BudgetRuleForm
+          key={editing.rule?.id}
+          rule={editing.rule}
+          saving={action.busy}
+          onSave={save}
+          onCancel={() => setEditing(undefined)}
+        />
+      )}
+      <ReportState of={rules} loading="Loading…" failure={apiErrorText(rules.error)}>
+        {(list) => (
+          <BudgetRuleTable
+            rules={list}
+            deletingId={deletingId}
+            onToggle={(rule) => change(() => replaceBudgetRule(rule.id, { ...rule, enabled: !rule.enabled }))}
+            onEdit={(rule) => openForm({ rule })}
+            onDelete={remove}
+          />
+        )}
+      </ReportState>
+    </ReportPage>
+  );
 }

@@ -14,7 +14,7 @@ export default defineRoutes(notificationsApi, ({ use }) => {
   ];
   return {
     "GET /v1/notifications": ({ account, query }) => ({
-      notifications: notifications.list(account.id, query.limit),
+      notifications: notifications.list(account.id, query.limit, query.kind),
     }),
     "GET /v1/notifications/unread-count": ({ account }) => ({ count: notifications.countUnread(account.id) }),
     "GET /v1/notifications/stream": ({ account, session }) =>

@@ -1,5 +1,6 @@
 /** Books each call of a turn in the ledger and the audit log, failed and stopped ones too: vendors bill them. */
 import type { AnsweredCall } from "../../../models/call.ts";
+import { costOf } from "../../../models/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAudit } from "../audit.ts";
 import { createCalls } from "../calls.ts";
@@ -27,12 +28,18 @@ export function createLedger({ use }: ServiceContext) {
   const [calls, audit] = [use(createCalls), use(createAudit)];
 
   return {
-    open(turn: Turn, details: { taskClass: string; countRedactions(): Record<string, number> }) {
+    open(turn: Turn, details: { taskClass: string; countRedactions(): Record<string, number>; compactedTokens: number }) {
       const { accountId, purpose, privacyMode, teamId, projectId } = turn;
       const booked: BookedCall[] = [];
       const sum = (
         figure: "inputTokens" | "outputTokens" | "costUsd" | "cacheReadTokens" | "reasoningTokens",
       ) => booked.reduce((total, call) => total + (call[figure] ?? 0), 0);
+
+      /** Every call that answered would have been sent the messages that were left out. */
+      function savingOf(call: BookedCall) {
+        const tokens = call.role === "answer" && !call.errorCode ? details.compactedTokens : 0;
+        return tokens > 0 ? ({ kind: "history_compression", tokens, costUsd: costOf(call, tokens, 0) } as const) : undefined;
+      }
 
       function describe(call: BookedCall) {
         const redactions = details.countRedactions();
@@ -44,6 +51,7 @@ export function createLedger({ use }: ServiceContext) {
           personaId: turn.personaId,
           taskClass: details.taskClass,
           role: call.role,
+          saved: savingOf(call),
           // Counted once for the turn, however many models saw it.
           redactions: booked.length === 0 && Object.keys(redactions).length > 0 ? redactions : undefined,
         };

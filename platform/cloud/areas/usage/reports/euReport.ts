@@ -4,11 +4,12 @@
  */
 import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from "node:crypto";
 import type { EuComplianceReport } from "../../../../../common/api/usage/reports.ts";
+import { writeCsvRow } from "../../../../../common/csv.ts";
 import { sumBy } from "../../../../../common/figures.ts";
 import { answersInEurope } from "../../../../../common/residency.ts";
 import { migrate } from "../../../../database.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { sha256Hex, toCsv, toCsvLine } from "../../../files.ts";
+import { sha256Hex, toCsv } from "../../../files.ts";
 import { dayKey, readPeriodStart } from "../../../periods.ts";
 import { createCallReports } from "../../../services/callReports.ts";
 import { createEncryption } from "../../../services/encryption.ts";
@@ -41,7 +42,7 @@ export function createEuReport({ db, now, use }: ServiceContext) {
     const signed = toCsv(COLUMNS, vendors.map((row) => ({ ...row, from: dayKey(since), to: dayKey(now()) })));
     // Base64 may begin with "+", which a spreadsheet would read as a formula: the prefix names the scheme and ends that.
     const signature = `ed25519:${sign(null, Buffer.from(signed), key).toString("base64")}`;
-    const csv = signed + toCsvLine(["signature", signature, ...COLUMNS.slice(2).map(() => null)]);
+    const csv = signed + writeCsvRow(["signature", signature, ...COLUMNS.slice(2).map(() => null)]);
 
     const total = sumBy(vendors, (row) => row.calls);
     const inside = sumBy(vendors, (row) => (row.eu_resident ? row.calls : 0));

@@ -3,8 +3,7 @@ import type { FinopsInsights, Recommendation } from "../../../../../common/api/u
 import { roundAmounts, roundUsd, sumBy, sumByKey } from "../../../../../common/figures.ts";
 import { answersInEurope } from "../../../../../common/residency.ts";
 import { USD_TO_EUR_RATE } from "../../../../../common/usage.ts";
-import { cheapestModelOf } from "../../../../models/catalogue.ts";
-import { isVendorId } from "../../../../models/vendors.ts";
+import { costOf, listModels } from "../../../../models/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { sha256Hex } from "../../../files.ts";
 import { readPeriodStart } from "../../../periods.ts";
@@ -20,6 +19,11 @@ const HIGH_PRIORITY_SHARE = 0.1;
 
 const toEur = (usd: number) => roundUsd(usd * USD_TO_EUR_RATE);
 
+const findCheapestModel = (vendor: string) =>
+  listModels()
+    .filter((model) => model.vendor === vendor && model.pricing && !model.deprecated)
+    .sort((a, b) => costOf(a, 1_000, 1_000) - costOf(b, 1_000, 1_000))[0];
+
 export function createInsights({ now, use }: ServiceContext) {
   const [reports, budgets] = [use(createCallReports), use(createBudgets)];
 
@@ -27,10 +31,9 @@ export function createInsights({ now, use }: ServiceContext) {
     return reports
       .group(scope, ["vendor", "model", "task_class"], CHARGE_FIGURES)
       .flatMap(({ vendor, model, task_class, calls, tokens_in, tokens_out, cost_usd }): Recommendation[] => {
-        const cheapest = LIGHT_TASKS.has(task_class) && isVendorId(vendor) ? cheapestModelOf(vendor) : undefined;
-        if (!cheapest?.pricing || cheapest.modelId === model) return [];
-        const { inputPerMillion, outputPerMillion } = cheapest.pricing;
-        const saving = cost_usd - (tokens_in * inputPerMillion + tokens_out * outputPerMillion) / 1_000_000;
+        const cheapest = LIGHT_TASKS.has(task_class) ? findCheapestModel(vendor) : undefined;
+        if (!cheapest || cheapest.modelId === model) return [];
+        const saving = cost_usd - costOf(cheapest, Math.round(tokens_in / calls), Math.round(tokens_out / calls)) * calls;
         if (saving < MIN_SAVING_USD) return [];
         const recommendedAction = `Use ${cheapest.modelId} in place of ${model} for ${task_class} (${calls} ${calls === 1 ? "call" : "calls"}).`;
         const priority = saving >= totalUsd * HIGH_PRIORITY_SHARE ? "high" : "medium";

@@ -4,14 +4,11 @@
  */
 import type { PolicyAction } from "../../../../../common/chat/wire.ts";
 import type { PromptClassification } from "../../../../../common/classifier/classifyPrompt.ts";
-import {
-  createPseudonyms,
-  type PseudonymMode,
-  type Pseudonyms,
-} from "../../../../../common/redaction/pseudonyms.ts";
+import type { PseudonymMode, Pseudonyms } from "../../../../../common/redaction/pseudonyms.ts";
 import type { Message } from "../../../../../core/shared/vendors/dialects.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
+import { createDlp } from "../../dlp.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 
 export interface Screened extends StepResult {
@@ -58,9 +55,10 @@ function requireSendable(turn: Turn): void {
     );
 }
 
-export function createPolicyPre(_context: ServiceContext) {
+export function createPolicyPre({ use }: ServiceContext) {
+  const dlp = use(createDlp);
   /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
-  const createTurnPseudonyms = (turn: Turn): Pseudonyms => createPseudonyms(redactionModeOf(turn));
+  const createTurnPseudonyms = (turn: Turn): Pseudonyms => dlp.createPseudonyms(redactionModeOf(turn));
 
   return {
     createTurnPseudonyms,
@@ -76,6 +74,8 @@ export function createPolicyPre(_context: ServiceContext) {
         text: screen(text),
       }));
       const mode = redactionModeOf(turn);
+      // The administrators' DLP profile holds also for a message that is sent as written.
+      const rules = mode === "off" ? "dlp" : mode;
       return {
         prompt,
         messages,
@@ -87,11 +87,11 @@ export function createPolicyPre(_context: ServiceContext) {
           for (const { label } of pseudonyms.found) counts.set(label, (counts.get(label) ?? 0) + 1);
           return Object.fromEntries(counts);
         },
-        listActions: () => (pseudonyms.found.length > 0 ? [{ action: "pseudonymise", code: mode }] : []),
+        listActions: () => (pseudonyms.found.length > 0 ? [{ action: "pseudonymise", code: rules }] : []),
         trace:
-          mode === "off"
+          mode === "off" && pseudonyms.found.length === 0
             ? { status: "skipped", detail: "sent as written" }
-            : { detail: `${mode} · ${pseudonyms.found.length} hidden` },
+            : { detail: `${rules} · ${pseudonyms.found.length} hidden` },
       };
     },
   };

@@ -3,6 +3,7 @@ import type { OrchestrateResult } from "../../../../../common/chat/wire.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
+import { createTurnNotes } from "../../turnNotes.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
 import { createRecentAnswers } from "../recentAnswers.ts";
 import type { StepResult, Turn } from "../types.ts";
@@ -55,6 +56,7 @@ function snapshotOf({ turn, route, ledger }: RoutedTurn, reply: OrchestrateResul
 export function createSave({ use }: ServiceContext) {
   const [accounts, turns] = [use(createAccounts), use(createConversationTurns)];
   const [attachedTexts, recentAnswers] = [use(createAttachedTexts), use(createRecentAnswers)];
+  const turnNotes = use(createTurnNotes);
 
   /** The questions before this one. A turn that is sent without them counts as the newest. */
   const countEarlierTurns = ({ accountId, messages = [], layers }: Turn, conversationId: string) =>
@@ -79,6 +81,8 @@ export function createSave({ use }: ServiceContext) {
       const mayKeepText = privacyMode === "smart" && accounts.get(accountId).encryption_mode === "shared";
       if (!mayKeepText) return { trace: { detail: "trace only" } };
       recentAnswers.keep(turn.id, { accountId, conversationId, teamId, text: reply.answer ?? "" });
+      const stages = reply.trace_stages ?? [];
+      turnNotes.keep({ accountId, conversationId, turnId: turn.runId ?? turn.id, prompt: routed.screened.prompt, stages });
       if (!turn.remembersFiles || textFiles.length === 0)
         return { messageId: turn.id, trace: { detail: "trace" } };
       const kept = attachedTexts.add(accountId, conversationId, textFiles);

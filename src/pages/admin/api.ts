@@ -1,0 +1,89 @@
+/** The requests of the administrators' and operators' pages. */
+import type { AuditChainReport, AuditEvent, AuditFilters, auditApi } from "../../../common/api/admin/audit.ts";
+import type { ComplianceExportChoice, complianceApi } from "../../../common/api/admin/compliance.ts";
+import type { DlpProfile, dlpApi } from "../../../common/api/admin/dlp.ts";
+import type { metricsApi } from "../../../common/api/admin/metrics.ts";
+import type { moderationApi } from "../../../common/api/admin/moderation.ts";
+import type { OperatorReports, operatorApi } from "../../../common/api/admin/operator.ts";
+import type { BudgetEnvelope, EnvelopeFields, envelopesApi } from "../../../common/api/budgets.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
+import { directJson, directRequest } from "../../lib/api/directRequest.ts";
+
+const call = clientFor<
+  typeof auditApi &
+    typeof complianceApi &
+    typeof dlpApi &
+    typeof metricsApi &
+    typeof moderationApi &
+    typeof operatorApi &
+    typeof envelopesApi
+>();
+
+// The audit log
+
+export const AUDIT_PAGE_SIZE = 50;
+export type AuditListFilters = AuditFilters & { call_type?: string | undefined; status?: string | undefined };
+
+const failsAs = (text: string) => ({ describeFailure: ({ status }: Response) => `${text}: ${status}` });
+
+export async function loadAuditPage(filters: AuditListFilters, offset: number) {
+  const query = { ...filters, limit: AUDIT_PAGE_SIZE + 1, offset: offset || undefined };
+  const { events } = await directJson<{ events: AuditEvent[] }>(call.path("GET /audit/events", { query }), failsAs("Request failed"));
+  const kept = events.slice(0, AUDIT_PAGE_SIZE);
+  return { events: kept, hasMore: events.length > kept.length, nextOffset: offset + kept.length };
+}
+
+export async function fetchAuditExport(filters: AuditFilters) {
+  const response = await directRequest(call.path("GET /audit/export", { query: { ...filters, limit: 10_000 } }), failsAs("Export failed"));
+  return { text: await response.text(), hash: response.headers.get("x-audit-hash") ?? "" };
+}
+
+export interface ChainResult {
+  valid: boolean;
+  checked: number | undefined;
+  chainRoot: string | undefined;
+}
+
+export async function verifyAuditChain(query: AuditFilters): Promise<ChainResult> {
+  const response = await directRequest(call.path("GET /audit/eu-compliance-report", { query }), failsAs("Chain verification failed"));
+  const { manifest, summary }: Partial<AuditChainReport> = await response.json();
+  const chainRoot = response.headers.get("x-audit-chain-root") || manifest?.chain_root_sha256 || manifest?.sha256;
+  // A reply that says nothing about the chain proves nothing.
+  if (!chainRoot && summary?.total_events === undefined) throw new Error("Chain verification failed");
+  return { valid: summary?.nis2_dora_resilience?.chain_integrity_verified !== false, checked: summary?.total_events, chainRoot };
+}
+
+// Compliance
+
+export const fetchComplianceExport = async (query: ComplianceExportChoice) =>
+  (await directRequest(call.path("GET /admin/analytics/compliance-export", { query }))).blob();
+export const loadPolicyCompliance = () => call("GET /v1/admin/analytics/policy-compliance");
+
+export const loadDlpProfile = () => call("GET /v1/dlp");
+export const saveDlpProfile = (body: DlpProfile) => call("PUT /v1/dlp", { body });
+export const previewRedaction = (text: string) => call("POST /v1/dlp/preview", { body: { text } });
+
+// Budget envelopes
+
+export const loadEnvelopes = () => directJson<BudgetEnvelope[]>(call.path("GET /v1/budget"));
+export const saveEnvelope = (fields: EnvelopeFields) =>
+  directRequest(call.path("PUT /v1/budget"), {
+    method: "PUT",
+    headers: { "Content-Type": "application/json" },
+    body: JSON.stringify(fields),
+  });
+export const deleteEnvelope = (id: string) =>
+  directRequest(call.path("DELETE /v1/budget/:id", { params: { id } }), { method: "DELETE" });
+
+// Moderation and metrics
+
+export const loadModerationQueue = () => call("GET /v1/templates/admin/queue");
+export const approveTemplate = (slug: string) => call("POST /v1/templates/admin/:slug/approve", { params: { slug } });
+export const rejectTemplate = (slug: string, reason: string) =>
+  call("POST /v1/templates/admin/:slug/reject", { params: { slug }, body: reason ? { reason } : {} });
+
+export const loadKpis = (window: number) => call("GET /v1/admin/metrics", { query: { window } });
+export const loadAlphaCohort = () => call("GET /v1/admin/metrics/alpha-metrics");
+
+export const loadOperatorReport = <Name extends keyof OperatorReports>(name: Name) =>
+  call(`GET /v1/admin/reports/${name as keyof OperatorReports}`) as Promise<OperatorReports[Name]>;

@@ -1,0 +1,55 @@
+/** The five filters of the audit log. */
+import { Field, Select, TextField } from "../../../../ui/index.ts";
+import type { AuditListFilters } from "../api.ts";
+
+export const NO_AUDIT_FILTERS = { vendor: "", call_type: "", status: "", after: "", before: "" };
+export type AuditForm = typeof NO_AUDIT_FILTERS;
+
+const CHOICES = [
+  { name: "vendor", label: "Vendor", all: "All vendors", values: ["anthropic", "openai", "google", "mistral", "cohere", "groq", "openrouter"] },
+  { name: "call_type", label: "Call type", all: "All types", values: ["managed", "byok"] },
+  { name: "status", label: "Status", all: "All statuses", values: ["ok", "error", "policy-blocked"] },
+] as const;
+const TIMES = [
+  { name: "after", label: "After" },
+  { name: "before", label: "Before" },
+] as const;
+
+/** While a year is being typed, the field can hold one of five digits. That counts as no filter. */
+function toInstant(localTime: string): string | undefined {
+  const date = new Date(localTime);
+  return date.getUTCFullYear() >= 0 && date.getUTCFullYear() <= 9999 ? date.toISOString() : undefined;
+}
+
+export const toAuditFilters = (form: AuditForm): AuditListFilters => ({
+  vendor: form.vendor || undefined,
+  after: toInstant(form.after),
+  before: toInstant(form.before),
+  call_type: form.call_type || undefined,
+  status: form.status || undefined,
+});
+
+export function AuditFilterBar({ form, onChange }: { form: AuditForm; onChange(form: AuditForm): void }) {
+  return (
+    <div className="audit-filters">
+      {CHOICES.map(({ name, label, all, values }) => (
+        <Field key={name} label={label}>
+          <Select
+            value={form[name]}
+            options={[["", all], ...values.map((value) => [value, value] as const)]}
+            onPick={(value) => onChange({ ...form, [name]: value })}
+          />
+        </Field>
+      ))}
+      {TIMES.map(({ name, label }) => (
+        <TextField
+          key={name}
+          label={label}
+          type="datetime-local"
+          value={form[name]}
+          onChange={(event) => onChange({ ...form, [name]: event.target.value })}
+        />
+      ))}
+    </div>
+  );
+}

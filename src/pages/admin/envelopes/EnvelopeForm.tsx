@@ -1,0 +1,84 @@
+/** The form of a new envelope. The page holds its values, so that they outlast "Cancel". */
+import type { FormEvent } from "react";
+import type { EnvelopeFields } from "../../../../common/api/budgets.ts";
+import { BREACH_ACTIONS, ENVELOPE_PERIODS, ENVELOPE_SCOPES } from "../../../../common/usage.ts";
+import { AlertLine, Button, Card, Field, Select, TextField, useAction } from "../../../../ui/index.ts";
+import { failureStatus, failureText } from "../../../lib/api/errors.ts";
+import { saveEnvelope } from "../api.ts";
+
+export const BREACH_ACTION_LABELS = {
+  warn: "Warn only",
+  "soft-block": "Soft block (finish current call)",
+  "hard-block": "Hard block (reject immediately)",
+};
+
+export type EnvelopeDraft = Omit<EnvelopeFields, "cap_usd"> & { cap_usd: string };
+export const EMPTY_ENVELOPE: EnvelopeDraft = { scope: "user", scope_id: "", period: "monthly", cap_usd: "", on_breach: "warn" };
+
+const asOptions = <Value extends string>(values: readonly Value[]) => values.map((value) => [value, value] as const);
+const explain = (failure: unknown) => (failureStatus(failure) === 400 ? `Failed to save. ${failureText(failure, "")}` : "Failed to save");
+
+export interface EnvelopeFormProps {
+  draft: EnvelopeDraft;
+  onChange(draft: EnvelopeDraft): void;
+  onSaved(): void;
+  onCancel(): void;
+}
+
+export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFormProps) {
+  const save = useAction(explain);
+  const change = (fields: Partial<EnvelopeDraft>) => onChange({ ...draft, ...fields });
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    const cap = Number.parseFloat(draft.cap_usd);
+    if (!draft.scope_id.trim()) save.setError("Scope ID is required");
+    else if (!(cap > 0)) save.setError("Cap must be a positive number");
+    else if (await save.run(() => saveEnvelope({ ...draft, cap_usd: cap }))) onSaved();
+  }
+
+  return (
+    <Card>
+      <form className="report-section" noValidate onSubmit={submit}>
+        <h2 className="heading">New Envelope</h2>
+        {save.error && <AlertLine>{save.error}</AlertLine>}
+        <div className="report-form report-form--wide">
+          <Field label="Scope">
+            <Select autoFocus value={draft.scope} options={asOptions(ENVELOPE_SCOPES)} onPick={(scope) => change({ scope })} />
+          </Field>
+          <TextField
+            label="Scope ID"
+            placeholder={draft.scope === "user" ? "UUID or email address" : "UUID"}
+            value={draft.scope_id}
+            onChange={(event) => change({ scope_id: event.target.value })}
+          />
+          <Field label="Period">
+            <Select value={draft.period} options={asOptions(ENVELOPE_PERIODS)} onPick={(period) => change({ period })} />
+          </Field>
+          <TextField
+            label="Cap (USD)"
+            type="number"
+            step={0.01}
+            min={0.01}
+            placeholder="10.00"
+            value={draft.cap_usd}
+            onChange={(event) => change({ cap_usd: event.target.value })}
+          />
+          <Field label="On Breach">
+            <Select
+              value={draft.on_breach}
+              options={BREACH_ACTIONS.map((action) => [action, BREACH_ACTION_LABELS[action]] as const)}
+              onPick={(on_breach) => change({ on_breach })}
+            />
+          </Field>
+        </div>
+        <div className="row">
+          <Button type="submit" variant="primary" disabled={save.busy}>
+            Save
+          </Button>
+          <Button onClick={onCancel}>Cancel</Button>
+        </div>
+      </form>
+    </Card>
+  );
+}

@@ -1,0 +1,76 @@
+/** Spending by day, vendor and conversation, with the month's forecast. */
+import type { FinopsSpendSummary } from "../../../../common/api/usage/analytics.ts";
+import { roundTo, sumByKey } from "../../../../common/figures.ts";
+import { Chart, DonutChart } from "../../../../ui/chart/index.tsx";
+import { StatGrid, StatTile } from "../../../../ui/index.ts";
+import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
+import { formatDollars } from "../../../lib/format.ts";
+import { loadFinopsSummary } from "../api.ts";
+import { DOLLAR_CHART, shortenId } from "../formats.ts";
+import { DayPanel, NoData } from "./panelParts.tsx";
+
+const FORECAST_WARNING_USD = 5;
+
+function Spending({ summary }: { summary: FinopsSpendSummary }) {
+  const totalsBy = (key: "day" | "vendor") =>
+    [...sumByKey(summary.daily_breakdown, (row) => row[key], (row) => row.cost_usd)].map(([label, sum]) => ({
+      label,
+      value: roundTo(sum, 4),
+    }));
+  const [days, vendors, conversations] = [totalsBy("day"), totalsBy("vendor"), summary.top_conversations];
+  return (
+    <>
+      <StatGrid>
+        <StatTile label="This month" value={formatDollars(summary.monthly_total_usd)} tone="cost" />
+        <StatTile label="Daily average over 7 days" value={formatDollars(summary.daily_avg_usd)} />
+        <StatTile
+          label="Month forecast"
+          value={formatDollars(summary.forecast_usd, 2)}
+          tone={summary.forecast_usd > FORECAST_WARNING_USD ? "warning" : "good"}
+        />
+      </StatGrid>
+      {days.length > 0 && (
+        <ReportSection title="Daily spend">
+          <Chart
+            label="Daily spend"
+            type="line"
+            height={160}
+            rows={days}
+            x={({ label }) => label.slice(5)}
+            series={[{ key: "value", label: "Cost", color: "cost" }]}
+            {...DOLLAR_CHART}
+          />
+        </ReportSection>
+      )}
+      <ReportColumns>
+        {vendors.length > 0 && (
+          <ReportSection title="By vendor">
+            <DonutChart label="By vendor" valueLabel="Cost" height={160} slices={vendors} formatValue={(value) => formatDollars(value, 6)} />
+          </ReportSection>
+        )}
+        {conversations.length > 0 && (
+          <ReportSection title="Top conversations by cost">
+            <ul className="report-list report-list--tight">
+              {conversations.map(({ session_id, calls, cost_usd }) => (
+                <li key={session_id}>
+                  <p className="report-line">
+                    <span className="report-mono report-line__grow">{shortenId(session_id)}</span>
+                    <span className="note">{calls} calls</span>
+                    <span className="cost">{formatDollars(cost_usd)}</span>
+                  </p>
+                </li>
+              ))}
+            </ul>
+          </ReportSection>
+        )}
+        {vendors.length + conversations.length === 0 && <NoData />}
+      </ReportColumns>
+    </>
+  );
+}
+
+export const AnalyticsFinopsTab = () => (
+  <DayPanel title="Spending — AI Cost Visibility" load={loadFinopsSummary}>
+    {(summary) => <Spending summary={summary} />}
+  </DayPanel>
+);

@@ -1,0 +1,45 @@
+/** Spending by one dimension, sortable by every figure. */
+import type { Breakdown, BreakdownRow, Dimension, SpendFigures } from "../../../../common/api/usage/costs.ts";
+import { type Column, DataTable } from "../../../../ui/index.ts";
+import { Term } from "../../../components/Term.tsx";
+import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
+
+export const BREAKDOWN_DIMENSIONS: readonly { key: Dimension; label: string; term?: string }[] = [
+  { key: "vendor", label: "Vendor", term: "vendor" },
+  { key: "model", label: "Model" },
+  { key: "persona", label: "Persona", term: "persona" },
+  { key: "task_class", label: "Task class", term: "routing" },
+  { key: "workspace_member", label: "Member" },
+];
+
+const FIGURES: readonly { key: keyof SpendFigures; header: string; format(value: number): string; className?: string }[] = [
+  { key: "tokens", header: "Tokens", format: formatCompactCount },
+  { key: "tokens_saved", header: "Tokens saved", format: formatCompactCount, className: "saved" },
+  { key: "cost_usd", header: "Cost USD", format: formatDollars, className: "cost" },
+  { key: "cost_saved_usd", header: "Cost saved", format: formatDollars, className: "saved" },
+  { key: "calls", header: "Calls", format: formatCompactCount },
+];
+
+export function BreakdownTable({ breakdown, dimension }: { breakdown: Breakdown; dimension: Dimension }) {
+  const { label, term = "" } = BREAKDOWN_DIMENSIONS.find(({ key }) => key === dimension) ?? {};
+  const columns: Column<BreakdownRow>[] = [
+    { key: "dimension", header: <Term k={term}>{label}</Term>, cell: (row) => row.dimension || "—", footer: "Total" },
+    ...FIGURES.map(({ format, ...column }) => ({
+      ...column,
+      numeric: true,
+      cell: (row: BreakdownRow) => format(row[column.key]),
+      sortValue: (row: BreakdownRow) => row[column.key],
+      footer: format(breakdown.totals[column.key]),
+    })),
+  ];
+  return (
+    <DataTable
+      label="Breakdown"
+      columns={columns}
+      rows={breakdown.rows}
+      rowKey={(_, index) => index}
+      defaultSort={{ key: "cost_usd", direction: "descending" }}
+      empty="No data for this period"
+    />
+  );
+}

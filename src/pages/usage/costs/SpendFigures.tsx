@@ -1,0 +1,66 @@
+/** The headline figures of the Costs page, its quota bar and its forecast. */
+import type { Forecast } from "../../../../common/api/usage/costs.ts";
+import { Meter, StatGrid, StatTile } from "../../../../ui/index.ts";
+import { ReportSection } from "../../../components/report/index.ts";
+import { Term } from "../../../components/Term.tsx";
+import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
+import type { SpendData } from "./useSpendData.ts";
+
+export const readTokensUsed = ({ finopsState, breakdown }: SpendData) => finopsState?.tokens_used ?? breakdown.totals.tokens;
+
+export function SpendTiles({ data }: { data: SpendData }) {
+  const { finopsState: state, breakdown } = data;
+  return (
+    <StatGrid>
+      <StatTile label={<Term k="token">Tokens</Term>} value={formatCompactCount(readTokensUsed(data))} note="used this period" />
+      <StatTile
+        label={<Term k="token">Tokens saved</Term>}
+        value={formatCompactCount(state?.tokens_saved ?? 0)}
+        note="via compression & cache"
+        tone="good"
+      />
+      <StatTile label="Cost" value={formatDollars(state?.cost_usd ?? breakdown.totals.cost_usd)} note="spent this period" tone="cost" />
+      <StatTile label="Cost saved" value={formatDollars(state?.cost_saved_usd)} note="vs. direct vendor price" tone="good" />
+    </StatGrid>
+  );
+}
+
+export function QuotaBar({ used, quota }: { used: number; quota: number | null | undefined }) {
+  if (!quota || quota < 0) return <p className="note">No quota set</p>;
+  const percent = Math.min((used / quota) * 100, 100);
+  const alarm = percent >= 90 ? "danger" : percent >= 60 ? "warning" : undefined;
+  return (
+    <Meter
+      label="Token quota"
+      value={percent}
+      tone={alarm ?? "good"}
+      start={<span className={alarm && `report-tone--${alarm}`}>{percent.toFixed(1)}% used</span>}
+      end={`${formatCompactCount(used)} / ${formatCompactCount(quota)}`}
+    />
+  );
+}
+
+const CONFIDENCE_LEVELS = [
+  { from: 0.7, word: "high", className: "report-tone--good" },
+  { from: 0.5, word: "medium", className: "report-tone--warning" },
+  { from: 0.3, word: "low", className: undefined },
+];
+
+export function ForecastCard({ forecast }: { forecast: Forecast }) {
+  const level = CONFIDENCE_LEVELS.find(({ from }) => forecast.confidence >= from);
+  if (!level) return <p className="note">Not enough data yet to generate a forecast.</p>;
+  return (
+    <ReportSection title="Forecast">
+      <div>
+        <p>
+          At current burn, you will spend approximately{" "}
+          <strong className="cost">{formatDollars(forecast.projected_cost_usd, 2)}</strong> /{" "}
+          {formatCompactCount(forecast.projected_tokens)} <Term k="token">tokens</Term> by cycle end.
+        </p>
+        <p className="note">
+          Confidence: <span className={level.className}>{level.word}</span>
+        </p>
+      </div>
+    </ReportSection>
+  );
+}

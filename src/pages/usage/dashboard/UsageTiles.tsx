@@ -1,0 +1,38 @@
+/** This month's spend, speed and quality, whatever the dashboard's time range. */
+import { Link } from "react-router";
+import { StatGrid, StatTile, type StatTileProps, useLoad } from "../../../../ui/index.ts";
+import { formatDollars } from "../../../lib/format.ts";
+import { loadMeteringUsage } from "../api.ts";
+
+/** A tile that is a link as a whole. */
+export function LinkedTile({ to, label, ...tile }: Omit<StatTileProps, "link"> & { to: string; label: string }) {
+  const link = (
+    <Link className="dashboard-tile-link" to={to} aria-label={`View details: ${label}`}>
+      View details →
+    </Link>
+  );
+  return <StatTile {...tile} label={label} link={link} />;
+}
+
+export function UsageTiles() {
+  const usage = useLoad(loadMeteringUsage).data;
+  const { message_count: messages = 0, avg_latency_ms: latency, avg_quality: quality } = usage ?? {};
+  return (
+    <StatGrid>
+      <LinkedTile
+        label="Monthly spend"
+        value={formatDollars(usage?.cost_usd, 2)}
+        tone="cost"
+        note={`${messages.toLocaleString()} ${messages === 1 ? "message" : "messages"}`}
+        to="/app/finops"
+      />
+      <LinkedTile label="Average response time" value={latency ? `${(latency / 1000).toFixed(1)}s` : "-"} note="all models" to="/app/analytics" />
+      <LinkedTile
+        label="Average quality"
+        value={quality ? `${quality.toFixed(1)}/5` : "Soon"}
+        note={quality ? "user-rated" : "rate answers to enable"}
+        to="/app/analytics"
+      />
+    </StatGrid>
+  );
+}

@@ -1,0 +1,11 @@
+/** How the usage pages write money in charts, and long ids. */
+import { formatDollars } from "../../lib/format.ts";
+
+/** Spread into a `Chart`: four decimals in the tooltip, short amounts on the axis. */
+export const DOLLAR_CHART = {
+  formatValue: (value: number) => formatDollars(value),
+  formatTick: (value: number) => `$${Number(value.toFixed(6))}`,
+};
+
+/** The first eight characters of an id, always followed by "…". */
+export const shortenId = (id: string | undefined): string => `${(id || "—").slice(0, 8)}…`;
