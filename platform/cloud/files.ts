@@ -9,9 +9,11 @@ export const JSON_LINES = "application/x-ndjson";
 export const toCsv = <Column extends string>(
   columns: readonly Column[],
   rows: readonly Partial<Record<NoInfer<Column>, CsvCell>>[],
-): string => writeCsvRow(columns) + rows.map((row) => writeCsvRow(columns.map((column) => row[column]))).join("");
+): string =>
+  writeCsvRow(columns) + rows.map((row) => writeCsvRow(columns.map((column) => row[column]))).join("");
 
-export const toJsonLines = (rows: readonly object[]): string => rows.map((row) => `${JSON.stringify(row)}\n`).join("");
+export const toJsonLines = (rows: readonly object[]): string =>
+  rows.map((row) => `${JSON.stringify(row)}\n`).join("");
 
 export const sha256Hex = (text: string): string => createHash("sha256").update(text).digest("hex");
 

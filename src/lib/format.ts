@@ -43,7 +43,8 @@ export function formatCompactCount(count: Figure): string {
 export const formatPercent = (fraction: Figure): string =>
   fraction === null || fraction === undefined ? "—" : `${(fraction * 100).toFixed(1)}%`;
 
-export const formatDateTime = (at: string | null | undefined): string => (at ? new Date(at).toLocaleString() : "—");
+export const formatDateTime = (at: string | null | undefined): string =>
+  at ? new Date(at).toLocaleString() : "—";
 
 /** "2026-03-05" reads "Mar 5" in every time zone. What is no date stays as it is. */
 export function formatUtcDay(day: string): string {

@@ -12,11 +12,17 @@ const customPattern = z.object({
 export type CustomPattern = z.output<typeof customPattern>;
 
 const profile = z.object({
-  tiers: z.array(z.enum(["regex", "custom", "semantic"])).max(3).default(["regex"]),
+  tiers: z
+    .array(z.enum(["regex", "custom", "semantic"]))
+    .max(3)
+    .default(["regex"]),
   customPatterns: z
     .array(customPattern)
     .max(50)
-    .refine((patterns) => new Set(patterns.map(({ id }) => id)).size === patterns.length, "Pattern ID already exists.")
+    .refine(
+      (patterns) => new Set(patterns.map(({ id }) => id)).size === patterns.length,
+      "Pattern ID already exists.",
+    )
     .default([]),
   customDenylist: z.array(requiredText(200)).max(1_000).default([]),
 });

@@ -71,13 +71,17 @@ export interface LoggedEvent {
 export type ToolAuditEvent = LoggedEvent & { tool_name: string };
 export type TraceEvent = LoggedEvent & { action: string; excerpt?: string };
 
-const byVendor = (limit: number) => z.object({ limit: pageLimit(limit, limit), vendor: z.string().max(64).optional() });
+const byVendor = (limit: number) =>
+  z.object({ limit: pageLimit(limit, limit), vendor: z.string().max(64).optional() });
 
 export const activityApi = {
   /** With `limit` the newest calls; without it the conversations of each tool. */
   "GET /v1/analytics/activity": {
     access: "account",
-    query: z.object({ limit: z.coerce.number<number>().int().min(1).max(200).optional(), since: instant.optional() }),
+    query: z.object({
+      limit: z.coerce.number<number>().int().min(1).max(200).optional(),
+      since: instant.optional(),
+    }),
     reply: reply<{ rows: ActivityRow[] } | ToolActivitySummary>(),
   },
   "GET /v1/analytics/traces": {

@@ -23,7 +23,14 @@ export interface AnalyticsSummary {
   by_vendor: { vendor: string; cost: number; calls: number; tokens: number }[];
   by_task_class: { task_class: string; cost: number; count: number }[];
   daily_cost: { day: string; cost: number; vendors: Record<string, number> }[];
-  top_expensive: { id: string; model: string; title: string | null; task_class: string | null; vendor: string; cost: number }[];
+  top_expensive: {
+    id: string;
+    model: string;
+    title: string | null;
+    task_class: string | null;
+    vendor: string;
+    cost: number;
+  }[];
   daily: { date: string; calls: number; cost_usd: number; tokens_in: number; tokens_out: number }[];
   /** From here on: this month, whatever the period. */
   has_enough_data: boolean;
@@ -123,7 +130,10 @@ export const analyticsApi = {
   "GET /v1/analytics/privacy-stats": { access: "account", reply: reply<PrivacyStats>() },
   "GET /v1/analytics/quality": { access: "account", query: byDays, reply: reply<QualitySignals>() },
   "GET /v1/analytics/latency": { access: "account", query: byDays, reply: reply<LatencyStats>() },
-  "GET /v1/analytics/learning-state": { access: "account", reply: reply<{ task_classes: LearnedTaskClass[] }>() },
+  "GET /v1/analytics/learning-state": {
+    access: "account",
+    reply: reply<{ task_classes: LearnedTaskClass[] }>(),
+  },
   "GET /v1/metering/usage": { access: "account", reply: reply<MeteringUsage>() },
   "GET /v1/me/migration-status": { access: "account", reply: reply<MigrationStatus>() },
 } satisfies Contract;

@@ -52,7 +52,11 @@ const from = dayWindow.default("30d");
 
 export const reportsApi = {
   /** Mails this month's usage to the account. */
-  "GET /v1/reports/usage": { access: "account", query: z.object({ format: z.literal("json").optional() }), reply: emptyReply },
+  "GET /v1/reports/usage": {
+    access: "account",
+    query: z.object({ format: z.literal("json").optional() }),
+    reply: emptyReply,
+  },
   "GET /v1/finops/reports/finops-insights": {
     access: "account",
     query: z.object({ from, format: z.literal("focus-csv").optional() }),

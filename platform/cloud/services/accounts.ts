@@ -70,7 +70,13 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
   function withRoles(row: Account | undefined): Account | undefined {
     if (!row) return undefined;
     const roleFrom = (addresses = "") =>
-      row.email_verified_at !== null && addresses.toLowerCase().split(/[\s,]+/).includes(row.email) ? 1 : row.is_admin;
+      row.email_verified_at !== null &&
+      addresses
+        .toLowerCase()
+        .split(/[\s,]+/)
+        .includes(row.email)
+        ? 1
+        : row.is_admin;
     return { ...row, is_admin: roleFrom(env.CORVANE_ADMINS), is_operator: roleFrom(env.CORVANE_OPERATORS) };
   }
   const get = (id: string) => withRoles(byId.get(id)) as Account;

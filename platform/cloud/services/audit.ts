@@ -141,7 +141,9 @@ export function createAudit({ db, now }: ServiceContext) {
 
     /** The newest first. */
     list(query: AuditQuery): AuditEntry[] {
-      const conditions = Object.entries(FILTERS).flatMap(([name, sql]) => (query[name as keyof AuditQuery] ? sql : []));
+      const conditions = Object.entries(FILTERS).flatMap(([name, sql]) =>
+        query[name as keyof AuditQuery] ? sql : [],
+      );
       return db
         .prepare<[object], AuditEntry>(
           `SELECT * FROM audit_events WHERE ${["TRUE", ...conditions].join(" AND ")}

@@ -3,9 +3,7 @@ import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { startOfBudgetPeriod } from "../periods.ts";
 import { createAccountExport } from "./accountExport.ts";
-import { createAccounts } from "./accounts.ts";
 import { type Cap, describeUse } from "./budgetCaps.ts";
-import { createMailbox } from "./mailbox.ts";
 import { createNotifications } from "./notifications.ts";
 
 export interface BudgetAlert {
@@ -18,14 +16,9 @@ export interface BudgetAlert {
 }
 
 const TITLES = { warning: "Budget warning", limit: "Budget limit reached" };
-const PATH = "/app/usage?tab=budgets";
 
 export function createBudgetAlerts({ db, now, use }: ServiceContext) {
-  const [accounts, mailbox, notifications] = [
-    use(createAccounts),
-    use(createMailbox),
-    use(createNotifications),
-  ];
+  const notifications = use(createNotifications);
   // The threshold is part of the key: a budget that was raised warns again.
   migrate(db, "budget-alerts", [
     `CREATE TABLE budget_alerts (
@@ -48,11 +41,13 @@ export function createBudgetAlerts({ db, now, use }: ServiceContext) {
       const threshold = level === "limit" ? cap.blockAt : cap.warnAt;
       const key = [accountId, cap.id, startOfBudgetPeriod(cap.period, now()), level, threshold];
       if (insert.run(...key, now(), cap.name, cap.metric, used, cap.quota).changes === 0) return;
-      const [title, body] = [TITLES[level], describeUse(cap, used)];
-      if (cap.alertsBy.app)
-        notifications.notify(accountId, { kind: "budget_alert", title, body, path: PATH });
-      if (cap.alertsBy.email)
-        mailbox.send({ to: accounts.get(accountId).email, subject: title, text: body, path: PATH });
+      notifications.notify(accountId, {
+        kind: "budget_alert",
+        title: TITLES[level],
+        body: describeUse(cap, used),
+        path: "/app/usage?tab=budgets",
+        channels: cap.channels,
+      });
     },
   };
 }

@@ -2,6 +2,7 @@
 import type { BudgetRule, Envelope, SpendLimits } from "../../../common/api/budgets.ts";
 import type { BudgetPeriod } from "../../../common/usage.ts";
 import type { CallScope } from "./callReports.ts";
+import type { Notice } from "./notifications.ts";
 
 export interface Cap {
   readonly id: string;
@@ -16,12 +17,12 @@ export interface Cap {
   readonly blockAt: number | null;
   /** Whether the call that crosses `blockAt` may still be made. */
   readonly letsLastCallPass?: boolean;
-  readonly alertsBy: { readonly app: boolean; readonly email: boolean };
+  /** Without them, the account's notification settings choose. */
+  readonly channels?: Notice["channels"];
 }
 
 /** An envelope that blocks warns from this share of its cap on, as its page does. */
 const NEAR_LIMIT = 0.9;
-const IN_APP = { app: true, email: false };
 
 export function capsOfLimits(accountId: string, limits: SpendLimits): Cap[] {
   const amounts = [
@@ -41,12 +42,14 @@ export function capsOfLimits(accountId: string, limits: SpendLimits): Cap[] {
           quota,
           warnAt: null,
           blockAt: quota,
-          alertsBy: IN_APP,
         },
   );
 }
 
 export function capsOfRule(accountId: string, rule: BudgetRule): Cap[] {
+  const channels = (["in_app", "email"] as const).filter((channel) =>
+    channel === "email" ? rule.notify_email : rule.notify_inapp,
+  );
   const quotas = [
     ["cost_usd", rule.metric !== "tokens" && rule.quota_usd],
     ["tokens", rule.metric !== "cost_usd" && rule.quota_tokens],
@@ -63,7 +66,7 @@ export function capsOfRule(accountId: string, rule: BudgetRule): Cap[] {
           quota,
           warnAt: (quota * rule.warn_pct) / 100,
           blockAt: (quota * rule.hard_pct) / 100,
-          alertsBy: { app: rule.notify_inapp, email: rule.notify_email },
+          channels,
         }
       : [],
   );
@@ -82,7 +85,6 @@ export const capOfEnvelope = ({ id, scope, scope_id, period, cap_usd, on_breach 
   warnAt: on_breach === "warn" ? cap_usd : cap_usd * NEAR_LIMIT,
   blockAt: on_breach === "warn" ? null : cap_usd,
   letsLastCallPass: on_breach === "soft-block",
-  alertsBy: IN_APP,
 });
 
 export function formatAmount({ metric }: Pick<Cap, "metric">, amount: number): string {

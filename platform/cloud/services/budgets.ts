@@ -1,7 +1,7 @@
 /** What an account may spend on models. `check` is the one place that says whether a call is within it. */
 import type { BudgetState, Envelope, SpendLimits } from "../../../common/api/budgets.ts";
-import type { ServiceContext } from "../context.ts";
 import { roundUsd } from "../../../common/figures.ts";
+import type { ServiceContext } from "../context.ts";
 import { DAY_MS, HOUR_MS, startOfBudgetPeriod, startOfDay, startOfMonth } from "../periods.ts";
 import { createBudgetAlerts } from "./budgetAlerts.ts";
 import {
@@ -148,7 +148,7 @@ export function createBudgets({ now, use }: ServiceContext) {
     /** The sentence for the banner under an answer, while a budget stands above its warning level. */
     findWarning(payer: Payer): string | undefined {
       for (const cap of listCaps(payer)) {
-        if (cap.warnAt === null || !cap.alertsBy.app) continue;
+        if (cap.warnAt === null || cap.channels?.includes("in_app") === false) continue;
         const used = sumUsed(cap);
         if (used >= cap.warnAt) return describeUse(cap, used);
       }

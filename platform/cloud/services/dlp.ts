@@ -39,7 +39,9 @@ function compilePattern({ id, label, pattern }: CustomPattern): CustomRule {
   try {
     compiled = RE2JS.compile(RE2JS.translateRegExp(pattern));
   } catch {
-    throw badRequest(`The pattern "${label}" cannot be used: look-arounds and back-references are not supported.`);
+    throw badRequest(
+      `The pattern "${label}" cannot be used: look-arounds and back-references are not supported.`,
+    );
   }
   if (compiled.programSize() > MAX_PROGRAM_SIZE) throw badRequest(`The pattern "${label}" is too complex.`);
   return {
@@ -71,7 +73,11 @@ function mergeSpans(spans: readonly PseudonymSpan[]): PseudonymSpan[] {
     const last = merged.at(-1);
     if (!last || span.start >= last.end) merged.push(span);
     else if (span.end > last.end)
-      merged[merged.length - 1] = { ...(last.token === MASK ? last : span), start: last.start, end: span.end };
+      merged[merged.length - 1] = {
+        ...(last.token === MASK ? last : span),
+        start: last.start,
+        end: span.end,
+      };
   }
   return merged;
 }
@@ -85,7 +91,11 @@ function runWithin<Result>(timeoutMs: number, work: () => Result): Result {
     return watchdog.script.runInContext(watchdog.context, { timeout: Math.max(1, Math.round(timeoutMs)) });
   } catch (failure) {
     if ((failure as { code?: string }).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw failure;
-    throw refuse(422, "dlp_timeout", "This text took too long to check for protected data, so it was not sent.");
+    throw refuse(
+      422,
+      "dlp_timeout",
+      "This text took too long to check for protected data, so it was not sent.",
+    );
   } finally {
     watchdog.context.work = undefined;
   }
@@ -101,7 +111,9 @@ function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms
   function spans(text: string): PseudonymSpan[] {
     const started = performance.now();
     const masks = runWithin(remainingMs, () =>
-      rules.flatMap(({ rule, find }) => [...find(text)].map(([start, end]) => ({ rule, start, end, token: MASK }))),
+      rules.flatMap(({ rule, find }) =>
+        [...find(text)].map(([start, end]) => ({ rule, start, end, token: MASK })),
+      ),
     );
     remainingMs -= performance.now() - started;
     const merged = mergeSpans([...pseudonyms.spans(text), ...masks]);
@@ -124,7 +136,9 @@ function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms
 
 export function createDlp({ db, use }: ServiceContext) {
   const encryption = use(createEncryption);
-  migrate(db, "dlp", ["CREATE TABLE dlp_profile (key INTEGER PRIMARY KEY CHECK (key = 1), profile BLOB NOT NULL) STRICT"]);
+  migrate(db, "dlp", [
+    "CREATE TABLE dlp_profile (key INTEGER PRIMARY KEY CHECK (key = 1), profile BLOB NOT NULL) STRICT",
+  ]);
   const select = db.prepare<[], Buffer>("SELECT profile FROM dlp_profile").pluck();
   const put = db.prepare("INSERT OR REPLACE INTO dlp_profile VALUES (1, ?)");
 
@@ -145,7 +159,8 @@ export function createDlp({ db, use }: ServiceContext) {
     find,
     /** Refuses patterns that could not be run. The deny list is itself a secret, so the profile is encrypted. */
     save(profile: DlpProfile): void {
-      if (profile.tiers.includes("semantic")) throw badRequest("The semantic tier is not available on this service.");
+      if (profile.tiers.includes("semantic"))
+        throw badRequest("The semantic tier is not available on this service.");
       compileRules(profile);
       put.run(encryption.encryptShared(JSON.stringify(profile)));
     },

@@ -55,7 +55,7 @@ export function createNotificationDelivery(
 
   function deliver(accountId: string, notice: Notice): void {
     const tier = tierOf(notice.kind);
-    const channels = rules.chooseChannels(accountId, notice.kind, notice.scope);
+    const channels = notice.channels ?? rules.chooseChannels(accountId, notice.kind, notice.scope);
     if (channels.length === 0) return;
     const quietUntil = tier === "safety" ? undefined : rules.findEndOfQuietHours(accountId);
     if (quietUntil) {

@@ -20,6 +20,8 @@ export interface Notice {
   readonly path?: string;
   /** What it is about, when the account can mute that. */
   readonly scope?: NoticeScope;
+  /** Where the user chose the channels for this very thing, as in a budget rule. They hold over the settings. */
+  readonly channels?: readonly ("in_app" | "email")[] | undefined;
   /** A second notice with the same key is dropped, such as a budget's warning within one period. */
   readonly onceKey?: string;
 }

@@ -16,6 +16,7 @@ export function createToolCounts({ db, use }: ServiceContext) {
   return {
     /** The most used tool first. */
     list: (accountId: string) => select.all(accountId),
-    countImported: (accountId: string) => sumBy(select.all(accountId), ([tool, count]) => (isOwnTool(tool) ? 0 : count)),
+    countImported: (accountId: string) =>
+      sumBy(select.all(accountId), ([tool, count]) => (isOwnTool(tool) ? 0 : count)),
   };
 }

@@ -47,7 +47,9 @@ export function createTurnNotes({ db, now, use }: ServiceContext) {
     .prepare<[string, string], Buffer>("SELECT note FROM turn_notes WHERE account_id = ? AND turn_id = ?")
     .pluck();
   const selectAll = db.prepare<[string], Buffer>("SELECT note FROM turn_notes WHERE account_id = ?").pluck();
-  const removeOfConversation = db.prepare("DELETE FROM turn_notes WHERE account_id = ? AND conversation_id = ?");
+  const removeOfConversation = db.prepare(
+    "DELETE FROM turn_notes WHERE account_id = ? AND conversation_id = ?",
+  );
   // A conversation that was never uploaded can't be deleted by its owner, so its notes go after a day.
   const trim = db.prepare(
     `DELETE FROM turn_notes AS note WHERE account_id = $accountId AND (
@@ -63,7 +65,10 @@ export function createTurnNotes({ db, now, use }: ServiceContext) {
 
   return {
     keep({ accountId, conversationId, turnId, prompt, stages }: NotedTurn): void {
-      const note: TurnNote = { preview: prompt.slice(0, PREVIEW_LENGTH).toWellFormed(), stages: stages.map(toStageNote) };
+      const note: TurnNote = {
+        preview: prompt.slice(0, PREVIEW_LENGTH).toWellFormed(),
+        stages: stages.map(toStageNote),
+      };
       insert.run(accountId, turnId, conversationId, now(), encryption.encryptJson(accountId, note));
       trim.run({ accountId, dayAgo: now() - DAY_MS });
     },

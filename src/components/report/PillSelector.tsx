@@ -13,13 +13,27 @@ export interface PillSelectorProps<Value extends string | number> {
   onChange(value: Value): void;
 }
 
-export function PillSelector<Value extends string | number>({ label, options, vertical, value, onChange }: PillSelectorProps<Value>) {
+export function PillSelector<Value extends string | number>({
+  label,
+  options,
+  vertical,
+  value,
+  onChange,
+}: PillSelectorProps<Value>) {
   return (
-    <fieldset className={cx("segments report-pills", vertical && "report-pills--vertical")} aria-label={label}>
+    <fieldset
+      className={cx("segments report-pills", vertical && "report-pills--vertical")}
+      aria-label={label}
+    >
       {options
         .map((option) => (typeof option === "object" ? option : { key: option, label: option }))
         .map((option) => (
-          <button key={option.key} type="button" aria-pressed={option.key === value} onClick={() => onChange(option.key)}>
+          <button
+            key={option.key}
+            type="button"
+            aria-pressed={option.key === value}
+            onClick={() => onChange(option.key)}
+          >
             {option.label}
           </button>
         ))}

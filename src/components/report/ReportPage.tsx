@@ -2,6 +2,7 @@
 import type { ReactNode } from "react";
 import { cx } from "../../../ui/index.ts";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
+import { PageIntro } from "../PageIntro.tsx";
 
 export interface ReportPageProps {
   title?: ReactNode;
@@ -17,13 +18,11 @@ export function ReportPage({ title, overline, lead, actions, children }: ReportP
   return (
     <div className={cx("report", !isEmbedded && "page")}>
       {title && (
-        <header className="report__head">
-          <div>
-            {overline && <p className="note">{overline}</p>}
-            {isEmbedded ? <h2 className="named">{title}</h2> : <h1 className="title">{title}</h1>}
-            {lead && <p className="lead">{lead}</p>}
-          </div>
-          {actions && <div className="row">{actions}</div>}
+        <header>
+          {overline && <p className="note">{overline}</p>}
+          <PageIntro title={title} action={actions && <div className="row">{actions}</div>}>
+            {lead}
+          </PageIntro>
         </header>
       )}
       {children}

@@ -13,7 +13,15 @@ export interface ReportSectionProps {
   children?: ReactNode;
 }
 
-export function ReportSection({ title, overline, note, actions, label, level = 2, children }: ReportSectionProps) {
+export function ReportSection({
+  title,
+  overline,
+  note,
+  actions,
+  label,
+  level = 2,
+  children,
+}: ReportSectionProps) {
   const Heading = `h${level}` as const;
   return (
     <section className="report-section" aria-label={label}>
@@ -31,4 +39,6 @@ export function ReportSection({ title, overline, note, actions, label, level = 2
 }
 
 /** Sections side by side, as far as there is room. */
-export const ReportColumns = ({ children }: { children: ReactNode }) => <div className="report-columns">{children}</div>;
+export const ReportColumns = ({ children }: { children: ReactNode }) => (
+  <div className="report-columns">{children}</div>
+);

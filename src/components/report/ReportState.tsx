@@ -13,10 +13,15 @@ export interface ReportStateProps<Data> {
 /** After a failed reload, the last figures stay below the failure. */
 export function ReportState<Data>({ of, loading = "Loading...", failure, children }: ReportStateProps<Data>) {
   const { data, error, reload } = of;
-  if (data === undefined && !error) return typeof loading === "string" ? <LoadingState label={loading} /> : loading;
+  if (data === undefined && !error)
+    return typeof loading === "string" ? <LoadingState label={loading} /> : loading;
   return (
     <>
-      {error && <AlertLine onRetry={() => void reload()}>{failure ?? (error.message || "Failed to load data")}</AlertLine>}
+      {error && (
+        <AlertLine onRetry={() => void reload()}>
+          {failure ?? (error.message || "Failed to load data")}
+        </AlertLine>
+      )}
       {data !== undefined && children(data)}
     </>
   );

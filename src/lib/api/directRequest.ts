@@ -7,7 +7,10 @@ export interface DirectOptions extends RequestInit {
   describeFailure?(response: Response): string;
 }
 
-export async function directRequest(path: string, { describeFailure, ...init }: DirectOptions = {}): Promise<Response> {
+export async function directRequest(
+  path: string,
+  { describeFailure, ...init }: DirectOptions = {},
+): Promise<Response> {
   const response = await fetch(resolveApiBase() + path, { credentials: "include", ...init });
   if (response.ok) return response;
   if (describeFailure) throw new ApiError({ message: describeFailure(response), status: response.status });

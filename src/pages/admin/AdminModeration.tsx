@@ -12,7 +12,8 @@ function ModerationQueueCard({ item, onDecided }: { item: ModerationQueueItem; o
   const [showsBody, setShowsBody] = useState(false);
   const [reason, setReason] = useState("");
   const decision = useAction();
-  const decide = (send: (slug: string) => Promise<unknown>) => decision.run(() => send(slugOf(item)).then(onDecided));
+  const decide = (send: (slug: string) => Promise<unknown>) =>
+    decision.run(() => send(slugOf(item)).then(onDecided));
   return (
     <li>
       <div className="report__head">
@@ -67,7 +68,11 @@ export default function AdminModeration() {
               <p className="note">{`${items.length} ${items.length === 1 ? "item" : "items"} pending review`}</p>
               <ul className="report-list">
                 {items.map((item) => (
-                  <ModerationQueueCard key={slugOf(item)} item={item} onDecided={() => remove(slugOf(item))} />
+                  <ModerationQueueCard
+                    key={slugOf(item)}
+                    item={item}
+                    onDecided={() => remove(slugOf(item))}
+                  />
                 ))}
               </ul>
             </div>

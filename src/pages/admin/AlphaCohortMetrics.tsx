@@ -7,7 +7,13 @@ import { formatCompactCount, formatDateTime } from "../../lib/format.ts";
 import { loadAlphaCohort } from "./api.ts";
 
 function Cohort({ report }: { report: AlphaCohortReport }) {
-  const { cohort, engagement, contribution_distribution: events, funnel, retention_by_month: months } = report;
+  const {
+    cohort,
+    engagement,
+    contribution_distribution: events,
+    funnel,
+    retention_by_month: months,
+  } = report;
   const groups = {
     "Cohort size": {
       "Active contributors": cohort.active,
@@ -61,7 +67,11 @@ export default function AlphaCohortMetrics() {
       title="Alpha Cohort Metrics"
       lead="Aggregates only — no personal information. Admin only. This service has no contributor programme."
     >
-      <ReportState of={loaded} loading="Loading alpha cohort metrics..." failure={loaded.error?.message || "Failed"}>
+      <ReportState
+        of={loaded}
+        loading="Loading alpha cohort metrics..."
+        failure={loaded.error?.message || "Failed"}
+      >
         {(report) => <Cohort report={report} />}
       </ReportState>
     </ReportPage>

@@ -14,8 +14,8 @@ const DAY_MS = 86_400_000;
 function ChainBanner({ chain: { valid, checked, chainRoot = "verified" } }: { chain: ChainResult }) {
   return (
     <Notice kind={valid ? "success" : "error"} role={valid ? "status" : "alert"}>
-      {valid ? "SHA-256 Hash Chain Verified" : "The audit log's hash chain is broken."} ({checked} entries) — Root:{" "}
-      <code className="report-hash">{chainRoot}</code>
+      {valid ? "SHA-256 Hash Chain Verified" : "The audit log's hash chain is broken."} ({checked} entries) —
+      Root: <code className="report-hash">{chainRoot}</code>
     </Notice>
   );
 }
@@ -29,7 +29,8 @@ export default function AuditLog() {
   const [verification, download] = [useAction(), useAction()];
   const { call_type: _callType, status: _status, ...exportFilters } = filters;
   const events = list.data?.events ?? [];
-  const countWithin = (days: number) => events.filter((event) => Date.now() - Date.parse(event.occurred_at) <= days * DAY_MS).length;
+  const countWithin = (days: number) =>
+    events.filter((event) => Date.now() - Date.parse(event.occurred_at) <= days * DAY_MS).length;
   const error = verification.error || download.error || more.error;
 
   async function verify() {
@@ -57,10 +58,16 @@ export default function AuditLog() {
       />
       <AuditFilterBar form={form} onChange={setForm} />
       <div className="row">
-        <Button busy={verification.busy && "Verifying..."} onClick={() => verification.run(verify, "Chain verification failed")}>
+        <Button
+          busy={verification.busy && "Verifying..."}
+          onClick={() => verification.run(verify, "Chain verification failed")}
+        >
           Verify SHA-256 Chain
         </Button>
-        <Button busy={download.busy && "Exporting..."} onClick={() => download.run(exportLog, "Export failed")}>
+        <Button
+          busy={download.busy && "Exporting..."}
+          onClick={() => download.run(exportLog, "Export failed")}
+        >
           Export JSONL
         </Button>
       </div>
@@ -75,7 +82,9 @@ export default function AuditLog() {
           </>
         )}
       </ReportState>
-      <p className="note">"SCC/DPA" marks a vendor outside the EU. Contracts with vendors are the operator's to check.</p>
+      <p className="note">
+        "SCC/DPA" marks a vendor outside the EU. Contracts with vendors are the operator's to check.
+      </p>
     </ReportPage>
   );
 }

@@ -61,7 +61,14 @@ export default function BudgetsAdmin() {
         </Button>
       }
     >
-      {isAdding && <EnvelopeForm draft={draft} onChange={setDraft} onSaved={finishAdding} onCancel={() => setIsAdding(false)} />}
+      {isAdding && (
+        <EnvelopeForm
+          draft={draft}
+          onChange={setDraft}
+          onSaved={finishAdding}
+          onCancel={() => setIsAdding(false)}
+        />
+      )}
       <ReportState of={envelopes}>
         {(list) =>
           list.length === 0 ? (

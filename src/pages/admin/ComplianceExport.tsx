@@ -18,15 +18,31 @@ const FORMATS = (["csv", "json", "jsonl"] as const).map((key) => ({ key, label: 
 
 async function download(choice: ComplianceExportChoice): Promise<void> {
   const file = await fetchComplianceExport(choice).catch(() => undefined);
-  if (file) downloadBlob(`compliance-export-${choice.regulation.toLowerCase()}-${choice.days}d.${choice.format}`, file);
+  if (file)
+    downloadBlob(
+      `compliance-export-${choice.regulation.toLowerCase()}-${choice.days}d.${choice.format}`,
+      file,
+    );
 }
 
 export default function ComplianceExport() {
-  const [choice, setChoice] = useState<ComplianceExportChoice>({ format: "csv", days: 90, regulation: COMPLIANCE_REGULATIONS[0] });
+  const [choice, setChoice] = useState<ComplianceExportChoice>({
+    format: "csv",
+    days: 90,
+    regulation: COMPLIANCE_REGULATIONS[0],
+  });
   return (
-    <ReportPage title="Compliance Export" lead="Includes all team members' safety events for the selected period.">
+    <ReportPage
+      title="Compliance Export"
+      lead="Includes all team members' safety events for the selected period."
+    >
       <ReportSection title="Date range">
-        <PillSelector label="Date range" options={PERIODS} value={choice.days} onChange={(days) => setChoice({ ...choice, days })} />
+        <PillSelector
+          label="Date range"
+          options={PERIODS}
+          value={choice.days}
+          onChange={(days) => setChoice({ ...choice, days })}
+        />
       </ReportSection>
       <ReportSection title="Regulatory framework">
         <PillSelector
@@ -38,7 +54,12 @@ export default function ComplianceExport() {
         />
       </ReportSection>
       <ReportSection title="Format">
-        <PillSelector label="Format" options={FORMATS} value={choice.format} onChange={(format) => setChoice({ ...choice, format })} />
+        <PillSelector
+          label="Format"
+          options={FORMATS}
+          value={choice.format}
+          onChange={(format) => setChoice({ ...choice, format })}
+        />
       </ReportSection>
       <div className="row">
         <Button variant="primary" onClick={() => download(choice)}>

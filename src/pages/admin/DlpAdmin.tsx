@@ -25,7 +25,10 @@ function DlpForm({ profile, onSaved }: { profile: DlpProfile; onSaved(profile: D
   return (
     <>
       <DlpTiers tiers={tiers} onChange={setTiers} />
-      <ReportSection title="Custom deny list" note="One term per line. Exact substring match, case-insensitive. Replaced with [REDACTED].">
+      <ReportSection
+        title="Custom deny list"
+        note="One term per line. Exact substring match, case-insensitive. Replaced with [REDACTED]."
+      >
         <textarea
           className="input input--code"
           rows={6}
@@ -38,10 +41,18 @@ function DlpForm({ profile, onSaved }: { profile: DlpProfile; onSaved(profile: D
       </ReportSection>
       <CustomPatterns patterns={customPatterns} onChange={setPatterns} />
       <RedactionTest />
-      {hasIdleRules && <Notice kind="warning">The deny list and your patterns act only while "Custom patterns" is on.</Notice>}
+      {hasIdleRules && (
+        <Notice kind="warning">
+          The deny list and your patterns act only while "Custom patterns" is on.
+        </Notice>
+      )}
       {save.error && <AlertLine>Save failed. {save.error}</AlertLine>}
       <div className="row">
-        <Button variant="primary" busy={save.busy && "Saving..."} onClick={() => save.run(() => saveDlpProfile(edited).then(() => onSaved(edited)))}>
+        <Button
+          variant="primary"
+          busy={save.busy && "Saving..."}
+          onClick={() => save.run(() => saveDlpProfile(edited).then(() => onSaved(edited)))}
+        >
           Save settings
         </Button>
         <span className="report-tone--good" role="status">

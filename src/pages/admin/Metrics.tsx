@@ -74,7 +74,9 @@ export default function Metrics() {
     >
       <div className="report-toolbar">
         <PillSelector label="Window" options={METRICS_WINDOWS} value={days} onChange={setDays} />
-        {loaded.data && <p className="note">Computed {new Date(loaded.data.computed_at).toLocaleTimeString()}</p>}
+        {loaded.data && (
+          <p className="note">Computed {new Date(loaded.data.computed_at).toLocaleTimeString()}</p>
+        )}
       </div>
       {loaded.loading ? (
         <Skeleton lines={9} />

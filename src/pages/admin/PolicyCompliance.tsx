@@ -9,9 +9,15 @@ import { loadPolicyCompliance } from "./api.ts";
 /** Names only what is built. */
 const EU_REGULATORY_MATRIX = [
   ["EU AI Act (Art. 12 & 14)", "Automatic decision/tool logging + human-in-the-loop gate enforcement"],
-  ["GDPR (Art. 15, 17, 25, 30)", "Pre-prompt IBAN/email/secret PII scrubbing (with a saved DLP profile) + DSAR export & account erasure"],
+  [
+    "GDPR (Art. 15, 17, 25, 30)",
+    "Pre-prompt IBAN/email/secret PII scrubbing (with a saved DLP profile) + DSAR export & account erasure",
+  ],
   ["NIS2 & DORA", "SHA-256 hash-chained tamper-evident audit ledger"],
-  ["ISO/IEC 27001 (Annex A)", "Encryption at rest, optional end-to-end encryption, and role-based access controls"],
+  [
+    "ISO/IEC 27001 (Annex A)",
+    "Encryption at rest, optional end-to-end encryption, and role-based access controls",
+  ],
 ];
 
 function Snapshot({ snapshot }: { snapshot: PolicyComplianceSnapshot }) {
@@ -23,7 +29,10 @@ function Snapshot({ snapshot }: { snapshot: PolicyComplianceSnapshot }) {
         <StatTile label="Injection blocks" value={snapshot.injection_quarantines_month} />
         <StatTile label="Policy blocks" value={snapshot.policy_blocks_month} />
       </StatGrid>
-      <ReportSection title="European Regulatory Readiness Matrix" note="This lists what is built. It certifies nothing.">
+      <ReportSection
+        title="European Regulatory Readiness Matrix"
+        note="This lists what is built. It certifies nothing."
+      >
         <ul className="report-list report-list--tight">
           {EU_REGULATORY_MATRIX.map(([entry, detail]) => (
             <li key={entry}>

@@ -1,5 +1,10 @@
 /** The requests of the administrators' and operators' pages. */
-import type { AuditChainReport, AuditEvent, AuditFilters, auditApi } from "../../../common/api/admin/audit.ts";
+import type {
+  AuditChainReport,
+  AuditEvent,
+  AuditFilters,
+  auditApi,
+} from "../../../common/api/admin/audit.ts";
 import type { ComplianceExportChoice, complianceApi } from "../../../common/api/admin/compliance.ts";
 import type { DlpProfile, dlpApi } from "../../../common/api/admin/dlp.ts";
 import type { metricsApi } from "../../../common/api/admin/metrics.ts";
@@ -28,13 +33,19 @@ const failsAs = (text: string) => ({ describeFailure: ({ status }: Response) => 
 
 export async function loadAuditPage(filters: AuditListFilters, offset: number) {
   const query = { ...filters, limit: AUDIT_PAGE_SIZE + 1, offset: offset || undefined };
-  const { events } = await directJson<{ events: AuditEvent[] }>(call.path("GET /audit/events", { query }), failsAs("Request failed"));
+  const { events } = await directJson<{ events: AuditEvent[] }>(
+    call.path("GET /audit/events", { query }),
+    failsAs("Request failed"),
+  );
   const kept = events.slice(0, AUDIT_PAGE_SIZE);
   return { events: kept, hasMore: events.length > kept.length, nextOffset: offset + kept.length };
 }
 
 export async function fetchAuditExport(filters: AuditFilters) {
-  const response = await directRequest(call.path("GET /audit/export", { query: { ...filters, limit: 10_000 } }), failsAs("Export failed"));
+  const response = await directRequest(
+    call.path("GET /audit/export", { query: { ...filters, limit: 10_000 } }),
+    failsAs("Export failed"),
+  );
   return { text: await response.text(), hash: response.headers.get("x-audit-hash") ?? "" };
 }
 
@@ -45,12 +56,20 @@ export interface ChainResult {
 }
 
 export async function verifyAuditChain(query: AuditFilters): Promise<ChainResult> {
-  const response = await directRequest(call.path("GET /audit/eu-compliance-report", { query }), failsAs("Chain verification failed"));
+  const response = await directRequest(
+    call.path("GET /audit/eu-compliance-report", { query }),
+    failsAs("Chain verification failed"),
+  );
   const { manifest, summary }: Partial<AuditChainReport> = await response.json();
-  const chainRoot = response.headers.get("x-audit-chain-root") || manifest?.chain_root_sha256 || manifest?.sha256;
+  const chainRoot =
+    response.headers.get("x-audit-chain-root") || manifest?.chain_root_sha256 || manifest?.sha256;
   // A reply that says nothing about the chain proves nothing.
   if (!chainRoot && summary?.total_events === undefined) throw new Error("Chain verification failed");
-  return { valid: summary?.nis2_dora_resilience?.chain_integrity_verified !== false, checked: summary?.total_events, chainRoot };
+  return {
+    valid: summary?.nis2_dora_resilience?.chain_integrity_verified !== false,
+    checked: summary?.total_events,
+    chainRoot,
+  };
 }
 
 // Compliance
@@ -78,7 +97,8 @@ export const deleteEnvelope = (id: string) =>
 // Moderation and metrics
 
 export const loadModerationQueue = () => call("GET /v1/templates/admin/queue");
-export const approveTemplate = (slug: string) => call("POST /v1/templates/admin/:slug/approve", { params: { slug } });
+export const approveTemplate = (slug: string) =>
+  call("POST /v1/templates/admin/:slug/approve", { params: { slug } });
 export const rejectTemplate = (slug: string, reason: string) =>
   call("POST /v1/templates/admin/:slug/reject", { params: { slug }, body: reason ? { reason } : {} });
 

@@ -36,7 +36,11 @@ export default function Activity() {
     if (loaded.length === 0) return <PaneEmptyState text={NO_CALLS} />;
     if (rows.length === 0)
       return (
-        <PaneEmptyState text="No matches for current filters." actionLabel="Clear filters" onAction={() => setFilters(NO_FILTERS)} />
+        <PaneEmptyState
+          text="No matches for current filters."
+          actionLabel="Clear filters"
+          onAction={() => setFilters(NO_FILTERS)}
+        />
       );
     return (
       <div className="report-section">
@@ -63,7 +67,11 @@ export default function Activity() {
           <SvgIcon of={Download} small /> Export as JSON
         </Button>
       </div>
-      <FilterBar filters={filters} contexts={[...new Set(loaded.map((row) => row.context))]} onChange={setFilters} />
+      <FilterBar
+        filters={filters}
+        contexts={[...new Set(loaded.map((row) => row.context))]}
+        onChange={setFilters}
+      />
       <ReportState of={activity} loading="Loading activity…">
         {renderList}
       </ReportState>

@@ -49,7 +49,9 @@ function Leaderboard({ classes }: { classes: ReturnType<typeof keepMeasured> }) 
       />
       <ReportSection
         title={label}
-        actions={<span className="note">{`${entries.length} ${entries.length === 1 ? "model" : "models"} · ${samples} samples`}</span>}
+        actions={
+          <span className="note">{`${entries.length} ${entries.length === 1 ? "model" : "models"} · ${samples} samples`}</span>
+        }
       >
         <DataTable
           label={label}
@@ -72,14 +74,19 @@ export default function Benchmarks() {
   return (
     <ReportPage>
       <PageHeader title="Evaluations" />
-      <ReportState of={board} loading="Loading benchmark data…" failure={`Failed to load benchmark data: ${board.error?.message}`}>
+      <ReportState
+        of={board}
+        loading="Loading benchmark data…"
+        failure={`Failed to load benchmark data: ${board.error?.message}`}
+      >
         {(classes) => <Leaderboard classes={classes} />}
       </ReportState>
       <ReportSection title="Methodology">
         <ul className="stack lead">
           <li>
-            Win rate = fraction of interactions where this model's response was preferred, measured via implicit signals
-            (copy, regenerate) and explicit ratings. Only task classes with at least {LEADERBOARD_MIN_SAMPLES} samples are shown.
+            Win rate = fraction of interactions where this model's response was preferred, measured via
+            implicit signals (copy, regenerate) and explicit ratings. Only task classes with at least{" "}
+            {LEADERBOARD_MIN_SAMPLES} samples are shown.
           </li>
           <li>We don't sell models. We measured what users actually preferred.</li>
           <li>

@@ -1,7 +1,16 @@
 /** Where the account stands against its monthly budget, read again every 30 seconds. */
 import { useState } from "react";
 import type { BudgetState } from "../../../common/api/budgets.ts";
-import { LoadingState, Meter, Notice, PaneEmptyState, StatGrid, StatTile, StatusDot, usePoll } from "../../../ui/index.ts";
+import {
+  LoadingState,
+  Meter,
+  Notice,
+  PaneEmptyState,
+  StatGrid,
+  StatTile,
+  StatusDot,
+  usePoll,
+} from "../../../ui/index.ts";
 import { ReportPage } from "../../components/report/index.ts";
 import { capitalize, formatDateTime, formatDollars } from "../../lib/format.ts";
 import { loadBudgetState } from "./api.ts";
@@ -24,14 +33,18 @@ function BudgetPosition({ state }: { state: BudgetState }) {
         start="Monthly spend"
         end={`${formatDollars(spend.this_month, 2)} ${hard ? `/ $${hard.monthly}` : ""}`}
       />
-      {soft && <p className="note">{`Soft limit: $${soft.monthly} · Hard limit: $${hard?.monthly ?? "∞"}`}</p>}
+      {soft && (
+        <p className="note">{`Soft limit: $${soft.monthly} · Hard limit: $${hard?.monthly ?? "∞"}`}</p>
+      )}
       <StatGrid>
         <StatTile label="Cost/hour" value={formatDollars(state.burn_rate_per_hour)} />
         <StatTile label="This month" value={formatDollars(spend.this_month, 2)} tone="cost" />
         <StatTile label="Today" value={formatDollars(spend.today)} />
       </StatGrid>
       {state.projected_exhaustion_at && (
-        <Notice kind="warning">At current rate, budget exhausted {formatDateTime(state.projected_exhaustion_at)}</Notice>
+        <Notice kind="warning">
+          At current rate, budget exhausted {formatDateTime(state.projected_exhaustion_at)}
+        </Notice>
       )}
     </>
   );

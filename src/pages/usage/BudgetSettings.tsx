@@ -25,7 +25,8 @@ export default function BudgetSettings() {
 
   async function save(fields: BudgetRuleFields) {
     const id = editing?.rule?.id;
-    if (await change(() => (id ? replaceBudgetRule(id, fields) : addBudgetRule(fields)))) setEditing(undefined);
+    if (await change(() => (id ? replaceBudgetRule(id, fields) : addBudgetRule(fields))))
+      setEditing(undefined);
   }
 
   async function remove({ id }: BudgetRule) {

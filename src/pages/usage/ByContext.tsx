@@ -42,7 +42,14 @@ export default function ByContext() {
   return (
     <ReportPage
       title="Savings by Context"
-      actions={<PillSelector label="Grouping" options={BY_CONTEXT_GROUPINGS} value={grouping} onChange={setGrouping} />}
+      actions={
+        <PillSelector
+          label="Grouping"
+          options={BY_CONTEXT_GROUPINGS}
+          value={grouping}
+          onChange={setGrouping}
+        />
+      }
     >
       <ReportState of={savings} failure="Failed to load data">
         {(rows) => <ContextList rows={rows} />}

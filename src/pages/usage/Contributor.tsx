@@ -2,7 +2,15 @@
 import { LogOut } from "lucide-react";
 import { Navigate, useNavigate } from "react-router";
 import { Chart } from "../../../ui/chart/index.tsx";
-import { Button, StatGrid, StatTile, SvgIcon, useAction, useConfirmDialog, useLoad } from "../../../ui/index.ts";
+import {
+  Button,
+  StatGrid,
+  StatTile,
+  SvgIcon,
+  useAction,
+  useConfirmDialog,
+  useLoad,
+} from "../../../ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportColumns, ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { failureStatus } from "../../lib/api/errors.ts";
@@ -26,7 +34,12 @@ function Withdrawal() {
       title="Stop contributing"
       note={WARNING}
       actions={
-        <Button variant="danger" aria-label="Stop contributing and withdraw corpus data" busy={withdrawal.busy && "Removing..."} onClick={withdraw}>
+        <Button
+          variant="danger"
+          aria-label="Stop contributing and withdraw corpus data"
+          busy={withdrawal.busy && "Removing..."}
+          onClick={withdraw}
+        >
           <SvgIcon of={LogOut} small /> Withdraw
         </Button>
       }
@@ -57,7 +70,12 @@ export default function Contributor() {
   return (
     <ReportPage>
       <ReportState of={dashboard} loading="Loading contributor dashboard..." failure="Dashboard unavailable">
-        {({ contribution_score: score, cohort_percentile_weekly: percentile, corpus_growth: corpus, ...rest }) => (
+        {({
+          contribution_score: score,
+          cohort_percentile_weekly: percentile,
+          corpus_growth: corpus,
+          ...rest
+        }) => (
           <>
             <PageHeader title={`Contributor #${rest.contributor_number}`} />
             <ReportColumns>
@@ -82,11 +100,18 @@ export default function Contributor() {
               <StatGrid>
                 <StatTile label="Contributors" value={formatCompactCount(corpus.total_contributors)} />
                 <StatTile label="Events processed" value={formatCompactCount(corpus.total_events)} />
-                <StatTile label="Redaction patterns" value={formatCompactCount(corpus.total_redaction_patterns)} />
+                <StatTile
+                  label="Redaction patterns"
+                  value={formatCompactCount(corpus.total_redaction_patterns)}
+                />
               </StatGrid>
             </ReportSection>
             {rest.latest_loom_url && (
-              <ContributorUpdates latest={rest.latest_loom_url} archive={rest.loom_archive} host={rest.video_host} />
+              <ContributorUpdates
+                latest={rest.latest_loom_url}
+                archive={rest.loom_archive}
+                host={rest.video_host}
+              />
             )}
             <Withdrawal />
           </>

@@ -25,7 +25,9 @@ const EmptySummary = () => (
 
 export default function Dashboard() {
   const [range, setRange] = useState("30d");
-  const loaded = useLoad(() => loadSummary({ since: resolveTimeRange(range).since ?? undefined }), { key: range });
+  const loaded = useLoad(() => loadSummary({ since: resolveTimeRange(range).since ?? undefined }), {
+    key: range,
+  });
   return (
     <ReportPage
       overline="Dashboard"
@@ -37,7 +39,11 @@ export default function Dashboard() {
         <Link className="button button--quiet button--s" to="/app/analytics">
           Detailed analytics
         </Link>
-        <Link className="button button--quiet button--s" to="/app/chat" onClick={() => requestFirstRunChecklist()}>
+        <Link
+          className="button button--quiet button--s"
+          to="/app/chat"
+          onClick={() => requestFirstRunChecklist()}
+        >
           Show the getting-started list again
         </Link>
       </div>

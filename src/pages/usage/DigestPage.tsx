@@ -11,7 +11,8 @@ export default function DigestPage() {
         text={
           <>
             <strong>Digest coming soon</strong>
-            <br />A daily summary of your AI conversations, costs, and insights — available once the feature ships.
+            <br />A daily summary of your AI conversations, costs, and insights — available once the feature
+            ships.
           </>
         }
       />

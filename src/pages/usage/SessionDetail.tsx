@@ -47,7 +47,9 @@ export default function SessionDetail() {
                   <li key={event.call_index}>
                     <p className="report-line">
                       <span className="note number">{event.call_index}</span>
-                      <span className="report-line__grow">{event.model || event.description || event.type}</span>
+                      <span className="report-line__grow">
+                        {event.model || event.description || event.type}
+                      </span>
                       <span className="note">{event.vendor}</span>
                       {event.metadata.cache_hit && <Badge tone="good">cache</Badge>}
                       <span className="cost">{formatUsd(event.cost_usd)}</span>

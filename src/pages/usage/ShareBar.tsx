@@ -3,7 +3,15 @@ import type { ReactNode } from "react";
 import { Meter } from "../../../ui/index.ts";
 import "./usage.css";
 
-export function ShareBar({ label, percent, children }: { label: string; percent: number; children: ReactNode }) {
+export function ShareBar({
+  label,
+  percent,
+  children,
+}: {
+  label: string;
+  percent: number;
+  children: ReactNode;
+}) {
   return (
     <div className="usage-bar">
       <Meter label={label} value={percent} tone="accent" />

@@ -21,7 +21,13 @@ const SPEND_GRANULARITIES = [
   { key: "day", label: "Day" },
   { key: "week", label: "Week" },
 ] as const;
-const FIRST_CHOICE: SpendChoice = { dimension: "vendor", range: "30d", metric: "cost_usd", granularity: "day", workspaceId: null };
+const FIRST_CHOICE: SpendChoice = {
+  dimension: "vendor",
+  range: "30d",
+  metric: "cost_usd",
+  granularity: "day",
+  workspaceId: null,
+};
 
 export default function SpendDashboard() {
   const [choice, setChoice] = useState(FIRST_CHOICE);
@@ -92,7 +98,9 @@ export default function SpendDashboard() {
             </ReportSection>
             <ReportSection
               title="Breakdown"
-              actions={<PillSelector label="Dimension" options={BREAKDOWN_DIMENSIONS} {...bind("dimension")} />}
+              actions={
+                <PillSelector label="Dimension" options={BREAKDOWN_DIMENSIONS} {...bind("dimension")} />
+              }
             >
               <BreakdownTable breakdown={data.breakdown} dimension={data.choice.dimension} />
             </ReportSection>

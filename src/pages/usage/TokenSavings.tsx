@@ -15,8 +15,19 @@ const REUSE_KIND_LABELS = new Map([
 const COLUMNS: Column<TokenSavingsRow>[] = [
   { key: "vendor", header: "Vendor", cell: ({ vendor = "" }) => capitalize(vendor) },
   { key: "kind", header: "Kind", cell: ({ reuse_kind }) => REUSE_KIND_LABELS.get(reuse_kind) ?? reuse_kind },
-  { key: "tokens", header: "Tokens saved", numeric: true, cell: (row) => row.total_tokens_saved.toLocaleString() },
-  { key: "cost", header: "Cost saved", numeric: true, className: "saved", cell: (row) => formatDollars(row.total_cost_saved, 6) },
+  {
+    key: "tokens",
+    header: "Tokens saved",
+    numeric: true,
+    cell: (row) => row.total_tokens_saved.toLocaleString(),
+  },
+  {
+    key: "cost",
+    header: "Cost saved",
+    numeric: true,
+    className: "saved",
+    cell: (row) => formatDollars(row.total_cost_saved, 6),
+  },
   { key: "events", header: "Events", numeric: true, cell: (row) => row.event_count },
 ];
 
@@ -28,11 +39,24 @@ export default function TokenSavings() {
         {(rows) => (
           <>
             <StatGrid>
-              <StatTile label="Tokens saved (30d)" value={sumBy(rows, (row) => row.total_tokens_saved).toLocaleString()} />
-              <StatTile label="Cost saved (30d)" value={formatDollars(sumBy(rows, (row) => row.total_cost_saved))} tone="good" />
+              <StatTile
+                label="Tokens saved (30d)"
+                value={sumBy(rows, (row) => row.total_tokens_saved).toLocaleString()}
+              />
+              <StatTile
+                label="Cost saved (30d)"
+                value={formatDollars(sumBy(rows, (row) => row.total_cost_saved))}
+                tone="good"
+              />
               <StatTile label="Saving events" value={sumBy(rows, (row) => row.event_count)} />
             </StatGrid>
-            <DataTable label="Savings" columns={COLUMNS} rows={rows} rowKey={(_, index) => index} empty="No saving events yet." />
+            <DataTable
+              label="Savings"
+              columns={COLUMNS}
+              rows={rows}
+              rowKey={(_, index) => index}
+              empty="No saving events yet."
+            />
           </>
         )}
       </ReportState>

@@ -16,7 +16,11 @@ export default function ToolAudit() {
       actions={
         <>
           <VendorChoice events={audit.data} value={vendor} onChange={setVendor} />
-          <Button onClick={() => download.run(async () => downloadBlob("tool-audit.jsonl", await fetchToolAuditFile()))}>
+          <Button
+            onClick={() =>
+              download.run(async () => downloadBlob("tool-audit.jsonl", await fetchToolAuditFile()))
+            }
+          >
             <SvgIcon of={Download} small /> Export JSONL
           </Button>
         </>

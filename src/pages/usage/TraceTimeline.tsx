@@ -7,7 +7,8 @@ import { EventLine, VendorChoice } from "./events/eventParts.tsx";
 import { groupTraceEventsByDay } from "./events/traceDays.ts";
 
 const EXCERPT_LENGTH = 500;
-const cutExcerpt = (text: string) => (text.length > EXCERPT_LENGTH ? `${text.slice(0, EXCERPT_LENGTH)}…` : text);
+const cutExcerpt = (text: string) =>
+  text.length > EXCERPT_LENGTH ? `${text.slice(0, EXCERPT_LENGTH)}…` : text;
 
 export default function TraceTimeline() {
   const [vendor, setVendor] = useState("");
@@ -22,7 +23,12 @@ export default function TraceTimeline() {
           const isOpen = id === openId;
           return (
             <li key={id}>
-              <button type="button" className="report-line" aria-expanded={isOpen} onClick={() => setOpenId(isOpen ? undefined : id)}>
+              <button
+                type="button"
+                className="report-line"
+                aria-expanded={isOpen}
+                onClick={() => setOpenId(isOpen ? undefined : id)}
+              >
                 <EventLine event={event} />
               </button>
               {isOpen && event.excerpt && <p className="report-excerpt">{cutExcerpt(event.excerpt)}</p>}
@@ -34,9 +40,18 @@ export default function TraceTimeline() {
   );
 
   return (
-    <ReportPage title="Trace Timeline" actions={<VendorChoice events={trace.data} value={vendor} onChange={setVendor} />}>
+    <ReportPage
+      title="Trace Timeline"
+      actions={<VendorChoice events={trace.data} value={vendor} onChange={setVendor} />}
+    >
       <ReportState of={trace}>
-        {(events) => (events.length === 0 ? <PaneEmptyState text="No trace events yet." /> : groupTraceEventsByDay(events).map(renderDay))}
+        {(events) =>
+          events.length === 0 ? (
+            <PaneEmptyState text="No trace events yet." />
+          ) : (
+            groupTraceEventsByDay(events).map(renderDay)
+          )
+        }
       </ReportState>
     </ReportPage>
   );

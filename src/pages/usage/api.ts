@@ -3,7 +3,12 @@ import type { metricsApi } from "../../../common/api/admin/metrics.ts";
 import type { BudgetRuleFields, budgetRulesApi } from "../../../common/api/budgets.ts";
 import type { vendorMemoryApi } from "../../../common/api/memory.ts";
 import type { notificationsApi } from "../../../common/api/notifications.ts";
-import type { ActivityRow, activityApi, ToolActivitySummary, ToolAuditEvent } from "../../../common/api/usage/activity.ts";
+import type {
+  ActivityRow,
+  activityApi,
+  ToolActivitySummary,
+  ToolAuditEvent,
+} from "../../../common/api/usage/activity.ts";
 import type { analyticsApi } from "../../../common/api/usage/analytics.ts";
 import type { communityApi, LeaderboardEntry } from "../../../common/api/usage/community.ts";
 import type {
@@ -52,14 +57,16 @@ function readRows<Row>(reply: unknown): Row[] {
 
 export const loadSummary = (query: { since?: string | undefined; from?: DayWindow } = {}) =>
   call("GET /v1/analytics/summary", { query });
-export const loadPersonalAnalytics = (period: DayWindow) => call("GET /v1/me/analytics", { query: { period } });
+export const loadPersonalAnalytics = (period: DayWindow) =>
+  call("GET /v1/me/analytics", { query: { period } });
 export const loadMonthlySpend = async () => (await call("GET /v1/analytics/spend-breakdown")).months;
 export const loadFinopsSummary = (days: number) => call("GET /v1/analytics/finops", { query: { days } });
 export const loadPrivacyStats = () => call("GET /v1/analytics/privacy-stats");
 export const loadQuality = (days: number) => call("GET /v1/analytics/quality", { query: { days } });
 export const loadLatency = (days: number) => call("GET /v1/analytics/latency", { query: { days } });
 export const loadLearningState = async () => (await call("GET /v1/analytics/learning-state")).task_classes;
-export const resetLearning = (taskClass: string) => apiClient.delete(`/v1/telemetry/bandit-state/${pathSegment(taskClass)}`);
+export const resetLearning = (taskClass: string) =>
+  apiClient.delete(`/v1/telemetry/bandit-state/${pathSegment(taskClass)}`);
 export const loadBetaCohort = async () => (await call("GET /v1/admin/analytics/beta-cohort")).rows;
 export const loadMeteringUsage = () => call("GET /v1/metering/usage");
 export const loadMigrationStatus = () => call("GET /v1/me/migration-status");
@@ -69,22 +76,32 @@ export const loadVendorMemoryStatus = () => call("GET /v1/vendor-memory/status")
 
 export const ACTIVITY_LIMIT = 200;
 export const loadActivity = async (since: string | undefined) =>
-  ((await call("GET /v1/analytics/activity", { query: { since, limit: ACTIVITY_LIMIT } })) as { rows: ActivityRow[] }).rows;
+  (
+    (await call("GET /v1/analytics/activity", { query: { since, limit: ACTIVITY_LIMIT } })) as {
+      rows: ActivityRow[];
+    }
+  ).rows;
 export const loadToolActivity = () => call("GET /v1/analytics/activity") as Promise<ToolActivitySummary>;
 export const loadRecentTraces = () => call("GET /v1/analytics/traces", { query: { limit: 10 } });
-export const loadSessionCosts = (id: string) => call("GET /v1/metering/sessions/:id/events", { params: { id } });
+export const loadSessionCosts = (id: string) =>
+  call("GET /v1/metering/sessions/:id/events", { params: { id } });
 export const sessionCsvUrl = (id: string) =>
   resolveApiBase() + call.path("GET /metering/sessions/:id/events.csv", { params: { id } });
 
 export const loadToolAudit = async (vendor: string) =>
   readRows<Partial<ToolAuditEvent>>(
-    await directJson(call.path("GET /v1/tool-audit/events", { query: { limit: 100, vendor: vendor || undefined } })),
+    await directJson(
+      call.path("GET /v1/tool-audit/events", { query: { limit: 100, vendor: vendor || undefined } }),
+    ),
   );
-export const fetchToolAuditFile = async () => (await directRequest(call.path("GET /v1/tool-audit/export"))).blob();
+export const fetchToolAuditFile = async () =>
+  (await directRequest(call.path("GET /v1/tool-audit/export"))).blob();
 
 export type TimelineEvent = Partial<ToolAuditEvent & { action: string; excerpt: string }>;
 export const loadTraceEvents = async (vendor: string) =>
-  readRows<TimelineEvent>(await call("GET /v1/trace", { query: { limit: 200, vendor: vendor || undefined } }));
+  readRows<TimelineEvent>(
+    await call("GET /v1/trace", { query: { limit: 200, vendor: vendor || undefined } }),
+  );
 
 // Costs and savings
 
@@ -109,7 +126,10 @@ async function getInWorkspace<Reply>(path: string, workspaceId: string | null): 
 }
 
 export const loadBreakdown = ({ dimension, range, workspaceId }: SpendChoice) =>
-  getInWorkspace<Breakdown>(call.path("GET /v1/finops/breakdown", { query: { dimension, range } }), workspaceId);
+  getInWorkspace<Breakdown>(
+    call.path("GET /v1/finops/breakdown", { query: { dimension, range } }),
+    workspaceId,
+  );
 export const loadTimeseries = ({ metric, granularity, range, workspaceId }: SpendChoice) =>
   getInWorkspace<{ buckets: SpendBucket[] }>(
     call.path("GET /v1/finops/timeseries", { query: { metric, granularity, range } }),
@@ -131,12 +151,15 @@ export const FINOPS_EXPORT_LINKS = [
   { label: "CSV — Budget alerts", href: csvUrl("budget-alerts") },
   {
     label: "PDF Summary",
-    href: (range: SpendRange) => resolveApiBase() + call.path("GET /v1/finops/export.pdf", { query: { range } }),
+    href: (range: SpendRange) =>
+      resolveApiBase() + call.path("GET /v1/finops/export.pdf", { query: { range } }),
   },
 ];
 
 async function loadSavings<Row extends SavedTokens>(path: string): Promise<Row[]> {
-  const reply = await directJson(path, { describeFailure: ({ status, statusText }) => `${status} ${statusText}`.trim() });
+  const reply = await directJson(path, {
+    describeFailure: ({ status, statusText }) => `${status} ${statusText}`.trim(),
+  });
   return readRows<Row>(reply).map((row) => ({
     ...row,
     total_tokens_saved: Number(row.total_tokens_saved) || 0,
@@ -146,7 +169,9 @@ async function loadSavings<Row extends SavedTokens>(path: string): Promise<Row[]
 }
 export const loadTokenSavings = () => loadSavings<TokenSavingsRow>(call.path("GET /v1/finops/token-savings"));
 export const loadSavingsByContext = (group_by: ContextGrouping) =>
-  loadSavings<ContextSavingsRow>(call.path("GET /v1/finops/token-savings/by-context", { query: { group_by } }));
+  loadSavings<ContextSavingsRow>(
+    call.path("GET /v1/finops/token-savings/by-context", { query: { group_by } }),
+  );
 
 // Budgets
 
@@ -162,7 +187,8 @@ export const deleteBudgetRule = (id: string) => call("DELETE /v1/finops/budgets/
 export const loadNotifications = async (query: { kind?: string; limit: number }) =>
   (await call("GET /v1/notifications", { query })).notifications;
 export const mailUsageReport = () => call("GET /v1/reports/usage", { query: { format: "json" } });
-export const loadInsights = (from: DayWindow) => call("GET /v1/finops/reports/finops-insights", { query: { from } });
+export const loadInsights = (from: DayWindow) =>
+  call("GET /v1/finops/reports/finops-insights", { query: { from } });
 
 export async function fetchFocusFile(from: DayWindow) {
   const response = await directRequest(
@@ -181,7 +207,11 @@ type Leaderboard = Record<string, LeaderboardEntry[]>;
 export async function loadLeaderboard(signal: AbortSignal): Promise<Leaderboard> {
   const reply = await directJson<{ by_task_class?: Leaderboard; leaderboard?: Leaderboard }>(
     call.path("GET /v1/telemetry/leaderboard"),
-    { signal, credentials: "same-origin", describeFailure: ({ status }) => `the evaluations service answered ${status}` },
+    {
+      signal,
+      credentials: "same-origin",
+      describeFailure: ({ status }) => `the evaluations service answered ${status}`,
+    },
   );
   return reply.by_task_class ?? reply.leaderboard ?? {};
 }

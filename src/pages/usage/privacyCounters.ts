@@ -5,7 +5,8 @@ export const PRIVACY_COUNTERS: readonly { key: PrivacyCounter; label: string; de
   {
     key: "dlp_hits",
     label: "Secrets redacted",
-    description: "Secrets, tokens, and credentials that were detected and redacted before reaching AI models.",
+    description:
+      "Secrets, tokens, and credentials that were detected and redacted before reaching AI models.",
   },
   {
     key: "pii_replacements",
@@ -15,7 +16,8 @@ export const PRIVACY_COUNTERS: readonly { key: PrivacyCounter; label: string; de
   {
     key: "injection_quarantines",
     label: "Injection blocked",
-    description: "Prompt injection attempts detected in external content before it reached your primary model.",
+    description:
+      "Prompt injection attempts detected in external content before it reached your primary model.",
   },
   {
     key: "policy_blocks",

@@ -13,7 +13,8 @@ export function forecastMonth(reports: CallReports, owner: CallScope, now: numbe
   const confidenceStart = readPeriodStart(CONFIDENCE_DAYS, now);
   const since = Math.min(monthStart, confidenceStart);
   const days = reports.group({ ...owner, since }, ["day"], ["cost_usd", "tokens"]);
-  const sumSince = (start: number, metric: "cost_usd" | "tokens") => sumBy(days, (row) => (row.day >= start ? row[metric] : 0));
+  const sumSince = (start: number, metric: "cost_usd" | "tokens") =>
+    sumBy(days, (row) => (row.day >= start ? row[metric] : 0));
   const daysLeft = (startOfMonth(now, 1) - now) / DAY_MS;
   const project = (metric: "cost_usd" | "tokens") =>
     sumSince(monthStart, metric) + (sumSince(burnStart, metric) / BURN_DAYS) * daysLeft;

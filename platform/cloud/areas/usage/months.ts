@@ -6,6 +6,10 @@ import type { CallReports } from "../../services/callReports.ts";
 
 export function listMonthCosts(reports: CallReports, accountId: string, now: number): MonthCost[] {
   const days = reports.group({ accountId, since: startOfMonth(now, -11) }, ["day"], ["cost_usd"]);
-  const months = sumByKey(days, ({ day }) => monthKey(day), ({ cost_usd }) => cost_usd);
+  const months = sumByKey(
+    days,
+    ({ day }) => monthKey(day),
+    ({ cost_usd }) => cost_usd,
+  );
   return [...months].map(([month_key, cost]) => ({ month_key, cost_usd: roundUsd(cost) }));
 }

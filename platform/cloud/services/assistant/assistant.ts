@@ -65,7 +65,11 @@ export function createAssistant({ now, use }: ServiceContext) {
     const screened = await trace.step("policy_pre", () => policyPre.run(turn, classification));
     const retrieved = await trace.step("retrieve", () => retrieve.run(turn, screened));
     const chosen = await trace.step("route", () => chooseRoute(turn, retrieved, taskClass));
-    const ledger = ledgers.open(turn, { taskClass, countRedactions: screened.countRedactions, compactedTokens: retrieved.compaction?.total_saved ?? 0 });
+    const ledger = ledgers.open(turn, {
+      taskClass,
+      countRedactions: screened.countRedactions,
+      compactedTokens: retrieved.compaction?.total_saved ?? 0,
+    });
     return { turn, screened, retrieved, route: chosen, ledger, trace };
   }
 

@@ -28,7 +28,10 @@ export function createLedger({ use }: ServiceContext) {
   const [calls, audit] = [use(createCalls), use(createAudit)];
 
   return {
-    open(turn: Turn, details: { taskClass: string; countRedactions(): Record<string, number>; compactedTokens: number }) {
+    open(
+      turn: Turn,
+      details: { taskClass: string; countRedactions(): Record<string, number>; compactedTokens: number },
+    ) {
       const { accountId, purpose, privacyMode, teamId, projectId } = turn;
       const booked: BookedCall[] = [];
       const sum = (
@@ -38,7 +41,9 @@ export function createLedger({ use }: ServiceContext) {
       /** Every call that answered would have been sent the messages that were left out. */
       function savingOf(call: BookedCall) {
         const tokens = call.role === "answer" && !call.errorCode ? details.compactedTokens : 0;
-        return tokens > 0 ? ({ kind: "history_compression", tokens, costUsd: costOf(call, tokens, 0) } as const) : undefined;
+        return tokens > 0
+          ? ({ kind: "history_compression", tokens, costUsd: costOf(call, tokens, 0) } as const)
+          : undefined;
       }
 
       function describe(call: BookedCall) {

@@ -6,7 +6,12 @@ export const NO_AUDIT_FILTERS = { vendor: "", call_type: "", status: "", after: 
 export type AuditForm = typeof NO_AUDIT_FILTERS;
 
 const CHOICES = [
-  { name: "vendor", label: "Vendor", all: "All vendors", values: ["anthropic", "openai", "google", "mistral", "cohere", "groq", "openrouter"] },
+  {
+    name: "vendor",
+    label: "Vendor",
+    all: "All vendors",
+    values: ["anthropic", "openai", "google", "mistral", "cohere", "groq", "openrouter"],
+  },
   { name: "call_type", label: "Call type", all: "All types", values: ["managed", "byok"] },
   { name: "status", label: "Status", all: "All statuses", values: ["ok", "error", "policy-blocked"] },
 ] as const;

@@ -11,12 +11,18 @@ const TONES = new Map<string | null, "good" | "warning" | "danger">([
   ["policy-blocked", "warning"],
 ]);
 
-const AuditBadge = ({ value }: { value: string | null }) => <Badge tone={TONES.get(value)}>{value || "—"}</Badge>;
+const AuditBadge = ({ value }: { value: string | null }) => (
+  <Badge tone={TONES.get(value)}>{value || "—"}</Badge>
+);
 
 const COLUMNS: Column<AuditEvent>[] = [
   { key: "time", header: "Time", cell: (event) => formatDateTime(event.occurred_at) },
   { key: "vendor", header: "Vendor", cell: (event) => event.vendor ?? "—" },
-  { key: "residency", header: "Residency", cell: (event) => (answersInEurope(event.vendor ?? "") ? "🇪🇺 EU/EEA" : "🌐 SCC/DPA") },
+  {
+    key: "residency",
+    header: "Residency",
+    cell: (event) => (answersInEurope(event.vendor ?? "") ? "🇪🇺 EU/EEA" : "🌐 SCC/DPA"),
+  },
   { key: "model", header: "Model", cell: (event) => event.model_id ?? "—" },
   { key: "type", header: "Type", cell: (event) => <AuditBadge value={event.call_type} /> },
   { key: "in", header: "Tokens in", numeric: true, cell: (event) => event.tokens_in ?? "—" },

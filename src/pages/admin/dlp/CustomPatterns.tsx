@@ -22,7 +22,13 @@ function findFault({ id, pattern }: typeof EMPTY, patterns: readonly CustomPatte
   return patterns.some((known) => known.id === id.trim()) ? "Pattern ID already exists." : undefined;
 }
 
-export function CustomPatterns({ patterns, onChange }: { patterns: CustomPattern[]; onChange(patterns: CustomPattern[]): void }) {
+export function CustomPatterns({
+  patterns,
+  onChange,
+}: {
+  patterns: CustomPattern[];
+  onChange(patterns: CustomPattern[]): void;
+}) {
   const [draft, setDraft] = useState(EMPTY);
   const [fault, setFault] = useState<string>();
   const bind = (name: keyof typeof EMPTY, label: string) => ({
@@ -38,7 +44,10 @@ export function CustomPatterns({ patterns, onChange }: { patterns: CustomPattern
     setFault(found);
     if (found) return;
     const id = draft.id.trim();
-    onChange([...patterns, { id, label: draft.label.trim() || id, pattern: draft.pattern.trim(), flags: "g" }]);
+    onChange([
+      ...patterns,
+      { id, label: draft.label.trim() || id, pattern: draft.pattern.trim(), flags: "g" },
+    ]);
     setDraft(EMPTY);
   }
 
@@ -54,7 +63,11 @@ export function CustomPatterns({ patterns, onChange }: { patterns: CustomPattern
                 <span className="report-mono report-line__grow">
                   <strong>{label || id}</strong> — {pattern}
                 </span>
-                <IconButton label="Remove pattern" icon={X} onClick={() => onChange(patterns.filter((other) => other.id !== id))} />
+                <IconButton
+                  label="Remove pattern"
+                  icon={X}
+                  onClick={() => onChange(patterns.filter((other) => other.id !== id))}
+                />
               </p>
             </li>
           ))}
@@ -65,7 +78,11 @@ export function CustomPatterns({ patterns, onChange }: { patterns: CustomPattern
           <input className="input" {...bind("id", "ID (e.g. employee_id)")} />
           <input className="input" {...bind("label", "Label (optional)")} />
         </div>
-        <input className="input input--code" spellCheck={false} {...bind("pattern", "Regex (e.g. EMP-\\d+)")} />
+        <input
+          className="input input--code"
+          spellCheck={false}
+          {...bind("pattern", "Regex (e.g. EMP-\\d+)")}
+        />
         {fault && <AlertLine>{fault}</AlertLine>}
         <div className="row">
           <Button type="submit">Add pattern</Button>

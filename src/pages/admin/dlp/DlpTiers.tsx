@@ -35,7 +35,7 @@ export function DlpTiers({ tiers, onChange }: { tiers: Tiers; onChange(tiers: Ti
                 <p className="note">{description}</p>
               </div>
               <Switch
-                label={`Toggle ${label}`}
+                aria-label={`Toggle ${label}`}
                 checked={tiers.includes(id)}
                 disabled={fixed !== undefined}
                 onChange={(on) => onChange(on ? [...tiers, id] : tiers.filter((other) => other !== id))}

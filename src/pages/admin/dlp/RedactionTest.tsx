@@ -10,7 +10,9 @@ function Preview({ preview: { text, total, redactions } }: { preview: DlpPreview
     <div className="stack" role="status">
       <p className="report-excerpt">{text}</p>
       <p className="row">
-        <span>{total > 0 ? `${total} ${total === 1 ? "item" : "items"} redacted:` : "No sensitive data detected."}</span>
+        <span>
+          {total > 0 ? `${total} ${total === 1 ? "item" : "items"} redacted:` : "No sensitive data detected."}
+        </span>
         {redactions.map(({ label, count }) => (
           <Badge key={label}>{`${label} ×${count}`}</Badge>
         ))}
@@ -30,7 +32,10 @@ export function RedactionTest() {
   }
 
   return (
-    <ReportSection title="Test redaction" note="Paste sample text to preview what will be redacted with your saved settings. Nothing is stored.">
+    <ReportSection
+      title="Test redaction"
+      note="Paste sample text to preview what will be redacted with your saved settings. Nothing is stored."
+    >
       <textarea
         className="input"
         rows={4}
@@ -40,7 +45,11 @@ export function RedactionTest() {
         onChange={(event) => setSample(event.target.value)}
       />
       <div className="row">
-        <Button disabled={!sample.trim()} busy={test.busy && "Testing..."} onClick={() => test.run(runTest, "Preview failed.")}>
+        <Button
+          disabled={!sample.trim()}
+          busy={test.busy && "Testing..."}
+          onClick={() => test.run(runTest, "Preview failed.")}
+        >
           Test redaction
         </Button>
       </div>

@@ -13,10 +13,18 @@ export const BREACH_ACTION_LABELS = {
 };
 
 export type EnvelopeDraft = Omit<EnvelopeFields, "cap_usd"> & { cap_usd: string };
-export const EMPTY_ENVELOPE: EnvelopeDraft = { scope: "user", scope_id: "", period: "monthly", cap_usd: "", on_breach: "warn" };
+export const EMPTY_ENVELOPE: EnvelopeDraft = {
+  scope: "user",
+  scope_id: "",
+  period: "monthly",
+  cap_usd: "",
+  on_breach: "warn",
+};
 
-const asOptions = <Value extends string>(values: readonly Value[]) => values.map((value) => [value, value] as const);
-const explain = (failure: unknown) => (failureStatus(failure) === 400 ? `Failed to save. ${failureText(failure, "")}` : "Failed to save");
+const asOptions = <Value extends string>(values: readonly Value[]) =>
+  values.map((value) => [value, value] as const);
+const explain = (failure: unknown) =>
+  failureStatus(failure) === 400 ? `Failed to save. ${failureText(failure, "")}` : "Failed to save";
 
 export interface EnvelopeFormProps {
   draft: EnvelopeDraft;
@@ -44,7 +52,12 @@ export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFor
         {save.error && <AlertLine>{save.error}</AlertLine>}
         <div className="report-form report-form--wide">
           <Field label="Scope">
-            <Select autoFocus value={draft.scope} options={asOptions(ENVELOPE_SCOPES)} onPick={(scope) => change({ scope })} />
+            <Select
+              autoFocus
+              value={draft.scope}
+              options={asOptions(ENVELOPE_SCOPES)}
+              onPick={(scope) => change({ scope })}
+            />
           </Field>
           <TextField
             label="Scope ID"
@@ -53,7 +66,11 @@ export function EnvelopeForm({ draft, onChange, onSaved, onCancel }: EnvelopeFor
             onChange={(event) => change({ scope_id: event.target.value })}
           />
           <Field label="Period">
-            <Select value={draft.period} options={asOptions(ENVELOPE_PERIODS)} onPick={(period) => change({ period })} />
+            <Select
+              value={draft.period}
+              options={asOptions(ENVELOPE_PERIODS)}
+              onPick={(period) => change({ period })}
+            />
           </Field>
           <TextField
             label="Cap (USD)"

@@ -1,7 +1,15 @@
 /** The sections of the operator dashboard, one for each report. */
 import type { ReactNode } from "react";
 import { Chart, DonutChart } from "../../../../ui/chart/index.tsx";
-import { AlertLine, type Loaded, Meter, PaneEmptyState, Skeleton, StatGrid, StatTile } from "../../../../ui/index.ts";
+import {
+  AlertLine,
+  type Loaded,
+  Meter,
+  PaneEmptyState,
+  Skeleton,
+  StatGrid,
+  StatTile,
+} from "../../../../ui/index.ts";
 import { ReportSection, type ReportSectionProps, ReportState } from "../../../components/report/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatPercent } from "../../../lib/format.ts";
@@ -10,7 +18,8 @@ import type { LoadedReports } from "./useOperatorReports.ts";
 const formatMoney = (usd: number | undefined) =>
   usd === undefined ? "—" : `$${usd.toLocaleString("en-US", { maximumFractionDigits: 0 })}`;
 const formatCount = (count: number | undefined) => count?.toLocaleString() ?? "—";
-const describeFailure = (error: Error | undefined) => `Failed to load: ${error?.message || "Unexpected error"}`;
+const describeFailure = (error: Error | undefined) =>
+  `Failed to load: ${error?.message || "Unexpected error"}`;
 
 type SectionProps<Report> = Omit<ReportSectionProps, "children"> & {
   of: Loaded<Report>;
@@ -41,8 +50,15 @@ export function KeyMetrics({ mrr, conversion }: LoadedReports) {
   const delta = mrr.data?.mrr_delta_usd;
   const tiles = (
     <StatGrid>
-      <StatTile label={<Term k="mrr">MRR</Term>} value={formatMoney(mrr.data?.mrr_usd)} note={delta !== undefined && <Delta value={delta} />} />
-      <StatTile label="MRR Δ vs last month" value={`${delta !== undefined && delta >= 0 ? "+" : ""}${formatMoney(delta)}`} />
+      <StatTile
+        label={<Term k="mrr">MRR</Term>}
+        value={formatMoney(mrr.data?.mrr_usd)}
+        note={delta !== undefined && <Delta value={delta} />}
+      />
+      <StatTile
+        label="MRR Δ vs last month"
+        value={`${delta !== undefined && delta >= 0 ? "+" : ""}${formatMoney(delta)}`}
+      />
       <StatTile label="Paying subscribers" value={formatCount(mrr.data?.paying_subscribers)} />
       <StatTile label="Free signups" value={formatCount(mrr.data?.free_signups)} />
       <StatTile label="Trial conversions" value={formatCount(conversion.data?.trial_to_paid_30d)} />
@@ -50,13 +66,25 @@ export function KeyMetrics({ mrr, conversion }: LoadedReports) {
   );
   return (
     <ReportSection title="Key Metrics — last 30 days" label="Top KPIs">
-      {error ? <AlertLine>{describeFailure(error)}</AlertLine> : mrr.data || conversion.data ? tiles : <Skeleton />}
+      {error ? (
+        <AlertLine>{describeFailure(error)}</AlertLine>
+      ) : mrr.data || conversion.data ? (
+        tiles
+      ) : (
+        <Skeleton />
+      )}
     </ReportSection>
   );
 }
 
 export const Revenue = ({ revenue }: LoadedReports) => (
-  <Section title="Revenue — last 90 days (daily)" note="Gross / Refunds / Net" label="Revenue chart" of={revenue} empty="No revenue data yet.">
+  <Section
+    title="Revenue — last 90 days (daily)"
+    note="Gross / Refunds / Net"
+    label="Revenue chart"
+    of={revenue}
+    empty="No revenue data yet."
+  >
     {({ days }) =>
       days.length > 0 && (
         <Chart
@@ -126,7 +154,13 @@ export const Churn = ({ churn }: LoadedReports) => (
 );
 
 export const Funnel = ({ conversion }: LoadedReports) => (
-  <Section title="Conversion funnel" note="Signups → trial activations → paid" label="Conversion funnel" of={conversion} empty="No conversion data yet.">
+  <Section
+    title="Conversion funnel"
+    note="Signups → trial activations → paid"
+    label="Conversion funnel"
+    of={conversion}
+    empty="No conversion data yet."
+  >
     {(report) => (
       <ol className="report-list report-list--tight">
         {[
@@ -140,7 +174,9 @@ export const Funnel = ({ conversion }: LoadedReports) => (
               <span className="report-line__grow">{label}</span>
               <strong className="number">{formatCount(count)}</strong>
             </p>
-            {rate !== undefined && <Meter label={label} value={rate * 100} start={`${formatPercent(rate)} conversion`} />}
+            {rate !== undefined && (
+              <Meter label={label} value={rate * 100} start={`${formatPercent(rate)} conversion`} />
+            )}
           </li>
         ))}
       </ol>

@@ -14,7 +14,11 @@ const Detail = ({ title, children }: { title: string; children: ReactNode }) => 
   </div>
 );
 
-function ActivityRowDetails({ row: { prompt_preview, trace_text, attribution, summary } }: { row: ActivityRow }) {
+function ActivityRowDetails({
+  row: { prompt_preview, trace_text, attribution, summary },
+}: {
+  row: ActivityRow;
+}) {
   return (
     <div className="activity-details">
       {prompt_preview && (
@@ -64,7 +68,12 @@ export function ActivityTable({ rows, openId, onOpen }: ActivityTableProps) {
     { key: "task", header: "Task", cell: (row) => row.task_class ?? "—" },
     { key: "context", header: "Context", cell: (row) => row.context },
     { key: "cost", header: "Cost", numeric: true, className: "cost", cell: (row) => formatDollars(row.cost) },
-    { key: "latency", header: "Latency", numeric: true, cell: (row) => (row.latency_ms ? `${row.latency_ms}ms` : "—") },
+    {
+      key: "latency",
+      header: "Latency",
+      numeric: true,
+      cell: (row) => (row.latency_ms ? `${row.latency_ms}ms` : "—"),
+    },
     {
       key: "details",
       header: "Details",

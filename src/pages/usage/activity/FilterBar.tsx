@@ -3,7 +3,13 @@ import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
 import { Button, Chip, Menu, MenuItem, Popover, SvgIcon } from "../../../../ui/index.ts";
 import { VENDOR_STYLES } from "../../../components/VendorBadge.tsx";
-import { type ActivityFilters, COST_BUCKETS, hasActiveFilter, NO_FILTERS, TASK_CLASSES } from "./activityFilters.ts";
+import {
+  type ActivityFilters,
+  COST_BUCKETS,
+  hasActiveFilter,
+  NO_FILTERS,
+  TASK_CLASSES,
+} from "./activityFilters.ts";
 import "../usage.css";
 
 type Options = readonly { id: string; label: string }[];
@@ -60,12 +66,23 @@ function FilterSelect({ value, onChange, ...menu }: FilterProps<string>) {
 
 function FilterMultiSelect({ value, onChange, ...menu }: FilterProps<readonly string[]>) {
   const only = menu.options.find(({ id }) => id === value[0])?.label ?? "Any";
-  const toggle = (id: string) => onChange(value.includes(id) ? value.filter((other) => other !== id) : [...value, id]);
-  return <FilterMenu {...menu} multiple shown={value.length > 1 ? `${value.length} selected` : only} chosen={value} onPick={toggle} />;
+  const toggle = (id: string) =>
+    onChange(value.includes(id) ? value.filter((other) => other !== id) : [...value, id]);
+  return (
+    <FilterMenu
+      {...menu}
+      multiple
+      shown={value.length > 1 ? `${value.length} selected` : only}
+      chosen={value}
+      onPick={toggle}
+    />
+  );
 }
 
 const asOptions = (ids: readonly string[]) => ids.map((id) => ({ id, label: id }));
-const VENDORS = Object.entries(VENDOR_STYLES).flatMap(([id, { label }]) => (id === "unknown" ? [] : { id, label }));
+const VENDORS = Object.entries(VENDOR_STYLES).flatMap(([id, { label }]) =>
+  id === "unknown" ? [] : { id, label },
+);
 
 export interface FilterBarProps {
   filters: ActivityFilters;
@@ -85,8 +102,15 @@ export function FilterBar({ filters, contexts, onChange }: FilterBarProps) {
       <FilterMultiSelect label="Vendor" options={VENDORS} {...bind("vendors")} />
       <FilterMultiSelect label="Task class" options={asOptions(TASK_CLASSES)} {...bind("taskClasses")} />
       <FilterSelect label="Cost" options={COST_BUCKETS} {...bind("cost")} />
-      <FilterSelect label="Context" options={[{ id: "all", label: "Any context" }, ...asOptions(contexts)]} {...bind("context")} />
-      <Chip checked={filters.redactedOnly} onClick={() => onChange({ ...filters, redactedOnly: !filters.redactedOnly })}>
+      <FilterSelect
+        label="Context"
+        options={[{ id: "all", label: "Any context" }, ...asOptions(contexts)]}
+        {...bind("context")}
+      />
+      <Chip
+        checked={filters.redactedOnly}
+        onClick={() => onChange({ ...filters, redactedOnly: !filters.redactedOnly })}
+      >
         <span aria-hidden="true">{filters.redactedOnly ? "✓" : "○"}</span> Redactions only
       </Chip>
       {hasActiveFilter(filters) && (

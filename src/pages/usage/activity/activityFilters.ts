@@ -41,9 +41,21 @@ export interface ActivityFilters {
   redactedOnly: boolean;
 }
 
-export const NO_FILTERS: ActivityFilters = { vendors: [], taskClasses: [], cost: "all", context: "all", redactedOnly: false };
+export const NO_FILTERS: ActivityFilters = {
+  vendors: [],
+  taskClasses: [],
+  cost: "all",
+  context: "all",
+  redactedOnly: false,
+};
 
-export const hasActiveFilter = ({ vendors, taskClasses, cost, context, redactedOnly }: ActivityFilters): boolean =>
+export const hasActiveFilter = ({
+  vendors,
+  taskClasses,
+  cost,
+  context,
+  redactedOnly,
+}: ActivityFilters): boolean =>
   vendors.length > 0 || taskClasses.length > 0 || cost !== "all" || context !== "all" || redactedOnly;
 
 export function filterActivityRows(rows: readonly ActivityRow[], filters: ActivityFilters): ActivityRow[] {
@@ -62,6 +74,12 @@ export function filterActivityRows(rows: readonly ActivityRow[], filters: Activi
 
 export function exportActivityJson(rows: readonly ActivityRow[]): void {
   const now = new Date();
-  const file = { tesk_activity: "0.1.0", format: "Tesk-activity/1.0", exported_at: now.toISOString(), source: "corvane", rows };
+  const file = {
+    tesk_activity: "0.1.0",
+    format: "Tesk-activity/1.0",
+    exported_at: now.toISOString(),
+    source: "corvane",
+    rows,
+  };
   downloadText(`corvane-activity-${now.getTime()}.json`, JSON.stringify(file, null, 2), "application/json");
 }

@@ -8,10 +8,22 @@ import { loadToolActivity } from "../api.ts";
 import { MonthlyCostChart } from "./MonthlyCostChart.tsx";
 import { ANALYTICS_FAILURE, NoData } from "./panelParts.tsx";
 
-function ToolActivity({ activity: { total_conversations: total, by_tool, monthly } }: { activity: ToolActivitySummary }) {
+function ToolActivity({
+  activity: { total_conversations: total, by_tool, monthly },
+}: {
+  activity: ToolActivitySummary;
+}) {
   // A tool keeps its colour across both charts.
-  const tools = Object.entries(by_tool).map(([tool, count], index) => ({ tool, count, color: resolveColor(undefined, index) }));
-  const slices = tools.map(({ tool, count, color }) => ({ label: `${tool} ${Math.round((count / total) * 100)}%`, value: count, color }));
+  const tools = Object.entries(by_tool).map(([tool, count], index) => ({
+    tool,
+    count,
+    color: resolveColor(undefined, index),
+  }));
+  const slices = tools.map(({ tool, count, color }) => ({
+    label: `${tool} ${Math.round((count / total) * 100)}%`,
+    value: count,
+    color,
+  }));
   return (
     <>
       <StatGrid>
@@ -21,7 +33,11 @@ function ToolActivity({ activity: { total_conversations: total, by_tool, monthly
       </StatGrid>
       <ReportColumns>
         <ReportSection title="Conversations by tool">
-          {tools.length > 0 ? <DonutChart label="Conversations by tool" valueLabel="Conversations" slices={slices} /> : <NoData />}
+          {tools.length > 0 ? (
+            <DonutChart label="Conversations by tool" valueLabel="Conversations" slices={slices} />
+          ) : (
+            <NoData />
+          )}
         </ReportSection>
         <ReportSection title="Conversations per tool">
           {tools.length > 0 ? (
@@ -38,7 +54,9 @@ function ToolActivity({ activity: { total_conversations: total, by_tool, monthly
           )}
         </ReportSection>
       </ReportColumns>
-      {monthly.length > 0 && <MonthlyCostChart title="Monthly spend trend" type="line" height={200} months={monthly} />}
+      {monthly.length > 0 && (
+        <MonthlyCostChart title="Monthly spend trend" type="line" height={200} months={monthly} />
+      )}
     </>
   );
 }

@@ -11,7 +11,12 @@ const COLUMNS: Column<BetaCohortRow>[] = [
   { key: "projects", header: "Projects", numeric: true, cell: (row) => row.project_count },
   { key: "imports", header: "Imports", numeric: true, cell: (row) => row.import_count },
   { key: "switches", header: "Model switches", numeric: true, cell: (row) => row.model_switch_count },
-  { key: "seen", header: "Last seen", numeric: true, cell: (row) => new Date(row.last_seen).toLocaleDateString() },
+  {
+    key: "seen",
+    header: "Last seen",
+    numeric: true,
+    cell: (row) => new Date(row.last_seen).toLocaleDateString(),
+  },
 ];
 
 export function AnalyticsCohortTab() {
@@ -20,7 +25,13 @@ export function AnalyticsCohortTab() {
     <ReportState of={cohort} failure="Failed to load cohort data">
       {(rows) => (
         <ReportSection title="Beta Cohort" note="Aggregates only — no personal information. Admin only.">
-          <DataTable label="Beta Cohort" columns={COLUMNS} rows={rows} rowKey={(row) => row.user_hash} empty={<NoData />} />
+          <DataTable
+            label="Beta Cohort"
+            columns={COLUMNS}
+            rows={rows}
+            rowKey={(row) => row.user_hash}
+            empty={<NoData />}
+          />
         </ReportSection>
       )}
     </ReportState>

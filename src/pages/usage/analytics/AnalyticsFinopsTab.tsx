@@ -13,7 +13,13 @@ const FORECAST_WARNING_USD = 5;
 
 function Spending({ summary }: { summary: FinopsSpendSummary }) {
   const totalsBy = (key: "day" | "vendor") =>
-    [...sumByKey(summary.daily_breakdown, (row) => row[key], (row) => row.cost_usd)].map(([label, sum]) => ({
+    [
+      ...sumByKey(
+        summary.daily_breakdown,
+        (row) => row[key],
+        (row) => row.cost_usd,
+      ),
+    ].map(([label, sum]) => ({
       label,
       value: roundTo(sum, 4),
     }));
@@ -45,7 +51,13 @@ function Spending({ summary }: { summary: FinopsSpendSummary }) {
       <ReportColumns>
         {vendors.length > 0 && (
           <ReportSection title="By vendor">
-            <DonutChart label="By vendor" valueLabel="Cost" height={160} slices={vendors} formatValue={(value) => formatDollars(value, 6)} />
+            <DonutChart
+              label="By vendor"
+              valueLabel="Cost"
+              height={160}
+              slices={vendors}
+              formatValue={(value) => formatDollars(value, 6)}
+            />
           </ReportSection>
         )}
         {conversations.length > 0 && (

@@ -7,8 +7,18 @@ import { ShareBar } from "../ShareBar.tsx";
 
 const EXPLORING = <Badge>Exploring</Badge>;
 const LEARNING_STATUS_BADGES = new Map([
-  ["converging", <Badge key="converging" tone="warning">Converging</Badge>],
-  ["locked", <Badge key="locked" tone="good">Locked in</Badge>],
+  [
+    "converging",
+    <Badge key="converging" tone="warning">
+      Converging
+    </Badge>,
+  ],
+  [
+    "locked",
+    <Badge key="locked" tone="good">
+      Locked in
+    </Badge>,
+  ],
 ]);
 
 const NOTHING_LEARNED = (
@@ -40,7 +50,12 @@ function TaskClassCard({ learned, onReset }: { learned: LearnedTaskClass; onRese
         <span className="note">
           {total_trials} {total_trials === 1 ? "trial" : "trials"}
         </span>
-        <Button variant="quiet" small busy={reset.busy && "Resetting…"} onClick={() => reset.run(() => resetLearning(task_class).then(onReset))}>
+        <Button
+          variant="quiet"
+          small
+          busy={reset.busy && "Resetting…"}
+          onClick={() => reset.run(() => resetLearning(task_class).then(onReset))}
+        >
           Reset
         </Button>
       </p>
@@ -50,7 +65,8 @@ function TaskClassCard({ learned, onReset }: { learned: LearnedTaskClass; onRese
 
 export function AnalyticsLearningTab() {
   const state = useLoad(loadLearningState);
-  const remove = (gone: LearnedTaskClass) => state.setData((all) => all.filter((learned) => learned !== gone));
+  const remove = (gone: LearnedTaskClass) =>
+    state.setData((all) => all.filter((learned) => learned !== gone));
   return (
     <ReportState of={state} failure="Failed to load learning state">
       {(classes) =>

@@ -2,7 +2,15 @@
 import { useState } from "react";
 import type { PersonalAnalytics } from "../../../../common/api/usage/analytics.ts";
 import type { DayWindow } from "../../../../common/api/usage/periods.ts";
-import { Badge, type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
+import {
+  Badge,
+  type Column,
+  DataTable,
+  PaneEmptyState,
+  StatGrid,
+  StatTile,
+  useLoad,
+} from "../../../../ui/index.ts";
 import { PillSelector, ReportColumns, ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadPersonalAnalytics } from "../api.ts";
@@ -21,21 +29,40 @@ function PersonalFigures({ figures, period }: { figures: PersonalAnalytics; peri
     <>
       <StatGrid>
         <StatTile label={`Total spend (${period})`} value={formatDollars(cost.total_usd)} tone="cost" />
-        <StatTile label="Average quality rating" value={quality.avg_rating ? `${quality.avg_rating}/5` : "—"} />
+        <StatTile
+          label="Average quality rating"
+          value={quality.avg_rating ? `${quality.avg_rating}/5` : "—"}
+        />
         <StatTile label="Median response time" value={<Milliseconds value={speed.p50_ms || undefined} />} />
-        <StatTile label="95th percentile response time" value={<Milliseconds value={speed.p95_ms || undefined} />} />
+        <StatTile
+          label="95th percentile response time"
+          value={<Milliseconds value={speed.p95_ms || undefined} />}
+        />
       </StatGrid>
       {savings && (
         <ReportSection title="Savings vs flat-rate subscriptions">
           <ReportColumns>
-            <StatTile label="vs ChatGPT Plus ($20 per month)" value={`${formatDollars(savings.vs_chatgpt_plus, 2)} saved`} tone="good" />
-            <StatTile label="vs Claude Pro ($20 per month)" value={`${formatDollars(savings.vs_claude_pro, 2)} saved`} tone="good" />
+            <StatTile
+              label="vs ChatGPT Plus ($20 per month)"
+              value={`${formatDollars(savings.vs_chatgpt_plus, 2)} saved`}
+              tone="good"
+            />
+            <StatTile
+              label="vs Claude Pro ($20 per month)"
+              value={`${formatDollars(savings.vs_claude_pro, 2)} saved`}
+              tone="good"
+            />
           </ReportColumns>
         </ReportSection>
       )}
       {top_models.length > 0 && (
         <ReportSection title="Top Models">
-          <DataTable label="Top Models" columns={MODEL_COLUMNS} rows={top_models} rowKey={(row) => row.model} />
+          <DataTable
+            label="Top Models"
+            columns={MODEL_COLUMNS}
+            rows={top_models}
+            rowKey={(row) => row.model}
+          />
         </ReportSection>
       )}
       {top_tasks.length > 0 && (
@@ -55,7 +82,8 @@ function PersonalFigures({ figures, period }: { figures: PersonalAnalytics; peri
 export function AnalyticsPersonalTab() {
   const [period, setPeriod] = useState<DayWindow>("30d");
   const personal = useLoad(() => loadPersonalAnalytics(period), { key: period });
-  if (personal.data?.incognito) return <PaneEmptyState text="Incognito sessions are not tracked — nothing to show here." />;
+  if (personal.data?.incognito)
+    return <PaneEmptyState text="Incognito sessions are not tracked — nothing to show here." />;
   return (
     <>
       <PillSelector label="Period" options={["7d", "30d", "90d"]} value={period} onChange={setPeriod} />

@@ -35,7 +35,8 @@ function PrivacyCards({ stats }: { stats: PrivacyStats }) {
             <span className="stat-tile__value">{stats[counter]}</span>
             {stats[counter] > 0 && (
               <span className="row note">
-                <SvgIcon of={type === openType ? ChevronUp : ChevronDown} small /> {type === openType ? "hide" : "details"}
+                <SvgIcon of={type === openType ? ChevronUp : ChevronDown} small />{" "}
+                {type === openType ? "hide" : "details"}
               </span>
             )}
           </button>
@@ -43,7 +44,11 @@ function PrivacyCards({ stats }: { stats: PrivacyStats }) {
       </div>
       {events.length > 0 && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: the list scrolls, by keyboard too
-        <ul className="report-list report-list--tight privacy-events" aria-label="Privacy events" tabIndex={0}>
+        <ul
+          className="report-list report-list--tight privacy-events"
+          aria-label="Privacy events"
+          tabIndex={0}
+        >
           {events.map(({ id, safe_summary, timestamp }) => (
             <li key={id}>
               <p className="report-line">

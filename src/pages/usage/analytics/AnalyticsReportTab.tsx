@@ -15,7 +15,8 @@ export function AnalyticsReportTab() {
     >
       <PillSelector label="Kind of report" options={REPORT_KINDS} value={kind} onChange={setKind} />
       <Notice title="Coming soon">
-        AI reports are in development. So is <code className="report-mono">dw analytics report --type {kind}</code> in the CLI.
+        AI reports are in development. So is{" "}
+        <code className="report-mono">dw analytics report --type {kind}</code> in the CLI.
       </Notice>
     </ReportSection>
   );

@@ -60,8 +60,8 @@ export function AnalyticsSavingsTab() {
                 <strong>Actual cost</strong> is what you paid through Corvane using smart model routing.
               </p>
               <p>
-                <strong>Baseline cost</strong> is what the same token usage would have cost at Claude Opus 3 rates
-                ($0.000003/input token, $0.000015/output token).
+                <strong>Baseline cost</strong> is what the same token usage would have cost at Claude Opus 3
+                rates ($0.000003/input token, $0.000015/output token).
               </p>
               <p>
                 <strong>Savings</strong> = max(0, Baseline − Actual). Negative savings are shown as $0.

@@ -9,7 +9,13 @@ export function AnalyticsSpendTab() {
   const spend = useLoad(loadMonthlySpend);
   return (
     <ReportState of={spend} failure={ANALYTICS_FAILURE}>
-      {(months) => (months.length > 0 ? <MonthlyCostChart title="Monthly cost" type="bar" height={220} months={months} /> : <NoData />)}
+      {(months) =>
+        months.length > 0 ? (
+          <MonthlyCostChart title="Monthly cost" type="bar" height={220} months={months} />
+        ) : (
+          <NoData />
+        )
+      }
     </ReportState>
   );
 }

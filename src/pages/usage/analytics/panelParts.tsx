@@ -21,7 +21,10 @@ export function DayPanel<Data>({ title, load, children }: DayPanelProps<Data>) {
   const figures = useLoad(() => load(days), { revision: days });
   return (
     <>
-      <ReportSection title={title} actions={<PillSelector label="Days" options={DAYS} value={days} onChange={setDays} />} />
+      <ReportSection
+        title={title}
+        actions={<PillSelector label="Days" options={DAYS} value={days} onChange={setDays} />}
+      />
       {figures.loading ? (
         <LoadingState label="Loading..." />
       ) : (

@@ -5,7 +5,14 @@ import { BUDGET_METRICS, BUDGET_PERIODS } from "../../../../common/usage.ts";
 import { AlertLine, Button, Card, Checkbox, Field, Select, TextField } from "../../../../ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { capitalize } from "../../../lib/format.ts";
-import { DEFAULT_BUDGET_RULE, METRIC_LABELS, type RuleForm, toRuleFields, toRuleForm, validateBudgetRule } from "./ruleForm.ts";
+import {
+  DEFAULT_BUDGET_RULE,
+  METRIC_LABELS,
+  type RuleForm,
+  toRuleFields,
+  toRuleForm,
+  validateBudgetRule,
+} from "./ruleForm.ts";
 
 export interface BudgetRuleFormProps {
   /** Missing for a new one. */
@@ -53,8 +60,18 @@ export function BudgetRuleForm({ rule, saving, onSave, onCancel }: BudgetRuleFor
               onPick={(metric) => change({ metric })}
             />
           </Field>
-          <TextField label={<Term k="budget-warn">Warn at %</Term>} min={1} max={100} {...bindNumber("warn_pct")} />
-          <TextField label={<Term k="budget-hard">Hard cap at %</Term>} min={1} max={100} {...bindNumber("hard_pct")} />
+          <TextField
+            label={<Term k="budget-warn">Warn at %</Term>}
+            min={1}
+            max={100}
+            {...bindNumber("warn_pct")}
+          />
+          <TextField
+            label={<Term k="budget-hard">Hard cap at %</Term>}
+            min={1}
+            max={100}
+            {...bindNumber("hard_pct")}
+          />
           {form.metric !== "cost_usd" && (
             <TextField
               label={
@@ -68,14 +85,26 @@ export function BudgetRuleForm({ rule, saving, onSave, onCancel }: BudgetRuleFor
             />
           )}
           {form.metric !== "tokens" && (
-            <TextField label="Quota USD" min={0.01} step={0.01} placeholder="e.g. 10.00" {...bindNumber("quota_usd")} />
+            <TextField
+              label="Quota USD"
+              min={0.01}
+              step={0.01}
+              placeholder="e.g. 10.00"
+              {...bindNumber("quota_usd")}
+            />
           )}
         </div>
         <div className="row">
-          <Checkbox checked={form.notify_email} onChange={(event) => change({ notify_email: event.target.checked })}>
+          <Checkbox
+            checked={form.notify_email}
+            onChange={(event) => change({ notify_email: event.target.checked })}
+          >
             Email notification
           </Checkbox>
-          <Checkbox checked={form.notify_inapp} onChange={(event) => change({ notify_inapp: event.target.checked })}>
+          <Checkbox
+            checked={form.notify_inapp}
+            onChange={(event) => change({ notify_inapp: event.target.checked })}
+          >
             In-app banner
           </Checkbox>
         </div>

@@ -21,9 +21,23 @@ const formatQuota = ({ quota_tokens, quota_usd }: BudgetRule) =>
 export function BudgetRuleTable({ rules, deletingId, onToggle, onEdit, onDelete }: BudgetRuleTableProps) {
   const columns: Column<BudgetRule>[] = [
     { key: "scope", header: <Term k="budget-scope">Period</Term>, cell: (rule) => capitalize(rule.scope) },
-    { key: "metric", header: <Term k="budget-metric">Metric</Term>, cell: (rule) => METRIC_LABELS[rule.metric] },
-    { key: "warn", header: <Term k="budget-warn">Warn</Term>, numeric: true, cell: (rule) => `${rule.warn_pct}%` },
-    { key: "hard", header: <Term k="budget-hard">Hard</Term>, numeric: true, cell: (rule) => `${rule.hard_pct}%` },
+    {
+      key: "metric",
+      header: <Term k="budget-metric">Metric</Term>,
+      cell: (rule) => METRIC_LABELS[rule.metric],
+    },
+    {
+      key: "warn",
+      header: <Term k="budget-warn">Warn</Term>,
+      numeric: true,
+      cell: (rule) => `${rule.warn_pct}%`,
+    },
+    {
+      key: "hard",
+      header: <Term k="budget-hard">Hard</Term>,
+      numeric: true,
+      cell: (rule) => `${rule.hard_pct}%`,
+    },
     { key: "quota", header: "Quota", numeric: true, cell: formatQuota },
     {
       key: "status",

@@ -26,7 +26,13 @@ export const toRuleForm = ({ id: _id, enabled: _enabled, ...rule }: BudgetRule):
 });
 
 /** A quota that the metric hides is sent too, so that switching the metric back loses nothing. */
-export const toRuleFields = ({ warn_pct, hard_pct, quota_tokens, quota_usd, ...form }: RuleForm): BudgetRuleFields => ({
+export const toRuleFields = ({
+  warn_pct,
+  hard_pct,
+  quota_tokens,
+  quota_usd,
+  ...form
+}: RuleForm): BudgetRuleFields => ({
   ...form,
   warn_pct: Number(warn_pct),
   hard_pct: Number(hard_pct),

@@ -6,7 +6,9 @@ import "./community.css";
 /** Only a share address of the video host is framed: any other page could pose as part of the app. */
 export function toEmbedUrl(url: string, host: string | null): string | undefined {
   const sharePath = `https://${host}/share/`;
-  return host && url.startsWith(sharePath) ? `https://${host}/embed/${url.slice(sharePath.length)}` : undefined;
+  return host && url.startsWith(sharePath)
+    ? `https://${host}/embed/${url.slice(sharePath.length)}`
+    : undefined;
 }
 
 export interface ContributorUpdatesProps {
@@ -19,8 +21,13 @@ export interface ContributorUpdatesProps {
 export function ContributorUpdates({ latest, archive, host }: ContributorUpdatesProps) {
   const embedUrl = toEmbedUrl(latest, host);
   return (
-    <ReportSection title="Latest contributor update" actions={<ExternalLink href={latest}>Watch on Loom</ExternalLink>}>
-      {embedUrl && <iframe className="contributor-video" title="Contributor update" src={embedUrl} allowFullScreen />}
+    <ReportSection
+      title="Latest contributor update"
+      actions={<ExternalLink href={latest}>Watch on Loom</ExternalLink>}
+    >
+      {embedUrl && (
+        <iframe className="contributor-video" title="Contributor update" src={embedUrl} allowFullScreen />
+      )}
       {archive.length > 0 && (
         <div className="stack">
           <h3 className="note">Archive</h3>

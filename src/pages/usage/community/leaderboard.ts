@@ -37,6 +37,8 @@ export const keepMeasured = (board: Readonly<Record<string, LeaderboardEntry[]>>
     .map(([key, entries]) => ({
       key,
       label: BENCHMARK_TASK_LABELS.get(key) ?? key,
-      entries: Array.isArray(entries) ? entries.filter((entry) => entry.sample_count >= LEADERBOARD_MIN_SAMPLES) : [],
+      entries: Array.isArray(entries)
+        ? entries.filter((entry) => entry.sample_count >= LEADERBOARD_MIN_SAMPLES)
+        : [],
     }))
     .filter(({ entries }) => entries.length > 0);

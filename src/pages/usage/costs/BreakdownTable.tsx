@@ -12,7 +12,12 @@ export const BREAKDOWN_DIMENSIONS: readonly { key: Dimension; label: string; ter
   { key: "workspace_member", label: "Member" },
 ];
 
-const FIGURES: readonly { key: keyof SpendFigures; header: string; format(value: number): string; className?: string }[] = [
+const FIGURES: readonly {
+  key: keyof SpendFigures;
+  header: string;
+  format(value: number): string;
+  className?: string;
+}[] = [
   { key: "tokens", header: "Tokens", format: formatCompactCount },
   { key: "tokens_saved", header: "Tokens saved", format: formatCompactCount, className: "saved" },
   { key: "cost_usd", header: "Cost USD", format: formatDollars, className: "cost" },
@@ -23,7 +28,12 @@ const FIGURES: readonly { key: keyof SpendFigures; header: string; format(value:
 export function BreakdownTable({ breakdown, dimension }: { breakdown: Breakdown; dimension: Dimension }) {
   const { label, term = "" } = BREAKDOWN_DIMENSIONS.find(({ key }) => key === dimension) ?? {};
   const columns: Column<BreakdownRow>[] = [
-    { key: "dimension", header: <Term k={term}>{label}</Term>, cell: (row) => row.dimension || "—", footer: "Total" },
+    {
+      key: "dimension",
+      header: <Term k={term}>{label}</Term>,
+      cell: (row) => row.dimension || "—",
+      footer: "Total",
+    },
     ...FIGURES.map(({ format, ...column }) => ({
       ...column,
       numeric: true,

@@ -23,7 +23,13 @@ export function ExportMenu({ range }: { range: SpendRange }) {
     >
       <Menu label="Files">
         {FINOPS_EXPORT_LINKS.map(({ label, href }) => (
-          <a key={label} className="menu__item" role="menuitem" href={href(range)} onClick={() => setOpen(false)}>
+          <a
+            key={label}
+            className="menu__item"
+            role="menuitem"
+            href={href(range)}
+            onClick={() => setOpen(false)}
+          >
             <span>{label}</span>
           </a>
         ))}

@@ -8,11 +8,20 @@ import type { SpendData } from "./useSpendData.ts";
 /** The kit has as many series colours. */
 const MAX_SERIES = 7;
 
-export function SpendChart({ data: { choice, breakdown, timeseries }, stacked }: { data: SpendData; stacked: boolean }) {
+export function SpendChart({
+  data: { choice, breakdown, timeseries },
+  stacked,
+}: {
+  data: SpendData;
+  stacked: boolean;
+}) {
   if (!timeseries) return <AlertLine>The chart could not be loaded.</AlertLine>;
   if (timeseries.buckets.length === 0) return <PaneEmptyState text="No activity in this period" />;
   const isCost = choice.metric === "cost_usd";
-  const names = [...new Set(breakdown.rows.map(({ dimension }) => dimension).filter(Boolean))].slice(0, MAX_SERIES);
+  const names = [...new Set(breakdown.rows.map(({ dimension }) => dimension).filter(Boolean))].slice(
+    0,
+    MAX_SERIES,
+  );
   const whole = { key: choice.metric, label: isCost ? "Cost" : "Tokens", color: isCost ? "cost" : "accent" };
   return (
     <Chart

@@ -6,21 +6,36 @@ import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
 import type { SpendData } from "./useSpendData.ts";
 
-export const readTokensUsed = ({ finopsState, breakdown }: SpendData) => finopsState?.tokens_used ?? breakdown.totals.tokens;
+export const readTokensUsed = ({ finopsState, breakdown }: SpendData) =>
+  finopsState?.tokens_used ?? breakdown.totals.tokens;
 
 export function SpendTiles({ data }: { data: SpendData }) {
   const { finopsState: state, breakdown } = data;
   return (
     <StatGrid>
-      <StatTile label={<Term k="token">Tokens</Term>} value={formatCompactCount(readTokensUsed(data))} note="used this period" />
+      <StatTile
+        label={<Term k="token">Tokens</Term>}
+        value={formatCompactCount(readTokensUsed(data))}
+        note="used this period"
+      />
       <StatTile
         label={<Term k="token">Tokens saved</Term>}
         value={formatCompactCount(state?.tokens_saved ?? 0)}
         note="via compression & cache"
         tone="good"
       />
-      <StatTile label="Cost" value={formatDollars(state?.cost_usd ?? breakdown.totals.cost_usd)} note="spent this period" tone="cost" />
-      <StatTile label="Cost saved" value={formatDollars(state?.cost_saved_usd)} note="vs. direct vendor price" tone="good" />
+      <StatTile
+        label="Cost"
+        value={formatDollars(state?.cost_usd ?? breakdown.totals.cost_usd)}
+        note="spent this period"
+        tone="cost"
+      />
+      <StatTile
+        label="Cost saved"
+        value={formatDollars(state?.cost_saved_usd)}
+        note="vs. direct vendor price"
+        tone="good"
+      />
     </StatGrid>
   );
 }

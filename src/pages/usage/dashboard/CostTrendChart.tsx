@@ -23,7 +23,10 @@ export function CostTrendChart({ points }: { points: readonly { day: string; cos
           <stop offset="1" stopColor="currentColor" stopOpacity={0} />
         </linearGradient>
         <line x1={LEFT} x2={LEFT + WIDTH} y1={BASELINE} y2={BASELINE} stroke="var(--rule-2)" />
-        <path d={`${line} L${dots.at(-1)?.x},${BASELINE} L${LEFT},${BASELINE} Z`} fill={`url(#${gradientId})`} />
+        <path
+          d={`${line} L${dots.at(-1)?.x},${BASELINE} L${LEFT},${BASELINE} Z`}
+          fill={`url(#${gradientId})`}
+        />
         <path d={line} fill="none" stroke="currentColor" strokeWidth={2} strokeLinejoin="round" />
         {dots.map(({ text, x, y }) => (
           <circle key={text} cx={x} cy={y} r={2} fill="currentColor">

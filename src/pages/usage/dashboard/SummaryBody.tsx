@@ -18,13 +18,35 @@ const GOOD_SAVING_PERCENT = 20;
 
 function PeriodTiles({ totals: { calls, tokens, cost_usd, saved_usd, saved_percent, redactions } }: Totals) {
   const comparison =
-    saved_percent > 0 ? `${Math.round(saved_percent)}% less than naive routing` : `Naive: ${formatDollars(cost_usd + saved_usd, 2)}`;
+    saved_percent > 0
+      ? `${Math.round(saved_percent)}% less than naive routing`
+      : `Naive: ${formatDollars(cost_usd + saved_usd, 2)}`;
   return (
-    <ReportSection title="This period" note="The first-pass numbers most people need before opening detailed analytics.">
+    <ReportSection
+      title="This period"
+      note="The first-pass numbers most people need before opening detailed analytics."
+    >
       <StatGrid>
-        <LinkedTile label="Conversations" value={calls.toLocaleString()} note={`${formatCompactCount(tokens)} tokens`} to="/app/analytics" />
-        <LinkedTile label="Spend" value={formatDollars(cost_usd)} tone="cost" note="actual routed cost" to="/app/finops" />
-        <LinkedTile label="Saved" value={formatDollars(saved_usd, 2)} tone="good" note={comparison} to="/app/finops" />
+        <LinkedTile
+          label="Conversations"
+          value={calls.toLocaleString()}
+          note={`${formatCompactCount(tokens)} tokens`}
+          to="/app/analytics"
+        />
+        <LinkedTile
+          label="Spend"
+          value={formatDollars(cost_usd)}
+          tone="cost"
+          note="actual routed cost"
+          to="/app/finops"
+        />
+        <LinkedTile
+          label="Saved"
+          value={formatDollars(saved_usd, 2)}
+          tone="good"
+          note={comparison}
+          to="/app/finops"
+        />
         <LinkedTile
           label="Redactions"
           value={redactions.toLocaleString()}
@@ -40,7 +62,10 @@ function PeriodTiles({ totals: { calls, tokens, cost_usd, saved_usd, saved_perce
 function PrivacySummary() {
   const stats = useLoad(loadPrivacyStats).data;
   return (
-    <ReportSection title="Privacy" note="A compact protection summary; detailed investigations live on the analytics page.">
+    <ReportSection
+      title="Privacy"
+      note="A compact protection summary; detailed investigations live on the analytics page."
+    >
       <ReportSection
         level={3}
         title="Protection summary"
@@ -101,7 +126,11 @@ export function SummaryBody({ summary }: { summary: AnalyticsSummary }) {
         }
       >
         <ReportColumns>
-          <ReportSection level={3} title="Daily cost" actions={<span className="note number">Total {formatDollars(totals.cost_usd)}</span>}>
+          <ReportSection
+            level={3}
+            title="Daily cost"
+            actions={<span className="note number">Total {formatDollars(totals.cost_usd)}</span>}
+          >
             <CostTrendChart points={points} />
           </ReportSection>
           <ReportSection level={3} title="Vendor mix">

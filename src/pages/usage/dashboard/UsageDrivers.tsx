@@ -10,13 +10,21 @@ import { vendorLabel } from "./VendorDonut.tsx";
 const NO_DATA = <p className="note">No data.</p>;
 
 export function UsageDrivers({ summary, vendor }: { summary: AnalyticsSummary; vendor: string | undefined }) {
-  const conversations = summary.top_expensive.filter((entry) => !vendor || entry.vendor === vendor).slice(0, 5);
+  const conversations = summary.top_expensive
+    .filter((entry) => !vendor || entry.vendor === vendor)
+    .slice(0, 5);
   const taskClasses = summary.by_task_class.slice(0, 8);
   const highestCost = Math.max(0.0001, ...summary.by_task_class.map(({ cost }) => cost));
   return (
-    <ReportSection title="What drove usage" note="A lightweight triage view; deeper investigation stays in analytics.">
+    <ReportSection
+      title="What drove usage"
+      note="A lightweight triage view; deeper investigation stays in analytics."
+    >
       <ReportColumns>
-        <ReportSection level={3} title={vendor ? `Most expensive — ${vendorLabel(vendor)}` : "Most expensive conversations"}>
+        <ReportSection
+          level={3}
+          title={vendor ? `Most expensive — ${vendorLabel(vendor)}` : "Most expensive conversations"}
+        >
           {conversations.length === 0 ? (
             NO_DATA
           ) : (

@@ -5,7 +5,11 @@ import { formatDollars } from "../../../lib/format.ts";
 import { loadMeteringUsage } from "../api.ts";
 
 /** A tile that is a link as a whole. */
-export function LinkedTile({ to, label, ...tile }: Omit<StatTileProps, "link"> & { to: string; label: string }) {
+export function LinkedTile({
+  to,
+  label,
+  ...tile
+}: Omit<StatTileProps, "link"> & { to: string; label: string }) {
   const link = (
     <Link className="dashboard-tile-link" to={to} aria-label={`View details: ${label}`}>
       View details →
@@ -26,7 +30,12 @@ export function UsageTiles() {
         note={`${messages.toLocaleString()} ${messages === 1 ? "message" : "messages"}`}
         to="/app/finops"
       />
-      <LinkedTile label="Average response time" value={latency ? `${(latency / 1000).toFixed(1)}s` : "-"} note="all models" to="/app/analytics" />
+      <LinkedTile
+        label="Average response time"
+        value={latency ? `${(latency / 1000).toFixed(1)}s` : "-"}
+        note="all models"
+        to="/app/analytics"
+      />
       <LinkedTile
         label="Average quality"
         value={quality ? `${quality.toFixed(1)}/5` : "Soon"}

@@ -24,11 +24,19 @@ export function VendorChoice({ events = [], value, onChange }: VendorChoiceProps
 }
 
 /** Goes inside an element of class "report-line". */
-export function EventLine({ event: { occurred_at, vendor = "", action, tool_name, status } }: { event: TimelineEvent }) {
+export function EventLine({
+  event: { occurred_at, vendor = "", action, tool_name, status },
+}: {
+  event: TimelineEvent;
+}) {
   const tone = STATUS_TONES.get(status);
   return (
     <>
-      {tone ? <StatusDot tone={tone.dot} /> : <span className="status-dot" style={{ background: "var(--ink-3)" }} />}
+      {tone ? (
+        <StatusDot tone={tone.dot} />
+      ) : (
+        <span className="status-dot" style={{ background: "var(--ink-3)" }} />
+      )}
       <time className="note">{occurred_at ? new Date(occurred_at).toLocaleTimeString() : "—"}</time>
       <span style={{ color: VENDOR_STYLES[vendorOfModel(vendor)].text }}>{capitalize(vendor)}</span>
       <span className="report-mono report-line__grow">{action ?? tool_name}</span>

@@ -1,13 +1,26 @@
 /** This month's gravest privacy events and the latest violations of a family's policy. */
 import type { Notification } from "../../../../common/api/notifications.ts";
-import { AlertLine, Button, type Column, DataTable, StatTile, StatusLine, useLoad, useSave } from "../../../../ui/index.ts";
+import {
+  AlertLine,
+  Button,
+  type Column,
+  DataTable,
+  StatTile,
+  StatusLine,
+  useLoad,
+  useSave,
+} from "../../../../ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { capitalize, formatDateTime } from "../../../lib/format.ts";
 import { loadNotifications, loadPrivacyStats, mailUsageReport } from "../api.ts";
 import { REPORT_FAILURE } from "./reportParts.ts";
 
 const COLUMNS: Column<Notification>[] = [
-  { key: "event", header: "Event", cell: ({ title, kind }) => capitalize(title || kind || "Policy violation") },
+  {
+    key: "event",
+    header: "Event",
+    cell: ({ title, kind }) => capitalize(title || kind || "Policy violation"),
+  },
   { key: "details", header: "Details", cell: ({ body }) => body || "—" },
   { key: "time", header: "Time", numeric: true, cell: ({ created_at }) => formatDateTime(created_at) },
 ];
@@ -36,7 +49,15 @@ export function BreachReport() {
               note="Secrets redacted + injection quarantines (this month)"
             />
             <ReportState of={violations} failure={REPORT_FAILURE}>
-              {(rows) => <DataTable label="Breach events" columns={COLUMNS} rows={rows} rowKey={(row) => row.id} empty="No breach events recorded." />}
+              {(rows) => (
+                <DataTable
+                  label="Breach events"
+                  columns={COLUMNS}
+                  rows={rows}
+                  rowKey={(row) => row.id}
+                  empty="No breach events recorded."
+                />
+              )}
             </ReportState>
           </>
         )}

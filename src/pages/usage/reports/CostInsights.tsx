@@ -15,9 +15,18 @@ const CURRENCIES = [
 ] as const;
 type Currency = (typeof CURRENCIES)[number]["key"];
 
-function InsightFigures({ insights, from, currency }: { insights: FinopsInsights; from: DayWindow; currency: Currency }) {
+function InsightFigures({
+  insights,
+  from,
+  currency,
+}: {
+  insights: FinopsInsights;
+  from: DayWindow;
+  currency: Currency;
+}) {
   const { unit_economics: unit, forecast, recommendations } = insights;
-  const money = (usd: number, eur = usd * USD_TO_EUR_RATE) => (currency === "USD" ? formatDollars(usd) : `€${eur.toFixed(4)}`);
+  const money = (usd: number, eur = usd * USD_TO_EUR_RATE) =>
+    currency === "USD" ? formatDollars(usd) : `€${eur.toFixed(4)}`;
   return (
     <>
       <StatGrid>
@@ -27,27 +36,38 @@ function InsightFigures({ insights, from, currency }: { insights: FinopsInsights
           tone="cost"
           note={currency === "EUR" && `at a fixed €${USD_TO_EUR_RATE} to the dollar`}
         />
-        <StatTile label="Projected 30d Burn" value={money(forecast.projected_30d_usd, forecast.projected_30d_eur)} />
+        <StatTile
+          label="Projected 30d Burn"
+          value={money(forecast.projected_30d_usd, forecast.projected_30d_eur)}
+        />
         <StatTile label="Cost per 1K Tokens" value={money(unit.cost_per_1k_tokens_usd)} />
         <StatTile label="EU-Resident Spend" value={money(unit.eu_resident_cost_usd)} />
       </StatGrid>
       <ReportSection title="Model Right-Sizing & Optimization Recommendations">
         {recommendations.length === 0 ? (
-          <p className="lead">All workloads are currently right-sized across efficient or EU-resident models.</p>
+          <p className="lead">
+            All workloads are currently right-sized across efficient or EU-resident models.
+          </p>
         ) : (
           <ul className="report-list">
-            {recommendations.map(({ priority, recommendedAction, estimatedSavingsUsd, estimatedSavingsEur }) => (
-              <li key={recommendedAction}>
-                <div className="report-toolbar">
-                  <p>
-                    <Badge tone={priority === "medium" ? undefined : "warning"}>{(priority || "high").toUpperCase()}</Badge> {recommendedAction}
-                  </p>
-                  <p>
-                    <span className="note">Est. Savings</span> <span className="saved number">{money(estimatedSavingsUsd, estimatedSavingsEur)}</span>
-                  </p>
-                </div>
-              </li>
-            ))}
+            {recommendations.map(
+              ({ priority, recommendedAction, estimatedSavingsUsd, estimatedSavingsEur }) => (
+                <li key={recommendedAction}>
+                  <div className="report-toolbar">
+                    <p>
+                      <Badge tone={priority === "medium" ? undefined : "warning"}>
+                        {(priority || "high").toUpperCase()}
+                      </Badge>{" "}
+                      {recommendedAction}
+                    </p>
+                    <p>
+                      <span className="note">Est. Savings</span>{" "}
+                      <span className="saved number">{money(estimatedSavingsUsd, estimatedSavingsEur)}</span>
+                    </p>
+                  </div>
+                </li>
+              ),
+            )}
           </ul>
         )}
       </ReportSection>

@@ -9,14 +9,40 @@ import { DOLLAR_CHART } from "../formats.ts";
 import { REPORT_FAILURE } from "./reportParts.ts";
 
 function CostFigures({ summary: { totals, by_vendor } }: { summary: AnalyticsSummary }) {
-  if (by_vendor.length === 0) return <PaneEmptyState text="No cost data yet — start chatting to see vendor breakdown." />;
+  if (by_vendor.length === 0)
+    return <PaneEmptyState text="No cost data yet — start chatting to see vendor breakdown." />;
   const [calls, cost] = [totals.calls.toLocaleString(), formatDollars(totals.cost_usd)];
   const columns: Column<(typeof by_vendor)[number]>[] = [
     { key: "vendor", header: "Vendor", cell: (row) => capitalize(row.vendor), footer: "Total" },
-    { key: "calls", header: "Calls", numeric: true, cell: (row) => row.calls.toLocaleString(), footer: calls },
-    { key: "tokens", header: "Tokens", numeric: true, cell: (row) => formatCompactCount(row.tokens), footer: formatCompactCount(totals.tokens) },
-    { key: "cost", header: "Cost", numeric: true, className: "cost", cell: (row) => formatDollars(row.cost), footer: cost },
-    { key: "share", header: "Share", numeric: true, cell: (row) => formatPercent(totals.cost_usd && row.cost / totals.cost_usd), footer: "100%" },
+    {
+      key: "calls",
+      header: "Calls",
+      numeric: true,
+      cell: (row) => row.calls.toLocaleString(),
+      footer: calls,
+    },
+    {
+      key: "tokens",
+      header: "Tokens",
+      numeric: true,
+      cell: (row) => formatCompactCount(row.tokens),
+      footer: formatCompactCount(totals.tokens),
+    },
+    {
+      key: "cost",
+      header: "Cost",
+      numeric: true,
+      className: "cost",
+      cell: (row) => formatDollars(row.cost),
+      footer: cost,
+    },
+    {
+      key: "share",
+      header: "Share",
+      numeric: true,
+      cell: (row) => formatPercent(totals.cost_usd && row.cost / totals.cost_usd),
+      footer: "100%",
+    },
   ];
   return (
     <>

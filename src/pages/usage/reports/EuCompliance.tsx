@@ -13,11 +13,17 @@ const COLUMNS: Column<VendorResidency>[] = [
   {
     key: "residency",
     header: "Residency",
-    cell: (row) => (row.eu_resident ? <Badge tone="good">🇪🇺 EU/EEA</Badge> : <Badge tone="warning">🌐 Non-EU</Badge>),
+    cell: (row) =>
+      row.eu_resident ? <Badge tone="good">🇪🇺 EU/EEA</Badge> : <Badge tone="warning">🌐 Non-EU</Badge>,
   },
   { key: "basis", header: "GDPR Legal Transfer Basis", cell: (row) => row.jurisdiction },
   { key: "calls", header: "Calls", numeric: true, cell: (row) => row.calls },
-  { key: "tokens", header: "Tokens", numeric: true, cell: (row) => formatCompactCount(row.tokens_in + row.tokens_out) },
+  {
+    key: "tokens",
+    header: "Tokens",
+    numeric: true,
+    cell: (row) => formatCompactCount(row.tokens_in + row.tokens_out),
+  },
 ];
 
 export function EuCompliance() {
@@ -40,14 +46,25 @@ export function EuCompliance() {
             <StatGrid>
               <StatTile label="EU AI Act Art. 12 Logged Calls" value={summary.total_calls.toLocaleString()} />
               <StatTile label="🇪🇺 EU/EEA Native Calls" value={summary.eu_resident_calls.toLocaleString()} />
-              <StatTile label="🌐 Third-Country (GDPR Art. 46 SCC)" value={summary.cross_border_scc_calls.toLocaleString()} />
+              <StatTile
+                label="🌐 Third-Country (GDPR Art. 46 SCC)"
+                value={summary.cross_border_scc_calls.toLocaleString()}
+              />
             </StatGrid>
             <div>
               <HashLine label="Report Integrity SHA-256:" value={report_sha256} />
               <HashLine label="Ed25519 public key:" value={public_key} />
             </div>
-            <DataTable label="Vendors" columns={COLUMNS} rows={vendors} rowKey={(row) => row.vendor} empty="No vendor calls recorded in this window." />
-            <p className="note">Contracts with vendors, such as standard contractual clauses, are the operator's to check.</p>
+            <DataTable
+              label="Vendors"
+              columns={COLUMNS}
+              rows={vendors}
+              rowKey={(row) => row.vendor}
+              empty="No vendor calls recorded in this window."
+            />
+            <p className="note">
+              Contracts with vendors, such as standard contractual clauses, are the operator's to check.
+            </p>
           </>
         )}
       </ReportState>

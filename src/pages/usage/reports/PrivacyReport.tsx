@@ -24,7 +24,14 @@ function PrivacyFigures({ stats }: { stats: PrivacyStats }) {
         ))}
       </StatGrid>
       <ReportSection title="Protection events">
-        <Chart label="Protection events" type="bar" height={260} rows={rows} x={(row) => row.label} series={[{ key: "count", label: "Count" }]} />
+        <Chart
+          label="Protection events"
+          type="bar"
+          height={260}
+          rows={rows}
+          x={(row) => row.label}
+          series={[{ key: "count", label: "Count" }]}
+        />
       </ReportSection>
       <DataTable label="Counters" columns={COLUMNS} rows={rows} rowKey={(row) => row.key} />
     </>

@@ -76,7 +76,9 @@ export function UsageReport() {
     <>
       <ReportSection
         title="Usage summary"
-        actions={<PillSelector label="Range" options={["7d", "30d", "90d"]} value={range} onChange={setRange} />}
+        actions={
+          <PillSelector label="Range" options={["7d", "30d", "90d"]} value={range} onChange={setRange} />
+        }
       />
       <ReportState of={loaded} failure={REPORT_FAILURE}>
         {(summary) => <UsageFigures summary={summary} />}

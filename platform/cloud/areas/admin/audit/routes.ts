@@ -6,7 +6,11 @@ import { createAudit } from "../../../services/audit.ts";
 
 /** The log compares times as texts, so they must be in its own form. */
 const toUtc = (time: string | undefined) => time && new Date(time).toISOString();
-const readFilters = ({ vendor, after, before }: AuditFilters) => ({ vendor, after: toUtc(after), before: toUtc(before) });
+const readFilters = ({ vendor, after, before }: AuditFilters) => ({
+  vendor,
+  after: toUtc(after),
+  before: toUtc(before),
+});
 
 export default defineRoutes(auditApi, ({ use }) => {
   const audit = use(createAudit);
@@ -14,7 +18,9 @@ export default defineRoutes(auditApi, ({ use }) => {
     toJsonLines(audit.list({ ...readFilters(filters), limit }).reverse());
 
   return {
-    "GET /audit/events": ({ query }) => ({ events: audit.list({ ...query, ...readFilters(query), kind: "model_call" }) }),
+    "GET /audit/events": ({ query }) => ({
+      events: audit.list({ ...query, ...readFilters(query), kind: "model_call" }),
+    }),
 
     "GET /audit/export": ({ query }) => {
       const lines = exportLines(query, query.limit);

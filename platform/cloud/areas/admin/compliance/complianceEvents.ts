@@ -6,7 +6,16 @@ import type { ServiceContext } from "../../../context.ts";
 import { type AuditQuery, createAudit } from "../../../services/audit.ts";
 import { createSafetyEvents } from "../../../services/safetyEvents.ts";
 
-export const COMPLIANCE_COLUMNS = ["occurred_at", "actor", "event", "count", "vendor", "model", "action", "status"] as const;
+export const COMPLIANCE_COLUMNS = [
+  "occurred_at",
+  "actor",
+  "event",
+  "count",
+  "vendor",
+  "model",
+  "action",
+  "status",
+] as const;
 type ComplianceEvent = Record<(typeof COMPLIANCE_COLUMNS)[number], string | number | null>;
 
 /** Where each kind of event is read: from the ledger by its type, or from the audit log by a query. */
@@ -26,7 +35,13 @@ const KINDS: Record<Regulation, readonly EventKind[]> = {
   "EU-AI-ACT-ART12": ["policy_block", "injection_quarantine", "failed_model_call", "tool_call"],
   "GDPR-ART30": ["personal_data_redaction", "secret_redaction", "policy_block", "admin_change"],
   "NIS2-DORA": ["secret_redaction", "injection_quarantine", "failed_model_call", "admin_change"],
-  ISO27001: ["secret_redaction", "personal_data_redaction", "injection_quarantine", "policy_block", "admin_change"],
+  ISO27001: [
+    "secret_redaction",
+    "personal_data_redaction",
+    "injection_quarantine",
+    "policy_block",
+    "admin_change",
+  ],
 };
 
 export function createComplianceEvents({ use }: ServiceContext) {
@@ -41,7 +56,16 @@ export function createComplianceEvents({ use }: ServiceContext) {
       });
     return audit
       .list({ ...source, after: isoDate(since) })
-      .map(({ occurred_at, actor, vendor, model_id: model, action, status }) => ({ occurred_at, actor, event, count: 1, vendor, model, action, status }));
+      .map(({ occurred_at, actor, vendor, model_id: model, action, status }) => ({
+        occurred_at,
+        actor,
+        event,
+        count: 1,
+        vendor,
+        model,
+        action,
+        status,
+      }));
   }
 
   /** The oldest first. */

@@ -20,7 +20,11 @@ export default defineRoutes(dlpApi, ({ use }) => {
     },
     "POST /v1/dlp/preview": ({ body: { text } }) => {
       const spans = dlp.preview(text);
-      const counts = sumByKey(spans, ({ rule }) => rule.label, () => 1);
+      const counts = sumByKey(
+        spans,
+        ({ rule }) => rule.label,
+        () => 1,
+      );
       return {
         text: replaceSpans(text, spans),
         total: spans.length,

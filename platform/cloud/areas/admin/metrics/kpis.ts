@@ -37,7 +37,13 @@ export function createKpis({ db, now, use }: ServiceContext) {
   );
 
   return (since: number): KpiSnapshot => {
-    const { calls, turns, rated, liked, liked_cost_usd } = reports.sum({ since }, ["calls", "turns", "rated", "liked", "liked_cost_usd"]);
+    const { calls, turns, rated, liked, liked_cost_usd } = reports.sum({ since }, [
+      "calls",
+      "turns",
+      "rated",
+      "liked",
+      "liked_cost_usd",
+    ]);
     const { escalated = 0, rescued = 0 } = selectEscalations.get(since) ?? {};
     const kpis = {
       ...(turns > 0 && { escalation_rate: roundTo(escalated / turns, 4) }),

@@ -4,10 +4,17 @@ import { readPeriodStart } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
 
 export default defineRoutes(operatorApi, ({ db, now }) => {
-  const selectSignups = db.prepare<[number], number>("SELECT count(*) FROM accounts WHERE created_at >= ?").pluck();
+  const selectSignups = db
+    .prepare<[number], number>("SELECT count(*) FROM accounts WHERE created_at >= ?")
+    .pluck();
   const countSignups = () => selectSignups.get(readPeriodStart(30, now())) ?? 0;
   return {
-    "GET /v1/admin/reports/mrr": () => ({ mrr_usd: 0, mrr_delta_usd: 0, paying_subscribers: 0, free_signups: countSignups() }),
+    "GET /v1/admin/reports/mrr": () => ({
+      mrr_usd: 0,
+      mrr_delta_usd: 0,
+      paying_subscribers: 0,
+      free_signups: countSignups(),
+    }),
     "GET /v1/admin/reports/churn": () => ({ churn_rate: 0, days: [] }),
     "GET /v1/admin/reports/revenue": () => ({ days: [] }),
     "GET /v1/admin/reports/conversion": () => ({

@@ -1,5 +1,11 @@
 /** An account's single calls to models, in the forms of the activity log, the traces and a session's costs. */
-import type { ActivityRow, RecentTrace, SessionCosts, StageNote, TraceEvent } from "../../../../../common/api/usage/activity.ts";
+import type {
+  ActivityRow,
+  RecentTrace,
+  SessionCosts,
+  StageNote,
+  TraceEvent,
+} from "../../../../../common/api/usage/activity.ts";
 import { roundUsd, sumBy, sumByKey } from "../../../../../common/figures.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -35,20 +41,31 @@ const describeStage = ({ label, skipped, detail, duration_ms }: StageNote) =>
   [skipped ? "—" : "✓", label, detail, duration_ms !== null && `${duration_ms}ms`].filter(Boolean).join("  ");
 
 /** An escalation is a call that took over from a failed one. */
-const countEscalations = (turn: readonly Call[]) => turn.slice(0, -1).filter(({ status }) => status === "error").length;
+const countEscalations = (turn: readonly Call[]) =>
+  turn.slice(0, -1).filter(({ status }) => status === "error").length;
 
 export function createCallLog({ db, use }: ServiceContext) {
   use(createCalls);
-  const [notes, projects, conversations] = [use(createTurnNotes), use(createProjects), use(createConversations)];
+  const [notes, projects, conversations] = [
+    use(createTurnNotes),
+    use(createProjects),
+    use(createConversations),
+  ];
   const LISTED = "SELECT * FROM calls WHERE account_id = $accountId AND privacy_mode != 'incognito'";
   const SENT = `${LISTED} AND status != 'policy-blocked'`;
   const NEWEST = "ORDER BY at DESC, key DESC LIMIT $limit";
   const selectNewest = db.prepare<[object], Call>(`${SENT} AND at >= $since ${NEWEST}`);
-  const selectWithBlocked = db.prepare<[object], Call>(`${LISTED} AND vendor = coalesce($vendor, vendor) ${NEWEST}`);
+  const selectWithBlocked = db.prepare<[object], Call>(
+    `${LISTED} AND vendor = coalesce($vendor, vendor) ${NEWEST}`,
+  );
   const selectOfTurn = db.prepare<[object], Call>(`${SENT} AND turn_id = $id ORDER BY key`);
   const selectOfSession = db.prepare<[object], Call>(`${SENT} AND conversation_id = $id ORDER BY at, key`);
 
-  function toActivityRow(accountId: string, call: Call, projectTitles: Map<string | null, string>): ActivityRow {
+  function toActivityRow(
+    accountId: string,
+    call: Call,
+    projectTitles: Map<string | null, string>,
+  ): ActivityRow {
     const turn = call.turn_id ? selectOfTurn.all({ accountId, id: call.turn_id }) : [call];
     const note = notes.find(accountId, call.turn_id);
     // A call is booked when it ends.
@@ -81,8 +98,12 @@ export function createCallLog({ db, use }: ServiceContext) {
 
   return {
     listActivity(accountId: string, since: number, limit: number): ActivityRow[] {
-      const titles = new Map<string | null, string>(projects.list(accountId).map(({ id, title }) => [id, title]));
-      return selectNewest.all({ accountId, since, limit }).map((call) => toActivityRow(accountId, call, titles));
+      const titles = new Map<string | null, string>(
+        projects.list(accountId).map(({ id, title }) => [id, title]),
+      );
+      return selectNewest
+        .all({ accountId, since, limit })
+        .map((call) => toActivityRow(accountId, call, titles));
     },
 
     listTraces: (accountId: string, limit: number): RecentTrace[] =>
@@ -103,14 +124,24 @@ export function createCallLog({ db, use }: ServiceContext) {
       selectWithBlocked.all({ accountId, vendor: vendor || null, limit }).map((call) => {
         const excerpt = notes.find(accountId, call.turn_id)?.preview;
         const action = `${call.purpose} · ${call.model}`;
-        return { occurred_at: isoDate(call.at), vendor: call.vendor, action, status: call.status, ...(excerpt && { excerpt }) };
+        return {
+          occurred_at: isoDate(call.at),
+          vendor: call.vendor,
+          action,
+          status: call.status,
+          ...(excerpt && { excerpt }),
+        };
       }),
 
     listOfSession,
 
     sumSession(accountId: string, id: string): SessionCosts {
       const calls = listOfSession(accountId, id);
-      const byModel = sumByKey(calls, (call) => call.model, (call) => call.cost_usd);
+      const byModel = sumByKey(
+        calls,
+        (call) => call.model,
+        (call) => call.cost_usd,
+      );
       return {
         events: calls.map(({ model, role, purpose, vendor, cost_usd }, index) => ({
           call_index: index + 1,

@@ -33,7 +33,12 @@ export default defineRoutes(activityApi, ({ now, use }) => {
     if (!actor) return [];
     return audit
       .list({ ...query, actor, kind: "tool_call", notInPrivacyMode: "incognito" })
-      .map(({ occurred_at, vendor, action, status }) => ({ occurred_at, vendor: vendor ?? "", tool_name: action ?? "", status }));
+      .map(({ occurred_at, vendor, action, status }) => ({
+        occurred_at,
+        vendor: vendor ?? "",
+        tool_name: action ?? "",
+        status,
+      }));
   }
 
   return {
@@ -48,7 +53,8 @@ export default defineRoutes(activityApi, ({ now, use }) => {
     },
     "GET /v1/analytics/traces": ({ account, query }) => callLog.listTraces(account.id, query.limit),
 
-    "GET /v1/metering/sessions/:id/events": ({ account, params }) => callLog.sumSession(account.id, params.id),
+    "GET /v1/metering/sessions/:id/events": ({ account, params }) =>
+      callLog.sumSession(account.id, params.id),
     "GET /metering/sessions/:id/events.csv": ({ account, params }) => {
       const rows = callLog
         .listOfSession(account.id, params.id)
@@ -63,7 +69,10 @@ export default defineRoutes(activityApi, ({ now, use }) => {
     "GET /v1/trace": ({ account, query }) =>
       [
         ...callLog.listEvents(account.id, query.vendor, query.limit),
-        ...listToolCalls(account.id, query).map(({ tool_name, ...event }) => ({ ...event, action: tool_name })),
+        ...listToolCalls(account.id, query).map(({ tool_name, ...event }) => ({
+          ...event,
+          action: tool_name,
+        })),
       ]
         .sort((a, b) => b.occurred_at.localeCompare(a.occurred_at))
         .slice(0, query.limit),

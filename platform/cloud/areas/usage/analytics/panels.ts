@@ -2,16 +2,19 @@
 import type {
   FinopsSpendSummary,
   LatencyStats,
+  LearnedTaskClass,
   PersonalAnalytics,
   PrivacyEventType,
   PrivacyStats,
   QualitySignals,
 } from "../../../../../common/api/usage/analytics.ts";
 import { percentOf, roundAmounts, roundTo, roundUsd, sumBy } from "../../../../../common/figures.ts";
+import { summarizeBanditStates } from "../../../../../common/learning.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { dayKey, readPeriodStart, startOfMonth } from "../../../periods.ts";
 import { createCallReports } from "../../../services/callReports.ts";
+import { createLearning } from "../../../services/learning.ts";
 import { createSafetyEvents } from "../../../services/safetyEvents.ts";
 import { forecastMonth } from "../forecast.ts";
 
@@ -30,13 +33,18 @@ const SAFE_SUMMARIES: Record<PrivacyEventType, (count: number, vendor: string) =
 
 export function createPanels({ now, use }: ServiceContext) {
   const [reports, safetyEvents] = [use(createCallReports), use(createSafetyEvents)];
+  const learning = use(createLearning);
   const scopeOf = (accountId: string, days: number) => ({ accountId, since: readPeriodStart(days, now()) });
 
   return {
     personal(accountId: string, days: number): PersonalAnalytics {
       const scope = scopeOf(accountId, days);
       const vendors = reports.group(scope, ["vendor"], ["cost_usd"], { top: "cost_usd" });
-      const { avg_rating, ...speed } = reports.sum({ ...scope, only: "answered" }, ["avg_rating", "p50_ms", "p95_ms"]);
+      const { avg_rating, ...speed } = reports.sum({ ...scope, only: "answered" }, [
+        "avg_rating",
+        "p50_ms",
+        "p95_ms",
+      ]);
       const total = sumBy(vendors, (row) => row.cost_usd);
       const saved = roundUsd(Math.max(0, days * FLAT_RATE_USD_PER_DAY - total));
       return {
@@ -44,7 +52,9 @@ export function createPanels({ now, use }: ServiceContext) {
         quality: { avg_rating: roundTo(avg_rating, 1) || null },
         speed,
         savings_calculator: vendors.length > 0 ? { vs_chatgpt_plus: saved, vs_claude_pro: saved } : null,
-        top_models: reports.group(scope, ["model"], ["calls", "cost_usd"], { top: "calls", limit: TOP }).map(roundAmounts),
+        top_models: reports
+          .group(scope, ["model"], ["calls", "cost_usd"], { top: "calls", limit: TOP })
+          .map(roundAmounts),
         top_tasks: reports.group(scope, ["task_class"], ["calls"], { top: "calls", limit: TOP }),
       };
     },
@@ -57,8 +67,13 @@ export function createPanels({ now, use }: ServiceContext) {
           .group(scope, ["day", "vendor"], ["cost_usd"])
           .map((row) => roundAmounts({ ...row, day: dayKey(row.day) })),
         top_conversations: reports
-          .group({ ...scope, only: "inConversation" }, ["conversation_id"], ["calls", "cost_usd"], { top: "cost_usd", limit: 5 })
-          .map(({ conversation_id, ...figures }) => roundAmounts({ session_id: String(conversation_id), ...figures })),
+          .group({ ...scope, only: "inConversation" }, ["conversation_id"], ["calls", "cost_usd"], {
+            top: "cost_usd",
+            limit: 5,
+          })
+          .map(({ conversation_id, ...figures }) =>
+            roundAmounts({ session_id: String(conversation_id), ...figures }),
+          ),
         monthly_total_usd: monthUsd,
         forecast_usd: forecast.projected_cost_usd,
         daily_avg_usd: dailyUsd,
@@ -82,7 +97,8 @@ export function createPanels({ now, use }: ServiceContext) {
     quality(accountId: string, days: number): QualitySignals {
       const scope = { ...scopeOf(accountId, days), only: "answered" } as const;
       const vendors = reports.group(scope, ["vendor"], ["calls", "liked", "disliked", "retried", "copied"]);
-      const sum = (measure: Exclude<keyof (typeof vendors)[number], "vendor">) => sumBy(vendors, (row) => row[measure]);
+      const sum = (measure: Exclude<keyof (typeof vendors)[number], "vendor">) =>
+        sumBy(vendors, (row) => row[measure]);
       const total = sum("calls");
       return {
         total,
@@ -90,8 +106,27 @@ export function createPanels({ now, use }: ServiceContext) {
         thumbs_down: sum("disliked"),
         retry_pct: percentOf(sum("retried"), total),
         copy_pct: percentOf(sum("copied"), total),
-        by_vendor: vendors.map(({ vendor, liked, calls }) => ({ vendor, thumbs_up_pct: percentOf(liked, calls) })),
+        by_vendor: vendors.map(({ vendor, liked, calls }) => ({
+          vendor,
+          thumbs_up_pct: percentOf(liked, calls),
+        })),
       };
+    },
+
+    learning(accountId: string): LearnedTaskClass[] {
+      const arms = learning.listStates(accountId);
+      return summarizeBanditStates(arms).map(({ task_class, n, state, preferred_arm }) => {
+        const { alpha = 1, beta = 1 } =
+          arms.find((arm) => arm.task_class === task_class && arm.arm_id === preferred_arm) ?? {};
+        return {
+          task_class,
+          label: task_class.replace(/[._]/g, " ").replace(/^./, (letter) => letter.toUpperCase()),
+          status: state,
+          top_model: preferred_arm,
+          win_rate: roundTo((alpha - 1) / Math.max(1, alpha + beta - 2), 4),
+          total_trials: n,
+        };
+      });
     },
 
     latency(accountId: string, days: number): LatencyStats {

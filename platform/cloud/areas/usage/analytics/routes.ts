@@ -20,12 +20,14 @@ export default defineRoutes(analyticsApi, ({ now, use }) => {
       c.req.header("x-dw-privacy-mode") === "incognito"
         ? { incognito: true }
         : panels.personal(account.id, Number.parseInt(query.period, 10)),
-    "GET /v1/analytics/spend-breakdown": ({ account }) => ({ months: listMonthCosts(reports, account.id, now()) }),
+    "GET /v1/analytics/spend-breakdown": ({ account }) => ({
+      months: listMonthCosts(reports, account.id, now()),
+    }),
     "GET /v1/analytics/finops": ({ account, query }) => panels.finops(account.id, query.days),
     "GET /v1/analytics/privacy-stats": ({ account }) => panels.privacy(account.id),
     "GET /v1/analytics/quality": ({ account, query }) => panels.quality(account.id, query.days),
     "GET /v1/analytics/latency": ({ account, query }) => panels.latency(account.id, query.days),
-    "GET /v1/analytics/learning-state": () => ({ task_classes: [] }),
+    "GET /v1/analytics/learning-state": ({ account }) => ({ task_classes: panels.learning(account.id) }),
 
     "GET /v1/metering/usage": ({ account }) => {
       const scope = { accountId: account.id, since: startOfMonth(now()) };

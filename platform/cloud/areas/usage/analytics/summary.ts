@@ -15,7 +15,10 @@ const MEASURES = ["calls", "tokens_in", "tokens_out", "cost_usd", "baseline_cost
 
 export function createSummary({ db, now, use }: ServiceContext) {
   const [reports, conversations] = [use(createCallReports), use(createConversations)];
-  const selectDearestCall = db.prepare<[string, string, number], { vendor: string; model: string; task_class: string | null }>(
+  const selectDearestCall = db.prepare<
+    [string, string, number],
+    { vendor: string; model: string; task_class: string | null }
+  >(
     `SELECT vendor, model, task_class FROM calls INDEXED BY calls_by_conversation
      WHERE account_id = ? AND conversation_id = ? AND at >= ? ORDER BY cost_usd DESC LIMIT 1`,
   );
@@ -28,7 +31,9 @@ export function createSummary({ db, now, use }: ServiceContext) {
         const id = String(conversation_id);
         const call = selectDearestCall.get(accountId, id, since);
         const title = conversations.find(accountId, id)?.title ?? null;
-        return call ? { ...call, id, title, model: `${call.vendor}:${call.model}`, cost: roundUsd(cost_usd) } : [];
+        return call
+          ? { ...call, id, title, model: `${call.vendor}:${call.model}`, cost: roundUsd(cost_usd) }
+          : [];
       });
   }
 
@@ -40,7 +45,11 @@ export function createSummary({ db, now, use }: ServiceContext) {
       "tokens_saved",
       "cost_saved_usd",
     ]);
-    const days = reports.group({ accountId, since: startOfMonth(now(), -2) }, ["day"], ["cost_usd", "baseline_cost_usd"]);
+    const days = reports.group(
+      { accountId, since: startOfMonth(now(), -2) },
+      ["day"],
+      ["cost_usd", "baseline_cost_usd"],
+    );
     return {
       has_enough_data: month.sessions >= SAVINGS_MIN_SESSIONS,
       total_messages: month.sessions,

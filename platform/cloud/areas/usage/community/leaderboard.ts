@@ -36,7 +36,11 @@ export function createLeaderboard({ now, use }: ServiceContext) {
       [...groupBy(rows, ({ model }) => model)]
         .map(([model, parts]) => {
           const sample_count = sumBy(parts, (part) => part.calls);
-          return { model, win_rate: roundTo(sumBy(parts, (part) => part.preferred) / sample_count, 4), sample_count };
+          return {
+            model,
+            win_rate: roundTo(sumBy(parts, (part) => part.preferred) / sample_count, 4),
+            sample_count,
+          };
         })
         .filter(({ sample_count }) => sample_count >= LEADERBOARD_MIN_SAMPLES)
         .sort((a, b) => b.win_rate - a.win_rate);

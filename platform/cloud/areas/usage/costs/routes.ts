@@ -14,10 +14,21 @@ import { forecastMonth } from "../forecast.ts";
 import { createSpend, SPEND_FIGURES } from "./spend.ts";
 import { renderSpendPdf } from "./spendPdf.ts";
 
-const CONTEXT_KEYS = { project_id: "project_id", task_id: "work_item_id", conversation_id: "conversation_id" } as const;
+const CONTEXT_KEYS = {
+  project_id: "project_id",
+  task_id: "work_item_id",
+  conversation_id: "conversation_id",
+} as const;
 const SAVINGS = ["tokens_saved", "cost_saved_usd", "calls"] as const;
 const DETAIL_KEYS = ["day", "vendor", "model", "purpose", "task_class", "key_source"] as const;
-const DETAIL_FIGURES = ["calls", "tokens_in", "tokens_out", "cost_usd", "tokens_saved", "cost_saved_usd"] as const;
+const DETAIL_FIGURES = [
+  "calls",
+  "tokens_in",
+  "tokens_out",
+  "cost_usd",
+  "tokens_saved",
+  "cost_saved_usd",
+] as const;
 
 const toSavedTokens = (row: Record<(typeof SAVINGS)[number], number>): SavedTokens => ({
   total_tokens_saved: row.tokens_saved,
@@ -42,10 +53,15 @@ export default defineRoutes(costsApi, ({ now, use }) => {
     "spend-detail": (accountId: string, since: number) =>
       toCsv(
         [...DETAIL_KEYS, ...DETAIL_FIGURES],
-        reports.group({ accountId, since }, DETAIL_KEYS, DETAIL_FIGURES).map((row) => ({ ...row, day: dayKey(row.day) })),
+        reports
+          .group({ accountId, since }, DETAIL_KEYS, DETAIL_FIGURES)
+          .map((row) => ({ ...row, day: dayKey(row.day) })),
       ),
     "spend-summary": (accountId: string, since: number) =>
-      toCsv(["vendor", ...SPEND_FIGURES], reports.group({ accountId, since }, ["vendor"], SPEND_FIGURES, { top: "cost_usd" })),
+      toCsv(
+        ["vendor", ...SPEND_FIGURES],
+        reports.group({ accountId, since }, ["vendor"], SPEND_FIGURES, { top: "cost_usd" }),
+      ),
     "budget-alerts": (accountId: string, since: number) =>
       toCsv(
         ["at", "level", "budget", "metric", "used", "quota"],
@@ -55,17 +71,31 @@ export default defineRoutes(costsApi, ({ now, use }) => {
 
   return {
     "GET /v1/finops/breakdown": ({ account, query, c }) =>
-      spend.breakDown(account.id, { ...admitOwner(account.id, c), since: startOf(query.range) }, query.dimension),
+      spend.breakDown(
+        account.id,
+        { ...admitOwner(account.id, c), since: startOf(query.range) },
+        query.dimension,
+      ),
 
     "GET /v1/finops/timeseries": ({ account, query: { metric, granularity, range }, c }) => ({
-      buckets: spend.listBuckets(account.id, { ...admitOwner(account.id, c), since: startOf(range) }, metric, granularity),
+      buckets: spend.listBuckets(
+        account.id,
+        { ...admitOwner(account.id, c), since: startOf(range) },
+        metric,
+        granularity,
+      ),
     }),
 
-    "GET /v1/finops/forecast": ({ account, c }) => forecastMonth(reports, admitOwner(account.id, c), now()).forecast,
+    "GET /v1/finops/forecast": ({ account, c }) =>
+      forecastMonth(reports, admitOwner(account.id, c), now()).forecast,
 
     "GET /v1/finops/state": ({ account, c }) => {
       const owner = admitOwner(account.id, c);
-      const { tokens, calls: _, ...cycle } = reports.sum({ ...owner, since: startOf("cycle") }, SPEND_FIGURES);
+      const {
+        tokens,
+        calls: _,
+        ...cycle
+      } = reports.sum({ ...owner, since: startOf("cycle") }, SPEND_FIGURES);
       const tokens_quota = owner.teamId ? null : budgets.findTokenQuota(account.id);
       return { ...roundAmounts(cycle), tokens_used: tokens, tokens_quota };
     },
@@ -90,7 +120,10 @@ export default defineRoutes(costsApi, ({ now, use }) => {
       const pdf = await renderSpendPdf({
         account: account.email,
         period: `${dayKey(scope.since)} to ${dayKey(now())}`,
-        tables: { Vendor: spend.breakDown(account.id, scope, "vendor"), Model: spend.breakDown(account.id, scope, "model") },
+        tables: {
+          Vendor: spend.breakDown(account.id, scope, "vendor"),
+          Model: spend.breakDown(account.id, scope, "model"),
+        },
       });
       return fileReply(`corvane-spend-${range}.pdf`, "application/pdf", pdf);
     },

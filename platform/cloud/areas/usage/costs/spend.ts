@@ -1,5 +1,10 @@
 /** Spending by vendor, model, persona, task class or member, as sums and over time. */
-import type { Breakdown, Dimension, SpendBucket, SpendFigures } from "../../../../../common/api/usage/costs.ts";
+import type {
+  Breakdown,
+  Dimension,
+  SpendBucket,
+  SpendFigures,
+} from "../../../../../common/api/usage/costs.ts";
 import { groupBy, roundAmounts, roundUsd, sumBy, sumByKey } from "../../../../../common/figures.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { DAY_MS, dayKey, listSteps, startOfDay, startOfWeek } from "../../../periods.ts";
@@ -33,7 +38,9 @@ export function createSpend({ now, use }: ServiceContext) {
 
   /** Names a dimension's values for one viewer, who knows only their own personas. */
   function createNamer(viewerId: string) {
-    const personas = new Map(records.list<{ id: string; name: string }>(viewerId, "persona").map(({ id, name }) => [id, name]));
+    const personas = new Map(
+      records.list<{ id: string; name: string }>(viewerId, "persona").map(({ id, name }) => [id, name]),
+    );
     const emails = new Map<string, string>();
     return (dimension: Dimension, value: string | null): string => {
       if (value === null) return "No persona";
@@ -67,7 +74,11 @@ export function createSpend({ now, use }: ServiceContext) {
       return listSteps(startOf(scope.since), now(), length).map((start) => {
         const rows = byStart.get(start) ?? [];
         const shares = DIMENSIONS.flatMap((dimension) => [
-          ...sumByKey(rows, (row) => nameOf(dimension, row[KEYS[dimension]]), (row) => row[metric]),
+          ...sumByKey(
+            rows,
+            (row) => nameOf(dimension, row[KEYS[dimension]]),
+            (row) => row[metric],
+          ),
         ]);
         return {
           ...Object.fromEntries(shares.map(([name, sum]) => [name, roundUsd(sum)])),

@@ -14,7 +14,16 @@ import { dayKey, readPeriodStart } from "../../../periods.ts";
 import { createCallReports } from "../../../services/callReports.ts";
 import { createEncryption } from "../../../services/encryption.ts";
 
-const COLUMNS = ["vendor", "eu_resident", "jurisdiction", "calls", "tokens_in", "tokens_out", "from", "to"] as const;
+const COLUMNS = [
+  "vendor",
+  "eu_resident",
+  "jurisdiction",
+  "calls",
+  "tokens_in",
+  "tokens_out",
+  "from",
+  "to",
+] as const;
 const INSIDE = "EU/EEA or this computer: no transfer";
 const OUTSIDE = "Third country: needs Art. 46 safeguards";
 
@@ -34,12 +43,17 @@ export function createEuReport({ db, now, use }: ServiceContext) {
 
   return (accountId: string, days: number): { report: EuComplianceReport; csv: string } => {
     const since = readPeriodStart(days, now());
-    const vendors = reports.group({ accountId, since }, ["vendor"], ["calls", "tokens_in", "tokens_out"]).map((row) => {
-      const eu_resident = answersInEurope(row.vendor);
-      return { ...row, eu_resident, jurisdiction: eu_resident ? INSIDE : OUTSIDE };
-    });
+    const vendors = reports
+      .group({ accountId, since }, ["vendor"], ["calls", "tokens_in", "tokens_out"])
+      .map((row) => {
+        const eu_resident = answersInEurope(row.vendor);
+        return { ...row, eu_resident, jurisdiction: eu_resident ? INSIDE : OUTSIDE };
+      });
     const key = ensureSigningKey();
-    const signed = toCsv(COLUMNS, vendors.map((row) => ({ ...row, from: dayKey(since), to: dayKey(now()) })));
+    const signed = toCsv(
+      COLUMNS,
+      vendors.map((row) => ({ ...row, from: dayKey(since), to: dayKey(now()) })),
+    );
     // Base64 may begin with "+", which a spreadsheet would read as a formula: the prefix names the scheme and ends that.
     const signature = `ed25519:${sign(null, Buffer.from(signed), key).toString("base64")}`;
     const csv = signed + writeCsvRow(["signature", signature, ...COLUMNS.slice(2).map(() => null)]);

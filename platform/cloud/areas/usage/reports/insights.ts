@@ -33,11 +33,19 @@ export function createInsights({ now, use }: ServiceContext) {
       .flatMap(({ vendor, model, task_class, calls, tokens_in, tokens_out, cost_usd }): Recommendation[] => {
         const cheapest = LIGHT_TASKS.has(task_class) ? findCheapestModel(vendor) : undefined;
         if (!cheapest || cheapest.modelId === model) return [];
-        const saving = cost_usd - costOf(cheapest, Math.round(tokens_in / calls), Math.round(tokens_out / calls)) * calls;
+        const saving =
+          cost_usd - costOf(cheapest, Math.round(tokens_in / calls), Math.round(tokens_out / calls)) * calls;
         if (saving < MIN_SAVING_USD) return [];
         const recommendedAction = `Use ${cheapest.modelId} in place of ${model} for ${task_class} (${calls} ${calls === 1 ? "call" : "calls"}).`;
         const priority = saving >= totalUsd * HIGH_PRIORITY_SHARE ? "high" : "medium";
-        return [{ priority, recommendedAction, estimatedSavingsUsd: roundUsd(saving), estimatedSavingsEur: toEur(saving) }];
+        return [
+          {
+            priority,
+            recommendedAction,
+            estimatedSavingsUsd: roundUsd(saving),
+            estimatedSavingsEur: toEur(saving),
+          },
+        ];
       })
       .sort((a, b) => b.estimatedSavingsUsd - a.estimatedSavingsUsd)
       .slice(0, 5);
@@ -50,7 +58,13 @@ export function createInsights({ now, use }: ServiceContext) {
     const [calls, cost] = [sumBy(charges, (row) => row.calls), sumBy(charges, (row) => row.cost_usd)];
     const tokens = sumBy(charges, (row) => row.tokens_in + row.tokens_out);
     const projected = (cost / days) * 30;
-    const vendors = [...sumByKey(charges, (row) => row.vendor, (row) => row.cost_usd)];
+    const vendors = [
+      ...sumByKey(
+        charges,
+        (row) => row.vendor,
+        (row) => row.cost_usd,
+      ),
+    ];
     const insights = {
       unit_economics: roundAmounts({
         total_calls: calls,

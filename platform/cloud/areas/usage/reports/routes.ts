@@ -38,14 +38,21 @@ export default defineRoutes(reportsApi, ({ config, now, use }) => {
       if (isFromOtherSite(c, config.desktopOrigins)) throw forbidden("This page may not use the service.");
       rateLimits.take(`usage report ${account.id}`, 5, 60);
       const subject = `Your Corvane usage in ${monthKey(now())}`;
-      mailbox.send({ to: account.email, subject, text: describeMonth(account.id), path: "/app/usage?tab=reports" });
+      mailbox.send({
+        to: account.email,
+        subject,
+        text: describeMonth(account.id),
+        path: "/app/usage?tab=reports",
+      });
       return {};
     },
 
     "GET /v1/finops/reports/finops-insights": ({ account, query: { from, format } }) => {
       const { insights, csv } = readInsights(account, Number.parseInt(from, 10));
       if (!format) return insights;
-      return fileReply(`corvane-focus-finops-${from}.csv`, CSV, csv, { "X-Finops-Hash": insights.finops_sha256 });
+      return fileReply(`corvane-focus-finops-${from}.csv`, CSV, csv, {
+        "X-Finops-Hash": insights.finops_sha256,
+      });
     },
 
     "GET /v1/reports/eu-compliance": ({ account, query: { from, format } }) => {
