@@ -51,8 +51,8 @@ it.each([
 
 it.each([
   ["/app/admin/metrics", { ...member, is_operator: true }, "This page doesn't exist"],
-  ["/app/admin/dashboard", { ...member, is_operator: true }, "Operations"],
-  ["/app/admin/metrics", { ...member, isAdmin: true }, "Metrics"],
+  ["/app/admin/dashboard", { ...member, is_operator: true }, "Operator Dashboard"],
+  ["/app/admin/metrics", { ...member, isAdmin: true }, "KPI Dashboard"],
   ["/app/settings/chat", member, "Chat"],
   ["/app/settings/vendors/bulk", member, "Set up multiple API keys"],
   ["/app/usage", member, "This is an Advanced feature"],

@@ -59,7 +59,7 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
         else cookies.set(name, value);
       }
       const text = await reply.text();
-      const isJson = reply.headers.get("content-type")?.includes("json");
+      const isJson = reply.headers.get("content-type")?.includes("application/json");
       return {
         status: reply.status,
         body: isJson ? JSON.parse(text) : {},

@@ -6,11 +6,11 @@ export interface PillSelectorProps<Value extends string | number> {
   /** The accessible name. */
   label: string;
   /** A bare value is its own label. */
-  options: readonly (Value | { readonly key: Value; readonly label: ReactNode })[];
+  options: readonly NoInfer<Value | { readonly key: Value; readonly label: ReactNode }>[];
   /** For long labels. */
   vertical?: boolean;
   value: Value;
-  onChange(value: Value): void;
+  onChange(value: NoInfer<Value>): void;
 }
 
 export function PillSelector<Value extends string | number>({

@@ -7,6 +7,7 @@ import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/calls.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { remember } from "../../memory/testing/memories.ts";
+import { bookCall, MONTHLY_RULE } from "../../usage/testing/calls.ts";
 import { attachment, type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
 
 const scene = setUpChatScene();
@@ -76,6 +77,13 @@ const like =
   };
 const TWO_VENDORS = { mode: "auto", endpoints: keysFor("openai", "google") };
 const NOT_LEARNED = { routing_decision: expect.not.stringContaining("locked in") };
+
+const spendUnderRule =
+  (costUsd: number, rule = {}) =>
+  async (user: ChatUser) => {
+    await user.post("/v1/finops/budgets", { ...MONTHLY_RULE, ...rule });
+    bookCall(scene.cloud, user.id, { costUsd });
+  };
 
 const PICTURE = attachment("geese.png", "image/png", "picture");
 const PDF = attachment("geese.pdf", "application/pdf", "pdf");
@@ -356,6 +364,16 @@ const ROWS: Record<string, Row> = {
     turn: options({ model_pin: "openai:gpt-4o", max_tokens: 2_048 }),
     question: { model: "gpt-4o", body: { max_completion_tokens: 512 } },
     sent: ["brief"],
+  },
+  "a budget rule at its warning level": {
+    set: spendUnderRule(8),
+    reply: { budget_warning: "Your monthly budget stands at $8.00 of $10.00." },
+  },
+  "a budget rule at its hard cap": { set: spendUnderRule(10), refused: "budget_exceeded" },
+  "a budget rule that is switched off": { set: spendUnderRule(10, { enabled: false }) },
+  "a token budget that is used up": {
+    set: spendUnderRule(0, { metric: "tokens", quota_tokens: 1_000 }),
+    refused: "budget_exceeded",
   },
   "a spent budget": { set: spendOfTenDollars(10), refused: "budget_exceeded" },
 

@@ -24,19 +24,17 @@ export function bookCall(cloud: TestCloud, accountId: string, fields: Partial<Ne
     inputTokens: tokensIn,
     outputTokens: tokensOut,
   } = call;
-  cloud
-    .use(createAudit)
-    .append({
-      accountId,
-      kind: "model_call",
-      callType: "byok",
-      vendor,
-      modelId,
-      status,
-      privacyMode,
-      tokensIn,
-      tokensOut,
-    });
+  cloud.use(createAudit).append({
+    accountId,
+    kind: "model_call",
+    callType: "byok",
+    vendor,
+    modelId,
+    status,
+    privacyMode,
+    tokensIn,
+    tokensOut,
+  });
   return cloud.use(createCalls).book(call);
 }
 

@@ -1,0 +1,92 @@
+/** The administrators' pages against the real service. */
+import { screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, expect, test } from "vitest";
+import { bookCall } from "../../../platform/cloud/areas/usage/testing/calls.ts";
+import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import AdminModeration from "./AdminModeration.tsx";
+import AuditLog from "./AuditLog.tsx";
+import { NO_AUDIT_FILTERS, toAuditFilters } from "./audit/AuditFilterBar.tsx";
+import BudgetsAdmin from "./BudgetsAdmin.tsx";
+import DlpAdmin from "./DlpAdmin.tsx";
+import OperatorDashboard from "./OperatorDashboard.tsx";
+
+let service: TestService;
+beforeEach(async () => {
+  service = await startTestService();
+});
+
+const press = async (name: string, role = "button") => userEvent.click(await screen.findByRole(role, { name }));
+const expectRows = (count: number) => waitFor(() => expect(document.querySelectorAll("tbody tr")).toHaveLength(count));
+
+test("the audit log finds an old error, pages without doubles, and says when its chain is broken", async () => {
+  const { cloud, account } = service;
+  for (let n = 0; n < 60; n += 1) bookCall(cloud, account.id, { status: n === 0 ? "error" : "ok" });
+  renderPage(<AuditLog />);
+  await expectRows(50);
+  bookCall(cloud, account.id);
+  await userEvent.click(screen.getByText("Load more"));
+  await expectRows(60);
+  await userEvent.selectOptions(screen.getByLabelText("Status"), "error");
+  await expectRows(1);
+
+  await press("Verify SHA-256 Chain");
+  await screen.findByText(/Hash Chain Verified \(61 entries\)/);
+  cloud.db.exec("UPDATE audit_events SET status = 'ok' WHERE id = 1");
+  await press("Verify SHA-256 Chain");
+  await screen.findByText(/The audit log's hash chain is broken. \(61 entries\)/);
+  expect(toAuditFilters({ ...NO_AUDIT_FILTERS, after: "20255-01-01T10:00" }).after).toBeUndefined();
+});
+
+test("the DLP profile cannot be saved before it has loaded; once saved it redacts", async () => {
+  const mend = service.fail("GET /v1/dlp");
+  renderPage(<DlpAdmin />);
+  await screen.findByRole("alert");
+  expect(screen.queryByText("Save settings")).toBeNull();
+  mend();
+  await press("Try again");
+
+  await press("Toggle Custom patterns", "switch");
+  await userEvent.type(screen.getByRole("textbox", { name: "Custom deny list" }), "  Heron {Enter}{Enter}");
+  await userEvent.type(screen.getByPlaceholderText(/^ID/), "staff");
+  await userEvent.type(screen.getByPlaceholderText(/^Regex/), "(E\\d+");
+  await press("Add pattern");
+  await screen.findByText("Invalid regex.");
+  await userEvent.type(screen.getByPlaceholderText(/^Regex/), "){Enter}");
+  await press("Save settings");
+  await screen.findByText("Saved.");
+  await userEvent.type(screen.getByLabelText("Sample text"), "heron E12");
+  await press("Test redaction");
+  await screen.findByText("[REDACTED] [REDACTED]");
+  screen.getByText("staff ×1");
+});
+
+test("an envelope's form outlasts Cancel, and the envelope shows when it is near its limit", async () => {
+  bookCall(service.cloud, service.account.id, { costUsd: 8.96 });
+  renderPage(<BudgetsAdmin />);
+  await press("Add Envelope");
+  await userEvent.type(screen.getByLabelText("Scope ID"), service.account.id);
+  await press("Save");
+  await screen.findByText("Cap must be a positive number");
+  await press("Cancel");
+  await press("Add Envelope");
+  await userEvent.type(screen.getByLabelText("Cap (USD)"), "10{Enter}");
+  await screen.findByText("Near limit");
+  await press("Delete envelope");
+  await screen.findByText("No budget envelopes configured.");
+});
+
+test("one failed report leaves the operator's others standing", async () => {
+  service.fail("GET /v1/admin/reports/churn");
+  renderPage(<OperatorDashboard />);
+  await screen.findByText("Failed to load: That did not work.");
+  await screen.findByText("No revenue data yet.");
+  expect((await screen.findByText("Free signups")).nextSibling?.textContent).toBe("1");
+});
+
+test("a moderation queue that failed to load is not called empty", async () => {
+  service.fail("GET /v1/templates/admin/queue");
+  renderPage(<AdminModeration />);
+  await screen.findByRole("alert");
+  expect(screen.queryByText(/all caught up/)).toBeNull();
+});

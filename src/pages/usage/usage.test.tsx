@@ -1,0 +1,164 @@
+/** The usage pages against the real service. */
+import { screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, expect, test } from "vitest";
+import { bookCall } from "../../../platform/cloud/areas/usage/testing/calls.ts";
+import type { NewCall } from "../../../platform/cloud/services/calls.ts";
+import { register } from "../../../platform/cloud/testing/testCloud.ts";
+import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import Activity from "./Activity.tsx";
+import Analytics from "./Analytics.tsx";
+import BudgetDashboard from "./BudgetDashboard.tsx";
+import BudgetSettings from "./BudgetSettings.tsx";
+import { DEFAULT_BUDGET_RULE, validateBudgetRule } from "./budgets/ruleForm.ts";
+import { toEmbedUrl } from "./community/ContributorUpdates.tsx";
+import { leaderboardVendor } from "./community/leaderboard.ts";
+import Dashboard from "./Dashboard.tsx";
+import { groupTraceEventsByDay } from "./events/traceDays.ts";
+import Reports from "./Reports.tsx";
+import SpendDashboard from "./SpendDashboard.tsx";
+
+let service: TestService;
+beforeEach(async () => {
+  service = await startTestService();
+});
+
+const book = (fields: Partial<NewCall> = {}) => bookCall(service.cloud, service.account.id, fields);
+const press = async (name: string | RegExp, role = "button") => userEvent.click(await screen.findByRole(role, { name }));
+const firstCells = (table: string) =>
+  within(screen.getByRole("table", { name: table }))
+    .getAllByRole("row")
+    .slice(1)
+    .map((row) => row.firstElementChild?.textContent);
+
+test("costs sort, come from memory for a minute, and never show the last account's money", async () => {
+  book({ costUsd: 3 });
+  book({ vendor: "mistral", costUsd: 1 });
+  book({ vendor: "mistral", costUsd: 1 });
+  const { unmount } = renderPage(<SpendDashboard />);
+  await screen.findAllByText("$5.0000");
+  expect(firstCells("Breakdown")).toEqual(["openai", "mistral", "Total"]);
+  await press(/^Calls/);
+  expect(firstCells("Breakdown")).toEqual(["mistral", "openai", "Total"]);
+  await press("Stack by vendor");
+  within(screen.getByRole("table", { name: "Cost over time" })).getByRole("columnheader", { name: "mistral" });
+
+  await press("7d");
+  await waitFor(() => expect(firstCells("Cost over time")).toHaveLength(7));
+  await press("30d");
+  await waitFor(() => expect(firstCells("Cost over time")).toHaveLength(30));
+  expect(service.requests.filter((request) => request === "GET /v1/finops/breakdown")).toHaveLength(2);
+
+  unmount();
+  await service.signInAs(await register(service.cloud, "ben@example.org"));
+  renderPage(<SpendDashboard />);
+  await screen.findByText("No data for this period");
+});
+
+test("a budget rule is made, switched off and deleted; a refused one keeps its form", async () => {
+  renderPage(<BudgetSettings />);
+  await press("Add rule");
+  await press("Create rule");
+  await screen.findByText("Quota USD is required for this metric.");
+  await userEvent.type(screen.getByLabelText("Quota USD"), "10");
+  const mend = service.fail("POST /v1/finops/budgets");
+  await press("Create rule");
+  await screen.findByText("A server error occurred. Please try again in a moment.");
+  mend();
+  await press("Create rule");
+  await screen.findByText("$10.00");
+  await press("Enabled");
+  await screen.findByRole("button", { name: "Disabled" });
+  expect((await service.account.get("/v1/budget/state")).body.hard_limit).toBeNull();
+  await press("Delete");
+  await userEvent.click(screen.getAllByRole("button", { name: "Delete" }).find((button) => !button.closest("table")) as HTMLElement);
+  await screen.findByText("No budget rules yet. Add one to start tracking spend.");
+});
+
+test("the budget page says how tight the month is", async () => {
+  await service.account.put("/v1/account/spend-limits", { per_month_usd: 10 });
+  book({ costUsd: 8.5 });
+  renderPage(<BudgetDashboard />);
+  await screen.findByText("Constrained");
+  screen.getByText("$8.50 / $10");
+});
+
+test("the activity log filters, and the cheap calls include the free ones", async () => {
+  for (const costUsd of [0.0003, 0.005, 0.01]) book({ costUsd });
+  renderPage(<Activity />);
+  await screen.findByText("3 calls");
+  await press(/^Cost:/);
+  await press("< $0.01", "menuitemradio");
+  await screen.findByText("$0.0053");
+  await press("Redactions only");
+  await screen.findByText("No matches for current filters.");
+  await press("Clear filters");
+  await screen.findByText("3 calls");
+});
+
+test("the dashboard filters by vendor", async () => {
+  book({ conversationId: "a", taskClass: "code.debug", costUsd: 3 });
+  book({ conversationId: "b", taskClass: "translation", vendor: "anthropic", costUsd: 1 });
+  renderPage(<Dashboard />);
+  await userEvent.click(await screen.findByTitle("Click to filter to Claude"));
+  screen.getByRole("heading", { name: "Most expensive — Claude" });
+  expect(screen.queryByRole("link", { name: /code.debug/ })).toBeNull();
+  expect(screen.getByRole("list", { name: "Daily cost" }).lastChild?.textContent).toMatch(/\$1\.0000$/);
+  screen.getByText("Total $4.0000");
+});
+
+test.each([
+  ["the dashboard", Dashboard, "", "GET /v1/analytics/summary", "No dashboard data yet"],
+  ["the activity log", Activity, "", "GET /v1/analytics/activity", /No calls in this time range/],
+  ["budget rules", BudgetSettings, "", "GET /v1/finops/budgets", /No budget rules yet/],
+  ["monthly spend", Analytics, "Spend", "GET /v1/analytics/spend-breakdown", /No data yet/],
+  ["cost insights", Reports, "Cost insights", "GET /v1/finops/reports/finops-insights", /right-sized/],
+  ["the EU report", Reports, "EU Compliance", "GET /v1/reports/eu-compliance", /No vendor calls/],
+])("a failed load of %s does not look like an empty one", async (_name, Page, tab, request, empty) => {
+  const mend = service.fail(request);
+  renderPage(<Page />);
+  if (tab) await press(tab, "tab");
+  await screen.findByRole("alert");
+  expect(screen.queryByText(empty)).toBeNull();
+  mend();
+  await press("Try again");
+  await screen.findByText(empty);
+});
+
+test("the report counts as mailed only when the service says so", async () => {
+  const mend = service.fail("GET /v1/reports/usage");
+  renderPage(<Reports />);
+  await press("Breaches", "tab");
+  await press("Email report");
+  await screen.findByText("That did not work.");
+  expect(screen.queryByText("Report sent to your email")).toBeNull();
+  mend();
+  await press("Email report");
+  await screen.findByText("Report sent to your email");
+});
+
+test("resetting a task class erases what was learned", async () => {
+  service.cloud.db.prepare("UPDATE calls SET rating = 5 WHERE id = ?").run(book({ taskClass: "code/generate" }));
+  renderPage(<Analytics />);
+  await press("Learning", "tab");
+  await screen.findByText("1 trial");
+  await press("Reset");
+  await screen.findByText("Corvane hasn't learned your preferences yet");
+  expect((await service.account.get("/v1/analytics/learning-state")).body.task_classes).toEqual([]);
+});
+
+test("the pages' own rules", () => {
+  const faultOf = (fields: object) => validateBudgetRule({ ...DEFAULT_BUDGET_RULE, quota_usd: "1", ...fields });
+  expect([{ warn_pct: "" }, { warn_pct: "90", hard_pct: "80" }, { metric: "both" }, { warn_pct: "0.5" }].map(faultOf)).toEqual([
+    "Warn % must be between 1 and 100.",
+    "Warn % must be ≤ Hard %.",
+    "Quota tokens is required for this metric.",
+    undefined,
+  ]);
+  expect(["o3-mini", "openrouter/auto", "Claude-3", ""].map(leaderboardVendor)).toEqual(["OpenAI", "openrouter", "Other", "unknown"]);
+  expect(toEmbedUrl("https://video.example/share/1", "video.example")).toBe("https://video.example/embed/1");
+  expect(toEmbedUrl("https://evil.example/?https://video.example/share/1", "video.example")).toBeUndefined();
+  const events = [{ occurred_at: "2026-03-19T23:30:00Z" }, {}, { occurred_at: "2026-03-20T00:10:00Z" }];
+  const days = groupTraceEventsByDay(events, Date.parse("2026-03-20T01:00:00Z"));
+  expect(days.map(({ heading }) => heading)).toEqual(["Unknown", "Today", "Yesterday"]);
+});
