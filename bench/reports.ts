@@ -25,7 +25,9 @@ const REPORTS = [
 ] as const;
 
 export async function run(): Promise<Row[]> {
-  const { register, startTestCloud } = await importWithVite<typeof TestCloud>("/platform/cloud/testing/testCloud.ts");
+  const { register, startTestCloud } = await importWithVite<typeof TestCloud>(
+    "/platform/cloud/testing/testCloud.ts",
+  );
   const cloud = startTestCloud();
   try {
     const user = await register(cloud, "ada@example.org");

@@ -14,7 +14,9 @@ async function send(page: Page, text: string): Promise<void> {
 
 async function hashOfDownload(page: Page, name: string): Promise<string> {
   const [download] = await Promise.all([page.waitForEvent("download"), page.getByText(name).click()]);
-  return createHash("sha256").update(readFileSync(await download.path())).digest("hex");
+  return createHash("sha256")
+    .update(readFileSync(await download.path()))
+    .digest("hex");
 }
 
 test.beforeEach(async ({ page, signUp }) => {
@@ -39,11 +41,15 @@ test("a turn shows up in the costs, and a budget rule stops the next one", async
 
   vendors.reset();
   await send(page, "And pine?");
-  await expect(page.getByText("Your monthly token budget has reached its limit of 10 tokens.").first()).toBeVisible();
+  await expect(
+    page.getByText("Your monthly token budget has reached its limit of 10 tokens.").first(),
+  ).toBeVisible();
   expect(vendors.questions).toEqual([]);
 });
 
-test("downloaded files have the hashes on the screen; the dashboard and the audit log load no chart library", async ({ page }) => {
+test("downloaded files have the hashes on the screen; the dashboard and the audit log load no chart library", async ({
+  page,
+}) => {
   const scripts: string[] = [];
   page.on("request", (request) => scripts.push(request.url()));
   await page.goto("/app/dashboard");
@@ -61,7 +67,11 @@ test("downloaded files have the hashes on the screen; the dashboard and the audi
   await page.goto("/app/usage?tab=reports");
   await expect.poll(countChartChunks).toBe(1);
   await page.getByRole("tab", { name: "Cost insights" }).click();
-  await expect(page.getByText(`FOCUS SHA-256: ${await hashOfDownload(page, "Export FOCUS 1.0 CSV")}`)).toBeVisible();
+  await expect(
+    page.getByText(`FOCUS SHA-256: ${await hashOfDownload(page, "Export FOCUS 1.0 CSV")}`),
+  ).toBeVisible();
   await page.getByRole("tab", { name: "EU Compliance" }).click();
-  await expect(page.getByText(`Report Integrity SHA-256: ${await hashOfDownload(page, "Download Signed EU CSV")}`)).toBeVisible();
+  await expect(
+    page.getByText(`Report Integrity SHA-256: ${await hashOfDownload(page, "Download Signed EU CSV")}`),
+  ).toBeVisible();
 });

@@ -16,8 +16,10 @@ beforeEach(async () => {
   service = await startTestService();
 });
 
-const press = async (name: string, role = "button") => userEvent.click(await screen.findByRole(role, { name }));
-const expectRows = (count: number) => waitFor(() => expect(document.querySelectorAll("tbody tr")).toHaveLength(count));
+const press = async (name: string, role = "button") =>
+  userEvent.click(await screen.findByRole(role, { name }));
+const expectRows = (count: number) =>
+  waitFor(() => expect(document.querySelectorAll("tbody tr")).toHaveLength(count));
 
 test("the audit log finds an old error, pages without doubles, and says when its chain is broken", async () => {
   const { cloud, account } = service;

@@ -24,7 +24,8 @@ beforeEach(async () => {
 });
 
 const book = (fields: Partial<NewCall> = {}) => bookCall(service.cloud, service.account.id, fields);
-const press = async (name: string | RegExp, role = "button") => userEvent.click(await screen.findByRole(role, { name }));
+const press = async (name: string | RegExp, role = "button") =>
+  userEvent.click(await screen.findByRole(role, { name }));
 const firstCells = (table: string) =>
   within(screen.getByRole("table", { name: table }))
     .getAllByRole("row")
@@ -41,7 +42,9 @@ test("costs sort, come from memory for a minute, and never show the last account
   await press(/^Calls/);
   expect(firstCells("Breakdown")).toEqual(["mistral", "openai", "Total"]);
   await press("Stack by vendor");
-  within(screen.getByRole("table", { name: "Cost over time" })).getByRole("columnheader", { name: "mistral" });
+  within(screen.getByRole("table", { name: "Cost over time" })).getByRole("columnheader", {
+    name: "mistral",
+  });
 
   await press("7d");
   await waitFor(() => expect(firstCells("Cost over time")).toHaveLength(7));
@@ -71,7 +74,11 @@ test("a budget rule is made, switched off and deleted; a refused one keeps its f
   await screen.findByRole("button", { name: "Disabled" });
   expect((await service.account.get("/v1/budget/state")).body.hard_limit).toBeNull();
   await press("Delete");
-  await userEvent.click(screen.getAllByRole("button", { name: "Delete" }).find((button) => !button.closest("table")) as HTMLElement);
+  await userEvent.click(
+    screen
+      .getAllByRole("button", { name: "Delete" })
+      .find((button) => !button.closest("table")) as HTMLElement,
+  );
   await screen.findByText("No budget rules yet. Add one to start tracking spend.");
 });
 
@@ -138,7 +145,9 @@ test("the report counts as mailed only when the service says so", async () => {
 });
 
 test("resetting a task class erases what was learned", async () => {
-  service.cloud.db.prepare("UPDATE calls SET rating = 5 WHERE id = ?").run(book({ taskClass: "code/generate" }));
+  service.cloud.db
+    .prepare("UPDATE calls SET rating = 5 WHERE id = ?")
+    .run(book({ taskClass: "code/generate" }));
   renderPage(<Analytics />);
   await press("Learning", "tab");
   await screen.findByText("1 trial");
@@ -148,14 +157,24 @@ test("resetting a task class erases what was learned", async () => {
 });
 
 test("the pages' own rules", () => {
-  const faultOf = (fields: object) => validateBudgetRule({ ...DEFAULT_BUDGET_RULE, quota_usd: "1", ...fields });
-  expect([{ warn_pct: "" }, { warn_pct: "90", hard_pct: "80" }, { metric: "both" }, { warn_pct: "0.5" }].map(faultOf)).toEqual([
+  const faultOf = (fields: object) =>
+    validateBudgetRule({ ...DEFAULT_BUDGET_RULE, quota_usd: "1", ...fields });
+  expect(
+    [{ warn_pct: "" }, { warn_pct: "90", hard_pct: "80" }, { metric: "both" }, { warn_pct: "0.5" }].map(
+      faultOf,
+    ),
+  ).toEqual([
     "Warn % must be between 1 and 100.",
     "Warn % must be ≤ Hard %.",
     "Quota tokens is required for this metric.",
     undefined,
   ]);
-  expect(["o3-mini", "openrouter/auto", "Claude-3", ""].map(leaderboardVendor)).toEqual(["OpenAI", "openrouter", "Other", "unknown"]);
+  expect(["o3-mini", "openrouter/auto", "Claude-3", ""].map(leaderboardVendor)).toEqual([
+    "OpenAI",
+    "openrouter",
+    "Other",
+    "unknown",
+  ]);
   expect(toEmbedUrl("https://video.example/share/1", "video.example")).toBe("https://video.example/embed/1");
   expect(toEmbedUrl("https://evil.example/?https://video.example/share/1", "video.example")).toBeUndefined();
   const events = [{ occurred_at: "2026-03-19T23:30:00Z" }, {}, { occurred_at: "2026-03-20T00:10:00Z" }];

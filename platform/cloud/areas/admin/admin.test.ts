@@ -7,7 +7,10 @@ import { register } from "../../testing/testCloud.ts";
 import { attachment, type ChatUser, setUpChatScene } from "../chat/testing/chatScene.ts";
 import { bookCall } from "../usage/testing/calls.ts";
 
-const scene = setUpChatScene({ CORVANE_ADMINS: "x@example.org, Second@example.org", CORVANE_OPERATORS: "ops@example.org" });
+const scene = setUpChatScene({
+  CORVANE_ADMINS: "x@example.org, Second@example.org",
+  CORVANE_OPERATORS: "ops@example.org",
+});
 let admin: ChatUser;
 beforeAll(async () => {
   admin = await scene.newUser();
@@ -18,21 +21,28 @@ test.each([
   ["ops@example.org", [403, 200]],
 ])("the operator's settings give %s its role once the address is verified", async (email, statuses) => {
   const named = await register(scene.cloud, email);
-  const tryBoth = async () => [(await named.get("/v1/dlp")).status, (await named.get("/v1/admin/reports/mrr")).status];
+  const tryBoth = async () => [
+    (await named.get("/v1/dlp")).status,
+    (await named.get("/v1/admin/reports/mrr")).status,
+  ];
   expect(await tryBoth()).toEqual([403, 403]);
   scene.cloud.use(createAccounts).setVerified(named.id);
   expect(await tryBoth()).toEqual(statuses);
 });
 
 describe("data-loss prevention", () => {
-  const patterns = (...sources: string[]) => sources.map((pattern, at) => ({ id: `p${at}`, label: `Pattern ${at}`, pattern }));
+  const patterns = (...sources: string[]) =>
+    sources.map((pattern, at) => ({ id: `p${at}`, label: `Pattern ${at}`, pattern }));
   const saveProfile = (profile: object) => admin.put("/v1/dlp", { tiers: ["regex", "custom"], ...profile });
 
   test("acts on every text of every account's turn once it is saved, also when sent as written", async () => {
     const user = await scene.newUser();
     const turn = {
       prompt: "Mail kim@example.org about NIGHTINGALE",
-      context: [{ role: "user", content: "I am EMP-4711" }, { role: "assistant", content: "Hello." }],
+      context: [
+        { role: "user", content: "I am EMP-4711" },
+        { role: "assistant", content: "Hello." },
+      ],
       attachments: [attachment("hosts.md", "", "It runs on 10.1.2.3")],
       prompt_options: { system_prompt: "Nightingale is our plan.", raw: true },
     };
@@ -46,21 +56,48 @@ describe("data-loss prevention", () => {
     expect(scene.lastQuestion().raw.match(PROTECTED)).toBeNull();
     expect(scene.lastQuestion().raw).toContain("about [REDACTED]");
     expect(body.answer).toBe("Sent to kim@example.org.");
-    expect((await admin.get("/v1/admin/analytics/policy-compliance")).body.redaction_hits_month).toBeGreaterThan(3);
+    expect(
+      (await admin.get("/v1/admin/analytics/policy-compliance")).body.redaction_hits_month,
+    ).toBeGreaterThan(3);
 
-    const { text } = await admin.get("/admin/analytics/compliance-export?format=jsonl&days=30&regulation=GDPR-ART30");
-    const events = text.trim().split("\n").map((line) => JSON.parse(line).event);
+    const { text } = await admin.get(
+      "/admin/analytics/compliance-export?format=jsonl&days=30&regulation=GDPR-ART30",
+    );
+    const events = text
+      .trim()
+      .split("\n")
+      .map((line) => JSON.parse(line).event);
     expect(new Set(events)).toEqual(new Set(["admin_change", "secret_redaction", "personal_data_redaction"]));
     for (const personal of [user.id, user.email, "kim@"]) expect(text).not.toContain(personal);
   });
 
   test.each([
-    ["terms that overlap", { customDenylist: ["Project", "Project Blue", "Blue Sky"] }, "Project Blue Sky.", "[REDACTED]."],
-    ["a pattern around a built-in finding", { customPatterns: patterns("Client: .*") }, "Client: kim@example.org, VIP", "[REDACTED]"],
+    [
+      "terms that overlap",
+      { customDenylist: ["Project", "Project Blue", "Blue Sky"] },
+      "Project Blue Sky.",
+      "[REDACTED].",
+    ],
+    [
+      "a pattern around a built-in finding",
+      { customPatterns: patterns("Client: .*") },
+      "Client: kim@example.org, VIP",
+      "[REDACTED]",
+    ],
     ["a term inside one", { customDenylist: ["example"] }, "kim@example.org", "[EMAIL_ADDRESS_1]"],
-    ["a term with signs, after an emoji", { customDenylist: ["C++ (v2)"], customPatterns: patterns("é\\d", "x*") }, "😀 c++ (V2) é1", "😀 [REDACTED] [REDACTED]"],
+    [
+      "a term with signs, after an emoji",
+      { customDenylist: ["C++ (v2)"], customPatterns: patterns("é\\d", "x*") },
+      "😀 c++ (V2) é1",
+      "😀 [REDACTED] [REDACTED]",
+    ],
     ["the custom tier switched off", { tiers: ["regex"], customDenylist: ["plan"] }, "the plan", "the plan"],
-    ["a pattern that would backtrack for ever", { customPatterns: patterns("(a+)+$") }, `${"a".repeat(5_000)}!`, `${"a".repeat(5_000)}!`],
+    [
+      "a pattern that would backtrack for ever",
+      { customPatterns: patterns("(a+)+$") },
+      `${"a".repeat(5_000)}!`,
+      `${"a".repeat(5_000)}!`,
+    ],
   ])("previews %s", async (_name, profile, text, redacted) => {
     await saveProfile(profile);
     expect((await admin.post("/v1/dlp/preview", { text })).body.text).toBe(redacted);
@@ -72,32 +109,53 @@ describe("data-loss prevention", () => {
     expect([body.error, scene.vendors.questions]).toEqual(["dlp_timeout", []]);
   });
 
-  test.each([{ customPatterns: patterns("(a)\\1") }, { customPatterns: patterns("(\\w{1,900}){1}x{900}") }, { tiers: ["semantic"] }])(
-    "refuses %j",
-    async (profile) => expect((await saveProfile(profile)).status).toBe(400),
-  );
+  test.each([
+    { customPatterns: patterns("(a)\\1") },
+    { customPatterns: patterns("(\\w{1,900}){1}x{900}") },
+    { tiers: ["semantic"] },
+  ])("refuses %j", async (profile) => expect((await saveProfile(profile)).status).toBe(400));
 });
 
 test("an envelope needs somebody to bind, replaces its like, and goes with its user", async () => {
   const user = await scene.newUser();
-  const envelope = { scope: "user", scope_id: ` ${user.email} `, period: "daily", cap_usd: 5, on_breach: "hard-block" };
-  expect((await admin.put("/v1/budget", { ...envelope, scope_id: "nobody" })).body.message).toBe("There is no user with that ID.");
+  const envelope = {
+    scope: "user",
+    scope_id: ` ${user.email} `,
+    period: "daily",
+    cap_usd: 5,
+    on_breach: "hard-block",
+  };
+  expect((await admin.put("/v1/budget", { ...envelope, scope_id: "nobody" })).body.message).toBe(
+    "There is no user with that ID.",
+  );
   await admin.put("/v1/budget", envelope);
   await admin.put("/v1/budget", { ...envelope, cap_usd: 0.25 });
   bookCall(scene.cloud, user.id);
-  expect((await admin.get("/v1/budget")).body).toMatchObject([{ scope_id: user.id, cap_usd: 0.25, current_usage_usd: 0.25 }]);
+  expect((await admin.get("/v1/budget")).body).toMatchObject([
+    { scope_id: user.id, cap_usd: 0.25, current_usage_usd: 0.25 },
+  ]);
   expect((await user.ask()).body.error).toBe("budget_exceeded");
   scene.cloud.use(createAccounts).remove(user.id);
   expect((await admin.get("/v1/budget")).body).toEqual([]);
 });
 
 test("the indicators count turns in which another call took over from a failed one", async () => {
-  for (const [turnId, status] of [["t1", "error"], ["t1", "ok"], ["t2", "error"], ["t2", "error"]] as const)
+  for (const [turnId, status] of [
+    ["t1", "error"],
+    ["t1", "ok"],
+    ["t2", "error"],
+    ["t2", "error"],
+  ] as const)
     bookCall(scene.cloud, admin.id, { turnId, status });
   const { kpis, alerts } = (await admin.get("/v1/admin/metrics?window=0")).body;
   expect(kpis.escalation_success_rate).toBe(0.5);
   expect(kpis).not.toHaveProperty("retrieval_precision3");
-  expect(alerts).toContainEqual({ kpi: "escalation_success_rate", level: "warning", value: 0.5, threshold: 0.8 });
+  expect(alerts).toContainEqual({
+    kpi: "escalation_success_rate",
+    level: "warning",
+    value: 0.5,
+    threshold: 0.8,
+  });
   const { text, body } = await admin.get("/v1/admin/analytics/beta-cohort");
   expect(body.rows.length).toBeGreaterThan(0);
   expect(text).not.toContain(admin.id.slice(0, 8));
@@ -117,7 +175,8 @@ print(last)`;
 
 test("the audit file proves itself, and a changed line or row shows", async () => {
   for (let n = 0; n < 3; n += 1) bookCall(scene.cloud, admin.id, { modelId: "modèle", inputTokens: 777 });
-  const follow = (input: string) => spawnSync("python3", ["-IS", "-c", FOLLOW_CHAIN], { input }).stdout.toString().trim();
+  const follow = (input: string) =>
+    spawnSync("python3", ["-IS", "-c", FOLLOW_CHAIN], { input }).stdout.toString().trim();
   const check = async () => (await admin.get("/audit/eu-compliance-report")).body;
   const { text, headers } = await admin.get("/audit/export?limit=10000");
   expect(headers.get("x-audit-hash")).toBe(createHash("sha256").update(text).digest("hex"));

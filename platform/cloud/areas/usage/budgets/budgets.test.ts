@@ -22,9 +22,13 @@ async function newUserWithRule(rule = {}) {
 test("a hard cap stops every purpose alike", async () => {
   const user = await newUserWithRule();
   user.spend(10);
-  expect((await user.ask()).body).toMatchObject({ message: "Your monthly budget has reached its limit of $10.00." });
+  expect((await user.ask()).body).toMatchObject({
+    message: "Your monthly budget has reached its limit of $10.00.",
+  });
   for (const purpose of ["research", "agent", "routine"])
-    await expect(scene.cloud.use(createAssistant).ask({ accountId: user.id, purpose, prompt: "Go" })).rejects.toMatchObject({
+    await expect(
+      scene.cloud.use(createAssistant).ask({ accountId: user.id, purpose, prompt: "Go" }),
+    ).rejects.toMatchObject({
       code: "budget_exceeded",
     });
   expect(scene.vendors.questions).toEqual([]);
@@ -47,15 +51,20 @@ test.each([
   ["soft-block", 1, true],
   ["hard-block", 0.5, false],
   ["hard-block", 0.9, true],
-] as const)("a project's envelope of $1 with %s, after $%d, refuses a call of $0.20: %s", async (on_breach, costUsd, isRefused) => {
-  const user = await scene.newUser();
-  const projectId = (await user.post("/v1/projects", { title: "Farm" })).body.project.id;
-  scene.cloud.use(createEnvelopes).put({ scope: "project", scope_id: projectId, period: "weekly", cap_usd: 1, on_breach });
-  bookCall(scene.cloud, user.id, { projectId, costUsd });
-  const { check } = scene.cloud.use(createBudgets);
-  expect(check({ accountId: user.id, projectId, expectedUsd: 0.2 }) !== undefined).toBe(isRefused);
-  expect(check({ accountId: user.id, expectedUsd: 0.2 }), "outside the project").toBeUndefined();
-});
+] as const)(
+  "a project's envelope of $1 with %s, after $%d, refuses a call of $0.20: %s",
+  async (on_breach, costUsd, isRefused) => {
+    const user = await scene.newUser();
+    const projectId = (await user.post("/v1/projects", { title: "Farm" })).body.project.id;
+    scene.cloud
+      .use(createEnvelopes)
+      .put({ scope: "project", scope_id: projectId, period: "weekly", cap_usd: 1, on_breach });
+    bookCall(scene.cloud, user.id, { projectId, costUsd });
+    const { check } = scene.cloud.use(createBudgets);
+    expect(check({ accountId: user.id, projectId, expectedUsd: 0.2 }) !== undefined).toBe(isRefused);
+    expect(check({ accountId: user.id, expectedUsd: 0.2 }), "outside the project").toBeUndefined();
+  },
+);
 
 test("an edit keeps a rule switched off and clears a quota that it leaves out", async () => {
   const user = await newUserWithRule({ enabled: false, quota_tokens: 5 });
@@ -67,9 +76,16 @@ test("an edit keeps a rule switched off and clears a quota that it leaves out", 
 test("the mode follows the spending, and each level notifies once a period, by the rule's channels", async () => {
   const user = await newUserWithRule({ notify_email: true });
   const quiet = await newUserWithRule({ notify_inapp: false });
-  const titlesOf = (id: string) => scene.cloud.use(createNotifications).list(id, 10).map(({ title }) => title);
+  const titlesOf = (id: string) =>
+    scene.cloud
+      .use(createNotifications)
+      .list(id, 10)
+      .map(({ title }) => title);
   const countMails = (email: string) =>
-    scene.cloud.use(createMailbox).list().filter(({ to, subject }) => to === email && subject.startsWith("Budget")).length;
+    scene.cloud
+      .use(createMailbox)
+      .list()
+      .filter(({ to, subject }) => to === email && subject.startsWith("Budget")).length;
   const modes = [];
   for (const costUsd of [7, 1, 0.5, 1.25, 1, 1]) {
     user.spend(costUsd);
@@ -79,7 +95,9 @@ test("the mode follows the spending, and each level notifies once a period, by t
   expect(modes).toEqual(["normal", "constrained", "constrained", "critical", "critical", "critical"]);
   expect(titlesOf(user.id)).toEqual(["Budget limit reached", "Budget warning"]);
   expect([countMails(user.email), countMails(quiet.email), titlesOf(quiet.id)]).toEqual([2, 0, []]);
-  expect((await user.get("/v1/finops/export.csv?type=budget-alerts&range=cycle")).text).toContain("warning,Your monthly budget,cost_usd,8,10");
+  expect((await user.get("/v1/finops/export.csv?type=budget-alerts&range=cycle")).text).toContain(
+    "warning,Your monthly budget,cost_usd,8,10",
+  );
 
   scene.cloud.clock.now = startOfMonth(scene.cloud.clock.now, 1);
   user.spend(8);
