@@ -27,7 +27,7 @@ function Withdrawal() {
   const withdrawal = useAction();
   async function withdraw() {
     if (!(await confirm({ title: "Stop contributing?", message: WARNING, confirmLabel: "Withdraw" }))) return;
-    if (await withdrawal.run(withdrawContribution)) navigate(HOME, { replace: true });
+    if (await withdrawal.run(withdrawContribution)) void navigate(HOME, { replace: true });
   }
   return (
     <ReportSection

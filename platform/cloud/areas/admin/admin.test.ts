@@ -44,7 +44,8 @@ describe("data-loss prevention", () => {
         { role: "assistant", content: "Hello." },
       ],
       attachments: [attachment("hosts.md", "", "It runs on 10.1.2.3")],
-      prompt_options: { system_prompt: "Nightingale is our plan.", raw: true },
+      prompt_options: { system_prompt: "Nightingale is our plan." },
+      quick_toggles: { "redact-secrets": "off" },
     };
     const PROTECTED = /kim@example|nightingale|EMP-4711|10\.1\.2\.3/gi;
     await user.ask(turn);

@@ -43,10 +43,10 @@ function PrivacyCards({ stats }: { stats: PrivacyStats }) {
         ))}
       </div>
       {events.length > 0 && (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: the list scrolls, by keyboard too
         <ul
           className="report-list report-list--tight privacy-events"
           aria-label="Privacy events"
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the list scrolls, by keyboard too
           tabIndex={0}
         >
           {events.map(({ id, safe_summary, timestamp }) => (

@@ -28,7 +28,7 @@ export function QuickComposer() {
 
   function submit(event: FormEvent | KeyboardEvent) {
     event.preventDefault();
-    if (prompt) navigate(`/app/chat?q=${encodeURIComponent(prompt)}`);
+    if (prompt) void navigate(`/app/chat?q=${encodeURIComponent(prompt)}`);
   }
 
   return (
