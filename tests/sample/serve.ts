@@ -47,7 +47,7 @@ export async function serveSamples({ port, webFolder }: { port: number; webFolde
     teamId: team.id,
     projectId: project.id,
     async daysAgo(days, work) {
-      setBackMs = days * DAY_MS;
+      setBackMs = Math.round(days * DAY_MS);
       try {
         return await work();
       } finally {
