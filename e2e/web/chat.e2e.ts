@@ -1,6 +1,7 @@
 /** The web chat in Chromium, against the real service and the test vendor. */
+import { openDatabase } from "../../platform/database.ts";
 import type { BrowserContext, Page } from "@playwright/test";
-import { tinyEntityModel } from "../../tests/tinyEntityModel.ts";
+import { ENTITY_MODEL_FILES, serveEntityModel } from "./entityModel.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
 const messageBox = (page: Page) => page.getByRole("textbox", { name: "Message" });
@@ -136,6 +137,14 @@ test("Stop ends the vendor's request, and an answer that is not whole stays mark
   await page.reload();
   await expect(thread(page).getByText("Stopped before the answer was finished.")).toBeVisible();
   await expect(thread(page).getByText("Second")).toHaveCount(1);
+
+  const asked = vendors.nextQuestion();
+  await send(page, "Third [[silent]]");
+  const { outcome } = await asked;
+  await expect(thread(page).getByText("Corvane is thinking…")).toBeVisible();
+  await button(page, "Stop generating").click();
+  expect(await outcome).toBe("aborted");
+  await expect(thread(page).getByRole("article").last()).toContainText("Third");
 });
 
 test("a turn that finishes while history can't be reached is saved when it is back", async ({
@@ -232,15 +241,12 @@ test.describe("private mode", () => {
 
   const PERSONAL = /John|Acme|London|mara@example\.org|555-123-4567/;
 
-  const serveEntityModel = (context: BrowserContext) =>
-    context.route("https://huggingface.co/**", (route) => {
-      const body = tinyEntityModel[route.request().url().split("/resolve/main/")[1] ?? ""];
-      return route.fulfill({
-        status: body ? 200 : 404,
-        body,
-        headers: { "access-control-allow-origin": "*" },
-      });
-    });
+  /** Makes the account's history end-to-end encrypted, under the key that the browser has from its sign-in. */
+  function encryptUnderPassword(folder: string): void {
+    const db = openDatabase(folder, "cloud.sqlite");
+    db.exec("UPDATE accounts SET encryption_mode = 'private'");
+    db.close();
+  }
 
   /** Address and body of every request from now on, with the files in them decoded. */
   function recordRequests(context: BrowserContext): string[] {
@@ -254,11 +260,8 @@ test.describe("private mode", () => {
     return requests;
   }
 
-  test("no personal data leaves in clear, on any road", async ({ page, context, vendors }) => {
-    await serveEntityModel(context);
-    await callApi(page, "POST", "/v1/user/encryption/enable", {
-      encryption_salt: Buffer.alloc(16, 1).toString("base64"),
-    });
+  test("no personal data leaves in clear, on any road", async ({ page, context, service, vendors }) => {
+    encryptUnderPassword(service.folder);
     await callApi(page, "POST", "/v1/account/preferences", { system_prompt: "I work at Acme" });
     await page.evaluate(() => {
       localStorage.setItem("dw_user_mode", "advanced");
@@ -292,9 +295,10 @@ test.describe("private mode", () => {
     const asked = vendors.nextQuestion();
     vendors.answerNext("Noted.");
     const checked = page.waitForResponse("**/v1/research");
+    const secondSaved = page.waitForResponse("**/v1/sync/upload");
     await send(page, "Tell John at mara@example.org or 555-123-4567");
     const placeholder = /Tell (\[PERSON_\d+\])/.exec((await asked).raw)?.[1];
-    await checked;
+    await Promise.all([checked, secondSaved]);
 
     await page.evaluate(() => localStorage.setItem("dw_verification_prefs", '{"verify_level":"full"}'));
     await button(page, "Controls").click();
@@ -309,7 +313,8 @@ test.describe("private mode", () => {
     await button(page, "Re-run verification").click();
     await rerun;
 
-    // What comes back from history has lost its placeholders, and passes the local step anew.
+    // As on another device: history alone says that the conversation is private, and has no placeholders.
+    await page.evaluate((id) => localStorage.removeItem(`dw_cs_${id}`), threadId(page));
     await page.reload();
     await expect(thread(page).getByText("I wrote to John.")).toBeVisible();
     await expect(button(page, "Privacy mode: Private")).toBeVisible();
@@ -337,7 +342,7 @@ test.describe("private mode", () => {
     context,
     vendors,
   }) => {
-    await context.route("https://huggingface.co/**", (route) => route.abort());
+    await context.route(ENTITY_MODEL_FILES, (route) => route.abort());
     await choosePrivacy(page, "Private");
     const requests = recordRequests(context);
     await send(page, "My name is John");

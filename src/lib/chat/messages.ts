@@ -75,7 +75,7 @@ export interface ChatMessage extends ReplyDetails {
   _sentAt?: string;
   _receivedAt?: string;
   _rewritten?: string;
-  /** The privacy mode that the message was sent or received in; absent for one read from history. */
+  /** The privacy mode that the message was sent or received in; history keeps only `private`. */
   _privacy?: PrivacyMode;
   /** The text that was really sent or received, with its placeholders. */
   _wireText?: string;

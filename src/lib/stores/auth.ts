@@ -2,6 +2,7 @@
 import { create } from "zustand";
 import { resolveApiBase } from "../api/base.ts";
 import type { SessionUser } from "../api/types.ts";
+import { clearChatTraces } from "../chat/accountTraces.ts";
 import { openChannel } from "../openChannel.ts";
 import { requestCache } from "../requestCache.ts";
 import { accountOf, clearDeviceSecrets } from "../vault/deviceAccount.ts";
@@ -62,6 +63,7 @@ export const authStore = create<AuthState>()((set, get) => {
     async logout() {
       signedOut = true;
       void clearDeviceSecrets();
+      clearChatTraces();
       forget();
       sendSignOut();
     },

@@ -16,7 +16,6 @@ export function clearDeviceSecrets(): Promise<void> {
   const cleared = clearEncryptionKey();
   clearLocalVault();
   clearVendorKeys();
-  clearChatTraces();
   return cleared;
 }
 
@@ -30,6 +29,7 @@ export async function claimDeviceFor(user: SessionUser): Promise<void> {
     const earlier = await readDeviceAccount();
     if (earlier === owner) return;
     if (earlier !== undefined) await clearDeviceSecrets();
+    if (earlier !== undefined && earlier.split(" ")[0] !== account) clearChatTraces();
     await writeDeviceAccount(owner);
   } catch {
     // A device store that fails keeps no key either.

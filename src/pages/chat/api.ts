@@ -15,7 +15,7 @@ import type {
   QuickToggles,
 } from "../../../common/chat/wire.ts";
 import type { BanditState } from "../../../common/learning.ts";
-import type { AccountPreferences } from "../../../common/preferences.ts";
+import type { AppPrefs, preferencesApi } from "../../../common/api/settings/preferences.ts";
 import type { AnswerOptions } from "../../lib/api/answerStream.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { type Answer, apiClient } from "../../lib/api/client.ts";
@@ -26,7 +26,7 @@ import type { Persona } from "../../lib/stores/personas.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 
 const call = clientFor<
-  typeof chatApi & typeof composerApi & typeof modelsApi & typeof researchApi & typeof commandsApi
+  typeof chatApi & typeof composerApi & typeof modelsApi & typeof preferencesApi & typeof researchApi & typeof commandsApi
 >();
 
 const ORCHESTRATE = call.path("POST /v1/orchestrate");
@@ -102,16 +102,9 @@ export interface ModelCatalog {
 
 export const getModelCatalog = (): Promise<ModelCatalog> => call("GET /v1/models", OPENING);
 
-export const getAccountPreferences = () =>
-  apiClient.get<Partial<AccountPreferences>>("/v1/account/preferences", OPENING);
-
-interface AppPrefs {
-  onboarding_completed_at?: string | null;
-  plan_approval_policy?: string;
-}
-
-export const getAppPrefs = () => apiClient.get<{ prefs?: AppPrefs }>("/v1/prefs");
-export const patchAppPrefs = (changed: AppPrefs) => apiClient.patch("/v1/prefs", changed);
+export const getAccountPreferences = () => call("GET /v1/account/preferences", OPENING);
+export const getAppPrefs = () => call("GET /v1/prefs");
+export const patchAppPrefs = (body: AppPrefs) => call("PATCH /v1/prefs", { body });
 
 /** The vendor, model and strategy that a command has set on any of the account's devices. */
 export const getCommandState = () =>

@@ -4,6 +4,9 @@ import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
+import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
+import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
+import { clearVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import { findHeldConversation } from "./state/conversation.ts";
 import { eventStream, startChat } from "./testing/chatPage.tsx";
 
@@ -241,6 +244,17 @@ describe("when a turn does not go well", () => {
     expect(screen.queryByText("Retry")).toBeNull();
     await chat.ask("Other words");
     expect(contextOfLastTurn()).toEqual([]);
+  });
+
+  test("saved keys that this device can't open don't hold a Shared account's turn back", async () => {
+    await storeVendorKey(new Uint8Array(32), "openai", "a-key-under-another-password");
+    clearVendorKeys();
+    await clearEncryptionKey();
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText(/^Your saved API keys are locked on this device\. Sign in/);
+    screen.getByText("API key required");
+    expect(chat.turns().map(({ endpoints }) => endpoints)).toEqual([{}]);
   });
 
   test("a limit is a card with its ways out, of which only safe addresses are links", async () => {

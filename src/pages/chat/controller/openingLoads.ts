@@ -22,7 +22,7 @@ import { applyAccountPrivacy } from "./switching.ts";
 
 async function loadAccountPreferences(page: ChatPage): Promise<void> {
   const account = await getAccountPreferences();
-  if (!account || !page.host) return;
+  if (!page.host) return;
   page.setState({ account });
   changePrefs(page, { ...account.prompt_defaults, systemPrompt: account.system_prompt });
   applyAccountPrivacy(page);
@@ -45,8 +45,8 @@ async function loadSavedKeys(page: ChatPage): Promise<void> {
 
 async function loadAppPrefs(page: ChatPage): Promise<void> {
   const reply = await getAppPrefs();
-  if (!reply || !page.host) return;
-  const { onboarding_completed_at, plan_approval_policy } = reply.prefs ?? {};
+  if (!page.host) return;
+  const { onboarding_completed_at, plan_approval_policy } = reply.prefs;
   page.setState({ showOnboardingBanner: !onboarding_completed_at });
   if (!plan_approval_policy) return;
   changePrefs(page, { approvalPolicy: plan_approval_policy });

@@ -66,6 +66,8 @@ export async function loadStoredMessages(
     const messages = await readUnlocking(page, conversation.id);
     if (!isWanted()) return;
     conversation.stored = messages;
+    if (messages.at(-1)?._privacy === "private" && !readConversationSettings(conversation.id).composerPrivacy)
+      changeSettings(conversation, { composerPrivacy: "private" });
     conversation.setState({ messages, phase: "idle" });
   } catch (failure) {
     if (!isWanted()) return;

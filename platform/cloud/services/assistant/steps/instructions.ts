@@ -54,6 +54,7 @@ export function createInstructions({ use }: ServiceContext) {
       accountId,
       layers,
       profile,
+      privacyMode,
       preferences,
       project,
       style = {},
@@ -65,7 +66,8 @@ export function createInstructions({ use }: ServiceContext) {
       return [
         ...ofKind("family", [layers.includes("guidelines") && guidelines.findInstruction(accountId)]),
         ...ofKind("other", [
-          layers.includes("profile") && (profile ?? preferences.system_prompt),
+          // A private turn brings the profile itself, with its names replaced on the device.
+          layers.includes("profile") && (profile ?? (privacyMode !== "private" && preferences.system_prompt)),
           layers.includes("project") && project?.system_prompt,
         ]),
         ...ofKind("primitives", style.toggles?.map((id) => TOGGLES.get(id)) ?? []),
