@@ -1,6 +1,7 @@
 /** The web chat in Chromium, against the real service and the test vendor. */
-import { openDatabase } from "../../platform/database.ts";
+
 import type { BrowserContext, Page } from "@playwright/test";
+import { openDatabase } from "../../platform/database.ts";
 import { ENTITY_MODEL_FILES, serveEntityModel } from "./entityModel.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 

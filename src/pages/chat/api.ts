@@ -5,6 +5,7 @@ import type { commandsApi } from "../../../common/api/commands.ts";
 import type { composerApi } from "../../../common/api/composer.ts";
 import type { modelsApi } from "../../../common/api/models.ts";
 import type { researchApi } from "../../../common/api/research.ts";
+import type { AppPrefs, preferencesApi } from "../../../common/api/settings/preferences.ts";
 import type {
   ConfirmationRequired,
   InjectionEstimate,
@@ -15,7 +16,6 @@ import type {
   QuickToggles,
 } from "../../../common/chat/wire.ts";
 import type { BanditState } from "../../../common/learning.ts";
-import type { AppPrefs, preferencesApi } from "../../../common/api/settings/preferences.ts";
 import type { AnswerOptions } from "../../lib/api/answerStream.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { type Answer, apiClient } from "../../lib/api/client.ts";
@@ -26,7 +26,12 @@ import type { Persona } from "../../lib/stores/personas.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 
 const call = clientFor<
-  typeof chatApi & typeof composerApi & typeof modelsApi & typeof preferencesApi & typeof researchApi & typeof commandsApi
+  typeof chatApi &
+    typeof composerApi &
+    typeof modelsApi &
+    typeof preferencesApi &
+    typeof researchApi &
+    typeof commandsApi
 >();
 
 const ORCHESTRATE = call.path("POST /v1/orchestrate");

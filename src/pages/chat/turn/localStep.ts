@@ -45,7 +45,8 @@ export function createRedactor(conversation: Conversation, excludedWords: Readon
     /** An earlier message as it may leave in the given mode: what was replaced once doesn't follow a turn later. */
     async messageText(message: ChatMessage, privacy: PrivacyMode): Promise<string> {
       const { content, _wireText } = message;
-      if (privacy !== "private" && message._privacy !== "private") return _wireText ?? remember(pseudonymizeByPattern(content, excludedWords));
+      if (privacy !== "private" && message._privacy !== "private")
+        return _wireText ?? remember(pseudonymizeByPattern(content, excludedWords));
       const text =
         outboundText(message, privacy) ??
         conversation.redactedTexts.get(message) ??
