@@ -1,6 +1,127 @@
-/** Personas. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The profiles page: the account's personas. It shows which one is active; the chat switches. */
+import { useEffect, useState } from "react";
+import type { Persona, PersonaFields } from "../../../common/api/personas.ts";
+import { Button, CardHeader, cx, LoadingState, useLoad } from "../../../ui/index.ts";
+import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { PageHeader } from "../../components/PageHeader.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
+import { personaStore } from "../../lib/stores/personas.ts";
+import { addPersona, deletePersona, listPersonas, setAvatar, updatePersona } from "./personas/api.ts";
+import { PersonaCard } from "./personas/PersonaCard.tsx";
+import { PersonaFormDialog } from "./personas/PersonaFormDialog.tsx";
+import "../../components/PageIntro.css";
+import "./personas/personas.css";
+
+const DEFAULT_ID = "corvane-default";
+const CONFIRM_MS = 5_000;
 
 export default function PersonasSettings() {
-  return <PageToCome title="Personas" />;
+  const list = useLoad(listPersonas);
+  const [dialog, setDialog] = useState<{ persona?: Persona }>();
+  const [confirmingId, setConfirmingId] = useState<string>();
+  const [deletingIds, setDeletingIds] = useState<readonly string[]>([]);
+
+  useEffect(() => {
+    if (confirmingId === undefined) return;
+    const timer = setTimeout(() => setConfirmingId(undefined), CONFIRM_MS);
+    return () => clearTimeout(timer);
+  }, [confirmingId]);
+
+  function changeList(change: (personas: Persona[]) => Persona[]): void {
+    list.setData((shown) => ({ ...shown, personas: change(shown.personas) }));
+    // The chat's switcher would go on naming a profile that is renamed or gone.
+    void personaStore.getState().hydrate();
+  }
+  const merge = (id: string, fields: Partial<Persona>) =>
+    changeList((personas) => personas.map((one) => (one.id === id ? { ...one, ...fields } : one)));
+
+  async function save(fields: PersonaFields): Promise<void> {
+    if (dialog?.persona) {
+      await updatePersona(dialog.persona.id, fields);
+      merge(dialog.persona.id, { name: fields.name, description: fields.description || null });
+    } else {
+      const added = await addPersona(fields);
+      changeList((personas) => [...personas, added]);
+    }
+  }
+
+  async function remove(id: string): Promise<void> {
+    setDeletingIds((ids) => [...ids, id]);
+    await deletePersona(id).then(
+      () => changeList((personas) => personas.filter((one) => one.id !== id)),
+      // The card stays, and its buttons come back.
+      () => {},
+    );
+    setDeletingIds((ids) => ids.filter((one) => one !== id));
+  }
+
+  const personas = list.data?.personas ?? [];
+  const custom = personas.filter(({ is_system }) => !is_system);
+  const activeId = personas.find(({ id }) => id === list.data?.active_id)?.id ?? DEFAULT_ID;
+  const newButton = <Button onClick={() => setDialog({})}>+ New profile</Button>;
+  const cardsOf = (shown: Persona[]) => (
+    <ul className="flow">
+      {shown.map((persona) => (
+        <PersonaCard
+          key={persona.id}
+          persona={persona}
+          isActive={persona.id === activeId}
+          canEdit={!persona.is_system}
+          deleting={deletingIds.includes(persona.id)}
+          confirmingDelete={confirmingId === persona.id}
+          onRequestDelete={() => setConfirmingId(persona.id)}
+          onCancelDelete={() => setConfirmingId(undefined)}
+          onConfirmDelete={() => void remove(persona.id)}
+          onEdit={() => setDialog({ persona })}
+          onAvatarChange={async (ref) => {
+            await Promise.allSettled([setAvatar(persona.id, ref)]);
+            merge(persona.id, { avatar_ref: ref });
+          }}
+        />
+      ))}
+    </ul>
+  );
+
+  return (
+    <div className={cx("flow", !useEmbeddedPage() && "page")}>
+      <PageHeader title="Profiles" stats={[{ label: "Custom", value: list.data && custom.length }]} />
+      <QueryError
+        error={list.error && { message: list.error.message || "Failed to load profiles" }}
+        onRetry={list.reload}
+      />
+      {list.loading && !list.data && <LoadingState />}
+      {list.data && (
+        <>
+          <div>
+            <CardHeader level={2} title="Built-in" />
+            {cardsOf(personas.filter(({ is_system }) => is_system))}
+          </div>
+          <div>
+            <CardHeader level={2} title="Custom" actions={newButton} />
+            {custom.length > 0 ? (
+              cardsOf(custom)
+            ) : (
+              <div className="persona-empty">
+                <EmptyPanel
+                  title="No custom profiles yet"
+                  text="Create a profile with a specific tone and set of guidelines — then switch to it any time from the top bar."
+                >
+                  {newButton}
+                </EmptyPanel>
+              </div>
+            )}
+          </div>
+        </>
+      )}
+      {dialog && (
+        <PersonaFormDialog
+          mode={dialog.persona ? "edit" : "create"}
+          persona={dialog.persona}
+          onSave={save}
+          onClose={() => setDialog(undefined)}
+        />
+      )}
+    </div>
+  );
 }

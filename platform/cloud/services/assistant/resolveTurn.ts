@@ -1,6 +1,7 @@
 /** Turns a request into a turn: loads the account's settings, checks its project, and fills in the defaults. */
 import { randomUUID } from "node:crypto";
 import type { ServiceContext } from "../../context.ts";
+import { createPersonas } from "../personas.ts";
 import { createPreferences } from "../preferences.ts";
 import { createProjects } from "../projects.ts";
 import type { ContextLayer, Turn, TurnRequest } from "./types.ts";
@@ -11,12 +12,23 @@ const MEMORY_LAYERS: readonly ContextLayer[] = ["memory", "history"];
 export function createTurnResolver({ use }: ServiceContext) {
   const [projects, preferences] = [use(createProjects), use(createPreferences)];
 
+  const personas = use(createPersonas);
+
+  function choosePersona({ accountId, personaId, layers }: TurnRequest) {
+    const named = personaId ? personas.find(accountId, personaId) : undefined;
+    const persona = named ?? (layers?.includes("profile") ? personas.getActive(accountId) : undefined);
+    return persona?.is_default ? undefined : persona;
+  }
+
   /** Whatever wins over a request's own choice belongs here: every later step reads the turn alone. */
   return function resolveTurn(request: TurnRequest): Turn {
     const { accountId, projectId, privacyMode = "smart", mode = "single", layers = [] } = request;
     const project = projectId ? projects.admit(accountId, projectId, "read") : undefined;
+    const persona = choosePersona(request);
     return {
       ...request,
+      persona,
+      personaId: persona?.id,
       id: randomUUID(),
       mode,
       privacyMode,

@@ -1,4 +1,5 @@
 /** What a caller asks of the assistant, and what the steps of a turn hand to each other. */
+import type { Persona } from "../../../../common/api/personas.ts";
 import type { Project } from "../../../../common/api/projects.ts";
 import type { OrchestrateResult, TraceStage } from "../../../../common/chat/wire.ts";
 import type { AccountPreferences } from "../../../../common/preferences.ts";
@@ -95,6 +96,7 @@ export interface TurnRequest
     /** Groups the calls of several turns in the ledger, such as those of one agent run. */
     runId: string;
     workItemId: string;
+    /** Left out, the active persona answers a turn that has the layer "profile". */
     personaId: string;
     remembersFiles: boolean;
     /** Aborting it ends the vendor's request. */
@@ -116,6 +118,8 @@ export interface Turn extends TurnRequest {
   readonly layers: readonly ContextLayer[];
   readonly preferences: Partial<AccountPreferences>;
   readonly project: Project | undefined;
+  /** Undefined for the built-in one, which adds nothing. */
+  readonly persona: Persona | undefined;
 }
 
 /** What a step says about itself in the trace. Its status is "done" unless it names another. */

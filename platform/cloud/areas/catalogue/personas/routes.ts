@@ -1,35 +1,37 @@
-/** The identities in which the assistant answers. The built-in one is always there. */
-
+/** The account's personas, and which of them answers. */
 import { personasApi } from "../../../../../common/api/personas.ts";
-import { notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createRecords } from "../../../services/records.ts";
-
-const BUILT_IN = {
-  id: "corvane-default",
-  name: "Corvane",
-  description: "Clear, careful answers.",
-  profile_json: { sample_greeting: "What are you working on?" },
-  is_default: true,
-  is_system: true,
-};
+import { createPersonas } from "../../../services/personas.ts";
 
 export default defineRoutes(personasApi, ({ use }) => {
-  const records = use(createRecords);
-  const listPersonas = (accountId: string) => [
-    BUILT_IN,
-    ...records.list<{ id: string }>(accountId, "persona"),
-  ];
+  const personas = use(createPersonas);
   return {
-    "GET /v1/corvane/personas": ({ account }) => {
-      const personas = listPersonas(account.id);
-      const chosen = records.find(account.id, "active-persona")?.id;
-      return { personas, active_id: (personas.find(({ id }) => id === chosen) ?? BUILT_IN).id };
+    "GET /v1/corvane/personas": ({ account }) => ({
+      personas: personas.list(account.id),
+      active_id: personas.getActive(account.id).id,
+    }),
+    "GET /personas": ({ account }) => {
+      const own = personas.list(account.id).filter(({ is_system }) => !is_system);
+      return { personas: own, items: own };
+    },
+    "POST /v1/corvane/personas": ({ account, body }) => personas.add(account.id, body),
+    "GET /v1/corvane/personas/:id": ({ account, params }) => personas.get(account.id, params.id),
+    "PATCH /v1/corvane/personas/:id": ({ account, params, body }) => {
+      personas.update(account.id, params.id, body);
+      return {};
+    },
+    "DELETE /v1/corvane/personas/:id": ({ account, params }) => {
+      personas.remove(account.id, params.id);
+      return {};
+    },
+    "PUT /v1/corvane/personas/:id/avatar": ({ account, params, body }) => {
+      personas.setAvatar(account.id, personas.get(account.id, params.id), body.ref);
+      return {};
     },
     "POST /v1/corvane/personas/:id/activate": ({ account, params }) => {
-      if (!listPersonas(account.id).some(({ id }) => id === params.id)) throw notFound();
-      records.put(account.id, "active-persona", { id: params.id });
-      return { active_id: params.id };
+      const persona = personas.get(account.id, params.id);
+      personas.activate(account.id, persona);
+      return { active_id: persona.id };
     },
   };
 });

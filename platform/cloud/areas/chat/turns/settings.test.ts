@@ -100,7 +100,31 @@ const EVERYWHERE = {
   attachments: [attachment("farm.env", "", "DB_PASSWORD=hunter2hunter2 eve@example.org")],
 };
 
+const addPirate = async (user: ChatUser): Promise<string> =>
+  (await user.post("/v1/corvane/personas", { name: "Pirate", description: "Speak of parrots." })).body.id;
+async function activatePirate(user: ChatUser): Promise<void> {
+  await user.post(`/v1/corvane/personas/${await addPirate(user)}/activate`);
+}
+
 const ROWS: Record<string, Row> = {
+  "the active persona": { set: activatePirate, sent: ["Pirate", "Speak of parrots."] },
+  "a persona that is not active": { set: async (user) => void (await addPirate(user)), kept: ["parrots"] },
+  "a persona that the turn names": {
+    set: async (user) => ({ behavior_id: await addPirate(user) }),
+    sent: ["Speak of parrots."],
+  },
+  "the active persona in raw mode": {
+    set: activatePirate,
+    turn: options({ context_strategy: "off" }),
+    kept: ["parrots"],
+  },
+  "the active persona, deleted": {
+    async set(user) {
+      await activatePirate(user);
+      await user.delete(`/v1/corvane/personas/${(await user.get("/v1/corvane/personas")).body.active_id}`);
+    },
+    kept: ["parrots"],
+  },
   guidelines: { set: guide(WEAVING), sent: ["strong emphasis on science", "Hobbies: Weaving"] },
   "guidelines of no weight": { set: guide({ ...WEAVING, blend_weight: 0 }), kept: ["Weaving"] },
   "guidelines in raw mode": {

@@ -57,6 +57,7 @@ export function createInstructions({ use }: ServiceContext) {
       privacyMode,
       preferences,
       project,
+      persona,
       style = {},
       instructions,
     }: Turn): Instruction[] {
@@ -65,6 +66,7 @@ export function createInstructions({ use }: ServiceContext) {
         : undefined;
       return [
         ...ofKind("family", [layers.includes("guidelines") && guidelines.findInstruction(accountId)]),
+        ...ofKind("persona", [persona?.system_prompt]),
         ...ofKind("other", [
           // A private turn brings the profile itself, with its names replaced on the device.
           layers.includes("profile") && (profile ?? (privacyMode !== "private" && preferences.system_prompt)),
