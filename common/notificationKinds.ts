@@ -12,6 +12,11 @@ export const NOTIFICATION_KINDS = {
     description: "A rollup of the activity that was not mailed by itself.",
     tier: "digest",
   },
+  invitation: {
+    label: "Invitations",
+    description: "Somebody invites you to a team, a space or a whiteboard, or asks to connect.",
+    tier: "direct",
+  },
 } as const satisfies Record<string, { label: string; description: string; tier: NotificationTier }>;
 
 export type NotificationKind = keyof typeof NOTIFICATION_KINDS;

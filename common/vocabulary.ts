@@ -47,6 +47,9 @@ export const ARTIFACT_KINDS = [
 
 export const SPACE_TYPES = ["team", "organization", "interest"] as const;
 export const SPACE_VISIBILITIES = ["private", "invite", "listed"] as const;
+export const SPACE_MANAGER_ROLES = ["parent", "lead", "admin"] as const;
+export const SPACE_ROLES = [...SPACE_MANAGER_ROLES, "member", "guest"] as const;
+export const ROOM_MODES = ["chat", "brainstorm", "research", "planning", "reflection"] as const;
 export const ROOM_ENTRY_KINDS = [
   "message",
   "text",
@@ -61,6 +64,7 @@ export const WHITEBOARD_STATUSES = ["active", "paused", "archived"] as const;
 
 export const TEAM_TYPES = ["team", "org", "family"] as const;
 export const TEAM_ROLES = ["admin", "member", "viewer"] as const;
+export const SSO_PROVIDERS = ["okta", "azure-ad", "google-workspace", "auth0", "generic"] as const;
 
 /** What an action may do besides giving its answer. */
 export const VALID_SIDE_EFFECTS = [

@@ -64,6 +64,8 @@ export const turnBody = z
     /** Without a mode the request is a bare question: it gets no saved context and is always redacted. */
     mode: z.enum([...CHAT_MODES, "strategy"]).optional(),
     strategy_id: name.optional(),
+    /** The question is an AI block's on this board. */
+    whiteboard_id: name.optional(),
     purpose: z.literal("command_resolution").optional(),
     stream: z.boolean().optional(),
     confirm_token: name.optional(),

@@ -28,6 +28,8 @@ export interface Endpoint {
   readonly alias?: readonly RouteKey[];
   /** For a body that may be larger than `DEFAULT_MAX_BODY_BYTES`, or must be smaller. */
   readonly maxBodyBytes?: number;
+  /** Lifts the CSRF guard. Only for a public endpoint that trusts a signature in the request, never its cookies. */
+  readonly acceptsOtherSites?: boolean;
 }
 
 export type Contract = Readonly<Record<RouteKey, Endpoint>>;

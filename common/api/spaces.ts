@@ -1,13 +1,21 @@
-/** Spaces, and the links that invite into one. */
+/** Spaces, their members, and the links that invite into one. */
 import { z } from "zod";
-import { SPACE_TYPES } from "../vocabulary.ts";
-import { type Contract, reply } from "./contract.ts";
+import { SPACE_ROLES, SPACE_TYPES } from "../vocabulary.ts";
+import { type Contract, emptyReply, reply } from "./contract.ts";
 import { emailAddress, requiredText } from "./schemas.ts";
 
 export interface SpaceSummary {
   readonly id: string;
   readonly name: string;
   readonly type: string;
+  readonly role: string;
+  readonly room_count: number;
+}
+
+export interface SpaceMember {
+  readonly user_id: string;
+  readonly display_name: string | null;
+  readonly handle: string;
   readonly role: string;
 }
 
@@ -27,6 +35,13 @@ export const spacesApi = {
     body: z.object({ name: requiredText(200), type: z.enum(SPACE_TYPES).default("team") }),
     reply: reply<{ space: SpaceSummary }>(),
   },
+  "GET /v1/rooms/spaces/:id/members": { access: "account", reply: reply<{ members: SpaceMember[] }>() },
+  "PATCH /v1/rooms/spaces/:id/members/:userId/role": {
+    access: "account",
+    body: z.object({ role: z.enum(SPACE_ROLES) }),
+    reply: emptyReply,
+  },
+  "DELETE /v1/rooms/spaces/:id/members/:userId": { access: "account", reply: emptyReply },
   "POST /v1/rooms/spaces/:id/invites": {
     access: "account",
     body: z.object({ email: emailAddress, role: z.string().optional() }),

@@ -12,6 +12,7 @@ import { createLocalPage } from "./localPage.ts";
 import { createRouter } from "./router.ts";
 import type { CreateRoutes } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { createSockets } from "./services/sockets.ts";
 import { createWebApp } from "./webApp.ts";
 
 const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: true, import: "default" });
@@ -73,6 +74,7 @@ export function createCloud(options: ServiceOptions) {
   return {
     fetch: app.fetch,
     request: app.request,
+    upgrade: use(createSockets).upgrade,
     endpoints: router.endpoints,
     localPath: localPage.path,
     db: options.db as Database,

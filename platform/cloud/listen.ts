@@ -4,7 +4,7 @@ import { serve } from "@hono/node-server";
 import type { Cloud } from "./app.ts";
 
 export function listen(cloud: Cloud, port: number, { sharesGlobals = false } = {}): Server {
-  return serve({
+  const server = serve({
     // Test files share their globals, so there the server may not put its own requests in their place.
     fetch: sharesGlobals
       ? ({ url, method, headers, body, signal }) =>
@@ -14,4 +14,5 @@ export function listen(cloud: Cloud, port: number, { sharesGlobals = false } = {
     hostname: "127.0.0.1",
     port,
   }) as Server;
+  return server.on("upgrade", cloud.upgrade);
 }

@@ -74,9 +74,10 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
     return result instanceof Response ? result : c.json(result);
   }
 
-  const guards = [noStore, csrfGuard(config.desktopOrigins)] as const;
+  const blockOtherSites = csrfGuard(config.desktopOrigins);
   for (const { method, path, route } of listSpellings(routes)) {
-    const { access, maxBodyBytes = DEFAULT_MAX_BODY_BYTES } = route.endpoint;
+    const { access, acceptsOtherSites, maxBodyBytes = DEFAULT_MAX_BODY_BYTES } = route.endpoint;
+    const guards = acceptsOtherSites ? ([noStore] as const) : ([noStore, blockOtherSites] as const);
     // The web app puts /api in front of every path when it has no other address for the service.
     app.on(method, [path, `/api${path}`], ...guards, limitBody(maxBodyBytes), (c) => serve(c, route));
     endpoints.push({ method, path, access });

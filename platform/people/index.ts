@@ -6,6 +6,8 @@
  * the window. The database brings a table `accounts (id, email, name)`; with an account goes all that is its own.
  */
 import type { Database } from "../database.ts";
+import { createBoardParticipants } from "./boardParticipants.ts";
+import { createBoards } from "./boards.ts";
 import { createInvitations, type SendInvitation } from "./invitations.ts";
 import { createMembers } from "./members.ts";
 import { createRooms } from "./rooms.ts";
@@ -21,7 +23,8 @@ export function createPeople(options: { db: Database; now: () => number; sendInv
   const members = createMembers(db, now);
   const invitations = createInvitations({ ...options, members });
   const rooms = createRooms({ db, now, members });
-  const whiteboards = createWhiteboards({ db, now, members });
+  const boards = createBoards({ db, now, members });
+  const whiteboards = createWhiteboards({ db, members, boards });
   const spaces = createSpaces({ db, now, members, addRoom: rooms.add });
   const teams = createTeams({ members, spaces, invitations });
   const anyWithId = db.prepare(
@@ -29,7 +32,12 @@ export function createPeople(options: { db: Database; now: () => number; sendInv
      UNION ALL SELECT 1 FROM whiteboards WHERE id = $id`,
   );
 
-  const commands: Commands = { ...teams, ...spaces.commands, ...rooms.commands, ...whiteboards.commands };
+  const commands: Commands = {
+    ...teams.commands,
+    ...spaces.commands,
+    ...rooms.commands,
+    ...whiteboards.commands,
+  };
   const subscriptions: Subscriptions = { ...rooms.subscriptions, ...whiteboards.subscriptions };
   return {
     commands,
@@ -37,6 +45,10 @@ export function createPeople(options: { db: Database; now: () => number; sendInv
     members,
     spaces,
     invitations,
+    teams,
+    rooms,
+    blockBoards: boards.ofFormat("blocks"),
+    boardParticipants: createBoardParticipants(db, now),
     /** Whether a team, space, room or whiteboard of this id is kept here. */
     holds: (id: string): boolean => anyWithId.get({ id }) !== undefined,
     exportOf: (accountId: string) => ({

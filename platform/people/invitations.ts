@@ -57,7 +57,10 @@ export function createInvitations(options: {
 
     /** A new one to the same address takes the place of the old one. */
     invite(inviterId: string, spaceId: string, address: string, role: Role): Invitation {
-      const space = members.admit(inviterId, spaceId, "manage");
+      const isDelegated =
+        members.find(inviterId, spaceId)?.role === "project_admin" &&
+        (role === "member" || role === "viewer");
+      const space = members.admit(inviterId, spaceId, isDelegated ? "write" : "manage");
       const email = address.trim().toLowerCase();
       if (!isEmailAddress(email)) throw refuse("INVALID_EMAIL", "Enter a valid e-mail address.");
       if (members.of(spaceId).some((member) => member.email === email))

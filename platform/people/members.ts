@@ -11,6 +11,8 @@ export const RIGHT_OF_ROLE = {
   admin: "manage",
   parent: "manage",
   lead: "manage",
+  /** In a team: a member who may also invite members and viewers. */
+  project_admin: "write",
   member: "write",
   viewer: "read",
   guest: "read",
@@ -50,6 +52,15 @@ export interface Member {
 
 export const personOf = ({ joinedAt: _, ...person }: Member) => person;
 
+/** When a space loses its last manager or its owner, the member of longest standing takes over. */
+const SUCCESSION = `
+  UPDATE space_members SET role = 'admin'
+  WHERE key = (SELECT min(key) FROM space_members WHERE space_id = old.space_id) AND NOT EXISTS (
+    SELECT 1 FROM space_members WHERE space_id = old.space_id AND role IN ('admin', 'parent', 'lead'));
+  UPDATE spaces SET owner_id = coalesce((SELECT account_id FROM space_members
+    WHERE space_id = old.space_id AND role IN ('admin', 'parent', 'lead') ORDER BY key LIMIT 1), owner_id)
+  WHERE id = old.space_id AND owner_id = old.account_id;`;
+
 export type Members = ReturnType<typeof createMembers>;
 
 export function createMembers(db: Database, now: () => number) {
@@ -68,6 +79,9 @@ export function createMembers(db: Database, now: () => number) {
   WHEN NOT EXISTS (SELECT 1 FROM space_members WHERE space_id = old.space_id) BEGIN
     DELETE FROM spaces WHERE id = old.space_id;
   END`,
+    `CREATE TRIGGER spaces_succession_on_leave AFTER DELETE ON space_members BEGIN ${SUCCESSION} END;
+    CREATE TRIGGER spaces_succession_on_demotion AFTER UPDATE OF role ON space_members
+    WHEN new.role NOT IN ('admin', 'parent', 'lead') BEGIN ${SUCCESSION} END`,
   ]);
   const SPACES = `SELECT id, name, type, description, visibility, team_type AS teamType, owner_id AS ownerId,
     created_at AS createdAt, role FROM spaces JOIN space_members ON space_id = id WHERE account_id = ?`;
@@ -82,35 +96,73 @@ export function createMembers(db: Database, now: () => number) {
   );
   const drop = db.prepare("DELETE FROM space_members WHERE space_id = ? AND account_id = ?");
 
+  const updateRole = db.prepare("UPDATE space_members SET role = ? WHERE space_id = ? AND account_id = ?");
+  const listeners: ((spaceId: string, change: string) => void)[] = [];
+
   const find = (accountId: string, spaceId: string) => one.get(accountId, spaceId);
+
+  function announce(spaceId: string, change: string): void {
+    for (const listener of listeners) listener(spaceId, change);
+  }
+
+  /** To a stranger a space, and whatever lies in it, looks like one that is gone. */
+  function admit(accountId: string, spaceId: string, right: Right, what = "space"): Space {
+    const space = find(accountId, spaceId);
+    if (!space) throw refuse("NOT_FOUND", `That ${what} no longer exists.`);
+    if (right !== "read" && !may(space.role, right)) throw refuse("FORBIDDEN", NOT_ALLOWED[right]);
+    return space;
+  }
+
+  function isLastManager(spaceId: string, accountId: string): boolean {
+    const [only, another] = ofSpace.all(spaceId).filter(({ role }) => may(role, "manage"));
+    return only?.id === accountId && !another;
+  }
+
+  function protectTeamOwner({ teamType, ownerId }: Space, actorId: string, accountId: string): void {
+    if (teamType && accountId === ownerId && actorId !== ownerId)
+      throw refuse("FORBIDDEN", "The owner of a team cannot be removed or demoted by anybody else.");
+  }
 
   return {
     find,
+    admit,
     /** The one that was joined last comes first. */
     spacesOf: (accountId: string): Space[] => ofAccount.all(accountId),
     of: (spaceId: string): Member[] => ofSpace.all(spaceId),
-
-    /** To a stranger a space, and whatever lies in it, looks like one that is gone. */
-    admit(accountId: string, spaceId: string, right: Right, what = "space"): Space {
-      const space = find(accountId, spaceId);
-      if (!space) throw refuse("NOT_FOUND", `That ${what} no longer exists.`);
-      if (right !== "read" && !may(space.role, right)) throw refuse("FORBIDDEN", NOT_ALLOWED[right]);
-      return space;
-    },
+    onChange: (listener: (typeof listeners)[number]): void => void listeners.push(listener),
 
     add(spaceId: string, accountId: string, role: Role): void {
       if (ofSpace.all(spaceId).length >= MAX_MEMBERS)
         throw refuse("TOO_MANY_MEMBERS", `There can be at most ${MAX_MEMBERS} members.`);
       insert.run(spaceId, accountId, role, isoDate(now()));
+      announce(spaceId, "member joined");
     },
 
-    /** With its last member a space goes, and everything in it. */
-    remove(spaceId: string, accountId: string): boolean {
-      const all = ofSpace.all(spaceId);
-      const [onlyManager, another] = all.filter(({ role }) => may(role, "manage"));
-      if (onlyManager?.id === accountId && !another && all.length > 1)
+    /** Checks the actor's right. False when the account is no member. */
+    changeRole(actorId: string, spaceId: string, accountId: string, role: Role): boolean {
+      const space = admit(actorId, spaceId, "manage");
+      if (!may(role, "manage")) {
+        protectTeamOwner(space, actorId, accountId);
+        if (isLastManager(spaceId, accountId))
+          throw refuse("LAST_ADMINISTRATOR", "The last administrator cannot be demoted.");
+      }
+      const isChanged = updateRole.run(role, spaceId, accountId).changes > 0;
+      if (isChanged) announce(spaceId, "role changed");
+      return isChanged;
+    },
+
+    /** Checks the actor's right; everybody may leave. With its last member a space goes, and everything in it. */
+    remove(actorId: string, spaceId: string, accountId: string): boolean {
+      protectTeamOwner(
+        admit(actorId, spaceId, actorId === accountId ? "read" : "manage"),
+        actorId,
+        accountId,
+      );
+      if (isLastManager(spaceId, accountId) && ofSpace.all(spaceId).length > 1)
         throw refuse("LAST_ADMINISTRATOR", "The last administrator can only leave after everybody else.");
-      return drop.run(spaceId, accountId).changes > 0;
+      const isRemoved = drop.run(spaceId, accountId).changes > 0;
+      if (isRemoved) announce(spaceId, "member left");
+      return isRemoved;
     },
   };
 }

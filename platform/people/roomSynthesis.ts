@@ -1,7 +1,6 @@
 /** What a model makes of a room's notes: groups of notes that belong together, or the decisions they contain. */
 import { asRecord, capList, trimText } from "../../common/normalise.ts";
 import { refuse } from "../commands.ts";
-import type { Assistant } from "../daemon/services/assistant.ts";
 import { jsonIn } from "../models/jsonReply.ts";
 
 export interface NoteGroup {
@@ -15,17 +14,18 @@ const TASKS = {
 {"groups": [{"title": "a few words", "notes": [numbers of the notes]}]}`,
   decisions: `List the decisions that these notes contain: only what was decided, each as one sentence that can be understood on its own. Reply with one JSON object and nothing else:
 {"decisions": ["…"]}`,
+  outcomes: `List what these notes have decided, and what somebody is to do next, each as one sentence that can be understood on its own. Reply with one JSON object and nothing else:
+{"decisions": ["…"], "actions": ["…"]}`,
 };
 
-export function createRoomSynthesis(assistant: Assistant) {
+const sentencesOf = (list: unknown) =>
+  capList(list, 50, (sentence) => trimText(sentence, 2_000) || undefined);
+
+/** The daemon and the service each hand in their own way to a model. */
+export function createRoomSynthesis(askModel: (prompt: string, signal: AbortSignal) => Promise<string>) {
   async function ask(task: keyof typeof TASKS, notes: readonly string[], signal: AbortSignal) {
     const listed = notes.map((note, at) => `<note number="${at + 1}">\n${note}\n</note>`).join("\n");
-    const { content } = await assistant.askModel({
-      prompt: `${TASKS[task]}\n\n${listed}`,
-      mode: "single",
-      signal,
-    });
-    return jsonIn(content);
+    return jsonIn(await askModel(`${TASKS[task]}\n\n${listed}`, signal));
   }
 
   return {
@@ -50,7 +50,14 @@ export function createRoomSynthesis(assistant: Assistant) {
 
     async decisions(notes: readonly string[], signal: AbortSignal): Promise<string[]> {
       const { decisions } = await ask("decisions", notes, signal);
-      return capList(decisions, 50, (decision) => trimText(decision, 2_000) || undefined);
+      return sentencesOf(decisions);
+    },
+
+    async outcomes(notes: readonly string[], signal: AbortSignal) {
+      const { decisions, actions } = await ask("outcomes", notes, signal);
+      if (!Array.isArray(decisions))
+        throw refuse("NO_RESULT", "The model's answer could not be read. Try again.");
+      return { decisions: sentencesOf(decisions), actions: sentencesOf(actions) };
     },
   };
 }

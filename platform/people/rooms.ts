@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "../../common/normalise.ts";
 import { ROOM_ENTRY_KINDS } from "../../common/vocabulary.ts";
-import { type Args, fitting, isoDate, requiredText } from "../commands.ts";
+import { type Args, fitting, isoDate, refuse, requiredText } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
 import { createFollowers } from "./followers.ts";
 import type { Members, Right } from "./members.ts";
@@ -17,6 +17,20 @@ interface EntryRow extends Place {
   readonly createdAt: string;
 }
 
+export interface RoomRow {
+  readonly id: string;
+  readonly spaceId: string;
+  readonly name: string;
+  /** "open" until somebody chooses one in the web app. */
+  readonly mode: string;
+  readonly summary: string | null;
+  readonly summarisedAt: string | null;
+}
+
+export type Entry = ReturnType<typeof entryOf>;
+export type Note = Pick<EntryRow, "kind" | "content">;
+
+const MAX_ROOMS = 500;
 const CONTENT_MAX = 20_000;
 
 const isCoordinate = (value: unknown): value is number =>
@@ -36,8 +50,17 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     created_at TEXT NOT NULL, x REAL NOT NULL, y REAL NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS room_entries_by_room ON room_entries (room_id, key)`,
+    "ALTER TABLE rooms ADD COLUMN summary TEXT; ALTER TABLE rooms ADD COLUMN summarised_at TEXT",
   ]);
-  const insertRoom = db.prepare("INSERT INTO rooms VALUES (?, ?, ?, 'open', 'active', ?)");
+  const insertRoom = db.prepare(
+    "INSERT INTO rooms (id, space_id, name, mode, state, created_at) VALUES (?, ?, ?, ?, 'active', ?)",
+  );
+  const ROOMS =
+    "SELECT id, space_id AS spaceId, name, mode, summary, summarised_at AS summarisedAt FROM rooms";
+  const selectRoom = db.prepare<[string], RoomRow>(`${ROOMS} WHERE id = ?`);
+  const selectRooms = db.prepare<[string], RoomRow>(`${ROOMS} WHERE space_id = ? ORDER BY rowid`);
+  const updateMode = db.prepare("UPDATE rooms SET mode = ? WHERE id = ?");
+  const updateSummary = db.prepare("UPDATE rooms SET summary = ?, summarised_at = ? WHERE id = ?");
   const ofSpace = db.prepare(
     "SELECT id, name, mode, state, created_at AS createdAt FROM rooms WHERE space_id = ? ORDER BY rowid LIMIT ?",
   );
@@ -57,25 +80,34 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
     (accountId, roomId) => members.find(accountId, spaceOf.get(roomId) ?? "") !== undefined,
   );
 
-  function roomIn(args: Args, { accountId }: Caller, right: Right): string {
-    const roomId = requiredText(args, "roomId", 64);
-    members.admit(accountId, spaceOf.get(roomId) ?? "", right, "room");
-    return roomId;
+  const listeners: ((roomId: string, activity: string) => void)[] = [];
+
+  function admit(accountId: string, roomId: string, right: Right): RoomRow {
+    const room = selectRoom.get(roomId);
+    members.admit(accountId, room?.spaceId ?? "", right, "room");
+    return room as RoomRow;
   }
+  const roomIn = (args: Args, { accountId }: Caller, right: Right): string =>
+    admit(accountId, requiredText(args, "roomId", 64), right).id;
 
   /** The newest ones that a reply can hold, in the order in which they were written. */
   const entriesOf = (roomId: string, limit = LISTED) =>
     fitting(latest.all(roomId, limit).map(entryOf)).reverse();
   const stateOf = (roomId: string) => ({ event: "ROOM_ENTRIES_UPDATE", roomId, entries: entriesOf(roomId) });
 
-  /** A command that changes the room, wholly or not at all, for everybody to see. */
+  /** Changes the room wholly or not at all, and tells the windows and pages that follow it. */
+  function commit<Result>(roomId: string, activity: string, change: () => Result): Result {
+    const result = db.transaction(change)();
+    followers.tell(roomId, stateOf(roomId));
+    for (const listener of listeners) listener(roomId, activity);
+    return result;
+  }
+
   const changing =
-    (change: (roomId: string, args: Args, authorId: string) => Record<string, unknown>) =>
+    (activity: string, change: (roomId: string, args: Args, authorId: string) => Record<string, unknown>) =>
     (args: Args, caller: Caller) => {
       const roomId = roomIn(args, caller, "write");
-      const reply = db.transaction(change)(roomId, args, caller.accountId);
-      followers.tell(roomId, stateOf(roomId));
-      return reply;
+      return commit(roomId, activity, () => change(roomId, args, caller.accountId));
     };
 
   function write(
@@ -98,17 +130,17 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
       const roomId = roomIn(args, caller, args.toChange === true ? "write" : "read");
       return { entries: entriesOf(roomId, Math.floor(clampNumber(args.limit ?? 50, 1, LISTED))) };
     },
-    POST_ROOM_ENTRY: changing((roomId, args, authorId) => {
+    POST_ROOM_ENTRY: changing("new message", (roomId, args, authorId) => {
       const content = requiredText(args, "content", CONTENT_MAX);
       return { entry: write(roomId, { authorId, kind: kindOf(args.kind), content }) };
     }),
-    POST_ROOM_ENTRIES: changing((roomId, args, authorId) => {
+    POST_ROOM_ENTRIES: changing("new notes", (roomId, args, authorId) => {
       const contents = textList(args.contents, LISTED, CONTENT_MAX);
       return {
         entries: contents.map((content) => write(roomId, { authorId, kind: kindOf(args.kind), content })),
       };
     }),
-    UPDATE_CANVAS_POSITIONS: changing((roomId, args) => {
+    UPDATE_CANVAS_POSITIONS: changing("notes moved", (roomId, args) => {
       const placed = capList(args.positions, 500, (position) => {
         const { entryId, x, y } = asRecord(position);
         const isSound = typeof entryId === "string" && isCoordinate(x) && isCoordinate(y);
@@ -117,7 +149,7 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
       return { roomId, updated: placed.reduce((sum, count) => sum + count, 0) };
     }),
     /** Lays the notes out in one column for each group, under a new note that names the groups. */
-    GROUP_ROOM_ENTRIES: changing((roomId, args, authorId) => {
+    GROUP_ROOM_ENTRIES: changing("notes grouped", (roomId, args, authorId) => {
       const notes = latest.all(roomId, LISTED);
       const groups = capList(args.groups, LISTED, (group) => {
         const { title, entryIds } = asRecord(group);
@@ -148,7 +180,35 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   return {
     commands,
     subscriptions,
-    add: (spaceId: string, name: string) => void insertRoom.run(randomUUID(), spaceId, name, isoDate(now())),
+    admit,
+    onActivity: (listener: (typeof listeners)[number]): void => void listeners.push(listener),
+
+    // From here on the caller has checked the right.
+    listOfSpace: (spaceId: string): RoomRow[] => selectRooms.all(spaceId),
+    add(spaceId: string, name: string, mode = "open"): RoomRow {
+      if (selectRooms.all(spaceId).length >= MAX_ROOMS)
+        throw refuse("TOO_MANY_ROOMS", `A space can have at most ${MAX_ROOMS} rooms.`);
+      const id = randomUUID();
+      insertRoom.run(id, spaceId, name, mode, isoDate(now()));
+      return selectRoom.get(id) as RoomRow;
+    },
+    setMode: (roomId: string, mode: string): void =>
+      void commit(roomId, `mode changed to ${mode}`, () => updateMode.run(mode, roomId)),
+    setSummary: (roomId: string, summary: string): void =>
+      void updateSummary.run(summary, isoDate(now()), roomId),
+    /** The oldest first; with `limit`, only the newest so many. */
+    listEntries: (roomId: string, limit = -1): Entry[] => latest.all(roomId, limit).map(entryOf).reverse(),
+    post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
+      commit(roomId, activity, () =>
+        notes.map(({ kind, content }) =>
+          write(roomId, { authorId, kind, content: content.slice(0, CONTENT_MAX) }),
+        ),
+      ),
+    moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): void {
+      commit(roomId, "notes moved", () =>
+        positions.map(({ entryId, x, y }) => place.run(x, y, entryId, roomId)),
+      );
+    },
     writtenBy: (accountId: string) => ofAuthor.all(accountId).map(entryOf),
   };
 }

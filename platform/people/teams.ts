@@ -21,20 +21,25 @@ function typesOf(value: unknown): Pick<Space, "teamType" | "type"> {
   return { teamType, type: teamType === "org" ? "organization" : "team" };
 }
 
-export function createTeams(options: {
-  members: Members;
-  spaces: Spaces;
-  invitations: Invitations;
-}): Commands {
+export function createTeams(options: { members: Members; spaces: Spaces; invitations: Invitations }) {
   const { members, spaces, invitations } = options;
 
-  const teamsOf = ({ accountId }: Caller) => members.spacesOf(accountId).filter(({ teamType }) => teamType);
+  const list = (accountId: string) => members.spacesOf(accountId).filter(({ teamType }) => teamType);
 
-  function teamIn(args: Args, { accountId }: Caller, right: Right): Space {
-    const space = members.admit(accountId, requiredText(args, "id", 128), right, "team");
+  function admit(accountId: string, teamId: string, right: Right): Space {
+    const space = members.admit(accountId, teamId, right, "team");
     if (!space.teamType) throw refuse("NOT_FOUND", "That team no longer exists.");
     return space;
   }
+
+  function add(accountId: string, name: string, teamType?: unknown): Space {
+    if (list(accountId).length >= MAX_TEAMS)
+      throw refuse("TOO_MANY_TEAMS", `There can be at most ${MAX_TEAMS} teams.`);
+    return spaces.add(accountId, { name, visibility: "invite", ...typesOf(teamType) });
+  }
+
+  const teamIn = (args: Args, { accountId }: Caller, right: Right) =>
+    admit(accountId, requiredText(args, "id", 128), right);
 
   function shown({ id, name, teamType, role, ownerId, createdAt }: Space) {
     const pending = RIGHT_OF_ROLE[role] === "manage" ? invitations.pendingIn(id) : [];
@@ -52,14 +57,11 @@ export function createTeams(options: {
     });
   }
 
-  return {
-    LIST_TEAMS: (_, caller) => ({ teams: fitting(teamsOf(caller).slice(0, MAX_TEAMS).map(shown)) }),
+  const commands: Commands = {
+    LIST_TEAMS: (_, caller) => ({ teams: fitting(list(caller.accountId).slice(0, MAX_TEAMS).map(shown)) }),
     GET_TEAM: (args, caller) => ({ team: shown(teamIn(args, caller, "read")) }),
     CREATE_TEAM(args, caller) {
-      const name = requiredText(args, "name", NAME_MAX);
-      if (teamsOf(caller).length >= MAX_TEAMS)
-        throw refuse("TOO_MANY_TEAMS", `There can be at most ${MAX_TEAMS} teams.`);
-      const space = spaces.add(caller.accountId, { name, visibility: "invite", ...typesOf(args.teamType) });
+      const space = add(caller.accountId, requiredText(args, "name", NAME_MAX), args.teamType);
       const { createdAt: _, ...team } = shown(space);
       return { team };
     },
@@ -81,8 +83,9 @@ export function createTeams(options: {
     }),
     REMOVE_TEAM_MEMBER(args, caller) {
       const memberId = requiredText(args, "memberId", 160);
-      const { id } = teamIn(args, caller, memberId === caller.accountId ? "read" : "manage");
-      return { ok: members.remove(id, memberId) };
+      return { ok: members.remove(caller.accountId, teamIn(args, caller, "read").id, memberId) };
     },
   };
+
+  return { commands, list, admit, add };
 }

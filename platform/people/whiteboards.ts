@@ -1,33 +1,23 @@
 /**
- * Whiteboards and their shared documents. Who opens one gets its whole content first and then what others
- * change; nothing else is ever asked for. A board belongs to a space, or else to the one who made it.
+ * The desktop's whiteboards, which are shared documents. Who opens one gets its whole content first and then what
+ * others change; nothing else is ever asked for. A board belongs to a space, or else to the one who made it.
  */
-import { randomUUID } from "node:crypto";
 import { oneOf } from "../../common/normalise.ts";
 import { WHITEBOARD_STATUSES } from "../../common/vocabulary.ts";
-import { type Args, isoDate, refuse, requiredText } from "../commands.ts";
-import { type Database, migrate } from "../database.ts";
+import { type Args, refuse, requiredText } from "../commands.ts";
+import type { Database } from "../database.ts";
+import type { Board, Boards } from "./boards.ts";
 import { createFollowers } from "./followers.ts";
 import { type Members, personOf, type Right } from "./members.ts";
 import { compact, isUpdate } from "./sharedDocument.ts";
 import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
-
-interface Whiteboard {
-  readonly id: string;
-  readonly spaceId: string | null;
-  readonly title: string;
-  readonly status: (typeof WHITEBOARD_STATUSES)[number];
-  readonly pauseAi: number;
-  readonly createdAt: string;
-  readonly updatedAt: string;
-}
 
 const UPDATE_MAX = 1_400_000;
 const POINTER_MAX = 10_000;
 /** Every key press leaves an update. They are brought together before they weigh more than this. */
 const LOOSE_MAX_BYTES = 8 * 1024 * 1024;
 
-const shown = ({ spaceId: _, pauseAi, ...board }: Whiteboard) => ({ ...board, pauseAi: pauseAi === 1 });
+const shown = ({ spaceId: _, role: __, pauseAi, ...board }: Board) => ({ ...board, pauseAi: pauseAi === 1 });
 const inBase64 = (update: Uint8Array) => Buffer.from(update).toString("base64");
 
 function pointer(args: Args, name: "x" | "y"): number {
@@ -37,38 +27,9 @@ function pointer(args: Args, name: "x" | "y"): number {
   return value;
 }
 
-export function createWhiteboards({
-  db,
-  now,
-  members,
-}: {
-  db: Database;
-  now: () => number;
-  members: Members;
-}) {
-  migrate(db, "people-whiteboards", [
-    `CREATE TABLE IF NOT EXISTS whiteboards (
-    id TEXT PRIMARY KEY, space_id TEXT REFERENCES spaces ON DELETE CASCADE,
-    account_id TEXT REFERENCES accounts ON DELETE CASCADE, title TEXT NOT NULL, status TEXT NOT NULL,
-    pause_ai INTEGER NOT NULL, created_at TEXT NOT NULL, updated_at TEXT NOT NULL,
-    CHECK ((space_id IS NULL) <> (account_id IS NULL))
-  ) STRICT;
-  CREATE TABLE IF NOT EXISTS whiteboard_updates (
-    key INTEGER PRIMARY KEY, board_id TEXT NOT NULL REFERENCES whiteboards ON DELETE CASCADE, data BLOB NOT NULL
-  ) STRICT;
-  CREATE INDEX IF NOT EXISTS whiteboard_updates_by_board ON whiteboard_updates (board_id, key)`,
-  ]);
-  const VISIBLE = `SELECT id, space_id AS spaceId, title, status, pause_ai AS pauseAi, created_at AS createdAt,
-    updated_at AS updatedAt FROM whiteboards WHERE (account_id = $accountId
-    OR space_id IN (SELECT space_id FROM space_members WHERE account_id = $accountId))`;
-  const all = db.prepare<{ accountId: string }, Whiteboard>(`${VISIBLE} ORDER BY rowid DESC`);
-  const one = db.prepare<{ accountId: string; id: string }, Whiteboard>(`${VISIBLE} AND id = $id`);
-  const add = db.prepare(
-    "INSERT INTO whiteboards VALUES ($id, $spaceId, $accountId, $title, 'active', 0, $at, $at)",
-  );
-  const update = db.prepare(
-    "UPDATE whiteboards SET title = $title, status = $status, pause_ai = $pauseAi, updated_at = $updatedAt WHERE id = $id",
-  );
+export function createWhiteboards(options: { db: Database; members: Members; boards: Boards }) {
+  const { db, members } = options;
+  const { find, admit, list, add, change } = options.boards.ofFormat("document");
   const alone = db.prepare(
     "SELECT id, email, coalesce(name, '') AS displayName, 'admin' AS role FROM accounts WHERE id = ?",
   );
@@ -77,15 +38,11 @@ export function createWhiteboards({
     .pluck();
   const insert = db.prepare("INSERT INTO whiteboard_updates (board_id, data) VALUES (?, ?)");
   const clear = db.prepare("DELETE FROM whiteboard_updates WHERE board_id = ?");
-  const participants = createFollowers((accountId, id) => one.get({ accountId, id }) !== undefined);
+  const participants = createFollowers((accountId, id) => find(accountId, id) !== undefined);
   const loose = new Map<string, number>();
 
-  function requireBoard(args: Args, name: "id" | "boardId", { accountId }: Caller, right: Right): Whiteboard {
-    const board = one.get({ accountId, id: requiredText(args, name, 64) });
-    if (!board) throw refuse("NOT_FOUND", "That whiteboard no longer exists.");
-    if (board.spaceId) members.admit(accountId, board.spaceId, right);
-    return board;
-  }
+  const requireBoard = (args: Args, name: "id" | "boardId", { accountId }: Caller, right: Right) =>
+    admit(accountId, requiredText(args, name, 64), right);
 
   /** The document's content in as few updates as possible, stored in their place. */
   function compactAndLoad(boardId: string): Uint8Array[] {
@@ -107,12 +64,9 @@ export function createWhiteboards({
     if (bytes > LOOSE_MAX_BYTES) compactAndLoad(boardId);
   }
 
-  const change = (board: Whiteboard, changes: Partial<Whiteboard>) =>
-    void update.run({ ...board, ...changes, updatedAt: isoDate(now()) });
-
   const commands: Commands = {
     LIST_WHITEBOARDS: (_, { accountId }) => ({
-      whiteboards: all.all({ accountId }).slice(0, LISTED).map(shown),
+      whiteboards: list(accountId).slice(0, LISTED).map(shown),
     }),
     GET_WHITEBOARD(args, caller) {
       const board = requireBoard(args, "id", caller, "read");
@@ -120,15 +74,12 @@ export function createWhiteboards({
       return { whiteboard: { ...shown(board), participants: people } };
     },
     CREATE_WHITEBOARD(args, { accountId }) {
-      const [id, title] = [randomUUID(), requiredText(args, "title", 255)];
+      const title = requiredText(args, "title", 255);
       const home =
         args.spaceId === undefined
-          ? { spaceId: null, accountId }
-          : {
-              spaceId: members.admit(accountId, requiredText(args, "spaceId", 64), "write").id,
-              accountId: null,
-            };
-      add.run({ id, title, ...home, at: isoDate(now()) });
+          ? { accountId }
+          : { spaceId: members.admit(accountId, requiredText(args, "spaceId", 64), "write").id };
+      const id = add(home, title);
       return { whiteboard: { id, title, status: "active", pauseAi: false } };
     },
     UPDATE_WHITEBOARD(args, caller) {
@@ -194,8 +145,6 @@ export function createWhiteboards({
     commands,
     subscriptions,
     exportOf: (accountId: string) =>
-      all
-        .all({ accountId })
-        .map((board) => ({ ...shown(board), updates: compactAndLoad(board.id).map(inBase64) })),
+      list(accountId).map((board) => ({ ...shown(board), updates: compactAndLoad(board.id).map(inBase64) })),
   };
 }

@@ -52,6 +52,8 @@ const MEASURES = {
   tokens_in: "total(input_tokens)",
   tokens_out: "total(output_tokens)",
   cost_usd: "total(cost_usd)",
+  /** Spent on answers that failed, were asked for again or were rated down. */
+  wasted_usd: "total(cost_usd) FILTER (WHERE status = 'error' OR retried OR rating <= 2)",
   baseline_cost_usd: "total(baseline_cost_usd)",
   tokens_saved: "total(saved_tokens)",
   cost_saved_usd: "total(saved_cost_usd)",

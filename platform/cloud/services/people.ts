@@ -4,31 +4,26 @@ import { INVITATION_DAYS, type SendInvitation } from "../../people/invitations.t
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createAccounts } from "./accounts.ts";
-import { createMailbox } from "./mailbox.ts";
-import { createRateLimits } from "./rateLimits.ts";
+import { createInvitationMail } from "./invitationMail.ts";
 import { createOneTimeTokens } from "./tokens.ts";
 
 export function createAccountPeople({ db, now, use }: ServiceContext) {
   const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
-  const [limits, mailbox] = [use(createRateLimits), use(createMailbox)];
+  const deliver = use(createInvitationMail);
 
   const sendInvitation: SendInvitation = ({ id, inviterId, email }, space) => {
-    limits.take(`space invites ${inviterId}`, 30, 60);
     const inviter = accounts.get(inviterId);
     const token = tokens.issue(
       "space-invite",
       { id },
       { minutes: INVITATION_DAYS * 1_440, accountId: inviterId },
     );
-    mailbox.send(
-      {
-        to: email,
-        subject: `Join ${space.name} on Corvane`,
-        text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
-        path: `/invite/${token}`,
-      },
-      inviter.id,
-    );
+    deliver(inviterId, {
+      to: email,
+      subject: `Join ${space.name} on Corvane`,
+      text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
+      path: `/invite/${token}`,
+    });
   };
 
   const people = createPeople({ db, now, sendInvitation });

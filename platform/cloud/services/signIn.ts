@@ -1,6 +1,7 @@
 /** Carries sessions in cookies to browsers and reads them back; programs send theirs in the Authorization header. */
 import type { Context } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
+import { parse as parseCookies } from "hono/utils/cookie";
 import { cutText } from "../../../common/normalise.ts";
 import type { ServiceContext } from "../context.ts";
 import { type Account, userOf } from "./accounts.ts";
@@ -44,6 +45,10 @@ export function createSignIn({ config, use }: ServiceContext) {
       const token = bearer(c) ?? getCookie(c, SESSION);
       return token ? sessions.find(token) : undefined;
     },
+
+    /** For a WebSocket's handshake, which passes no handler. */
+    sessionOfCookies: (header = ""): Session | undefined =>
+      sessions.find(parseCookies(header, SESSION)[SESSION] ?? ""),
 
     refreshTokenOf: (c: Context) => getCookie(c, REFRESH),
 

@@ -12,6 +12,9 @@ export type TokenKind =
   | "magic-login"
   | "parental-consent"
   | "space-invite"
+  | "whiteboard-invite"
+  | "sso-request"
+  | "sso-answer"
   | "expense"
   | "oauth-state"
   | "oauth-second-factor";

@@ -8,7 +8,9 @@ import { createPeopleRouter } from "../services/people.ts";
 
 export const people: CreateCommandGroup = (services) => {
   const router = createPeopleRouter(services);
-  const synthesis = createRoomSynthesis(services.assistant);
+  const synthesis = createRoomSynthesis(
+    async (prompt, signal) => (await services.assistant.askModel({ prompt, mode: "single", signal })).content,
+  );
   const commands: CommandGroup["commands"] = {};
   const subscriptions: CommandGroup["subscriptions"] = {};
   for (const name of router.commands) commands[name] = (args, { signal }) => router.ask(name, args, signal);

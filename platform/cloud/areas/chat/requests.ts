@@ -1,25 +1,5 @@
-/** What several of the chat's endpoints read from a request, and how they answer one that takes long. */
-import type { Context } from "hono";
-import type { TurnBody } from "../../../../common/api/chat.ts";
-import { oneOf } from "../../../../common/normalise.ts";
+/** How the chat's endpoints answer a request that takes long. */
 import { isCodedError } from "../../../../core/shared/errors.ts";
-import type { VendorConnection } from "../../../models/call.ts";
-import { isVendorId } from "../../../models/vendors.ts";
-import type { PrivacyMode } from "../../services/assistant/types.ts";
-
-export const readPrivacyMode = (c: Context): PrivacyMode =>
-  oneOf(c.req.header("X-DW-Privacy-Mode"), ["private", "incognito"], "smart" as const);
-
-/** Undefined when the request brings none, so that the remembered ones count. */
-export function readKeys(endpoints: TurnBody["endpoints"] = {}): VendorConnection[] | undefined {
-  const keys = Object.entries(endpoints).flatMap(
-    ([vendor, { api_key, endpoint, deployment, api_version }]) =>
-      isVendorId(vendor) && api_key
-        ? [{ vendor, credential: api_key, endpoint, deployment, apiVersion: api_version }]
-        : [],
-  );
-  return keys.length > 0 ? keys : undefined;
-}
 
 /** For a run of several rounds. */
 export const LONG_RUN_TIMEOUT_MS = 6 * 60_000;

@@ -117,7 +117,7 @@ test("a copy in a team reaches its members, who change it only with the right to
 
   await ada.post(`${MEMORY}/${id}/reparent`, scope);
   expect((await ben.get(`${MEMORY}/${id}`)).text).not.toContain("rival");
-  people.members.remove(team.id, ben.id);
+  people.members.remove(ben.id, team.id, ben.id);
   expect(used("Our drawings", { accountId: ben.id })).toEqual([]);
 });
 

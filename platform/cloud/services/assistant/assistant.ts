@@ -8,7 +8,7 @@ import type { Questions } from "../../../models/questions.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { createBudgets } from "../budgets.ts";
-import { createKeys, type KeyRequest } from "./keys.ts";
+import { createKeys, type KeyRequest, type VendorKey } from "./keys.ts";
 import { createLedger, type TurnLedger } from "./ledger.ts";
 import { explainBreach } from "./refusals.ts";
 import { buildReply } from "./reply.ts";
@@ -65,12 +65,17 @@ export function createAssistant({ now, use }: ServiceContext) {
     const screened = await trace.step("policy_pre", () => policyPre.run(turn, classification));
     const retrieved = await trace.step("retrieve", () => retrieve.run(turn, screened));
     const chosen = await trace.step("route", () => chooseRoute(turn, retrieved, taskClass));
-    const ledger = ledgers.open(turn, {
+    // A call on a team's key counts against that team, also outside its projects.
+    const billed = {
+      ...turn,
+      teamId: turn.teamId ?? (chosen.members[0]?.connection as VendorKey | undefined)?.teamId,
+    };
+    const ledger = ledgers.open(billed, {
       taskClass,
       countRedactions: screened.countRedactions,
       compactedTokens: retrieved.compaction?.total_saved ?? 0,
     });
-    return { turn, screened, retrieved, route: chosen, ledger, trace };
+    return { turn: billed, screened, retrieved, route: chosen, ledger, trace };
   }
 
   /** Checks the budgets and holds the expected cost in them until the returned function is called. */

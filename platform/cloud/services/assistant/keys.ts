@@ -1,12 +1,15 @@
-/** The vendor keys that a turn may use: the request's, else the remembered ones, then the operator's shared ones. */
+/** The vendor keys that a turn may use: the request's, else the remembered ones, then a team's, then the operator's shared ones. */
 import type { VendorConnection } from "../../../models/call.ts";
 import { VENDOR_IDS } from "../../../models/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
 import type { NewCall } from "../calls.ts";
+import { createTeamSettings } from "../teamSettings.ts";
 import type { TurnRequest } from "./types.ts";
 
 export interface VendorKey extends VendorConnection {
   readonly source: NewCall["keySource"];
+  /** Of a team's key. */
+  readonly teamId?: string;
 }
 
 export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
@@ -14,7 +17,8 @@ export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
 /** Requests that follow a chat turn, such as a second look at its answer, bring no keys of their own. */
 const REMEMBERED_MS = 30 * 60_000;
 
-export function createKeys({ now, config }: ServiceContext) {
+export function createKeys({ now, config, use }: ServiceContext) {
+  const teamSettings = use(createTeamSettings);
   /** In memory only: an account's own key is never written anywhere. */
   const remembered = new Map<string, { keys: VendorKey[]; until: number }>();
 
@@ -34,12 +38,19 @@ export function createKeys({ now, config }: ServiceContext) {
     return remembered.get(accountId)?.keys ?? [];
   }
 
+  /** In a team's context only that team's keys; elsewhere those of all the account's teams. */
+  const listTeamKeys = ({ accountId, teamId }: KeyRequest): VendorKey[] =>
+    teamSettings
+      .openKeysOfMember(accountId)
+      .flatMap((key) => (teamId && key.teamId !== teamId ? [] : [{ ...key, source: "team" as const }]));
+
   return {
+    listTeamKeys,
     sharedVendors: shared.map(({ vendor }) => vendor),
 
     /** One key for each vendor: the first in the order of precedence. */
     resolve(request: KeyRequest): VendorKey[] {
-      const all = [...takeOwnKeys(request), ...shared];
+      const all = [...takeOwnKeys(request), ...listTeamKeys(request), ...shared];
       return all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
     },
 

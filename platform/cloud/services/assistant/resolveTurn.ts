@@ -4,10 +4,11 @@ import type { ServiceContext } from "../../context.ts";
 import { createPersonas } from "../personas.ts";
 import { createPreferences } from "../preferences.ts";
 import { createProjects } from "../projects.ts";
+import { createTeamRules } from "./teamRules.ts";
 import type { ContextLayer, Turn, TurnRequest } from "./types.ts";
 
 /** Private and incognito turns read no memory. */
-const MEMORY_LAYERS: readonly ContextLayer[] = ["memory", "history"];
+const MEMORY_LAYERS: readonly ContextLayer[] = ["memory", "history", "team"];
 
 export function createTurnResolver({ use }: ServiceContext) {
   const [projects, preferences] = [use(createProjects), use(createPreferences)];
@@ -19,13 +20,14 @@ export function createTurnResolver({ use }: ServiceContext) {
     const persona = named ?? (layers?.includes("profile") ? personas.getActive(accountId) : undefined);
     return persona?.is_default ? undefined : persona;
   }
+  const applyTeamRules = use(createTeamRules);
 
   /** Whatever wins over a request's own choice belongs here: every later step reads the turn alone. */
   return function resolveTurn(request: TurnRequest): Turn {
     const { accountId, projectId, privacyMode = "smart", mode = "single", layers = [] } = request;
     const project = projectId ? projects.admit(accountId, projectId, "read") : undefined;
     const persona = choosePersona(request);
-    return {
+    return applyTeamRules({
       ...request,
       persona,
       personaId: persona?.id,
@@ -36,6 +38,6 @@ export function createTurnResolver({ use }: ServiceContext) {
       preferences: preferences.get(accountId),
       project,
       teamId: request.teamId ?? project?.team_id ?? undefined,
-    };
+    });
   };
 }

@@ -15,7 +15,15 @@ type Optional<Fields> = { readonly [Name in keyof Fields]?: Fields[Name] | undef
 export type PrivacyMode = "smart" | "private" | "incognito";
 
 /** The kinds of saved context that a turn can be given. */
-export const CONTEXT_LAYERS = ["profile", "project", "guidelines", "goals", "memory", "history"] as const;
+export const CONTEXT_LAYERS = [
+  "profile",
+  "project",
+  "guidelines",
+  "goals",
+  "memory",
+  "history",
+  "team",
+] as const;
 export type ContextLayer = (typeof CONTEXT_LAYERS)[number];
 
 export interface TextFile {
@@ -118,6 +126,8 @@ export interface Turn extends TurnRequest {
   readonly layers: readonly ContextLayer[];
   readonly preferences: Partial<AccountPreferences>;
   readonly project: Project | undefined;
+  /** The teams whose memory the model gets. */
+  readonly memoryTeamIds: readonly string[];
   /** Undefined for the built-in one, which adds nothing. */
   readonly persona: Persona | undefined;
 }

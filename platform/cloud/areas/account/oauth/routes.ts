@@ -1,7 +1,6 @@
 /** Signing in through another provider: there, back to the web app, and the exchange of what it brought. */
 
 import type { Context } from "hono";
-import { getCookie, setCookie } from "hono/cookie";
 import { oauthApi } from "../../../../../common/api/account.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -16,14 +15,9 @@ import {
   type ProviderId,
   providerLabel,
 } from "../../../services/signInProviders.ts";
+import { createSignInTrips } from "../../../services/signInTrips.ts";
 import { createOneTimeTokens, newToken } from "../../../services/tokens.ts";
 
-const STATE = "corvane_oauth_state";
-
-interface Trip {
-  readonly provider: ProviderId;
-  readonly verifier: string;
-}
 interface Pending {
   readonly accountId: string;
   readonly isNewUser: boolean;
@@ -31,15 +25,17 @@ interface Pending {
 
 export default defineRoutes(oauthApi, ({ config, log, use }) => {
   const [accounts, invitations, signIn] = [use(createAccounts), use(createInvitations), use(createSignIn)];
-  const [secondFactor, tokens] = [use(createSecondFactor), use(createOneTimeTokens)];
+  const [secondFactor, tokens, trips] = [
+    use(createSecondFactor),
+    use(createOneTimeTokens),
+    use(createSignInTrips),
+  ];
   const callback = `${config.webOrigin}/oauth/callback`;
   const providers = createSignInProviders({ env: config.env, callback });
 
   function redirectToProvider(c: Context, provider: ProviderId): Response {
     const verifier = newToken();
-    const state = tokens.issue("oauth-state", { provider, verifier } satisfies Trip, { minutes: 15 });
-    // Whoever comes back must be the browser that went.
-    setCookie(c, STATE, state, { path: "/", httpOnly: true, sameSite: "Lax", maxAge: 900 });
+    const state = trips.begin(c, { provider, verifier });
     return c.redirect(providers.pageOf(provider, state, verifier) ?? `${callback}?code=none&state=${state}`);
   }
 
@@ -65,15 +61,23 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
     isNewUser,
   });
 
+  function finishOrAskSecondFactor(c: Context, pending: Pending) {
+    if (!secondFactor.isOn(pending.accountId)) return finish(c, pending);
+    const options = { minutes: 10, accountId: pending.accountId };
+    return {
+      requires_2fa: true as const,
+      pending_token: tokens.issue("oauth-second-factor", pending, options),
+    };
+  }
+
   return {
     "GET /v1/oauth/google": ({ c }) => redirectToProvider(c, "google"),
     "GET /v1/oauth/github": ({ c }) => redirectToProvider(c, "github"),
 
     "POST /v1/oauth/exchange": async ({ body: { code, state }, c }) => {
-      const trip = getCookie(c, STATE) === state ? tokens.read<Trip>("oauth-state", state) : undefined;
-      if (!trip || trip === "expired")
-        throw refuse(400, "invalid_state", "This sign-in has expired. Start again from the sign-in page.");
-      tokens.spend(state);
+      const trip = trips.end(c, state);
+      if (trip.provider === "saml")
+        return finishOrAskSecondFactor(c, { accountId: trips.redeemCode(code, state), isNewUser: false });
       const label = providerLabel(trip.provider);
       if (!providers.isSet(trip.provider))
         throw refuse(
@@ -93,10 +97,7 @@ export default defineRoutes(oauthApi, ({ config, log, use }) => {
         );
 
       const [account, isNewUser] = findOrCreateAccount(identity, trip.provider);
-      const pending: Pending = { accountId: account.id, isNewUser };
-      if (!secondFactor.isOn(account.id)) return finish(c, pending);
-      const options = { minutes: 10, accountId: account.id };
-      return { requires_2fa: true, pending_token: tokens.issue("oauth-second-factor", pending, options) };
+      return finishOrAskSecondFactor(c, { accountId: account.id, isNewUser });
     },
 
     "POST /v1/oauth/2fa/verify": ({ body, c }) => {

@@ -5,10 +5,10 @@ import { estimateTokens } from "../../../../models/catalogue.ts";
 import { Refusal, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
-import { readKeys, readPrivacyMode } from "../requests.ts";
 import { findViolations, keepsPlaceholders } from "./preservation.ts";
 import { CLEAN_UP, FULL_REWRITE, instructionsFor, TEMPLATE_VERSION, templateOf } from "./templates.ts";
 

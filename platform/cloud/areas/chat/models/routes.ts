@@ -49,11 +49,13 @@ function describe(model: CatalogueModel, isShared: boolean, available: boolean):
 }
 
 export default defineRoutes(modelsApi, ({ use }) => {
-  const [assistant, { sharedVendors }] = [use(createAssistant), use(createKeys)];
-  const isShared = ({ vendor }: CatalogueModel) => sharedVendors.includes(vendor);
+  const [assistant, { sharedVendors, listTeamKeys }] = [use(createAssistant), use(createKeys)];
   return {
     "GET /v1/models": ({ account }) => {
       const vendors = account ? assistant.listVendors({ accountId: account.id }) : sharedVendors;
+      const teamKeys = account ? listTeamKeys({ accountId: account.id }) : [];
+      const isShared = ({ vendor }: CatalogueModel) =>
+        sharedVendors.includes(vendor) || teamKeys.some((key) => key.vendor === vendor);
       const keyless = listModels().filter(isShared).map(pinOf);
       return {
         models: listModels().map((model) => describe(model, isShared(model), vendors.includes(model.vendor))),

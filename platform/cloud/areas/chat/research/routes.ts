@@ -2,8 +2,9 @@
 import { researchApi } from "../../../../../common/api/research.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { createProjects } from "../../../services/projects.ts";
-import { LONG_RUN_TIMEOUT_MS, readPrivacyMode, replyInTime } from "../requests.ts";
+import { LONG_RUN_TIMEOUT_MS, replyInTime } from "../requests.ts";
 import { DEBATE_ROLES, planDebate } from "./debatePlan.ts";
 import { planSeats, RESEARCH_MODES } from "./research.ts";
 import { runStructuredDebate } from "./structuredDebate.ts";

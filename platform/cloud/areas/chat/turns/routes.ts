@@ -6,11 +6,12 @@ import { Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createApplicationKeys } from "../../../services/applicationKeys.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import type { Turn } from "../../../services/assistant/types.ts";
 import { createCalls } from "../../../services/calls.ts";
 import { createEvents } from "../../../services/events.ts";
-import { readPrivacyMode } from "../requests.ts";
+import { createBoardQuestions } from "./boardQuestions.ts";
 import { createConfirmations } from "./confirmations.ts";
 import { createEstimates } from "./estimates.ts";
 import { createStrategies } from "./strategies.ts";
@@ -28,6 +29,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   ];
 
   const applicationKeys = use(createApplicationKeys);
+  const askOnBoard = use(createBoardQuestions);
 
   /** A turn at the place of an answered one repeats it. Without the earlier messages its place is not known. */
   function markRetry(
@@ -96,6 +98,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     "POST /v1/orchestrate": ({ account, session, body: given, signal, c }) => {
       const body = applicationKeys.isSimple(session) ? withoutAdvancedParameters(given) : given;
       const caller = { accountId: account.id, privacyMode: readPrivacyMode(c), signal };
+      if (body.whiteboard_id !== undefined)
+        return askOnBoard(body.whiteboard_id, readTurnRequest(body, caller));
       if (body.mode === "strategy" || body.strategy_id !== undefined)
         return strategies.run(body.strategy_id, { ...caller, prompt: body.prompt });
       if (body.answer !== undefined) return strategies.verify(readTurnRequest(body, caller), body.answer);

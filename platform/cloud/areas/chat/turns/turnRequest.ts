@@ -3,13 +3,13 @@ import { type EstimateBody, type TurnBody, turnBody } from "../../../../../commo
 import { oneOf } from "../../../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
 import { REASONING_EFFORTS } from "../../../../models/capabilities.ts";
+import { readKeys } from "../../../services/assistant/callers.ts";
 import {
   CONTEXT_LAYERS,
   type ContextLayer,
   type PrivacyMode,
   type TurnRequest,
 } from "../../../services/assistant/types.ts";
-import { readKeys } from "../requests.ts";
 import { readAttachments } from "./attachments.ts";
 
 export type Caller = Pick<TurnRequest, "accountId" | "signal"> & { readonly privacyMode: PrivacyMode };
@@ -18,7 +18,7 @@ function chooseLayers({ context_strategy, inject_context, apply_memory }: TurnBo
   // Raw mode adds no saved context at all.
   if (context_strategy === "off") return [];
   const leftOut: ContextLayer[] =
-    inject_context === false ? ["memory", "history"] : apply_memory === false ? ["memory"] : [];
+    inject_context === false ? ["memory", "history", "team"] : apply_memory === false ? ["memory"] : [];
   return CONTEXT_LAYERS.filter((layer) => !leftOut.includes(layer));
 }
 
@@ -93,9 +93,17 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
   };
 }
 
+/** Everybody on a board reads the answer, so it draws on no personal memory. */
+const BOARD_LAYERS: readonly ContextLayer[] = ["guidelines", "goals"];
+
 export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
   const bare = { ...caller, prompt: body.prompt, keys: readKeys(body.endpoints) };
   if (body.purpose) return { ...bare, purpose: "command", routing: { quality: "cheap" } };
+  if (body.whiteboard_id !== undefined) {
+    const isRaw = body.prompt_options.context_strategy === "off";
+    const context = { layers: BOARD_LAYERS, personaId: body.behavior_id ?? undefined };
+    return { ...bare, ...(!isRaw && context), purpose: "whiteboard", redaction: "always" };
+  }
   if (!body.mode && !body.stream) return { ...bare, purpose: "whiteboard", redaction: "always" };
   const isSecondLook = body.verify_level === "full" && body.stream === undefined && !body.endpoints;
   if (isSecondLook)

@@ -3,17 +3,24 @@
 import { spacesApi } from "../../../../../common/api/spaces.ts";
 import { oneOf } from "../../../../../common/normalise.ts";
 import { ROLES, type Space } from "../../../../people/members.ts";
-import { refuse } from "../../../errors.ts";
+import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, userOf } from "../../../services/accounts.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createOneTimeTokens } from "../../../services/tokens.ts";
 
-const summarise = ({ id, name, type, role }: Space) => ({ id, name, type, role });
-
 export default defineRoutes(spacesApi, ({ use }) => {
-  const { members, spaces, invitations } = use(createAccountPeople);
+  const { members, spaces, rooms, invitations } = use(createAccountPeople);
   const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
+
+  const summarise = ({ id, name, type, role }: Space) => ({
+    id,
+    name,
+    type,
+    role,
+    room_count: rooms.listOfSpace(id).length,
+  });
+  const noSuchMember = () => notFound("This person is not a member.");
 
   function requireInvitation(token: string) {
     const link = tokens.read<{ id: string }>("space-invite", token);
@@ -26,6 +33,21 @@ export default defineRoutes(spacesApi, ({ use }) => {
   return {
     "GET /v1/rooms/spaces": ({ account }) => ({ spaces: members.spacesOf(account.id).map(summarise) }),
     "POST /v1/rooms/spaces": ({ account, body }) => ({ space: summarise(spaces.add(account.id, body)) }),
+
+    "GET /v1/rooms/spaces/:id/members": ({ account, params }) => ({
+      members: members.of(members.admit(account.id, params.id, "read").id).map(({ id, role }) => {
+        const { display_name, handle } = userOf(accounts.get(id));
+        return { user_id: id, display_name, handle, role };
+      }),
+    }),
+    "PATCH /v1/rooms/spaces/:id/members/:userId/role": ({ account, params, body }) => {
+      if (!members.changeRole(account.id, params.id, params.userId, body.role)) throw noSuchMember();
+      return {};
+    },
+    "DELETE /v1/rooms/spaces/:id/members/:userId": ({ account, params }) => {
+      if (!members.remove(account.id, params.id, params.userId)) throw noSuchMember();
+      return {};
+    },
 
     "POST /v1/rooms/spaces/:id/invites": ({ account, params, body }) => ({
       expires_at: invitations.invite(account.id, params.id, body.email, oneOf(body.role, ROLES, "member"))

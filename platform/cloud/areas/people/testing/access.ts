@@ -9,9 +9,33 @@ export default (async ({ owner, secret }) => {
   const { entry } = await ask("POST_ROOM_ENTRY", { roomId: rooms[0].id, content: secret });
   const { whiteboard: ofTeam } = await ask("CREATE_WHITEBOARD", { title: secret, spaceId: team.id });
   const { whiteboard: ofOwner } = await ask("CREATE_WHITEBOARD", { title: secret });
+  await owner.post(`/v1/teams/${team.id}/keys/openai`, { key: secret, label: secret });
+  const { memory } = (await owner.post(`/v1/teams/${team.id}/memory`, { content: secret })).body;
+  const { body: blockBoard } = await owner.post("/v1/whiteboards", { title: secret });
+  const { group } = (await owner.post("/v1/social/groups", { name: secret })).body;
+  await owner.post(`/v1/social/groups/${group.id}/threads`, { title: secret, content: secret });
   return {
-    paths: ["/v1/people/", "/v1/rooms/spaces", "/v1/invites"],
-    ids: [space.id, team.id, rooms[0].id, ofTeam.id, ofOwner.id],
+    paths: [
+      "/v1/people/",
+      "/v1/rooms/spaces",
+      "/v1/rooms/room",
+      "/v1/invites",
+      "/v1/teams/",
+      "/v1/whiteboards/",
+      "/v1/social/groups/",
+      "/v1/social/shared",
+    ],
+    ids: [
+      space.id,
+      team.id,
+      rooms[0].id,
+      ofTeam.id,
+      ofOwner.id,
+      blockBoard.id,
+      group.id,
+      memory.id,
+      owner.id,
+    ],
     fields: (id) => ({
       id,
       space_id: id,
@@ -20,7 +44,11 @@ export default (async ({ owner, secret }) => {
       boardId: id,
       memberId: owner.id,
       inviteId: invite_id,
+      userId: id,
       name: "x",
+      role: "member",
+      mode: "planning",
+      message: "x",
       content: "x",
       contents: ["x"],
       positions: [{ entryId: entry.id, x: 1, y: 1 }],

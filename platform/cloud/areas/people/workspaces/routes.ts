@@ -4,12 +4,10 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
 export default defineRoutes(workspacesApi, ({ use }) => {
-  const { members } = use(createAccountPeople);
+  const { teams } = use(createAccountPeople);
   return {
     "GET /v1/workspaces": ({ account }) => ({
-      workspaces: members
-        .spacesOf(account.id)
-        .flatMap(({ id, name, teamType }) => (teamType ? { id, name } : [])),
+      workspaces: teams.list(account.id).map(({ id, name }) => ({ id, name })),
     }),
   };
 });

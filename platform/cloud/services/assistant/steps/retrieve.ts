@@ -5,6 +5,7 @@ import { estimateTokens } from "../../../../models/catalogue.ts";
 import { part } from "../../../../models/conduct.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createRetrieval } from "../../retrieval.ts";
+import { createTeamMemory } from "../../teamMemory.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 import { createInstructions } from "./instructions.ts";
@@ -99,6 +100,19 @@ export function createRetrieve({ use }: ServiceContext) {
     use(createAttachedTexts),
     use(createRetrieval),
   ];
+  const teamMemory = use(createTeamMemory);
+
+  function findTeamFacts({ memoryTeamIds }: Turn): Knowledge {
+    const facts = memoryTeamIds.flatMap(teamMemory.list);
+    const lines = facts.map(({ content }) => `- ${content}`).join("\n");
+    const source = { id: "team-memory", title: "Team memory", source: "team", score: 1 };
+    return facts.length === 0
+      ? { text: "", sources: [] }
+      : {
+          text: `Facts that the user's team has noted:\n${part("team_memory", lines)}`,
+          sources: [{ ...source, tokens: estimateTokens(lines.length) }],
+        };
+  }
 
   /** The text files of the conversation's earlier turns. */
   function findEarlierFiles({ accountId, conversationId, retrieval, textFiles = [] }: Turn): Knowledge[] {
@@ -118,7 +132,7 @@ export function createRetrieve({ use }: ServiceContext) {
 
   /** `countUse` is false for an estimate, which must not count as a use of the memories that it finds. */
   function findKnowledge(turn: Turn, { countUse }: { countUse: boolean }): Knowledge {
-    if (!readsMemory(turn)) return { text: "", sources: [] };
+    if (!readsMemory(turn)) return findTeamFacts(turn);
     const { text, meta } = retrieval.retrieve({
       accountId: turn.accountId,
       question: turn.prompt,
@@ -131,7 +145,7 @@ export function createRetrieve({ use }: ServiceContext) {
       withConversations: turn.layers.includes("history"),
       countUse,
     });
-    const found = [{ text, sources: meta.sources ?? [] }, ...findEarlierFiles(turn)];
+    const found = [{ text, sources: meta.sources ?? [] }, findTeamFacts(turn), ...findEarlierFiles(turn)];
     return {
       text: joinTexts(found.map((piece) => piece.text)),
       sources: found.flatMap(({ sources }) => sources),
@@ -163,9 +177,10 @@ export function createRetrieve({ use }: ServiceContext) {
         prompt: joinTexts([...screened.textFiles.map(showFile), screened.prompt]),
         contextMeta: describeKnowledge(turn, knowledge, messages.length),
         compaction: describeCompaction(screened.messages, messages),
-        trace: readsMemory(turn)
-          ? { detail: `${sources.length} found`, sources }
-          : { status: "skipped", detail: "no memory is read" },
+        trace:
+          readsMemory(turn) || sources.length > 0
+            ? { detail: `${sources.length} found`, sources }
+            : { status: "skipped", detail: "no memory is read" },
       };
     },
   };

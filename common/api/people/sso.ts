@@ -1,0 +1,40 @@
+/** Single sign-on with SAML 2.0. An organisation is named by the id of the administrator who set it up. */
+import { z } from "zod";
+import { SSO_PROVIDERS } from "../../vocabulary.ts";
+import { type Contract, emptyReply, rawReply, reply } from "../contract.ts";
+import { requiredText } from "../schemas.ts";
+
+const webAddress = (what: string) =>
+  z.url({ protocol: /^https?$/, error: `${what} must begin with https://.` }).max(2_000);
+
+const ssoConfig = z.object({
+  protocol: z.literal("saml"),
+  provider_name: z.enum(SSO_PROVIDERS),
+  email_domain: requiredText(253)
+    .toLowerCase()
+    .regex(/^[a-z\d-]+(\.[a-z\d-]+)+$/, "Enter the email domain without @, such as example.com."),
+  saml_idp_entity_id: requiredText(2_000),
+  saml_idp_sso_url: webAddress("The single sign-on address"),
+  saml_sp_entity_id: requiredText(2_000).optional(),
+  saml_sp_acs_url: webAddress("The Assertion Consumer Service URL").optional(),
+});
+export type SsoConfig = z.output<typeof ssoConfig>;
+
+export const ssoApi = {
+  "GET /sso/orgs/:org": { access: "admin", reply: reply<{ sso_configs: SsoConfig[] }>() },
+  /** Without a certificate the stored one stays. */
+  "POST /sso/orgs/:org/sso-config": {
+    access: "admin",
+    body: ssoConfig.extend({ saml_idp_cert: requiredText(20_000).optional() }),
+    reply: emptyReply,
+  },
+  "GET /sso/saml/metadata/:org": { access: "public", reply: rawReply },
+  "GET /sso/saml/login/:org": { access: "public", reply: rawReply },
+  /** The identity provider's page posts its answer here, as a form. */
+  "POST /sso/saml/acs/:org": {
+    access: "public",
+    acceptsOtherSites: true,
+    maxBodyBytes: 256 * 1_024,
+    reply: rawReply,
+  },
+} satisfies Contract;

@@ -1,0 +1,77 @@
+/** Block whiteboards and who takes part in them. Their blocks change over the socket `/ws/whiteboard/:id`. */
+import { z } from "zod";
+import {
+  ASSIGNABLE_BOARD_ROLES,
+  type WhiteboardBlock,
+  type WhiteboardRole,
+} from "../../people/whiteboards.ts";
+import { type Contract, emptyReply, reply } from "../contract.ts";
+import { emailAddress, requiredText } from "../schemas.ts";
+
+export interface WhiteboardSummary {
+  readonly id: string;
+  readonly title: string;
+  readonly status: string;
+  /** True for a guest who has used up the spending cap. */
+  readonly pause_ai: boolean;
+}
+
+export interface WhiteboardDocument extends WhiteboardSummary {
+  readonly blocks: readonly WhiteboardBlock[];
+  readonly my_role: WhiteboardRole;
+}
+
+export interface WhiteboardParticipant {
+  readonly user_id: string;
+  readonly display_name: string;
+  readonly handle: string;
+  /** Only who manages the board, and the person themselves, get it. */
+  readonly email?: string;
+  readonly email_visible: boolean;
+  readonly role: WhiteboardRole;
+  readonly presence: "active" | "idle" | "away";
+  readonly muted_cursor: boolean;
+  readonly permissions: readonly string[];
+  readonly joined_at: string;
+  readonly last_active_at: string;
+}
+
+const title = z.object({ title: requiredText(255) });
+
+export const whiteboardsApi = {
+  "GET /v1/whiteboards": { access: "account", reply: reply<{ whiteboards: WhiteboardSummary[] }>() },
+  "POST /v1/whiteboards": { access: "account", body: title, reply: reply<WhiteboardSummary>() },
+  "GET /v1/whiteboards/:id": { access: "account", reply: reply<WhiteboardDocument>() },
+  "PATCH /v1/whiteboards/:id": { access: "account", body: title, reply: emptyReply },
+  /** Archives it. */
+  "DELETE /v1/whiteboards/:id": { access: "account", reply: emptyReply },
+
+  /** With `email` a guest is invited by mail. Without, the reply holds the token of a link for one editor. */
+  "POST /v1/whiteboards/:id/invite": {
+    access: "account",
+    body: z.object({
+      email: emailAddress.optional(),
+      spend_cap_usd: z.number().min(0).max(1_000).default(10),
+      maxUses: z.literal(1).optional(),
+      expiresInHours: z.int().min(1).max(168).default(24),
+    }),
+    reply: reply<{ token?: string }>(),
+  },
+  "POST /v1/whiteboards/join": {
+    access: "account",
+    body: z.object({ token: requiredText(200) }),
+    reply: reply<{ id: string }>(),
+  },
+
+  "GET /v1/whiteboards/:id/participants": {
+    access: "account",
+    reply: reply<{ participants: WhiteboardParticipant[] }>(),
+  },
+  "POST /v1/whiteboards/:id/participants/heartbeat": { access: "account", reply: emptyReply },
+  "PATCH /v1/whiteboards/:id/participants/:userId": {
+    access: "account",
+    body: z.object({ role: z.enum(ASSIGNABLE_BOARD_ROLES), muted_cursor: z.boolean() }).partial(),
+    reply: emptyReply,
+  },
+  "DELETE /v1/whiteboards/:id/participants/:userId": { access: "account", reply: emptyReply },
+} satisfies Contract;

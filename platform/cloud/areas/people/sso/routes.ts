@@ -1,0 +1,92 @@
+/** Single sign-on. A valid answer ends at the callback page of the other providers, which asks for the second factor. */
+import { X509Certificate } from "node:crypto";
+import { ssoApi } from "../../../../../common/api/people/sso.ts";
+import { badRequest, notFound } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { type Account, createAccounts } from "../../../services/accounts.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createRecords } from "../../../services/records.ts";
+import { createSignInTrips } from "../../../services/signInTrips.ts";
+import { createServiceProvider, type StoredSsoConfig } from "./serviceProvider.ts";
+
+const RECORD = "sso-config";
+
+function readCertificate(pem: string): string {
+  try {
+    return new X509Certificate(pem).toString();
+  } catch {
+    throw badRequest(
+      "The certificate could not be read. Paste it in PEM format, with its first and last line.",
+    );
+  }
+}
+
+function requireOwnOrganisation(account: Account, org: string): void {
+  if (org !== account.id) throw notFound();
+}
+
+export default defineRoutes(ssoApi, ({ config: { webOrigin }, log, use }) => {
+  const [accounts, records, limits] = [use(createAccounts), use(createRecords), use(createRateLimits)];
+  const [trips, serviceProvider] = [use(createSignInTrips), use(createServiceProvider)];
+  const findConfig = (org: string) => records.find<StoredSsoConfig>(org, RECORD);
+
+  function requireOrganisation(org: string): void {
+    const owner: Account | undefined = accounts.get(org);
+    if (!owner || !accounts.isAdmin(owner)) throw notFound("This organisation does not exist.");
+  }
+
+  function requireConfig(org: string): StoredSsoConfig {
+    requireOrganisation(org);
+    const config = findConfig(org);
+    if (!config) throw notFound("Single sign-on is not set up yet. Save its configuration first.");
+    return config;
+  }
+
+  /** The code for the account that the answer vouches for. Why one is refused is for the operator's log alone. */
+  async function issueCode(org: string, state: string, answer: string): Promise<string> {
+    const config = requireConfig(org);
+    try {
+      const account = accounts.find(await serviceProvider.readEmail(org, config, state, answer));
+      if (!account) throw new Error("Its address has no account.");
+      return trips.issueCode(account.id, state);
+    } catch (failure) {
+      log(`A single sign-on answer was refused: ${JSON.stringify((failure as Error).message.slice(0, 300))}`);
+      return "refused";
+    }
+  }
+
+  return {
+    "GET /sso/orgs/:org": ({ account, params }) => {
+      requireOwnOrganisation(account, params.org);
+      const stored = findConfig(params.org);
+      return { sso_configs: (stored ? [stored] : []).map(({ saml_idp_cert: _, ...config }) => config) };
+    },
+    "POST /sso/orgs/:org/sso-config": ({ account, params, body }) => {
+      requireOwnOrganisation(account, params.org);
+      const pem = body.saml_idp_cert ?? findConfig(params.org)?.saml_idp_cert;
+      if (!pem) throw badRequest("Identity provider certificate is required for initial setup");
+      records.put(params.org, RECORD, { ...body, saml_idp_cert: readCertificate(pem) });
+      return {};
+    },
+
+    "GET /sso/saml/metadata/:org": ({ params: { org }, c }) => {
+      requireOrganisation(org);
+      return c.body(serviceProvider.writeMetadata(org, findConfig(org)), 200, {
+        "Content-Type": "application/xml",
+      });
+    },
+    "GET /sso/saml/login/:org": async ({ params: { org }, c }) => {
+      const config = requireConfig(org);
+      limits.take(`sso ${org}`, 300);
+      return c.redirect(
+        await serviceProvider.requestLogin(org, config, trips.begin(c, { provider: "saml" })),
+      );
+    },
+    "POST /sso/saml/acs/:org": async ({ params: { org }, c }) => {
+      const form = new URLSearchParams(await c.req.text());
+      const state = form.get("RelayState") ?? "";
+      const code = await issueCode(org, state, form.get("SAMLResponse") ?? "");
+      return c.redirect(`${webOrigin}/oauth/callback?${new URLSearchParams({ code, state })}`, 303);
+    },
+  };
+});

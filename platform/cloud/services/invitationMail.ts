@@ -1,0 +1,24 @@
+/** Delivers an invitation: by mail, and to the bell of a receiver who has an account already. */
+import type { ServiceContext } from "../context.ts";
+import { createAccounts } from "./accounts.ts";
+import { createMailbox, type Mail } from "./mailbox.ts";
+import { createNotifications } from "./notifications.ts";
+import { createRateLimits } from "./rateLimits.ts";
+
+export function createInvitationMail({ use }: ServiceContext) {
+  const [accounts, limits] = [use(createAccounts), use(createRateLimits)];
+  const [mailbox, notifications] = [use(createMailbox), use(createNotifications)];
+
+  return function deliver(inviterId: string, mail: Mail & { readonly path: string }): void {
+    limits.take(`invitations ${inviterId}`, 30, 60);
+    const receiver = accounts.find(mail.to);
+    if (receiver)
+      notifications.notify(receiver.id, {
+        kind: "invitation",
+        title: mail.subject,
+        body: mail.text,
+        path: mail.path,
+      });
+    mailbox.send(mail, inviterId);
+  };
+}

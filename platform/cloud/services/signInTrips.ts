@@ -1,0 +1,57 @@
+/** A browser's trip to another provider's sign-in page. Whoever comes back must be the browser that went. */
+import type { Context } from "hono";
+import { getCookie, setCookie } from "hono/cookie";
+import type { ServiceContext } from "../context.ts";
+import { refuse } from "../errors.ts";
+import type { ProviderId } from "./signInProviders.ts";
+import { createOneTimeTokens } from "./tokens.ts";
+
+const STATE_COOKIE = "corvane_oauth_state";
+export const TRIP_MINUTES = 15;
+
+type Trip = { readonly provider: ProviderId; readonly verifier: string } | { readonly provider: "saml" };
+
+export function createSignInTrips({ use }: ServiceContext) {
+  const tokens = use(createOneTimeTokens);
+  return {
+    /** Returns the state that the provider must bring back. */
+    begin(c: Context, trip: Trip): string {
+      const state = tokens.issue("oauth-state", trip, { minutes: TRIP_MINUTES });
+      setCookie(c, STATE_COOKIE, state, {
+        path: "/",
+        httpOnly: true,
+        sameSite: "Lax",
+        maxAge: TRIP_MINUTES * 60,
+      });
+      return state;
+    },
+
+    end(c: Context, state: string): Trip {
+      const trip = getCookie(c, STATE_COOKIE) === state ? tokens.read<Trip>("oauth-state", state) : undefined;
+      if (!trip || trip === "expired")
+        throw refuse(400, "invalid_state", "This sign-in has expired. Start again from the sign-in page.");
+      tokens.spend(state);
+      return trip;
+    },
+
+    /**
+     * For an account that a SAML provider has vouched for. The provider's post carries no cookies, so only the code
+     * and the state together show that one browser both began the trip and signed in there.
+     */
+    issueCode: (accountId: string, state: string): string =>
+      tokens.issue("sso-answer", { accountId, state }, { minutes: 2, accountId }),
+
+    /** Returns the account's id. */
+    redeemCode(code: string, state: string): string {
+      const answer = tokens.read<{ accountId: string; state: string }>("sso-answer", code);
+      if (!answer || answer === "expired" || answer.state !== state)
+        throw refuse(
+          403,
+          "sso_refused",
+          "Single sign-on did not succeed. It needs a valid answer of your identity provider, and an existing account in your organisation's email domain.",
+        );
+      tokens.spend(code);
+      return answer.accountId;
+    },
+  };
+}
