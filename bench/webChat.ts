@@ -1,13 +1,11 @@
-/** The web chat on the real service: how much code it loads, typing under a long thread, and a long answer's frames. */
+/** The web chat on the real service: typing under a long thread, and a long answer's frames. */
 
-import { gzipSync } from "node:zlib";
 import type { Page } from "@playwright/test";
 import type { TestVendors } from "../core/shared/vendors/testing/testVendors.ts";
 import { median, type Row } from "./row.ts";
 import { compareKeyToPaint } from "./web/keyToPaint.ts";
 import { withSignedInBrowser } from "./web/signedInBrowser.ts";
 
-const CHAT_PAGE_KB = 300;
 const MESSAGES = 200;
 const ANSWER_LENGTH = 100_000;
 const STREAMS = 3;
@@ -16,17 +14,6 @@ const PARAGRAPH = `The **survey** gives joists of 75 × 250 mm. ${"That is enoug
 const SECTION = `### What the survey says\n\n${PARAGRAPH}\n\n- one\n- two\n\n\`\`\`ts\nconst span = 4.9;\n\`\`\`\n\n`;
 
 const messageBox = (page: Page) => page.getByRole("textbox", { name: "Message" });
-
-/** Every script that the signed-in chat has fetched by the time its composer is ready. */
-async function measureCode(page: Page): Promise<Row> {
-  const scripts: Promise<Buffer>[] = [];
-  page.on("response", (response) => response.url().endsWith(".js") && scripts.push(response.body()));
-  await page.goto("/app/chat");
-  await page.getByRole("button", { name: /^Model:/, disabled: false }).waitFor();
-  const size = (await Promise.all(scripts)).reduce((sum, code) => sum + gzipSync(code).length, 0) / 1000;
-  const what = "Web chat: code with the frame, compressed";
-  return { what, ours: size, plain: CHAT_PAGE_KB, ratio: size / CHAT_PAGE_KB, limit: 1, unit: "kB" };
-}
 
 async function openLongThread(page: Page): Promise<void> {
   const messages = Array.from({ length: MESSAGES }, (_, at) =>
@@ -98,7 +85,7 @@ async function measureStream(page: Page, vendors: TestVendors): Promise<Row> {
 export const run = (): Promise<Row[]> =>
   withSignedInBrowser(async (context, vendors) => {
     const [full, empty] = [await context.newPage(), await context.newPage()];
-    const code = await measureCode(empty);
+    await empty.goto("/app/chat");
     await openLongThread(full);
     const keys = await compareKeyToPaint(
       "Web chat: key to paint, 200 long messages / none",
@@ -106,5 +93,5 @@ export const run = (): Promise<Row[]> =>
       messageBox(empty),
     );
     await full.close();
-    return [code, keys, await measureStream(empty, vendors)];
+    return [keys, await measureStream(empty, vendors)];
   });

@@ -19,7 +19,7 @@ function BudgetModeBanner({ mode }: { mode: string | null }) {
     </Notice>
   ) : (
     <Notice kind="warning" onDismiss={dismiss}>
-      Budget at 70% — routing to cheaper models. Switch to best-effort to override.
+      Budget at 70% — routing to cheaper models. Pick a model to override.
     </Notice>
   );
 }
