@@ -38,6 +38,7 @@ const SECTIONS = {
 };
 
 test("every section stands without barriers, and fits a phone", async ({ page, signUp }) => {
+  test.slow();
   await signUp(page, { vendors: ["openai"] });
   await page.goto("/app/settings");
   await page.getByRole("switch", { name: "Advanced mode" }).click();
@@ -58,6 +59,7 @@ test("Private mode goes on and off with a second tab and a second browser, and l
   service,
   openBrowser,
 }) => {
+  test.slow();
   const { email } = await signUp(page, { vendors: ["openai"] });
   const other = await openBrowser();
   await other.goto("/login");

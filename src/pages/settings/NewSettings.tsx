@@ -1,4 +1,5 @@
 /** The one Settings page: its groups as navigation, the chosen group's sections as tabs. */
+import { useCurrentInView } from "./frame/useCurrentInView.ts";
 import { Navigate, NavLink, useLocation } from "react-router";
 import { SETTINGS_GROUP_SECTIONS, SETTINGS_GROUPS, settingsAddress } from "../../lib/navigation/homes.ts";
 import { findRedirect } from "./frame/findRedirect.ts";
@@ -12,12 +13,13 @@ export const GROUP_SECTIONS: ReadonlyMap<string, readonly Section[]> = new Map(
 export default function NewSettings() {
   const { pathname, search } = useLocation();
   const group = pathname.split("/")[3] ?? "";
+  const navigation = useCurrentInView(group);
   const redirect = findRedirect(group, new URLSearchParams(search));
   if (redirect) return <Navigate to={redirect} replace />;
   const title = SETTINGS_GROUPS.find(({ id }) => id === group)?.label ?? "Settings";
   return (
     <div className="page settings-frame">
-      <nav className="settings-nav" aria-label="Settings">
+      <nav ref={navigation} className="settings-nav" aria-label="Settings">
         <h2 className="heading">Settings</h2>
         <div className="settings-nav__links">
           {SETTINGS_GROUPS.map(({ id, label }) => (

@@ -1,4 +1,5 @@
 /** A row of tabs over the chosen section. The choice lives in one query parameter and nowhere else. */
+import { useCurrentInView } from "./useCurrentInView.ts";
 import { Suspense, useId } from "react";
 import { useSearchParams } from "react-router";
 import { Tabs } from "../../../../ui/index.ts";
@@ -20,19 +21,20 @@ export function SectionTabs({
   const [query, setQuery] = useSearchParams();
   const panelId = useId();
   const shown = sections.find(({ id }) => id === query.get(parameter)) ?? sections[0];
+  const tabsParent = useCurrentInView<HTMLDivElement>(shown?.id);
   if (!shown) return null;
   const hasTabs = sections.length > 1;
   return (
     <>
       {hasTabs && (
-        <Tabs
+        <div ref={tabsParent}><Tabs
           className="tabs settings-tabs"
           label={`${title} sections`}
           value={shown.id}
           options={sections.map(({ id, label }) => ({ value: id, label }))}
           onPick={(id) => setQuery({ [parameter]: id }, { replace: true })}
           panelId={panelId}
-        />
+        /></div>
       )}
       <div
         id={panelId}

@@ -151,7 +151,6 @@ export function StorageWizard({ onClose, onSaved }: { onClose(): void; onSaved()
   return (
     <Dialog
       open
-      size="md"
       className="storage-wizard"
       dismissible={false}
       title="Connect your own storage"
