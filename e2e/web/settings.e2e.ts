@@ -65,6 +65,8 @@ test("Private mode goes on and off with a second tab and a second browser, and l
   await other.goto("/login");
   await signIn(other, email);
   await other.waitForURL("**/app/**");
+  await other.goto("/app/chat");
+  await ask(other, "Before the switch");
   const chat = await page.context().newPage();
   await chat.goto("/app/chat");
 
@@ -84,14 +86,17 @@ test("Private mode goes on and off with a second tab and a second browser, and l
     expect(readFileSync(file, "latin1")).not.toContain("Unmistakable");
   expect((await callApi(page, "GET", "/v1/sync/conversations?encrypted=true")).conversations).toHaveLength(1);
 
-  // The other browser still holds the password's key, which must not be used any more.
-  await other.goto(PRIVACY);
-  await other.getByRole("radio", { name: /^Shared/ }).click();
+  // The other browser has heard nothing and still holds the password's key. Its save waits for the passphrase.
+  const answered = ask(other, "After the switch");
+  await other.getByRole("button", { name: /^Set up vault/ }).click();
   await other.getByLabel("Passphrase", { exact: true }).fill("not the passphrase");
   await other.keyboard.press("Enter");
   await expect(other.getByText("That is not the passphrase")).toBeVisible();
   await other.getByLabel("Passphrase", { exact: true }).fill(PASSPHRASE);
   await other.keyboard.press("Enter");
+  await answered;
+  await other.goto(PRIVACY);
+  await other.getByRole("radio", { name: /^Shared/ }).click();
   await button(other, "Switch to Shared").click();
   await other.getByLabel("Password", { exact: true }).fill(PASSWORD);
   await other.keyboard.press("Enter");
@@ -102,6 +107,7 @@ test("Private mode goes on and off with a second tab and a second browser, and l
   const { conversations } = await callApi(page, "GET", "/v1/auth/export");
   expect(conversations).toMatchObject([
     { encrypted: false, blob: expect.stringMatching(/Unmistakable geese.*Plain ducks/) },
+    { encrypted: false, blob: expect.stringMatching(/Before the switch.*After the switch/) },
   ]);
   await other.goto("/app/chat");
   await ask(other, "The key still opens");
@@ -143,4 +149,16 @@ test("the account is exported as a file, and then deleted", async ({ page, signU
   await button(page, "Permanently delete my account").click();
   await expect(page).toHaveURL(/\/login\?deleted=1$/);
   expect(await page.evaluate(() => localStorage.getItem("dw_vault"))).toBeNull();
+});
+
+test("the routing plan comes before a turn, and its cost after it", async ({ page, signUp, vendors }) => {
+  await signUp(page, { vendors: ["openai"] });
+  await callApi(page, "POST", "/v1/account/preferences", { always_preview: true, show_actual_cost: true });
+  await page.goto("/app/chat");
+  const answered = ask(page, "As planned");
+  await expect(page.getByRole("dialog", { name: "Routing plan" })).toContainText("will cost approximately");
+  expect(vendors.questions).toEqual([]);
+  await button(page, /^Proceed/).click();
+  await answered;
+  await expect(page.getByRole("article").getByRole("button", { name: /tokens · \$/ })).toBeVisible();
 });

@@ -1,4 +1,5 @@
 /** The budgets that are set: an account's own rules, and the administrators' envelopes. `budgets.ts` applies them. */
+import { createAccountExport } from "./accountExport.ts";
 import { randomUUID } from "node:crypto";
 import type { BudgetRule, BudgetRuleFields, Envelope, EnvelopeFields } from "../../../common/api/budgets.ts";
 import { migrate } from "../../database.ts";
@@ -51,6 +52,7 @@ export function createEnvelopes({ db, use }: ServiceContext) {
   const selectAll = db.prepare<[], Envelope>(`${SELECT} ORDER BY rowid`);
   const selectOf = db.prepare<unknown[], Envelope>(`${SELECT} WHERE scope_id IN (?, ?, ?)`);
   const remove = db.prepare("DELETE FROM budget_envelopes WHERE id = ?");
+  use(createAccountExport).add((accountId) => ({ budget_envelopes: selectOf.all(accountId, null, null) }));
 
   return {
     list: () => selectAll.all(),

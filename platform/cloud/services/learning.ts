@@ -16,6 +16,8 @@ export function createLearning({ db, use }: ServiceContext) {
        AND ($taskClass IS NULL OR coalesce(task_class, 'unclassified') = $taskClass)`,
   );
 
+  const clearListeners: ((accountId: string) => void)[] = [];
+
   const listStates = (accountId: string): Required<BanditState>[] =>
     reports
       .group({ accountId, only: "judged" }, ["task_class", "vendor", "model"], ["calls", "preferred"])
@@ -38,7 +40,11 @@ export function createLearning({ db, use }: ServiceContext) {
     },
 
     /** Erases the signals of one task class, or of all. Costs and tokens stay. */
-    forget: (accountId: string, taskClass: string | null = null): void =>
-      void eraseSignals.run({ accountId, taskClass }),
+    forget(accountId: string, taskClass: string | null = null): void {
+      eraseSignals.run({ accountId, taskClass });
+      if (taskClass === null) for (const listener of clearListeners) listener(accountId);
+    },
+    /** For whoever keeps further routing events of an account. */
+    onForgetAll: (listener: (accountId: string) => void): void => void clearListeners.push(listener),
   };
 }

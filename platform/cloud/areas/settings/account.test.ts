@@ -96,6 +96,14 @@ test("a tab that has missed a switch stores nothing readable, and nothing under 
   expect((await ada.post("/v1/sync/upload", encrypted)).status).toBe(409);
 });
 
+test("clearing the routing telemetry erases its events", async () => {
+  await ada.post("/v1/telemetry/routing", { vendor: "openai" });
+  const reports = async () => (await ada.get("/v1/auth/export")).body.reports;
+  expect(await reports()).toHaveLength(1);
+  await ada.delete("/v1/telemetry/crowd-wisdom");
+  expect(await reports()).toEqual([]);
+});
+
 test("the export is indented JSON with the account's data and none of its secrets", async () => {
   const { key } = (await ada.post("/v1/api-keys", { label: "Script" })).body;
   await ada.post("/v1/byok/openai", { key_blob: blobOf("c0ffee") });

@@ -1,5 +1,6 @@
 /** What the clients report about themselves: consent to cookies, and how things went. */
 
+import { createLearning } from "../../services/learning.ts";
 import { telemetryApi } from "../../../../common/api/telemetry.ts";
 import { migrate } from "../../../database.ts";
 import { defineRoutes } from "../../routes.ts";
@@ -20,6 +21,9 @@ export default defineRoutes(telemetryApi, ({ db, now, use }) => {
   use(createAccountExport).add((accountId) => ({
     reports: db.prepare("SELECT kind, at, report FROM reports WHERE account_id = ?").all(accountId),
   }));
+
+  const removeRouting = db.prepare("DELETE FROM reports WHERE account_id = ? AND kind = 'routing'");
+  use(createLearning).onForgetAll((accountId) => removeRouting.run(accountId));
 
   const storeAs =
     (kind: string) =>

@@ -1,4 +1,5 @@
 /** Connects the page's state to the address, the inspector, the vault and the rest of the app. */
+import { PrivateKeyPrompt } from "./PrivateKeyPrompt.tsx";
 import { lazy, Suspense, useEffect, useLayoutEffect } from "react";
 import { sessionStore } from "../../../../ui/storage.ts";
 import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
@@ -84,6 +85,7 @@ export function ChatController() {
   return (
     <Suspense>
       {unlockModalOpen && <VaultUnlockModal open onUnlock={handleUnlock} onCancel={handleCancel} />}
+      <PrivateKeyPrompt />
     </Suspense>
   );
 }

@@ -3,7 +3,7 @@ import { errorText } from "../../../../ui/index.ts";
 import { failureStatus, isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
-import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
+import { ENCRYPTION_KEY_CHANGED, getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
 import { loadConversation, UnreadableConversation } from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
@@ -105,8 +105,11 @@ function nextChance(signal: AbortSignal): Promise<void> {
   });
 }
 
+const lacksPrivateKey = () => authStore.getState().user?.encryption_mode === "private" && !getEncryptionKey();
+
 const canPass = (failure: unknown) =>
-  failure instanceof UnreadableConversation ? failure.problem === "vault-locked" : isRetryable(failure);
+  lacksPrivateKey() ||
+  (failure instanceof UnreadableConversation ? failure.problem === "vault-locked" : isRetryable(failure));
 
 async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<void> {
   for (let attempt = 1; !signedOut.aborted; attempt++) {

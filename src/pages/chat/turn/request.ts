@@ -24,9 +24,9 @@ export const injectionOptions = (
   system_prompt: unless(prefs.systemPrompt, ""),
 });
 
-/** "Send as written" and raw mode both promise the user's own words, so nothing may rephrase them. */
+/** "Send as written", raw mode and a refusal of rewriting promise the user's own words, so nothing may rephrase them. */
 export const keepsWording = ({ plan, settings }: Turn): boolean =>
-  Boolean(plan._skipPreview) || settings.contextStrategy === "off";
+  Boolean(plan._skipPreview) || plan.promptEngineering === false || settings.contextStrategy === "off";
 
 function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
   const { plan, settings } = turn;

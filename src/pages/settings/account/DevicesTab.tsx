@@ -33,8 +33,7 @@ function DesktopLinkCard() {
       )}
       {code === "" && (
         <p role="status">
-          Pairing codes are not available on this server yet. In Corvane Desktop, choose Link to web to pair
-          from the desktop side.
+          Pairing codes are not available on this server yet. Sign in from Corvane Desktop instead.
         </p>
       )}
     </div>
