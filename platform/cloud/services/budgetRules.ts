@@ -1,10 +1,11 @@
 /** The budgets that are set: an account's own rules, and the administrators' envelopes. `budgets.ts` applies them. */
-import { createAccountExport } from "./accountExport.ts";
+
 import { randomUUID } from "node:crypto";
 import type { BudgetRule, BudgetRuleFields, Envelope, EnvelopeFields } from "../../../common/api/budgets.ts";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { badRequest, notFound } from "../errors.ts";
+import { createAccountExport } from "./accountExport.ts";
 import { createProjects } from "./projects.ts";
 import { createRecords } from "./records.ts";
 

@@ -1,10 +1,11 @@
 /** The one Settings page: its groups as navigation, the chosen group's sections as tabs. */
-import { useCurrentInView } from "./frame/useCurrentInView.ts";
+
 import { Navigate, NavLink, useLocation } from "react-router";
 import { SETTINGS_GROUP_SECTIONS, SETTINGS_GROUPS, settingsAddress } from "../../lib/navigation/homes.ts";
 import { findRedirect } from "./frame/findRedirect.ts";
 import { SectionTabs } from "./frame/SectionTabs.tsx";
 import { type Section, toSection } from "./frame/settingsSections.tsx";
+import { useCurrentInView } from "./frame/useCurrentInView.ts";
 
 export const GROUP_SECTIONS: ReadonlyMap<string, readonly Section[]> = new Map(
   SETTINGS_GROUPS.map(({ id }) => [id, SETTINGS_GROUP_SECTIONS[id].map(toSection)]),

@@ -1,10 +1,10 @@
 /** What the clients report about themselves: consent to cookies, and how things went. */
 
-import { createLearning } from "../../services/learning.ts";
 import { telemetryApi } from "../../../../common/api/telemetry.ts";
 import { migrate } from "../../../database.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
+import { createLearning } from "../../services/learning.ts";
 
 const KEPT = 10_000;
 const LONGEST = 64 * 1_024;

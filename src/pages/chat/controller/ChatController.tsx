@@ -1,5 +1,5 @@
 /** Connects the page's state to the address, the inspector, the vault and the rest of the app. */
-import { PrivateKeyPrompt } from "./PrivateKeyPrompt.tsx";
+
 import { lazy, Suspense, useEffect, useLayoutEffect } from "react";
 import { sessionStore } from "../../../../ui/storage.ts";
 import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
@@ -13,6 +13,7 @@ import { changeSettings } from "../state/conversation.ts";
 import { planApprovalStore } from "../state/planApprovalStore.ts";
 import { runPlan } from "../turn/send.ts";
 import { startOpeningLoads } from "./openingLoads.ts";
+import { PrivateKeyPrompt } from "./PrivateKeyPrompt.tsx";
 import { useChatAddress, useParamWriter } from "./useChatAddress.ts";
 import { useInspector } from "./useInspector.ts";
 import { useOutsideChanges } from "./useOutsideChanges.ts";

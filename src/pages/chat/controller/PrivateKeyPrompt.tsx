@@ -7,7 +7,9 @@ import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 
 export function PrivateKeyPrompt() {
   const user = authStore((state) => state.user);
-  const isNeeded = useLoad(async () => user !== null && needsVaultSetup(user), { key: user?.encryption_salt });
+  const isNeeded = useLoad(async () => user !== null && needsVaultSetup(user), {
+    key: user?.encryption_salt,
+  });
   if (!isNeeded.data) return null;
   return (
     <VaultSetupNeededDialog

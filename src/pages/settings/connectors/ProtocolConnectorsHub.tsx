@@ -38,7 +38,10 @@ export function ProtocolConnectorsHub() {
       title="Connect your other AI tools"
       hint="Connect Claude, ChatGPT, Gemini CLI, Claude Code, and Cursor directly to your Corvane memory."
     >
-      <Notice>This version has no tool endpoints, no local gateway and no <code>dw hooks</code> command: the two addresses answer 501.</Notice>
+      <Notice>
+        This version has no tool endpoints, no local gateway and no <code>dw hooks</code> command: the two
+        addresses answer 501.
+      </Notice>
       <div className="settings-list">
         {listProtocolConnectors(getApiOrigin()).map(({ id, title, badge, endpoint, description }) => (
           <div key={id} className="stack">

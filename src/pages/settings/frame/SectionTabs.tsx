@@ -1,11 +1,12 @@
 /** A row of tabs over the chosen section. The choice lives in one query parameter and nowhere else. */
-import { useCurrentInView } from "./useCurrentInView.ts";
+
 import { Suspense, useId } from "react";
 import { useSearchParams } from "react-router";
 import { Tabs } from "../../../../ui/index.ts";
 import { PageSkeleton } from "../../../app/PageSkeleton.tsx";
 import { EmbeddedPageContext } from "../../../lib/embeddedPage.ts";
 import type { Section } from "./settingsSections.tsx";
+import { useCurrentInView } from "./useCurrentInView.ts";
 
 export function SectionTabs({
   title,
@@ -27,14 +28,16 @@ export function SectionTabs({
   return (
     <>
       {hasTabs && (
-        <div ref={tabsParent}><Tabs
-          className="tabs settings-tabs"
-          label={`${title} sections`}
-          value={shown.id}
-          options={sections.map(({ id, label }) => ({ value: id, label }))}
-          onPick={(id) => setQuery({ [parameter]: id }, { replace: true })}
-          panelId={panelId}
-        /></div>
+        <div ref={tabsParent}>
+          <Tabs
+            className="tabs settings-tabs"
+            label={`${title} sections`}
+            value={shown.id}
+            options={sections.map(({ id, label }) => ({ value: id, label }))}
+            onPick={(id) => setQuery({ [parameter]: id }, { replace: true })}
+            panelId={panelId}
+          />
+        </div>
       )}
       <div
         id={panelId}
