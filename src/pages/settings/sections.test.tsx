@@ -1,5 +1,6 @@
 /** The sections against the real service: what they save, and what they do when a load or a save fails. */
-import { screen, within } from "@testing-library/react";
+
+import { fireEvent, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { renderPage, startTestService } from "../../../tests/testService.tsx";
@@ -9,8 +10,10 @@ import ChatDefaults from "./ChatDefaults.tsx";
 import { FavoritesManager } from "./chat/FavoritesManager.tsx";
 import { AiPreferencesForm } from "./context/AiPreferencesForm.tsx";
 import { GuidelinesEditor } from "./context/GuidelinesEditor.tsx";
+import Developer from "./Developer.tsx";
 import { NotificationsSection } from "./notifications/NotificationsSection.tsx";
 import PrivacyPage from "./PrivacyPage.tsx";
+import StorageAdmin from "./StorageAdmin.tsx";
 import VendorPreferences from "./VendorPreferences.tsx";
 
 const press = async (name: string | RegExp, role = "button") =>
@@ -94,6 +97,51 @@ test("a name that was not saved keeps its button, and one that was is the user's
   mend();
   await press("Save");
   await expect.poll(async () => (await account.get("/v1/auth/me")).body.user.name).toBe("Ada");
+});
+
+test("a new application key is shown once, works, and ends when it is revoked", async () => {
+  const { cloud } = await startTestService();
+  renderPage(<Developer />);
+  await screen.findByText("No keys yet.");
+  await userEvent.selectOptions(screen.getByLabelText("Mode scope"), "simple");
+  await userEvent.click(screen.getByText("Create key"));
+  const key = (await screen.findByText(/^dw_[\w-]{40,}$/)).textContent;
+  const status = async () =>
+    (await cloud.browser({ authorization: `Bearer ${key}` }).get("/v1/auth/me")).status;
+  expect([await status(), screen.getByText("unnamed").closest("tr")?.textContent]).toEqual([
+    200,
+    expect.stringContaining("simple"),
+  ]);
+
+  await userEvent.click(screen.getByText("Revoke"));
+  await userEvent.click(within(screen.getByRole("alertdialog")).getByText("Revoke"));
+  await screen.findByText("No keys yet.");
+  expect(await status()).toBe(401);
+});
+
+test("the storage wizard tests what was typed, and saves it trimmed", async () => {
+  const { account } = await startTestService();
+  renderPage(<StorageAdmin />);
+  for (const text of ["Connect your own storage", /^Reliable, widely/, "Next"])
+    await userEvent.click(await screen.findByText(text));
+  const typed = {
+    "Endpoint URL": " http://127.0.0.1:1 ",
+    "Bucket name": "b",
+    "Access key ID": "id",
+    "Secret key": "s",
+    "Region (optional)": " ",
+  };
+  for (const [label, value] of Object.entries(typed))
+    fireEvent.change(screen.getByLabelText(label), { target: { value } });
+  for (const text of ["Next", "Run connection test"]) await userEvent.click(screen.getByText(text));
+  await screen.findByText("127.0.0.1:1 could not be reached.");
+  for (const text of ["Skip test", "Save configuration"]) await userEvent.click(screen.getByText(text));
+  await screen.findByText("Amazon S3 connected");
+  expect((await account.get("/v1/storage/")).body.config).toEqual({
+    provider: "s3",
+    endpoint: "http://127.0.0.1:1",
+    bucket: "b",
+  });
 });
 
 test("a local panel says when the browser refused its save", async () => {
