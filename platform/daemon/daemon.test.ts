@@ -199,7 +199,7 @@ test("personal details are hidden from the vendor and back in the answer; local 
   await privacy.update({ localPrivateMode: true });
   expect((await turn(text)).content).toContain(text); // A server on this machine.
   await daemon.restart({ origins: {} });
-  await expect(turn(text)).rejects.toMatchObject({ daemonCode: "LOCAL_ONLY" });
+  await expect(turn(text)).rejects.toMatchObject({ code: "LOCAL_ONLY" });
 });
 
 test("sentences propose changes of the shared settings, and a revision guards them", async () => {
