@@ -17,6 +17,7 @@ const DATA_FILES = {
   sharedTurns: "shared-turns.txt",
   shares: "shares.json",
   traceLedger: "trace-ledger.jsonl",
+  unbookedCalls: "unbooked-calls.json",
   usageLedger: "usage-telemetry.json",
   vault: "vault",
   workGrants: "work-grants.json",

@@ -338,6 +338,7 @@ test("the pill, the previews, the trace and the usage tell what really happened"
     await expect(page.getByRole("log")).toContainText("not the earlier messages");
     await openSettings("Usage");
     await expect(page.getByRole("row", { name: /^OpenAI 1 calls <\$0\.01/ })).toBeVisible();
+    await expect(page.getByRole("region", { name: "This month" })).toContainText("<$0.01");
     await button(page, "Back").click();
   });
 
@@ -393,6 +394,24 @@ test("the pill, the previews, the trace and the usage tell what really happened"
       expect(lastQuestion()?.model).toMatch(/^mistral/);
     }
   });
+});
+
+test("the badge switches the whole mode, and a private /ai text reaches no vendor", async () => {
+  await addSalaryNote();
+  await button(page, "Chat").first().click();
+  const before = vendors.questions.length;
+  await composer(page).fill("/ai what are the salaries?");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log")).toContainText("No supported command was found.");
+  expect(vendors.questions).toHaveLength(before);
+
+  await button(page, "Private, this device").click();
+  await button(page, "Switch to Smart").click();
+  await button(page, "Smart").click();
+  await button(page, "Switch to Session only").click();
+  await expect(button(page, "Raw")).toBeDisabled();
+  await ask("What are the salaries?");
+  expect(vendors.questions.at(-1)?.system).not.toContain(MARKS.file);
 });
 
 test("the export holds every conversation, and deleting the account keeps them", async () => {

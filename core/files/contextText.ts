@@ -1,5 +1,7 @@
 /** What a model is told of the user's files: the beginning of each, as many as there is room for. */
+
 import { readdir } from "node:fs/promises";
+import { cutBeforeSecret, LONGEST_SECRET } from "../../common/redaction/cutBeforeSecret.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
 import { readText, textFiles } from "./textFiles.ts";
 
@@ -10,6 +12,8 @@ const MAX_BYTES = 120 * 1024;
 const MAX_FILE_CHARACTERS = 16_384;
 /** No character takes more bytes than this. */
 const BYTES_OF_CHARACTER = 3;
+/** With enough beyond the cut to see a key that lies on it. */
+const READ_BYTES = MAX_FILE_CHARACTERS * BYTES_OF_CHARACTER + LONGEST_SECRET;
 /** A chat turn waits for its context, and disks answer several questions as fast as one. */
 const ENTRIES_AT_ONCE = 16;
 
@@ -23,7 +27,7 @@ export function createContextPieces() {
     },
     /** Whether the file's piece still fits. What holds no text has none to offer and fits everywhere. */
     add(path: string, text: string): boolean {
-      const start = text.slice(0, MAX_FILE_CHARACTERS);
+      const start = cutBeforeSecret(text, MAX_FILE_CHARACTERS);
       if (start.includes("\0")) return true;
       const piece = `--- ${path} ---\n${start}`.toWellFormed();
       const length = Buffer.byteLength(piece);
@@ -49,7 +53,7 @@ const listReadable = (folder: string) => readdir(folder, { withFileTypes: true }
 /** The beginning of each file of an entry. What cannot be read is left out. */
 export async function* beginnings({ path, sourceType }: Entry): AsyncGenerator<Beginning> {
   for await (const file of sourceType === "folder" ? textFiles(path, listReadable) : [path]) {
-    const text = await readText(file, MAX_FILE_CHARACTERS * BYTES_OF_CHARACTER).catch(() => undefined);
+    const text = await readText(file, READ_BYTES).catch(() => undefined);
     if (text !== undefined) yield { file, text };
   }
 }

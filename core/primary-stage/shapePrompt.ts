@@ -1,6 +1,7 @@
 /** The one prompt that private mode sends: the question with what the index knows, both without secrets. */
 
 import { asRecord } from "../../common/normalise.ts";
+import { LONGEST_SECRET } from "../../common/redaction/cutBeforeSecret.ts";
 import { DETECTORS } from "../../common/redaction/detectors.ts";
 import { detectorsOf } from "../../common/redaction/pseudonyms.ts";
 import { mergeFindings, type RedactionFinding, redact } from "../../common/redaction/redaction.ts";
@@ -21,8 +22,6 @@ export interface ShapedPrompt {
   readonly redactions: number;
   readonly findings: RedactionFinding[];
 }
-
-const LONGEST_KEY = 16_000;
 
 const isExcerpt = (excerpt: unknown) =>
   typeof excerpt === "string" || typeof asRecord(excerpt).text === "string";
@@ -83,7 +82,7 @@ export function shapePrompt({
 
 export interface ProjectContext {
   readonly brief: string;
-  readonly pinned: readonly (RetrievalSource & { readonly text: string; readonly after: string })[];
+  readonly pinned: readonly (RetrievalSource & { readonly text: string })[];
 }
 
 export interface ShaperOptions {
@@ -101,12 +100,12 @@ export async function shapeQuestion(
   { question, shareId, projectId, contextEnabled = true }: Payload<"primaryStage.shapePrompt">,
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
   const matches = contextEnabled
-    ? await store.query(question, { limit: 5, sourceId: shareId, surroundings: LONGEST_KEY })
+    ? await store.query(question, { limit: 5, sourceId: shareId, surroundings: LONGEST_SECRET })
     : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
   const excerpts = [
-    ...pinned.map(({ text, after }) => ({ before: "", text, after })),
+    ...pinned.map(({ text }) => text),
     ...matches.map(({ text, before = "", after = "" }) => ({ before, text, after })),
   ];
   return {

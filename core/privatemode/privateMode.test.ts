@@ -182,3 +182,16 @@ test("an exchange is kept as it was typed, and only where it is asked for", asyn
     expect.objectContaining({ sessionId: "s", prompt: question, content: "Twelve.", vendor: "mistral" }),
   );
 });
+
+test.each([
+  [
+    429,
+    '{"error":{"message":"You exceeded your current quota."}}',
+    /status 429.*exceeded your current quota/,
+  ],
+  [200, '{"error":{"message":"Overloaded"}}', /broke off its answer: Overloaded/],
+  [200, '{"choices":[{"message":{"content":"Twel', /broke off its answer/],
+])("status %i with %s gives the vendor's reason", async (status, body, reason) => {
+  const { ask } = await start({ fetchImpl: async () => new Response(body, { status }) });
+  await expect(ask("openai")).rejects.toThrow(reason);
+});

@@ -3,6 +3,7 @@
  * user's own key goes to the vendor of their choice.
  */
 
+import { asRecord } from "../../common/normalise.ts";
 import { RULES } from "../../common/redaction/redaction.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
@@ -10,9 +11,9 @@ import type { AnsweredTurn } from "../runtime/history/turnRecord.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
 import { LOCAL_ONLY } from "../shared/privacySettings.ts";
-import type { VendorId } from "../shared/vendors/vendors.ts";
+import { brokeOffError, errorReasonIn } from "../shared/vendors/endings.ts";
+import { VENDORS, type VendorId } from "../shared/vendors/vendors.ts";
 import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoice } from "./choices.ts";
-import type { CallUsage, VendorCall } from "./daemonSupport.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 import {
   buildProviderRequest,
@@ -22,6 +23,7 @@ import {
   providerOf,
   unsupportedProvider,
 } from "./providers.ts";
+import { type BookedCall, priceCall } from "./usageBook.ts";
 
 const REQUEST_TIMEOUT_MS = 90_000;
 
@@ -34,7 +36,7 @@ export interface PrivateModeOptions extends ShaperOptions {
   readonly timeoutMs?: number;
   /** Keeps an exchange on this computer, where the window asks for it. */
   readonly record?: (turn: AnsweredTurn) => void;
-  readonly bookCall?: (call: VendorCall) => Promise<CallUsage>;
+  readonly bookCall?: (call: BookedCall) => Promise<void>;
 }
 
 /** Azure's model is whatever its user has deployed. */
@@ -51,7 +53,8 @@ export function createPrivateModeProvider({
   bookCall,
   ...shaper
 }: PrivateModeOptions): Provider<"primaryStage"> {
-  async function send({ url, headers, body }: ProviderRequest): Promise<Response> {
+  /** The vendor's parsed reply; undefined when it broke off on the way. */
+  async function send({ url, headers, body }: ProviderRequest, credential: string): Promise<unknown> {
     let response: Response;
     try {
       response = await fetchImpl(url, {
@@ -66,11 +69,13 @@ export function createPrivateModeProvider({
       if (isCodedError(cause) && cause.code === LOCAL_ONLY) throw cause;
       throw new CodedError("PROVIDER_UNREACHABLE", "The provider could not be reached.", { cause });
     }
-    if (response.ok) return response;
-    await response.body?.cancel().catch(() => undefined);
+    const reply: unknown = await response.json().catch(() => undefined);
+    if (response.ok) return reply;
+    // With a wrong key, vendors quote a part of it.
+    const reason = response.status === 401 ? undefined : errorReasonIn(reply, credential);
     throw new CodedError(
       "PROVIDER_REJECTED",
-      `The provider rejected the request (status ${response.status}).`,
+      `The provider rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
     );
   }
 
@@ -123,16 +128,17 @@ export function createPrivateModeProvider({
         throw new CodedError("PROVIDER_NOT_CONNECTED", "That provider has no stored key on this computer.");
       const { prompt, sourceCount, redactions, sources } = await shapeQuestion(shaper, asked);
       const started = performance.now();
-      const response = await send(buildProviderRequest({ ...connection, vendor, model, prompt }));
-      const reply: unknown = await response.json();
+      const { credential } = connection;
+      const reply = await send(buildProviderRequest({ ...connection, vendor, model, prompt }), credential);
       const latencyMs = Math.round(performance.now() - started);
-      // Booked before it is read: an empty answer is paid for too. Without the daemon nobody knows the price.
-      const booked = await bookCall?.({ vendor, modelId: modelOf(choice), reply, latencyMs }).catch(
-        () => undefined,
-      );
-      const usage = booked ?? { inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs, costUnknown: true };
+      const called = { vendor: vendor as VendorId, modelId: modelOf(choice) };
+      // Booked before it is read: an empty answer is paid for too.
+      const usage = await priceCall({ ...called, reply, latencyMs });
+      await bookCall?.({ ...called, ...usage }).catch(() => {});
+      if (reply === undefined || asRecord(reply).error)
+        throw brokeOffError(VENDORS[called.vendor].label, errorReasonIn(reply, credential));
       const answer = {
-        content: parseProviderResponse(vendor as VendorId, reply),
+        content: parseProviderResponse(called.vendor, reply),
         vendor,
         model: modelOf(choice),
       };

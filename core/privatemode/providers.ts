@@ -1,7 +1,7 @@
 /** The vendors that answer in private mode, and the one request that each is sent. */
 import { CodedError } from "../shared/errors.ts";
 import { DIALECTS } from "../shared/vendors/dialects.ts";
-import { checkEnding, withCutNote } from "../shared/vendors/endings.ts";
+import { checkEnding, fitAnswer, withCutNote } from "../shared/vendors/endings.ts";
 import { sourceList, sourcesIn } from "../shared/vendors/sources.ts";
 import {
   assertHttps,
@@ -93,7 +93,7 @@ export function parseProviderResponse(vendor: VendorId, payload: unknown): strin
     stopReason: dialect.stopReason(payload),
     refusal: dialect.refusal(payload),
   });
-  return withCutNote(answer) + sourceList(sourcesIn(payload));
+  return fitAnswer(withCutNote(answer) + sourceList(sourcesIn(payload)));
 }
 
 /** Where the vendors answer. Azure is not among them: each of its users has another host. */

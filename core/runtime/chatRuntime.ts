@@ -10,6 +10,7 @@ import type { Provider } from "../bridge/providers.ts";
 import type { FileContext } from "../files/contextText.ts";
 import { CodedError } from "../shared/errors.ts";
 import { LOCAL_ONLY } from "../shared/privacySettings.ts";
+import { fitAnswer } from "../shared/vendors/endings.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
 import type { SharedHistory } from "./history/sharedHistory.ts";
 import { createTurnRecord } from "./history/turnRecord.ts";
@@ -17,7 +18,6 @@ import { createTurnRecord } from "./history/turnRecord.ts";
 const CHAT_TIMEOUT_MS = 120_000;
 const CHAT_REPLY_CAP = 8 * 1024 * 1024;
 const TEXT_MAX = 100_000;
-const ANSWER_MAX = 200_000;
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
@@ -86,7 +86,7 @@ function resultOf(
   const model = cutText(reply.model, 256) || request.model?.modelId || "Driftwell managed";
   const prefix = model.includes(":") ? model.slice(0, model.indexOf(":")) : "";
   return {
-    content: cutText(firstOf(reply.content, reply.answer), ANSWER_MAX),
+    content: fitAnswer(cutText(firstOf(reply.content, reply.answer), CHAT_REPLY_CAP)),
     model,
     vendor: cutText(reply.vendor, 128) || request.model?.vendor || prefix.slice(0, 128) || "auto",
     mode: cutText(reply.mode, 40) || request.mode,

@@ -3,12 +3,14 @@
 import { asRecord, cutText, isRecord, oneOf } from "../../common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
+import { fitAnswer } from "../shared/vendors/endings.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
 type Resolution = Result<"commands.resolve">;
 type Processing = NonNullable<Resolution["processing"]>;
 
 const MESSAGE_MAX = 20_000;
+const PROCESSING_LINE_MAX = 300;
 const STATUSES = ["confirmation_required", "clarification", "text", "unavailable", "rejected"] as const;
 
 function processingOf(value: unknown): Processing | undefined {
@@ -41,9 +43,12 @@ export function normalizeNaturalCommandResult(value: unknown): Resolution {
   const text =
     status === "confirmation_required"
       ? `Command preview: ${commandId} ${JSON.stringify(args ?? {})}\nConfirmation is required. This preview was not executed.`
-      : cutText(
-          result.question ?? result.answer ?? result.message ?? "No supported command was found.",
-          MESSAGE_MAX,
+      : fitAnswer(
+          cutText(
+            result.question ?? result.answer ?? result.message ?? "No supported command was found.",
+            MESSAGE_MAX,
+          ),
+          MESSAGE_MAX - PROCESSING_LINE_MAX,
         );
   const field = (name: string, max: number) => {
     const given = cutText(args?.[name], max);
@@ -51,7 +56,7 @@ export function normalizeNaturalCommandResult(value: unknown): Resolution {
   };
   return {
     status,
-    message: (processing ? `${text}\n${processingLine(processing)}` : text).slice(0, MESSAGE_MAX),
+    message: processing ? `${text}\n${processingLine(processing)}` : text,
     ...(commandId && { commandId }),
     ...(args && { args: { ...field("vendor", 64), ...field("model", 128), ...field("strategy", 64) } }),
     ...(typeof result.confidence === "number" &&
@@ -64,8 +69,8 @@ export function createNaturalCommandProvider(
   client: IpcClient = createDriftwellIpcClient({ timeoutMs: 30_000 }),
 ): Provider<"commands", "resolve"> {
   return {
-    async resolve({ prompt, model }) {
-      const { result } = await client.request("RESOLVE_COMMAND", { prompt, model });
+    async resolve({ prompt, model, withoutModel }) {
+      const { result } = await client.request("RESOLVE_COMMAND", { prompt, model, withoutModel });
       return normalizeNaturalCommandResult(result);
     },
   };

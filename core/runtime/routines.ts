@@ -19,7 +19,7 @@ function idOf(value: unknown): string {
   return id;
 }
 
-const centsOf = (value: unknown) => Math.trunc(looseNumber(value, 0, 1_000_000));
+const centsOf = (value: unknown) => looseNumber(value, 0, 1_000_000);
 
 function routineOf(value: unknown): Routine {
   const routine = asRecord(value);
@@ -39,7 +39,7 @@ function routineOf(value: unknown): Routine {
     enabled: routine.enabled === true,
     schedule: trimText(routine.schedule, 120),
     timezone: trimText(routine.timezone, 80) || "UTC",
-    budgetCentsPerRun: centsOf(routine.budgetCentsPerRun),
+    budgetCentsPerRun: Math.trunc(centsOf(routine.budgetCentsPerRun)),
     ...(dwpId && { dwpId }),
     ...date("nextRunAt"),
     ...date("lastRunAt"),

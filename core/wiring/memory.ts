@@ -6,12 +6,13 @@ import { createFilesProvider } from "../files/filesProvider.ts";
 import { dataPath } from "../paths.ts";
 import { choosingFirstConnected, createChoiceStore } from "../privatemode/choices.ts";
 import { followDaemonRequests } from "../privatemode/daemonRequests.ts";
-import { createDaemonSupport } from "../privatemode/daemonSupport.ts";
 import { createProviderKeyring, withKeyringSync } from "../privatemode/keyring.ts";
 import { createOutgoing } from "../privatemode/outgoing.ts";
 import { createPrivacySettingsStore } from "../privatemode/privacySettings.ts";
+import { readProjectContext } from "../privatemode/projectContext.ts";
 import { createPrivateModeProvider } from "../privatemode/provider.ts";
 import { createTraceLedger } from "../privatemode/traceLedger.ts";
+import { createUsageBook } from "../privatemode/usageBook.ts";
 import { createIndexer } from "../retrieval/indexer.ts";
 import { readLegacyIndexKey, retireLegacyIndexKey } from "../retrieval/legacyKey.ts";
 import { createRetrievalProvider } from "../retrieval/provider.ts";
@@ -64,6 +65,9 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   );
   const getLedger = once(() => createTraceLedger({ filePath: dataPath(shell, "traceLedger"), emit }));
   const getChoices = once(() => createChoiceStore({ filePath: dataPath(shell, "privateModeChoices") }));
+  const getUsageBook = once(() =>
+    createUsageBook({ client: createDriftwellIpcClient(), filePath: dataPath(shell, "unbookedCalls") }),
+  );
   const privacy = createPrivacySettingsStore({
     client: createDriftwellIpcClient(),
     getFilePath: () => dataPath(shell, "privacySettings"),
@@ -114,7 +118,8 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
           store: getStore(),
           keyring,
           choices,
-          ...createDaemonSupport(createDriftwellIpcClient()),
+          readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
+          bookCall: (call) => getUsageBook().book(call),
           readRedactionMode: async () => (await privacy.read()).redactionMode,
           isOnline: shell.online,
           record: (turn) => getSharedHistory().keep(turn, "private"),
@@ -127,7 +132,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       };
     },
   };
-  return { ...group, getFiles, getSharedHistory, getChoices, getOutgoing, privacy };
+  return { ...group, getFiles, getSharedHistory, getChoices, getOutgoing, getUsageBook, privacy };
 }
 
 export type MemoryGroup = ReturnType<typeof createMemoryGroup>;

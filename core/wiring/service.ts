@@ -17,7 +17,7 @@ import { runtimeFile } from "./runtimeFile.ts";
 
 export function createServiceGroup(
   { shell, appUrl, dialogs }: Core,
-  { getFiles, getSharedHistory, getChoices, privacy }: MemoryGroup,
+  { getFiles, getSharedHistory, getChoices, getUsageBook, privacy }: MemoryGroup,
 ): ProviderGroup {
   /** Of an incognito chat not even a count is written down, so this begins anew with every start. */
   const unsavedChats = new Set<string>();
@@ -36,7 +36,7 @@ export function createServiceGroup(
       sharedCommandsProvider: createSharedCommandsProvider(undefined, (choice) =>
         getChoices().set(undefined, choice),
       ),
-      usageDashboardProvider: createUsageDashboardProvider(),
+      usageDashboardProvider: createUsageDashboardProvider(undefined, () => getUsageBook().flush()),
       projectWorkspaceProvider: createProjectWorkspaceProvider(),
       conversationHistoryProvider: createConversationHistoryProvider(undefined, getSharedHistory()),
       dataPortabilityProvider: createDataPortabilityProvider({

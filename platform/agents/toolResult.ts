@@ -1,4 +1,5 @@
 /** What a model is told of a tool's result: always whole JSON, and never cut without a word. */
+import { cutBeforeSecret } from "../../common/redaction/cutBeforeSecret.ts";
 
 export const RESULT_MAX = 12_000;
 const CUT_MARK = " [cut here]";
@@ -7,7 +8,8 @@ const SHORTEST_TEXT = 200;
 
 const writeWithin = (result: unknown, textMax: number, listMax: number) =>
   JSON.stringify(result ?? null, (_, value) => {
-    if (typeof value === "string" && value.length > textMax) return value.slice(0, textMax) + CUT_MARK;
+    if (typeof value === "string" && value.length > textMax)
+      return cutBeforeSecret(value, textMax) + CUT_MARK;
     if (Array.isArray(value) && value.length > listMax)
       return [...value.slice(0, listMax), `[${value.length - listMax} more]`];
     return value;

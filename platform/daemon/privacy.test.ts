@@ -1,12 +1,17 @@
 /** The daemon keeps to the privacy settings and to the user's choices, whoever asks. */
+import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { readFileContext } from "../../core/files/contextText.ts";
+import { createUsageBook, priceCall } from "../../core/privatemode/usageBook.ts";
 import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
 import { createConversationHistoryProvider } from "../../core/runtime/history/conversationHistory.ts";
 import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
+import { createNaturalCommandProvider } from "../../core/runtime/naturalCommand.ts";
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
+import { createUsageDashboardProvider } from "../../core/runtime/usage/usageDashboard.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;
@@ -18,8 +23,8 @@ afterEach(async () => {
   expect(daemon.logged).toEqual([]);
 });
 
-const turn = (prompt = "2+2?") =>
-  createChatRuntimeProvider(daemon.client).send({
+const turn = (prompt = "2+2?", files?: Parameters<typeof createChatRuntimeProvider>[1]) =>
+  createChatRuntimeProvider(daemon.client, files).send({
     sessionId: "s",
     prompt,
     messages: [],
@@ -106,6 +111,87 @@ test("only the user's chain stands in for a model without a key, and the shared 
   expect((await turn()).vendor).toBe("openai");
   await models.select(firstOf("mistral"));
   expect((await shared.state()).state.vendor).toBe("mistral");
+});
+
+test("no part of a key leaves where a file, a memory or a title is cut", async () => {
+  const key = `sk-proj-${"aB3dE5fG7h".repeat(4)}`;
+  /** The key's first 20 characters stand before the cut: too few to be known as one. */
+  const withKeyAt = (cut: number) => `${"geese ".repeat(cut).slice(0, cut - 21)} ${key} and more`;
+  const path = `${daemon.folder}/files`;
+  mkdirSync(path);
+  writeFileSync(`${path}/farm.py`, withKeyAt(16_384));
+  await capture("pinned", withKeyAt(8_000 - "user: ".length));
+  await capture("recalled", withKeyAt(2_000));
+  await capture("titled", withKeyAt(79));
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await projects.activate(await projects.create({ title: "Farm", memoryScopeIds: ["t:pinned"] }));
+  await daemon.signIn();
+  await daemon.connect();
+
+  const files = { getContext: () => readFileContext([{ path, sourceType: "folder" }]) };
+  expect((await turn("How many geese?", files)).context.count).toBe(4);
+  expect(daemon.questions.at(-1)?.system.match(/sk-proj.*/g)).toBeNull();
+});
+
+test("a project's preferred vendors lead only while no model is selected", async () => {
+  await daemon.connect("openai");
+  await daemon.connect("mistral");
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await projects.activate(await projects.create({ title: "Farm", preferredVendors: ["mistral"] }));
+  await daemon.signIn();
+  expect((await turn()).vendor).toBe("mistral");
+  await createModelCatalogProvider(daemon.client).select({ vendor: "openai", modelId: "gpt-4o" });
+  expect((await turn()).model).toBe("gpt-4o");
+});
+
+test("a request that is no command reaches no model where the window says so", async () => {
+  await daemon.connect();
+  const before = daemon.questions.length;
+  const { resolve } = createNaturalCommandProvider(daemon.client);
+  expect(await resolve({ prompt: "What does Mara earn?", withoutModel: true })).toMatchObject({
+    status: "rejected",
+  });
+  expect(await resolve({ prompt: "use openai", withoutModel: true })).toMatchObject({
+    args: { vendor: "openai" },
+  });
+  expect(daemon.questions).toHaveLength(before);
+});
+
+test("a private call is priced without the daemon, and counted once when it is back", async () => {
+  const model = { vendor: "openai", modelId: "gpt-4o" } as const;
+  const reply = { model: "gpt-4o", usage: { prompt_tokens: 1_000, completion_tokens: 100 } };
+  const usage = await priceCall({ ...model, reply, latencyMs: 5 });
+  expect(usage).toEqual({
+    inputTokens: 1_000,
+    outputTokens: 100,
+    costUsd: expect.closeTo(0.0035, 6),
+    latencyMs: 5,
+  });
+  const filePath = `${daemon.folder}/unbooked.json`;
+  const away = { request: () => Promise.reject(new Error("The daemon is away.")) };
+  await createUsageBook({ client: away, filePath }).book({ ...model, ...usage });
+
+  for (let starts = 0; starts < 2; starts++) {
+    const { flush } = createUsageBook({ client: daemon.client, filePath });
+    const { vendorSpend } = await createUsageDashboardProvider(daemon.client, flush).getUsageDashboard();
+    expect(vendorSpend).toEqual([{ vendor: "openai", calls: 1, estimatedUsd: usage.costUsd }]);
+  }
+});
+
+test("an answer that is too long for the window or a routine's record says that it is cut", async () => {
+  await daemon.signIn();
+  await daemon.connect();
+  daemon.answerWith(() => "geese ".repeat(40_000));
+  expect((await turn()).content.slice(-80)).toContain("This answer is cut off.");
+  const { request } = daemon.client;
+  const { routine } = await request("IMPORT_ROUTINE", {
+    yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/geese", version: "0.1.0" }
+schedule: { cron: "0 9 * * *", timezone: UTC }
+prompt: Count them.`,
+  });
+  const { output, costCents } = await request("RUN_ROUTINE_NOW", { id: (routine as { id: string }).id });
+  expect(String(output).slice(-80)).toContain("This answer is cut off.");
+  expect(costCents).toBeGreaterThan(0);
 });
 
 test.each([

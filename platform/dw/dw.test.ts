@@ -260,10 +260,11 @@ test.each<[name: string, content: unknown, messages: string[]]>([
     "---\nmodel:\n---\nFrom Monday.\n\nUser:\nWhy?\n\nAI:\nBecause.",
     ["user: ---\nmodel:\n---\nFrom Monday.", ...talk],
   ],
-])("%s is read whole, also beside a file that is no database", async (name, content, messages) => {
+])("%s is read whole, also beside other programs' .db files", async (name, content, messages) => {
   const path = mkdtempSync(join(folder, "export-"));
   file(join(basename(path), name), content);
   file(join(basename(path), "Thumbs.db"), "no database at all".repeat(99));
+  new Database(join(path, "chat.db")).exec("CREATE TABLE chat (guid); INSERT INTO chat VALUES (1)").close();
   await importHistory({ path, history });
   expect(spoken()).toEqual([[expect.any(String), "Geese", messages]]);
 });

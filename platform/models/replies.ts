@@ -1,8 +1,10 @@
 /** Reads a vendor's reply: a whole one, a stream of events, or a refusal. */
+
 import { asRecord, parseJson } from "../../common/normalise.ts";
 import { CodedError } from "../../core/shared/errors.ts";
 import { createLineReader } from "../../core/shared/jsonLines.ts";
 import { at, DIALECTS } from "../../core/shared/vendors/dialects.ts";
+import { brokeOffError, errorReasonIn } from "../../core/shared/vendors/endings.ts";
 import { sourcesIn, type WebSource } from "../../core/shared/vendors/sources.ts";
 import type { VendorConnection } from "../../core/shared/vendors/vendors.ts";
 import { vendorOf } from "./vendors.ts";
@@ -49,18 +51,8 @@ export function createReplyReader({ vendor, credential }: VendorConnection) {
     counts: {} as Record<string, unknown>,
   };
 
-  const reasonIn = (reply: unknown) =>
-    [
-      at(reply, "error", "message"),
-      at(reply, "message"),
-      at(reply, 0, "error", "message"),
-      at(reply, "error"),
-    ]
-      .find((text) => typeof text === "string")
-      ?.replaceAll(credential, "…")
-      .slice(0, 300);
-  const brokeOff = (reason?: string) =>
-    new CodedError("PROVIDER_BROKE_OFF", `${label} broke off its answer${reason ? `: ${reason}` : "."}`);
+  const reasonIn = (reply: unknown) => errorReasonIn(reply, credential);
+  const brokeOff = (reason?: string) => brokeOffError(label, reason);
 
   function take(part: Record<string, unknown>, text: string): void {
     if (part.error) throw brokeOff(reasonIn(part));

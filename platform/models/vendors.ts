@@ -1,25 +1,21 @@
-/** What the model vendors offer: their chat models, and their names in the price tables. */
+/** What the model vendors offer: their chat models. */
 import { VENDOR_IDS, VENDORS, type Vendor, type VendorId } from "../../core/shared/vendors/vendors.ts";
 
 export { isVendorId, VENDOR_IDS, type VendorId } from "../../core/shared/vendors/vendors.ts";
 
 interface Offer {
-  readonly prices: string;
   /** Chat models, the one that answers by default first. */
   readonly models: readonly string[];
 }
 
 const OFFERS: Record<VendorId, Offer> = {
   anthropic: {
-    prices: "anthropic",
     models: ["claude-sonnet-5-5", "claude-opus-5-5", "claude-haiku-5-5", "claude-haiku-4-5"],
   },
   openai: {
-    prices: "openai",
     models: ["gpt-6.1-sol", "gpt-6-astra", "gpt-6-luna", "gpt-5.4", "gpt-5.4-mini", "gpt-4o", "gpt-4o-mini"],
   },
   google: {
-    prices: "google",
     models: [
       "gemini-3.8-flash",
       "gemini-4-argon",
@@ -29,11 +25,9 @@ const OFFERS: Record<VendorId, Offer> = {
     ],
   },
   deepseek: {
-    prices: "deepseek",
     models: ["deepseek-chat", "deepseek-reasoner"],
   },
   openrouter: {
-    prices: "openrouter",
     models: [
       "openai/gpt-4o-mini",
       "anthropic/claude-sonnet-5.5",
@@ -44,38 +38,30 @@ const OFFERS: Record<VendorId, Offer> = {
     ],
   },
   mistral: {
-    prices: "mistral",
     models: ["mistral-medium-latest", "mistral-large-latest", "mistral-small-latest", "codestral-latest"],
   },
   xai: {
-    prices: "x-ai",
     models: ["grok-4.7", "grok-4-1-fast-reasoning", "grok-3-mini"],
   },
   groq: {
-    prices: "groq",
     models: ["llama-3.3-70b-versatile", "openai/gpt-oss-120b", "llama-3.1-8b-instant"],
   },
   perplexity: {
-    prices: "perplexity",
     models: ["sonar", "sonar-pro", "sonar-reasoning-pro"],
   },
   together: {
-    prices: "together",
     models: ["meta-llama/Llama-3.3-70B-Instruct-Turbo", "meta-llama/Llama-4-Maverick-17B-128E-Instruct-FP8"],
   },
   fireworks: {
-    prices: "fireworks",
     models: ["accounts/fireworks/models/gpt-oss-120b", "accounts/fireworks/models/kimi-k3"],
   },
   cerebras: {
-    prices: "cerebras",
     models: ["gpt-oss-120b", "qwen-3.8-27b"],
   },
   cohere: {
-    prices: "cohere",
     models: ["command-a-03-2025", "command-r-plus", "command-r7b-12-2024"],
   },
-  azure: { prices: "azure", models: [] },
+  azure: { models: [] },
 };
 
 export const vendorOf = (id: VendorId): Vendor & Offer => ({ ...VENDORS[id], ...OFFERS[id] });

@@ -1,5 +1,8 @@
 /** One run of a routine: reads its inputs and asks the model. The host hands in the model and the actions. */
+
+import { cutBeforeSecret } from "../../common/redaction/cutBeforeSecret.ts";
 import { isCodedError, messageOf } from "../../core/shared/errors.ts";
+import { fitAnswer } from "../../core/shared/vendors/endings.ts";
 import type { Action } from "../agents/actions.ts";
 import { readPublicPage } from "../agents/publicPage.ts";
 import type { RoutineDocument, RoutineInput } from "./document.ts";
@@ -40,14 +43,14 @@ export async function executeRoutine<Answer extends { readonly content: string }
   try {
     const inputs: string[] = [];
     // One after the other, so that each search knows what is left of the budget.
-    for (const input of routine.inputs) inputs.push((await readInput(input)).slice(0, INPUT_MAX));
+    for (const input of routine.inputs) inputs.push(cutBeforeSecret(await readInput(input), INPUT_MAX));
     const answer = await host.askModel({
       prompt: routine.prompt,
       context: inputs.join("\n\n"),
       budgetUsd: routine.budgetCentsPerRun / 100,
       signal,
     });
-    return { status: "success", output: answer.content.slice(0, OUTPUT_MAX), answer };
+    return { status: "success", output: fitAnswer(answer.content, OUTPUT_MAX), answer };
   } catch (failure) {
     if (signal.aborted) throw failure;
     if (isCodedError(failure)) return { status: "error", errorMessage: failure.message };

@@ -13,8 +13,8 @@ interface Answer {
 /** Longer timers overflow, and the computer's clock may be set meanwhile. */
 const LONGEST_SLEEP_MS = 15 * 60_000;
 
-const centsOf = ({ calls }: Answer) =>
-  Math.round(100 * calls.reduce((total, { costUsd }) => total + costUsd, 0));
+/** Not rounded: most runs cost less than a cent, and a paid one must not read as free. */
+const centsOf = ({ calls }: Answer) => 100 * calls.reduce((total, { costUsd }) => total + costUsd, 0);
 
 const chainOf = ({ calls }: Answer) =>
   calls.map(({ vendor, modelId }, at) => ({

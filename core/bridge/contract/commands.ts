@@ -13,7 +13,12 @@ export const commands = {
   methods: {
     resolve: {
       summary: "Proposes a command for a request, without carrying it out.",
-      params: object({ prompt: text(1, 4000), model: optional(text(1, 128)) }),
+      params: object({
+        prompt: text(1, 4000),
+        model: optional(text(1, 128)),
+        /** A request that is no command is turned down, and not put to a model. */
+        withoutModel: optional(boolean()),
+      }),
       result: object({
         status: literal("confirmation_required", "clarification", "text", "unavailable", "rejected"),
         message: text(1, 20_000),

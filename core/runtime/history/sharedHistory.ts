@@ -4,9 +4,11 @@
  * device leaves them all. A turn is a bundle of its own, so that two devices can go on with one conversation.
  * What was said in private mode stays in the vault.
  */
+
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { NO_VENDOR } from "../../../common/vocabulary.ts";
 import { isMissing } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
@@ -127,7 +129,7 @@ export function createSharedHistory({
           tesk: "0.6.0",
           id,
           tool: RECORDING_TOOL,
-          title: prompt.trim().replace(/\s+/g, " ").slice(0, TITLE_MAX),
+          title: cutBeforeSecret(prompt.trim().replace(/\s+/g, " "), TITLE_MAX) || "Untitled conversation",
           tags: [mode],
           created_at: timestamp,
           messages: [

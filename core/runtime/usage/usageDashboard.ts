@@ -7,9 +7,12 @@ import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.
 export function createUsageDashboardProvider(
   // The daemon may ask the account for its limits first.
   client: IpcClient = createDriftwellIpcClient({ timeoutMs: 5_000 }),
+  /** Hands the daemon the calls that it has missed. */
+  bookMissedCalls: () => Promise<void> = async () => {},
 ): Provider<"system", "getUsageDashboard"> {
   return {
     async getUsageDashboard() {
+      await bookMissedCalls();
       const reply = await client.request("GET_USAGE_DASHBOARD");
       const usage = asRecord(reply.usage);
       const budget = asRecord(reply.budget);

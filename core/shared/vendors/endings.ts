@@ -1,5 +1,7 @@
 /** Why a vendor stopped writing. A cut or broken answer must never pass for a whole one. */
+
 import { CodedError } from "../errors.ts";
+import { at } from "./dialects.ts";
 
 /** "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. */
 export type CutReason = "length" | "filtered";
@@ -45,11 +47,7 @@ export function checkEnding(
   const ending = stopReason === "" ? "complete" : STOP_REASONS.get(stopReason.toLowerCase());
   if (refusal !== "")
     throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${refusal.slice(0, 300)}`);
-  if (!ending)
-    throw new CodedError(
-      "PROVIDER_BROKE_OFF",
-      `${vendorLabel} broke off its answer: ${stopReason.slice(0, 60)}`,
-    );
+  if (!ending) throw brokeOffError(vendorLabel, stopReason.slice(0, 60));
   if (text.trim() === "") {
     if (ending === "filtered")
       throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${stopReason}`);
@@ -70,3 +68,20 @@ export function withCutNote({ text, cut }: { text: string; cut?: CutReason | und
   const isInCodeBlock = (text.match(/^```/gm)?.length ?? 0) % 2 === 1;
   return `${text}${isInCodeBlock ? "\n```" : ""}\n\n*This answer is cut off. ${CUT_NOTES[cut]}*`;
 }
+
+/** Room for the line that `withCutNote` adds. */
+const NOTE_ROOM = 100;
+
+/** The answer within `max` characters, with a last line that says so where that took a cut. */
+export const fitAnswer = (text: string, max = MAX_ANSWER): string =>
+  text.length <= max ? text : withCutNote({ text: text.slice(0, max - NOTE_ROOM), cut: "length" });
+
+/** What a vendor's error reply gives as its reason, without the key that some repeat in it. */
+export const errorReasonIn = (reply: unknown, credential: string): string | undefined =>
+  [at(reply, "error", "message"), at(reply, "message"), at(reply, 0, "error", "message"), at(reply, "error")]
+    .find((text) => typeof text === "string")
+    ?.replaceAll(credential, "…")
+    .slice(0, 300);
+
+export const brokeOffError = (vendorLabel: string, reason?: string) =>
+  new CodedError("PROVIDER_BROKE_OFF", `${vendorLabel} broke off its answer${reason ? `: ${reason}` : "."}`);

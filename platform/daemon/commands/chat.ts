@@ -1,6 +1,7 @@
 /** Chat turns and their record in the history. */
 
 import { asRecord, capList, cutText, oneOf } from "../../../common/normalise.ts";
+import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
 import { refuse, requiredText } from "../../commands.ts";
 import { messageIn } from "../../models/questions.ts";
@@ -15,7 +16,7 @@ const TITLE_MAX = 80;
 
 const titleOf = (prompt: string): string => {
   const line = prompt.trim().replace(/\s+/g, " ");
-  return line.length > TITLE_MAX ? `${line.slice(0, TITLE_MAX - 1)}…` : line;
+  return line.length > TITLE_MAX ? `${cutBeforeSecret(line, TITLE_MAX - 1)}…` : line;
 };
 
 export const chat: CreateCommandGroup = (services) => {

@@ -85,12 +85,7 @@ export const projects: CreateCommandGroup = ({ projects, history }) => ({
       const project = projects.get(idIn(args));
       return {
         brief: project.systemPrompt,
-        pinned: readPinnedMemories(history, project).map(({ id, title, text, after }) => ({
-          id,
-          title,
-          text,
-          after,
-        })),
+        pinned: readPinnedMemories(history, project).map(({ id, title, text }) => ({ id, title, text })),
       };
     },
   },

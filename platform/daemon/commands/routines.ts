@@ -1,5 +1,7 @@
 /** Routines: kept, scheduled, tried out, and moved in and out as YAML. */
+
 import { clampNumber } from "../../../common/normalise.ts";
+import { fitAnswer } from "../../../core/shared/vendors/endings.ts";
 import { type Args, fitting, requiredText } from "../../commands.ts";
 import { createRoutineRunner } from "../../routines/runner.ts";
 import { createRoutineStore, type Routine } from "../../routines/store.ts";
@@ -42,7 +44,7 @@ export const routines: CreateCommandGroup = ({ db, assistant, actions, outgoing,
         return {
           id,
           runs: fitting(
-            runs.map(({ output, ...run }) => ({ ...run, outputPreview: output.slice(0, 4_000) })),
+            runs.map(({ output, ...run }) => ({ ...run, outputPreview: fitAnswer(output, 4_000) })),
           ),
         };
       },

@@ -51,6 +51,12 @@ export const sharedSettings: CreateCommandGroup = ({ documents, choices, assista
               processing: local,
             },
           };
+        const rejected = {
+          status: "rejected",
+          message: "No supported command was found.",
+          processing: local,
+        };
+        if (args.withoutModel === true) return { result: rejected };
         const wanted = choices.models().find(({ modelId }) => modelId === args.model);
         const answer = await assistant.ask({
           prompt,
@@ -58,10 +64,7 @@ export const sharedSettings: CreateCommandGroup = ({ documents, choices, assista
           signal,
           ...(wanted && { model: wanted }),
         });
-        if (!answer.answered)
-          return {
-            result: { status: "rejected", message: "No supported command was found.", processing: local },
-          };
+        if (!answer.answered) return { result: rejected };
         const cost = answer.calls.reduce((total, call) => total + call.costUsd, 0);
         return {
           result: {

@@ -1,22 +1,27 @@
 /** What this month's answers have used and cost. */
 import { clampNumber } from "../../../common/normalise.ts";
 import { refuse, requiredText } from "../../commands.ts";
-import { usageOf } from "../../models/catalogue.ts";
 import { isVendorId } from "../../models/vendors.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
-import { hasUnknownCost, type Spending } from "../services/assistant.ts";
+import type { Spending } from "../services/assistant.ts";
 
 export const usage: CreateCommandGroup = ({ assistant, now }) => ({
   commands: {
-    /** A call that private mode made itself. `reply` holds the vendor's token counts and none of its words. */
+    /** A call that private mode made itself. */
     BOOK_MODEL_CALL(args) {
       const { vendor } = args;
       if (!isVendorId(vendor)) throw refuse("VENDOR_UNKNOWN", "That model vendor is not supported.");
-      const model = { vendor, modelId: requiredText(args, "modelId", 256) };
-      const used = usageOf(model, args.reply);
-      const call = { ...model, ...used, latencyMs: Math.round(clampNumber(args.latencyMs)) };
-      assistant.book(call);
-      return { ...used, costUnknown: hasUnknownCost(call) };
+      const count = (value: unknown) => Math.round(clampNumber(value));
+      const call = {
+        vendor,
+        modelId: requiredText(args, "modelId", 256),
+        inputTokens: count(args.inputTokens),
+        outputTokens: count(args.outputTokens),
+        costUsd: clampNumber(args.costUsd),
+        latencyMs: count(args.latencyMs),
+      };
+      assistant.book(call, count(args.at) || now());
+      return { booked: true };
     },
 
     async GET_USAGE_DASHBOARD() {

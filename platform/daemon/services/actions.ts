@@ -2,7 +2,9 @@
  * Actions that the daemon itself carries out, for the window and for agents. What changes something runs only
  * with the user's word.
  */
+
 import { join } from "node:path";
+import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "../../../common/vocabulary.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import {
@@ -38,12 +40,15 @@ export function createActions(options: {
       ? history.related(query, FOUND)
       : history
           .list({ limit: FOUND })
-          .conversations.map((summary) => ({ ...summary, passage: summary.excerpt }));
+          .conversations.map((summary) => ({
+            ...summary,
+            passage: history.get(summary.id)?.messages[0]?.content ?? "",
+          }));
     return found.map(({ id, title, timestamp, passage }) => ({
       id,
       title,
       date: isoDate(timestamp),
-      text: passage.slice(0, EXCERPT_MAX),
+      text: cutBeforeSecret(passage, EXCERPT_MAX),
     }));
   }
 

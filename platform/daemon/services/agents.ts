@@ -1,5 +1,7 @@
 /** The runs of agents on this computer: their record, their approvals, and the host that the shared loop asks. */
+
 import { randomUUID } from "node:crypto";
+import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { parseWorkDeepLink, type WorkRef } from "../../../core/runtime/work/workLinks.ts";
 import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
 import { type AgentHost, beginLoop, runLoop, settleCall } from "../../agents/loop.ts";
@@ -141,7 +143,7 @@ export function createAgents(options: {
   function remember({ runId }: AgentRun, goal: string, answer: string): void {
     const at = now();
     const said = (role: string, content: string) => ({ role, content, timestamp: isoDate(at) });
-    const title = goal.trim().replace(/\s+/g, " ").slice(0, 80);
+    const title = cutBeforeSecret(goal.trim().replace(/\s+/g, " "), 80);
     history.append({ id: `agent:${runId}`, tool: "agent", title, timestamp: at, source: "local" }, [
       said("user", goal),
       said("assistant", answer),

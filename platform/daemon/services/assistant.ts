@@ -99,8 +99,10 @@ export function createAssistant(options: {
     input_tokens INTEGER NOT NULL, output_tokens INTEGER NOT NULL, cost_usd REAL NOT NULL, latency_ms INTEGER NOT NULL
   ) STRICT; CREATE INDEX IF NOT EXISTS model_calls_by_time ON model_calls (at)`);
   const insertCall = db.prepare("INSERT INTO model_calls VALUES (?, ?, ?, ?, ?, ?, ?)");
-  const book = ({ vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }: AnsweredCall) =>
-    void insertCall.run(now(), vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs);
+  const book = (
+    { vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }: AnsweredCall,
+    at = now(),
+  ) => void insertCall.run(at, vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs);
 
   /** What was spent since a moment, by vendor, the dearest first. */
   const spending = (since: number): Spending[] =>
@@ -181,7 +183,7 @@ export function createAssistant(options: {
       verifyLevel,
       origins,
       timeoutMs: TURN_TIMEOUT_MS,
-      onCall: book,
+      onCall: (call) => book(call),
       ...(system && { system }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),

@@ -105,9 +105,8 @@ export function createChoices({
 
       const defaults = usable.map((connection) => ({ connection, modelId: defaultModelOf(connection) }));
       const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
-      const usual = selected();
-      const suits = usual && (preferred.length === 0 || preferredVendors.includes(usual.vendor));
-      const chosen = wanted ?? (suits ? usual : undefined);
+      // The window names the selected model, so a project's vendors lead only while there is none.
+      const chosen = wanted ?? selected();
       const standIns = fallbacks().flatMap(reach);
       const first = chosen ? reach(chosen) : [];
       if (chosen && first.length === 0) {

@@ -1,4 +1,5 @@
 /** What a question is given besides its own words: the project's brief and pinned memories, and related history. */
+import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import type { Conversation, History } from "../../history/history.ts";
 import { estimateTokens } from "../../models/estimate.ts";
@@ -27,15 +28,10 @@ const transcriptOf = ({ messages }: Conversation) =>
 export function readPinnedMemories(history: History, { memoryScopeIds }: Project) {
   const conversations = memoryScopeIds.flatMap((id) => history.get(id) ?? []);
   const room = Math.min(PINNED_EACH_MAX, Math.floor(PINNED_MAX / conversations.length));
-  return conversations.map((conversation) => {
-    const transcript = transcriptOf(conversation);
-    // The cut may fall into a key, which redaction only knows as a whole.
-    return {
-      ...conversation.summary,
-      text: transcript.slice(0, room),
-      after: transcript.slice(room, 2 * room),
-    };
-  });
+  return conversations.map((conversation) => ({
+    ...conversation.summary,
+    text: cutBeforeSecret(transcriptOf(conversation), room),
+  }));
 }
 
 export function contextFor(
@@ -54,7 +50,8 @@ export function contextFor(
     ...(turn.given ? [turn.given] : []),
     ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
     ...recalled.map(
-      ({ title, passage }) => `From the earlier conversation “${title}”:\n${passage.slice(0, EXCERPT_MAX)}`,
+      ({ title, passage }) =>
+        `From the earlier conversation “${title}”:\n${cutBeforeSecret(passage, EXCERPT_MAX)}`,
     ),
   ].join("\n\n");
   return {

@@ -57,6 +57,16 @@ test("a long file comes in pieces that reach the model whole, and is not replace
   expect(readFileSync(inRepo("long.js"), "utf8")).toBe("short");
 });
 
+test("a key on the end of a piece goes whole into the next, where redaction can find it", async () => {
+  const key = `sk-proj-${"aB3dE5fG7h".repeat(4)}`;
+  writeFileSync(inRepo("long.js"), "geese ".repeat(5_000));
+  const { nextOffset: cut = 0 } = await repositories.read("repo/long.js", 0, new Map());
+  writeFileSync(inRepo("long.js"), `${"x".repeat(cut - 21)} ${key} ${"geese ".repeat(500)}`);
+  const first = await repositories.read("repo/long.js", 0, new Map());
+  expect(first.content).not.toContain("sk-");
+  expect((await repositories.read("repo/long.js", first.nextOffset, new Map())).content).toContain(key);
+});
+
 test("a file keeps its mode; new files and folders get the usual one", async () => {
   writeFileSync(inRepo("build.sh"), "", { mode: 0o700 });
   for (const path of ["build.sh", "a/b/new.txt"]) await repositories.write(`repo/${path}`, "x", new Map());

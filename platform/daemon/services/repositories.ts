@@ -2,10 +2,12 @@
  * The folders that the user has granted to work on this computer, and what an agent can do there: look, read
  * and write. Credentials and the repository's own records stay out of reach.
  */
+
 import { randomUUID } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, relative, sep } from "node:path";
 import { asRecord, cutText, looseNumber } from "../../../common/normalise.ts";
+import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { createGrantStore } from "../../../core/runtime/work/workGrants.ts";
 import { isCredentialFile, isCredentialFolder } from "../../../core/shared/sensitivePaths.ts";
 import { RESULT_MAX } from "../../agents/toolResult.ts";
@@ -107,6 +109,8 @@ export function createRepositories() {
       const start = Math.floor(looseNumber(offset, 0, text.length));
       let piece = text.slice(start, start + READ_MAX);
       while (JSON.stringify(piece).length > READ_MAX) piece = piece.slice(0, Math.floor(piece.length * 0.9));
+      // A key stays in one piece, unless it is longer than one.
+      piece = cutBeforeSecret(text.slice(start), piece.length) || piece;
       const end = start + piece.length;
 
       // A piece after a gap does not count as read.

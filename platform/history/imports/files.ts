@@ -44,8 +44,9 @@ function fromDatabase(path: string): unknown {
   try {
     const tables = db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all();
     if (tables.includes("chat")) {
-      const rows = db.prepare<[], { chat: string }>("SELECT * FROM chat").all();
-      return rows.map((row) => ({ ...row, chat: JSON.parse(row.chat) }));
+      // Other programs have a table of this name too.
+      const rows = db.prepare<[], { chat?: unknown }>("SELECT * FROM chat").all();
+      return rows.map((row) => ({ ...row, chat: parseJson(String(row.chat)) }));
     }
     if (tables.includes("sessions") && tables.includes("messages")) {
       const messages = db.prepare("SELECT * FROM messages WHERE session_id = ? ORDER BY id");
@@ -89,6 +90,8 @@ async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDo
   try {
     for (const entry of await archive.getEntries()) {
       if (entry.directory || entry.uncompressedSize > FILE_CAP) continue;
+      // As in a folder. An archive made on a Mac has a hidden binary twin of every file.
+      if (basename(entry.filename).startsWith(".")) continue;
       if (!documentKinds.includes(extname(entry.filename).toLowerCase())) continue;
       const document = documentOf(entry.filename, await entry.getData(new TextWriter()));
       if (document) yield document;

@@ -2,8 +2,10 @@
  * The exports of other assistants. Each format tells whether a document is one of its own and reads the
  * conversations in it.
  */
+
 import { chatGptMessageText } from "../../../common/imports/chatgpt.ts";
 import { asRecord, isRecord } from "../../../common/normalise.ts";
+import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import type { ImportVendor } from "../../../common/vocabulary.ts";
 import {
   contentOf,
@@ -157,7 +159,7 @@ const FORMATS: readonly (readonly [ImportVendor, Format])[] = [
         const prompt = text(item.title).replace(/^Prompted\s+/, "");
         const answer = records(item.safeHtmlItem).map(({ html }) => withoutTags(text(html)));
         return {
-          title: prompt.slice(0, 80),
+          title: cutBeforeSecret(prompt, 80),
           timestamp: timeOf(item.time),
           messages: [
             ...messageOf("user", prompt, item.time),

@@ -39,7 +39,7 @@ export function runtimeHealth({ compatibility, state }: RuntimeStatus): { label:
 
 export function captureLabel(mode: CaptureStatus["mode"]): string {
   if (mode === "active") return "Capture active";
-  return mode === "incognito" ? "Incognito (session only)" : "Capture paused";
+  return mode === "incognito" ? "Capture off (incognito)" : "Capture paused";
 }
 
 /** Only a running capture service can be active, so the others are offered while it rests. */

@@ -97,8 +97,8 @@ export const PALETTE_COMMANDS: readonly PaletteCommand[] = [
     [
       route("files"),
       "nav-files",
-      "Go to Encrypted Files",
-      "Local folders, indexing status, and zero-knowledge file sharing",
+      "Go to Files",
+      "Local folders, indexing status, and encrypted sharing between your devices",
       "G F",
       "F",
       "files folders documents local index",
@@ -154,10 +154,10 @@ export const PALETTE_COMMANDS: readonly PaletteCommand[] = [
       settings("connections"),
       "settings-connections",
       "Vendor Connections and Keys",
-      "Connect Anthropic, OpenAI, Gemini, Mistral, Ollama, and more",
+      "Connect Anthropic, OpenAI, Gemini, Mistral, and more",
       "S C",
       "K",
-      "connections vendors keys providers openai anthropic gemini ollama",
+      "connections vendors keys providers openai anthropic gemini mistral",
     ],
     [
       settings("usage"),

@@ -2,7 +2,7 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { Button, IconButton, Popover, PopoverHead } from "../../../ui/index.ts";
-import { type DataPlane, PLANES, type PlaneFacts, planeSwitchNote } from "./planes.ts";
+import { type DataPlane, PLANES, type PlaneFacts, planeSwitchLabel, planeSwitchNote } from "./planes.ts";
 
 interface PlaneBadgeInput {
   plane: DataPlane;
@@ -57,7 +57,7 @@ export function DesktopPlaneBadge({ plane, detail, facts, onChangePlane }: Plane
                   setOpen(false);
                 }}
               >
-                Switch to {PLANES[target].label}
+                {planeSwitchLabel(target)}
               </Button>
             ))}
           </div>

@@ -18,10 +18,10 @@ export const PLANES = {
   },
   cloud: {
     label: "Cloud",
-    description: "Stored on Corvane servers, readable with your consent.",
+    description: "Stored with your account, where the Corvane service can read it.",
     whereStored: "Corvane cloud servers, synchronized across signed-in browsers and devices.",
     whoHoldsKeys: "Corvane cloud service under your account session.",
-    aiPath: "Corvane cloud orchestration with automatic vendor redaction.",
+    aiPath: "Direct HTTPS to your chosen models with your own keys, after the redaction that you chose.",
     canChangeTo: ["private-device", "session-only"],
   },
   "session-only": {
@@ -36,15 +36,17 @@ export const PLANES = {
 
 export type DataPlane = keyof typeof PLANES;
 
-export type PlaneFacts = Partial<Record<"description" | "whereStored" | "whoHoldsKeys" | "aiPath", string>>;
+export type PlaneFacts = Partial<
+  Record<"label" | "description" | "whereStored" | "whoHoldsKeys" | "aiPath", string>
+>;
 
 /** The account signs a Smart chat in, and holds nothing of it. */
 export const SMART_CHAT_FACTS: PlaneFacts = {
+  label: "Smart",
   description: "Needs your account; kept in this computer's history and recalled for later questions.",
   whereStored:
     "In this computer's history, or with Private memory in the encrypted vault alone. Paired devices get it encrypted; your account holds no chats.",
   whoHoldsKeys: "This device, and the devices paired with it.",
-  aiPath: "Direct HTTPS to your chosen models with your own keys, after the redaction that you chose.",
 };
 
 export const HISTORY_FACTS: PlaneFacts = {
@@ -61,10 +63,14 @@ export const OWN_PROJECT_FACTS: PlaneFacts = {
   whoHoldsKeys: "Your user account on this computer.",
 };
 
+/** Only a chat can be switched, and its "cloud" is Smart. */
+export const planeSwitchLabel = (target: DataPlane): string =>
+  `Switch to ${target === "cloud" ? SMART_CHAT_FACTS.label : PLANES[target].label}`;
+
 /** What a switch to the target means for new turns. */
 export function planeSwitchNote(_current: DataPlane, target: DataPlane): string {
   if (target === "cloud")
-    return "Switching to Cloud means new turns in this context need your account and are recalled for later questions.";
+    return "Switching to Smart means new turns in this context need your account and are recalled for later questions.";
   if (target === "private-device" || target === "private-synced")
     return "Switching to Private means new turns stay encrypted on your devices and never pass through Corvane servers.";
   return "Switching to Session only means nothing from new turns will be saved after you close the session.";

@@ -4,6 +4,7 @@ import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
 import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import { localStore } from "../../../ui/storage.ts";
+import { useSyncStatus } from "../bars/useStatus.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
 import { answersInEurope, vendorDisplayName } from "../lib/vendorName.ts";
 import { costText } from "../workspaces/chat/thread/texts.ts";
@@ -44,6 +45,8 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
   const [open, setOpen] = useState(() => localStore.get(OPEN_KEY) === "1");
   const isToggled = useRef(false);
   const { entries, state } = useLedger();
+  // What paired devices exchange is no web request, and the ledger does not see it.
+  const isPaired = useSyncStatus().deviceCount > 1;
 
   const toggle = (
     <IconButton
@@ -77,9 +80,9 @@ export function TracePanel({ trace }: { trace: AnswerTrace | null }) {
             {trace ? (
               <Answer trace={trace} />
             ) : (
-              <NoAnswer nothingLeft={state === "read" && entries.length === 0} />
+              <NoAnswer nothingLeft={state === "read" && entries.length === 0 && !isPaired} />
             )}
-            <Ledger entries={entries} state={state} />
+            <Ledger entries={entries} state={state} isPaired={isPaired} />
           </>
         )}
       </aside>
@@ -171,18 +174,27 @@ function NoAnswer({ nothingLeft }: { nothingLeft: boolean }) {
       </span>
       {nothingLeft && <strong>Nothing has left this machine</strong>}
       <p>
-        When you use a model or share a file, Corvane will show the destination, shaped prompt, retrieved
-        context, and redactions here.
+        When you use a model, Corvane will show the destination, the context that went along, and the cost
+        here.
       </p>
     </div>
   );
 }
 
-function Ledger({ entries, state }: { entries: readonly TraceLedgerEntry[]; state: LedgerState }) {
+function Ledger({
+  entries,
+  state,
+  isPaired,
+}: {
+  entries: readonly TraceLedgerEntry[];
+  state: LedgerState;
+  isPaired: boolean;
+}) {
   return (
     <section className="ledger" aria-label="What left this machine">
       <h2 className="heading">What left this machine</h2>
-      {entries.length === 0 && state === "read" && (
+      {isPaired && <p className="note">What your paired devices exchange, encrypted, is not listed.</p>}
+      {entries.length === 0 && state === "read" && !isPaired && (
         <p className="note">Nothing has been sent over the network.</p>
       )}
       {entries.length === 0 && state === "unreadable" && (

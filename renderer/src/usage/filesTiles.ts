@@ -9,7 +9,7 @@ export interface FilesUsageContext {
   bytesReceived?: number;
   indexedBytes?: number;
   activeTransfers?: number;
-  peersConnected?: number;
+  pairedDevices?: number;
   entries?: readonly { fileCount: number; symbolCount: number }[];
   indexStatus?: { chunkCount: number } | null | undefined;
   storageUsedBytes?: number | null | undefined;
@@ -25,15 +25,19 @@ const tile = (
 ): UsageTileDef<FilesUsageContext> => ({ label, scopes: ["session"], defaultScope: "session", compute });
 
 export const FILES_USAGE_TILES: UsageRegistry<FilesUsageContext> = {
-  transferSpeed: tile("Transfer speed", ({ operation, transferSpeedBytesPerSecond: speed = 0 }) => {
-    if (operation) return { value: "Indexing now", detail: "local context scan", amount: speed };
-    if (!Number.isFinite(speed) || speed < 0) return undefined;
-    return {
-      value: `${bytesInWords(speed)} per second`,
-      detail: speed > 0 ? "active throughput" : "idle",
-      amount: speed,
-    };
-  }),
+  transferSpeed: tile(
+    "Transfer speed",
+    ({ operation, activeTransfers, transferSpeedBytesPerSecond: speed = 0 }) => {
+      if (operation) return { value: "Indexing now", detail: "local context scan", amount: speed };
+      // A running transfer whose speed nobody measures is not idle.
+      if (!Number.isFinite(speed) || speed < 0 || (speed === 0 && activeTransfers)) return undefined;
+      return {
+        value: `${bytesInWords(speed)} per second`,
+        detail: speed > 0 ? "active throughput" : "idle",
+        amount: speed,
+      };
+    },
+  ),
   bytesTransferred: tile(
     "Bytes sent and received",
     ({ bytesSent = 0, bytesReceived = 0, indexedBytes = 0 }) => {
@@ -49,9 +53,9 @@ export const FILES_USAGE_TILES: UsageRegistry<FilesUsageContext> = {
     const jobs = activeTransfers + (operation ? 1 : 0);
     return { value: String(jobs), detail: `${jobs} active job${jobs === 1 ? "" : "s"}`, amount: jobs };
   }),
-  peersConnected: tile("Peers connected", ({ peersConnected: peers = 0 }) => ({
+  peersConnected: tile("Paired devices", ({ pairedDevices: peers = 0 }) => ({
     value: String(peers),
-    detail: peers === 0 ? "this device only" : `${peers} connected`,
+    detail: peers === 0 ? "this device only" : `${peers} paired`,
     amount: peers,
   })),
   storageUsed: tile("Storage used", ({ entries = [], indexStatus, storageUsedBytes }) => {
@@ -64,10 +68,10 @@ export const FILES_USAGE_TILES: UsageRegistry<FilesUsageContext> = {
       amount: bytes,
     };
   }),
-  planeMode: tile("Private or cloud mode", ({ planeMode = "private" }) =>
+  planeMode: tile("Private or cloud mode", ({ planeMode = "private", pairedDevices }) =>
     planeMode.toLowerCase() === "cloud"
       ? { value: "Cloud mode", detail: "cloud relay enabled" }
-      : { value: "Private mode", detail: "on-device only" },
+      : { value: "Private mode", detail: pairedDevices ? "your own devices only" : "on-device only" },
   ),
 };
 

@@ -178,7 +178,7 @@ const sharedSettings = bridgeClient({
   keeps: ["code"],
 });
 export const commandsBridge = {
-  resolve: ({ prompt }: { prompt: string }) => commands("commands.resolve", { prompt }),
+  resolve: (request: Payload<"commands.resolve">) => commands("commands.resolve", request),
   state: () => sharedSettings("commands.state"),
   execute: ({
     args,

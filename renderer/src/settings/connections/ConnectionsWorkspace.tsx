@@ -55,7 +55,7 @@ export function ConnectionsWorkspace() {
 
   const disconnect = async ({ vendor }: Connection) => {
     const { name } = providerLabel(vendor);
-    const question = `Remove the encrypted ${name} credential from your Corvane account?`;
+    const question = `Remove the encrypted ${name} credential from this computer?`;
     if (!(await confirmed(question, "Remove"))) return;
     setDoing("remove");
     void action.run(async () => {

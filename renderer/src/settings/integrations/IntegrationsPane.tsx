@@ -157,9 +157,9 @@ export function IntegrationsPane() {
       <footer className="settings-block">
         <h3 className="heading">What gets installed?</h3>
         <p className="lead">
-          A local MCP entry points to the exact signed-in <code>dw.exe</code> bundled with Corvane Desktop.
-          API keys and account tokens are never written to editor configuration. Restart the target app after
-          setup and approve the local MCP server when it asks.
+          A local MCP entry points to the <code>dw</code> tool bundled with Corvane Desktop. API keys and
+          account tokens are never written to editor configuration. Restart the target app after setup and
+          approve the local MCP server when it asks.
         </p>
       </footer>
     </div>

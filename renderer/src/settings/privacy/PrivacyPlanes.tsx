@@ -14,7 +14,8 @@ const CLOUD_MEMORY_MODES = [
     value: "private",
     title: "Private memory",
     note: "Chats are encrypted on this computer before they are saved.",
-    price: "New chats are not recalled, and developer tools are not captured.",
+    price:
+      "New chats are not recalled, and developer tools are not captured. Imports, earlier Smart chats and those of your other devices stay unencrypted.",
   },
 ] as const;
 

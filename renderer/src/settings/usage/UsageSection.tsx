@@ -47,6 +47,7 @@ function Dashboard({
   error: string | undefined;
   onRetry(): Promise<void>;
 }) {
+  const costUsd = vendorSpend.reduce((sum, { estimatedUsd }) => sum + estimatedUsd, usage.costUsd);
   return (
     <div className="billing-pane">
       <header>
@@ -61,7 +62,7 @@ function Dashboard({
         <section aria-label="This month">
           <h3 className="heading">This month</h3>
           <p className="billing-cards__figure">
-            <strong className="moment cost">{money(usage.costUsd)}</strong> managed model cost
+            <strong className="moment cost">{money(costUsd)}</strong> estimated model cost
           </p>
           <DescriptionList
             pairs={[
@@ -86,7 +87,7 @@ function Dashboard({
           </p>
           <p className="note">
             {budget.blocked
-              ? "Managed calls are paused until the budget changes or resets."
+              ? "Smart and Incognito are paused until the budget changes or resets. Private mode is not stopped."
               : "No account budget block is active."}
           </p>
         </section>

@@ -56,6 +56,8 @@ export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbon
         variant="quiet"
         small
         aria-pressed={contextEnabled}
+        disabled={mode === "incognito"}
+        title={mode === "incognito" ? "Memory is not used in Incognito" : undefined}
         onClick={() => store.setState({ contextEnabled: !contextEnabled })}
       >
         {contextEnabled ? "Context on" : "Raw"}

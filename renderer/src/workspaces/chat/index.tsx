@@ -16,7 +16,7 @@ import { strategyInForce, type ThreadEntry } from "./chatState.ts";
 import { Dictation } from "./dictation/Dictation.tsx";
 import { OutgoingPreview, WireXray } from "./Previews.tsx";
 import { Prompts } from "./Prompts.tsx";
-import { isPrivatePlane, strategyLabel } from "./preferences.ts";
+import { isPrivatePlane, planeToChatMode, strategyLabel } from "./preferences.ts";
 import { ChatControlStrip } from "./strip/ControlStrip.tsx";
 import { Thread } from "./thread/Thread.tsx";
 import { useChat, useWorkbench, WorkbenchContext } from "./useChat.ts";
@@ -85,7 +85,7 @@ function Room({ children }: { children: React.ReactNode }) {
 }
 
 function Head({ project }: { project: Project | undefined }) {
-  const { changePlane, newConversation } = useWorkbench();
+  const { changeMode, newConversation } = useWorkbench();
   const contextPlane = useChat((state) => state.contextPlane);
   const privatePlane = usePrivatePlane();
   const contextEnabled = useChat((state) => state.contextEnabled);
@@ -102,7 +102,7 @@ function Head({ project }: { project: Project | undefined }) {
       <DesktopPlaneBadge
         plane={isPrivatePlane(contextPlane) ? privatePlane : contextPlane}
         facts={contextPlane === "cloud" ? SMART_CHAT_FACTS : undefined}
-        onChangePlane={changePlane}
+        onChangePlane={(target) => changeMode(planeToChatMode(target))}
       />
       {active && (
         <p className="workspace-head__line">

@@ -74,7 +74,9 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
     await ask(
       text,
       async (say) => {
-        const reply = await commandsBridge.resolve({ prompt: request });
+        // The daemon would ask Smart's model, past private mode's rules.
+        const withoutModel = isPrivatePlane(get().contextPlane);
+        const reply = await commandsBridge.resolve({ prompt: request, withoutModel });
         set({ pendingChange: settingsChangeFromResolution(reply) });
         say(reply.message);
       },

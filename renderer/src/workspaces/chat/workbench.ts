@@ -6,7 +6,6 @@ import { createStore } from "zustand/vanilla";
 import { errorText } from "../../../../ui/index.ts";
 import { accountBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import { takeChatDraft } from "../../lib/chatDraft.ts";
-import type { DataPlane } from "../../planes/planes.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {
   type ChatState,
@@ -206,7 +205,6 @@ export function createWorkbench({
       if (thread.length > 0)
         append("divider", `Switched to ${DESKTOP_CHAT_MODES.find(({ id }) => id === mode)?.label}`);
     },
-    changePlane: (contextPlane: DataPlane): void => set({ contextPlane }),
 
     async signIn(): Promise<void> {
       if (get().openingSignIn) return;

@@ -10,7 +10,7 @@ import { ReadyBadge } from "./IndexedPaths.tsx";
 import { NewShareForm } from "./NewShareForm.tsx";
 import { ShareDetail } from "./ShareDetail.tsx";
 import { TransfersDrawer } from "./TransfersDrawer.tsx";
-import { mergeTransferProgress } from "./transfers.ts";
+import type { Transfers } from "./useTransfers.ts";
 
 type Share = Result<"files.listShares">["shares"][number];
 
@@ -25,20 +25,13 @@ interface SharesWorkspaceInput {
   /** What the local index holds. With each new reading, the shares may have become ready for questions. */
   index: unknown;
   onIndexChanged(): void;
+  transfers: Transfers;
 }
 
-export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput) {
+export function SharesWorkspace({ index, onIndexChanged, transfers }: SharesWorkspaceInput) {
   const { data: shares, error, reload: reloadShares } = useLoad(sharesBridge.listShares, { revision: index });
-  const transfers = useLoad(() => sharesBridge.listTransfers().catch(() => []));
   const [selected, setSelected] = useState<string>();
   const [creating, setCreating] = useState(false);
-  const { setData: setTransfers, reload: reloadTransfers } = transfers;
-
-  const running = transfers.data ?? [];
-  useEffect(
-    () => sharesBridge.onTransferProgress((event) => setTransfers(mergeTransferProgress(running, event))),
-    [running, setTransfers],
-  );
 
   // The user's other devices share too.
   useEffect(() => {
@@ -48,7 +41,7 @@ export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput)
 
   const reload = () => {
     void reloadShares();
-    void reloadTransfers();
+    void transfers.reload();
   };
   const close = () => {
     setSelected(undefined);
@@ -103,7 +96,7 @@ export function SharesWorkspace({ index, onIndexChanged }: SharesWorkspaceInput)
           />
         )}
       </div>
-      <TransfersDrawer transfers={running} />
+      <TransfersDrawer transfers={transfers.list} />
     </section>
   );
 }

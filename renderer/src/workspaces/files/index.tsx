@@ -3,12 +3,15 @@
 import { useEffect, useRef, useState } from "react";
 import { AlertLine, Button, errorText, StatusLine, useLoad } from "../../../../ui/index.ts";
 import type { Tracing } from "../../app/workspaces.ts";
+import { useSyncStatus } from "../../bars/useStatus.ts";
 import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { FILES_USAGE_PRESETS, FILES_USAGE_TILES, UsageBar } from "../../usage/index.ts";
 import { IndexedPaths } from "./IndexedPaths.tsx";
 import { shortenPath } from "./path.ts";
 import { SharesWorkspace } from "./SharesWorkspace.tsx";
+import { sumTransfers } from "./transfers.ts";
+import { useTransfers } from "./useTransfers.ts";
 import "./files.css";
 
 type SourceType = "file" | "folder";
@@ -23,6 +26,8 @@ const readIndex = async () => {
 
 export default function FilesWorkspace({ onTrace }: Tracing) {
   const { data, error: loadError, loading, reload } = useLoad(readIndex);
+  const transfers = useTransfers();
+  const { deviceCount } = useSyncStatus();
   /** What is being picked or the path that is being removed. */
   const [operation, setOperation] = useState("");
   const [error, setError] = useState("");
@@ -99,9 +104,11 @@ export default function FilesWorkspace({ onTrace }: Tracing) {
           operation,
           loading: loading || operation !== "",
           planeMode: "private",
+          pairedDevices: deviceCount - 1,
+          ...sumTransfers(transfers.list),
         }}
       />
-      <SharesWorkspace index={data} onIndexChanged={() => void reload()} />
+      <SharesWorkspace transfers={transfers} index={data} onIndexChanged={() => void reload()} />
       {(error || loadError || notice) && (
         <div ref={news}>
           {(error || loadError) && <AlertLine onRetry={retry}>{error || loadError?.message}</AlertLine>}

@@ -1,6 +1,6 @@
 /** The transfers under way, kept up to date by what the sharing engine reports. */
 import type { sharesBridge } from "../../lib/bridge/index.ts";
-import type { Transfer } from "./shareTexts.ts";
+import { isDone, type Transfer } from "./shareTexts.ts";
 
 type Progress = Parameters<Parameters<typeof sharesBridge.onTransferProgress>[0]>[0];
 
@@ -16,4 +16,17 @@ export function mergeTransferProgress(transfers: readonly Transfer[], event: Pro
   };
   const merged: Transfer = { ...known, ...event, route: event.route ?? "unknown" };
   return at < 0 ? [merged, ...transfers] : transfers.with(at, merged);
+}
+
+export function sumTransfers(transfers: readonly Transfer[]) {
+  const bytes = (wanted: Transfer["direction"]) =>
+    transfers.reduce(
+      (sum, { direction, bytesTransferred }) => sum + (direction === wanted ? bytesTransferred : 0),
+      0,
+    );
+  return {
+    bytesSent: bytes("upload"),
+    bytesReceived: bytes("download"),
+    activeTransfers: transfers.filter((transfer) => !isDone(transfer)).length,
+  };
 }

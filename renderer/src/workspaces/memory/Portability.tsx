@@ -50,7 +50,7 @@ export function Portability({ total, tool, onError, onNotice, onImported, onRemo
       const hidden =
         redactions > 0
           ? `${counted(redactions, "sensitive value")} redacted.`
-          : "No sensitive values detected.";
+          : "No keys or passwords detected.";
       onImported();
       const conversations = counted(imported, `${vendor || "AI"} conversation`);
       onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}`);
@@ -64,7 +64,7 @@ export function Portability({ total, tool, onError, onNotice, onImported, onRemo
 
   const removeAll = async () => {
     const subject = tool ? `${tool} conversations` : "all conversations";
-    const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally and cannot be restored from the same import.`;
+    const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally.`;
     if (!(await confirmed(question, "Remove"))) return;
     void run("remove-all", async () => {
       const { retracted } = await historyBridge.retractAll(tool || undefined);

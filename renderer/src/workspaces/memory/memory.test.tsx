@@ -82,7 +82,9 @@ test("removes only after a yes, and says what was imported and removed", async (
 
   await user.click(screen.getByRole("button", { name: "Import file" }));
   expect(
-    await screen.findByText("Imported 1 chatgpt conversation with 5 messages. No sensitive values detected."),
+    await screen.findByText(
+      "Imported 1 chatgpt conversation with 5 messages. No keys or passwords detected.",
+    ),
   ).toBeTruthy();
   await user.click(screen.getByRole("button", { name: "cli" }));
   await user.click(await screen.findByRole("button", { name: "Remove cli" }));

@@ -85,7 +85,7 @@ export function useRoutines() {
 
     async runNow({ id, name, budgetCentsPerRun }: Routine) {
       const budget = centsText(budgetCentsPerRun);
-      const question = `Run ${name} now? This may use up to ${budget} of your account budget.`;
+      const question = `Run ${name} now? This may cost up to ${budget} at your model vendor.`;
       if (!(await confirmed(question, "Run now", "send"))) return;
       void run("run", async () => {
         setPreview(await routinesBridge.runNow(id));

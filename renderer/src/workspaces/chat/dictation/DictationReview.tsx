@@ -40,7 +40,9 @@ export function DictationReview({ controller, voice, disabled, onSend, onApplyCo
     checks.current += 1;
     const mine = checks.current;
     try {
-      const args = settingsChangeFromResolution(await commandsBridge.resolve({ prompt: text }));
+      const args = settingsChangeFromResolution(
+        await commandsBridge.resolve({ prompt: text, withoutModel: true }),
+      );
       // The words may have been changed since, and then the answer is about others.
       if (mine !== checks.current || controller.state.transcript.trim() !== text) return;
       if (!args) setError(NO_CHANGE_FOUND);

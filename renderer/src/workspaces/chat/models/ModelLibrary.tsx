@@ -82,7 +82,6 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
       <div className="model-library__body">
         {catalog && !models.isPrivate && <FallbackChain models={models} />}
         {!catalog && loading && <Skeleton label="Loading model catalog" />}
-        {!catalog && !loading && !error && <p>Sign in to load the current model catalog.</p>}
         {catalog && shown.length === 0 && <p>No models match this view.</p>}
         {shown.map((model) => (
           <ModelCard key={modelKey(model)} model={model} models={models} />
@@ -95,7 +94,7 @@ export function ModelLibrary({ models, searchRef, onClose }: ModelLibraryInput) 
             ? catalog.source === "cloud"
               ? "Account preferences synchronized"
               : "Local catalog view"
-            : "Sign in required"}
+            : "Catalog unavailable"}
         </span>
         <span>{selectionText(models)}</span>
       </div>

@@ -2,7 +2,6 @@
 import { X } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { Button, IconButton, Notice, PopoverHead, Segments, TextField } from "../../../../../ui/index.ts";
-import { isAnonymous } from "../chatState.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import type { SpendLimits } from "./api.ts";
 import {
@@ -18,10 +17,12 @@ const spentText = (spent: number | undefined, limit: number | null | undefined) 
   `${usdText(spent ?? 0)} of ${typeof limit === "number" ? usdText(limit) : "no limit"}`;
 
 export function SpendingLimits({ onClose }: { onClose(): void }) {
-  if (!useChat(isAnonymous)) return <LimitsForm onClose={onClose} />;
+  const areKnown = useChat((state) => state.limits !== null);
+  // A form without the limits in force would show "No limit" and "$0.00" in their place.
+  if (areKnown) return <LimitsForm onClose={onClose} />;
   return (
     <div className="limits__form">
-      <p>Sign in to Corvane to set spending limits</p>
+      <p>Spending controls are unavailable in this build.</p>
       <Button small onClick={onClose}>
         Close
       </Button>

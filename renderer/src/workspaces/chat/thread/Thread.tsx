@@ -137,9 +137,13 @@ const CHAT_STARTERS = [
 
 function Starters() {
   const { sendChatTurn } = useWorkbench();
+  const contextEnabled = useChat((state) => state.contextEnabled);
   return (
     <div className="chat-start">
-      <p className="title">Ask anything. Corvane picks up your memory and files.</p>
+      <p className="title">
+        Ask anything.{" "}
+        {contextEnabled ? "Corvane picks up your memory and files." : "Your memory and files stay out of it."}
+      </p>
       {CHAT_STARTERS.map(([title, prompt]) => (
         <button key={title} type="button" onClick={() => void sendChatTurn(prompt)}>
           <strong>{title}</strong>

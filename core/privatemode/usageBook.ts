@@ -1,0 +1,62 @@
+/**
+ * Prices private mode's calls and has them counted in the daemon's usage. While the daemon is away they wait in a
+ * file. No word of a question or an answer goes to either.
+ */
+import type { Result } from "../bridge/contract.ts";
+import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
+import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
+import { sharePending } from "../shared/queue.ts";
+import type { VendorId } from "../shared/vendors/vendors.ts";
+
+export interface VendorCall {
+  readonly vendor: VendorId;
+  readonly modelId: string;
+  /** The vendor's parsed reply. */
+  readonly reply: unknown;
+  readonly latencyMs: number;
+}
+
+export type CallUsage = Result<"primaryStage.dispatch">["usage"];
+export type BookedCall = Pick<VendorCall, "vendor" | "modelId"> & CallUsage;
+
+export async function priceCall({ reply, latencyMs, ...model }: VendorCall): Promise<CallUsage> {
+  // The tables are large, and the window's start is not to wait for them.
+  const { usageOf, isFree } = await import("../shared/vendors/prices.ts");
+  const { inputTokens, outputTokens, costUsd } = usageOf(model, reply);
+  const costUnknown = costUsd === 0 && !isFree(model);
+  return { inputTokens, outputTokens, costUsd, latencyMs, ...(costUnknown && { costUnknown }) };
+}
+
+export function createUsageBook({
+  client,
+  filePath,
+}: {
+  client: Pick<IpcClient, "request">;
+  filePath: string;
+}) {
+  const stored = readJsonFileSync(filePath);
+  const waiting: Record<string, unknown>[] = Array.isArray(stored) ? stored : [];
+  const save = () => writeOwnerFileSync(filePath, JSON.stringify(waiting));
+
+  /** Hands the waiting calls to the daemon. What it does not take is tried again the next time. */
+  const flush = sharePending(async () => {
+    try {
+      for (let call = waiting[0]; call; call = waiting[0]) {
+        await client.request("BOOK_MODEL_CALL", call);
+        waiting.shift();
+        save();
+      }
+    } catch {
+      // The daemon is away.
+    }
+  });
+
+  return {
+    flush,
+    async book(call: BookedCall): Promise<void> {
+      waiting.push({ ...call, at: Date.now() });
+      save();
+      await flush();
+    },
+  };
+}

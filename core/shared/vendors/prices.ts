@@ -1,0 +1,74 @@
+/** What a call used and cost, by the tables that the price package carries. */
+import { calcPrice, extractUsage, findProvider } from "@pydantic/genai-prices";
+import { VENDORS, type VendorId } from "./vendors.ts";
+
+export interface ModelRef {
+  readonly vendor: VendorId;
+  readonly modelId: string;
+}
+
+export interface TokenUsage {
+  readonly inputTokens: number;
+  readonly outputTokens: number;
+  /** The part of the input that the vendor had cached. */
+  readonly cacheReadTokens?: number;
+  /** The part of the output that the model spent on thinking. */
+  readonly reasoningTokens?: number;
+  /** 0 for a model whose price is not known. */
+  readonly costUsd: number;
+}
+
+type Counts = Record<string, number | undefined>;
+
+const providerIdOf = (vendor: VendorId) => (vendor === "xai" ? "x-ai" : vendor);
+
+export function priceOf(vendor: VendorId, modelId: string, usage: Counts) {
+  try {
+    return calcPrice(usage, modelId, { providerId: providerIdOf(vendor) }) ?? undefined;
+  } catch {
+    // Counts that contradict each other have no price.
+    return undefined;
+  }
+}
+
+/** False also for a model whose price is not known. */
+export const isFree = ({ vendor, modelId }: ModelRef): boolean =>
+  priceOf(vendor, modelId, { input_tokens: 1, output_tokens: 1 })?.total_price === 0;
+
+/** US dollars at the model's list price; 0 for a model whose price is not known. */
+export function costOf({ vendor, modelId }: ModelRef, inputTokens: number, outputTokens: number): number {
+  return (
+    priceOf(vendor, modelId, { input_tokens: inputTokens, output_tokens: outputTokens })?.total_price ?? 0
+  );
+}
+
+/** The vendor's own reader of token counts where the price package has one, else that of OpenAI's protocol. */
+function extractorOf(vendor: VendorId) {
+  const { protocol } = VENDORS[vendor];
+  const own = findProvider({ providerId: providerIdOf(vendor) });
+  const flavours = protocol === "openai" || protocol === "azure" ? ["chat", "default"] : ["default"];
+  const flavour = flavours.find((name) => own?.extractors?.some(({ api_flavor }) => api_flavor === name));
+  return flavour
+    ? { provider: own, flavour }
+    : { provider: findProvider({ providerId: "openai" }), flavour: "chat" };
+}
+
+/** What a vendor's reply says it used, and what that costs. A reply without counts reads as zeros. */
+export function usageOf({ vendor, modelId }: ModelRef, reply: unknown): TokenUsage {
+  const { provider, flavour } = extractorOf(vendor);
+  let usage: Counts = {};
+  let repliedModel: string | null = null;
+  try {
+    if (provider) ({ usage, model: repliedModel } = extractUsage(provider, reply, flavour));
+  } catch {
+    // Nothing counted.
+  }
+  const price = priceOf(vendor, modelId, usage) ?? (repliedModel && priceOf(vendor, repliedModel, usage));
+  return {
+    inputTokens: usage.input_tokens ?? 0,
+    outputTokens: usage.output_tokens ?? 0,
+    ...(usage.cache_read_tokens && { cacheReadTokens: usage.cache_read_tokens }),
+    ...(usage.output_reasoning_tokens && { reasoningTokens: usage.output_reasoning_tokens }),
+    costUsd: price ? price.total_price : 0,
+  };
+}
