@@ -38,12 +38,10 @@ export function createActions(options: {
   function findMemories(query: string) {
     const found = query
       ? history.related(query, FOUND)
-      : history
-          .list({ limit: FOUND })
-          .conversations.map((summary) => ({
-            ...summary,
-            passage: history.get(summary.id)?.messages[0]?.content ?? "",
-          }));
+      : history.list({ limit: FOUND }).conversations.map((summary) => ({
+          ...summary,
+          passage: history.get(summary.id)?.messages[0]?.content ?? "",
+        }));
     return found.map(({ id, title, timestamp, passage }) => ({
       id,
       title,
