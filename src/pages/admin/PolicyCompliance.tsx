@@ -8,7 +8,7 @@ import { loadPolicyCompliance } from "./api.ts";
 
 /** Names only what is built. */
 const EU_REGULATORY_MATRIX = [
-  ["EU AI Act (Art. 12 & 14)", "Automatic decision/tool logging + human-in-the-loop gate enforcement"],
+  ["EU AI Act (Art. 12 & 14)", "Automatic logging of model calls + approval gates for agents' actions"],
   [
     "GDPR (Art. 15, 17, 25, 30)",
     "Pre-prompt IBAN/email/secret PII scrubbing (with a saved DLP profile) + DSAR export & account erasure",

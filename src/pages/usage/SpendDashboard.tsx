@@ -78,6 +78,7 @@ export default function SpendDashboard() {
                   <Term k="token">Token</Term> quota
                 </>
               }
+              note="The figures above and the quota count this month. The period is for what follows."
               actions={<PillSelector label="Period" options={SPEND_RANGES} {...bind("range")} />}
             >
               <QuotaBar used={readTokensUsed(data)} quota={data.finopsState?.tokens_quota} />

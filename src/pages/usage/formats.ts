@@ -4,7 +4,7 @@ import { formatDollars } from "../../lib/format.ts";
 /** Spread into a `Chart`: four decimals in the tooltip, short amounts on the axis. */
 export const DOLLAR_CHART = {
   formatValue: (value: number) => formatDollars(value),
-  formatTick: (value: number) => `$${Number(value.toFixed(6))}`,
+  formatTick: (value: number) => `$${value.toFixed(6).replace(/0{1,4}$/, "")}`,
 };
 
 /** The first eight characters of an id, always followed by "…". */

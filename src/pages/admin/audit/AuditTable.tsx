@@ -21,7 +21,7 @@ const COLUMNS: Column<AuditEvent>[] = [
   {
     key: "residency",
     header: "Residency",
-    cell: (event) => (answersInEurope(event.vendor ?? "") ? "🇪🇺 EU/EEA" : "🌐 SCC/DPA"),
+    cell: (event) => (answersInEurope(event.vendor ?? "") ? "EU/EEA" : "SCC/DPA"),
   },
   { key: "model", header: "Model", cell: (event) => event.model_id ?? "—" },
   { key: "type", header: "Type", cell: (event) => <AuditBadge value={event.call_type} /> },

@@ -48,7 +48,8 @@ function CrowdWisdomPanel({ onTelemetryCleared }: Props) {
       hint={
         <>
           Corvane keeps routing signals for a quality estimator. On this service they steer your own routing
-          alone. This is default-on and essential to how the router works.
+          alone, and count without your name on the Evaluations page. This is default-on and essential to how
+          the router works.
           <strong> Your conversations, prompts, and answers are never shared.</strong>
         </>
       }

@@ -1,7 +1,8 @@
 /** How answers were rated and used. */
+import { ThumbsDown, ThumbsUp } from "lucide-react";
 import type { QualitySignals } from "../../../../common/api/usage/analytics.ts";
 import { Chart } from "../../../../ui/chart/index.tsx";
-import { StatGrid, StatTile } from "../../../../ui/index.ts";
+import { StatGrid, StatTile, SvgIcon } from "../../../../ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { formatPercent } from "../../../lib/format.ts";
 import { loadQuality } from "../api.ts";
@@ -12,12 +13,26 @@ function Quality({ signals }: { signals: QualitySignals }) {
   return (
     <>
       <StatGrid>
-        <StatTile label="👍 Positive" value={`${signals.thumbs_up_pct}%`} />
-        <StatTile label="👎 Negative" value={formatPercent(signals.thumbs_down / signals.total)} />
+        <StatTile
+          label={
+            <>
+              <SvgIcon of={ThumbsUp} small /> Positive
+            </>
+          }
+          value={`${signals.thumbs_up_pct}%`}
+        />
+        <StatTile
+          label={
+            <>
+              <SvgIcon of={ThumbsDown} small /> Negative
+            </>
+          }
+          value={formatPercent(signals.thumbs_down / signals.total)}
+        />
         <StatTile label="Retry rate" value={`${signals.retry_pct}%`} />
         <StatTile label="Copy rate" value={`${signals.copy_pct}%`} />
       </StatGrid>
-      <ReportSection title="👍 Rate by vendor">
+      <ReportSection title="Positive rate by vendor" note="Of all answers, rated or not">
         <Chart
           label="Rate by vendor"
           type="bar"

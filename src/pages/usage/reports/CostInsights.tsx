@@ -54,7 +54,7 @@ function InsightFigures({
               ({ priority, recommendedAction, estimatedSavingsUsd, estimatedSavingsEur }) => (
                 <li key={recommendedAction}>
                   <div className="report-toolbar">
-                    <p>
+                    <p className="row">
                       <Badge tone={priority === "medium" ? undefined : "warning"}>
                         {(priority || "high").toUpperCase()}
                       </Badge>{" "}

@@ -14,7 +14,7 @@ const COLUMNS: Column<VendorResidency>[] = [
     key: "residency",
     header: "Residency",
     cell: (row) =>
-      row.eu_resident ? <Badge tone="good">🇪🇺 EU/EEA</Badge> : <Badge tone="warning">🌐 Non-EU</Badge>,
+      row.eu_resident ? <Badge tone="good">EU/EEA</Badge> : <Badge tone="warning">Non-EU</Badge>,
   },
   { key: "basis", header: "GDPR Legal Transfer Basis", cell: (row) => row.jurisdiction },
   { key: "calls", header: "Calls", numeric: true, cell: (row) => row.calls },
@@ -45,9 +45,9 @@ export function EuCompliance() {
           <>
             <StatGrid>
               <StatTile label="EU AI Act Art. 12 Logged Calls" value={summary.total_calls.toLocaleString()} />
-              <StatTile label="🇪🇺 EU/EEA Native Calls" value={summary.eu_resident_calls.toLocaleString()} />
+              <StatTile label="EU/EEA Native Calls" value={summary.eu_resident_calls.toLocaleString()} />
               <StatTile
-                label="🌐 Third-Country (GDPR Art. 46 SCC)"
+                label="Third-Country (GDPR Art. 46 SCC)"
                 value={summary.cross_border_scc_calls.toLocaleString()}
               />
             </StatGrid>
