@@ -1,4 +1,6 @@
 /** What the service adds to a turn before the vendor's request leaves. */
+import { createBlock } from "../common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "../common/dwp/ruleYaml.ts";
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { remember } from "../platform/cloud/areas/memory/testing/memories.ts";
 import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
@@ -8,6 +10,7 @@ import { compareReported, type Row } from "./row.ts";
 import { importWithVite } from "./service/importWithVite.ts";
 
 const MEMORIES = 5_000;
+const RULES = 50;
 const ALLOWED_MS = 50;
 const SUBJECTS = ["geese", "invoices", "deployment", "holidays", "garden", "contracts", "database", "piano"];
 const PROMPT = "What did we decide about the geese and the garden? Write it to ada@example.org.";
@@ -36,6 +39,16 @@ export async function run(): Promise<Row[]> {
         `We decided on ${SUBJECTS[at % SUBJECTS.length]} number ${at}: option ${at * 7} of shelf ${at % 97}.`,
       );
     }
+    for (let at = 0; at < RULES; at++) {
+      cloud.clock.now += 100;
+      const triggers = [
+        createBlock("prompt_topic", { topics: "violence, gambling" }),
+        createBlock("prompt_phrase", { phrases: `project ${at}x, code name ${at}y` }),
+      ];
+      const yaml = generateRuleYaml(`rule ${at}`, triggers, [], [createBlock("block")]);
+      if ((await user.post("/v1/dwp/import", { yaml })).status !== 200)
+        throw new Error("A rule was refused.");
+    }
     const turn = {
       prompt: PROMPT,
       mode: "single",
@@ -53,7 +66,7 @@ export async function run(): Promise<Row[]> {
         origins: vendors.origins,
       }),
     );
-    const what = `a turn reaches the vendor, ${MEMORIES} memories (plain: a direct call and ${ALLOWED_MS} ms)`;
+    const what = `a turn reaches the vendor, ${MEMORIES} memories, ${RULES} rules (plain: a direct call and ${ALLOWED_MS} ms)`;
     return [await compareReported(what, 1, throughService, async () => (await direct()) + ALLOWED_MS, 21)];
   } finally {
     await Promise.all([cloud.close(), vendors.stop()]);

@@ -7,6 +7,16 @@ export const NOTIFICATION_KINDS = {
     description: "A budget has reached its warning level or its limit.",
     tier: "safety",
   },
+  rule_alert: {
+    label: "Rule alerts",
+    description: "A rule that notifies by email has matched.",
+    tier: "direct",
+  },
+  rule_escalation: {
+    label: "Rule escalations",
+    description: "A rule of somebody you administer has matched.",
+    tier: "activity",
+  },
   activity_digest: {
     label: "Activity digest",
     description: "A rollup of the activity that was not mailed by itself.",

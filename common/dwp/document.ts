@@ -1,5 +1,5 @@
 /** DWP documents with a `meta` block: their head, their file names, and the schema that the YAML editor knows. */
-import { singleQuoted } from "./yamlText.ts";
+import { readScalar, singleQuoted } from "./yamlText.ts";
 
 /** What every file picker for documents accepts. The name decides nothing: the kind stands in the text. */
 export const DWP_FILE_EXTENSIONS = ".yml,.yaml,.dwp.yml,.dwg.yml,.dws.yml,.dwpb.yml";
@@ -23,6 +23,13 @@ export function findFreeId(id: string, takenIds: readonly string[]): string {
   for (let number = 2; takenIds.includes(free); number++) free = `${id}-${number}`;
   return free;
 }
+
+/** The document under the first free id. */
+export const withFreeId = (yaml: string, takenIds: readonly string[]): string =>
+  yaml.replace(/^( +id: *)(\S.*)$/m, (line, key: string, written: string) => {
+    const id = readScalar(written);
+    return takenIds.includes(id) ? key + singleQuoted(findFreeId(id, takenIds)) : line;
+  });
 
 const text = (more: { description?: string; pattern?: string; format?: string } = {}) => ({
   type: "string" as const,

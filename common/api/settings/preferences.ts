@@ -15,6 +15,7 @@ import {
   RESPONSE_STYLES,
 } from "../../preferences.ts";
 import { type Contract, emptyReply, reply } from "../contract.ts";
+import type { StepSource } from "../rules.ts";
 import { jsonObject } from "../schemas.ts";
 
 const name = z.string().min(1).max(200);
@@ -100,7 +101,10 @@ export const preferencesApi = {
   "GET /v1/sync/settings": { access: "account", reply: reply<SyncSettings>() },
   "PATCH /v1/sync/settings": { access: "account", body: syncSettings.partial(), reply: emptyReply },
 
-  "GET /v1/rooms/users/me/guidelines": { access: "account", reply: reply<{ body: StoredGuidelines }>() },
+  "GET /v1/rooms/users/me/guidelines": {
+    access: "account",
+    reply: reply<{ body: StoredGuidelines; guidelines: StepSource[] }>(),
+  },
   "POST /v1/rooms/users/me/guidelines": {
     access: "account",
     body: z.object({ body: guidelines }),

@@ -11,9 +11,9 @@ export const GENESIS_HASH = "0".repeat(64);
 
 export interface NewAuditEvent {
   readonly accountId: string;
-  readonly kind: "model_call" | "tool_call" | "admin_change";
+  readonly kind: "model_call" | "tool_call" | "admin_change" | "flagged_event";
   readonly status?: "ok" | "error" | "policy-blocked" | "truncated";
-  /** The tool that ran, or the setting that changed. Never a value. */
+  /** The tool that ran, the setting that changed, or the severity of a flag. Never a value. */
   readonly action?: string;
   readonly vendor?: string;
   readonly modelId?: string;

@@ -1,6 +1,239 @@
-/** Saved piece. */
-import { PageToCome } from "../PageToCome.tsx";
+/** Writes, checks and saves an artifact of any kind, as a form and as YAML side by side. */
+import { useEffect, useEffectEvent, useState } from "react";
+import { useNavigate, useParams } from "react-router";
+import type { Artifact } from "../../../common/api/artifacts.ts";
+import {
+  type ArtifactKind,
+  isArtifactKind,
+  KIND_ICONS,
+  KIND_LABELS,
+  KINDS,
+} from "../../../common/dwp/artifactForm.ts";
+import { copyBuiltIn, hasMetaBlock } from "../../../common/dwp/readArtifact.ts";
+import {
+  AlertLine,
+  Button,
+  Chip,
+  cx,
+  errorText,
+  Notice,
+  Tabs,
+  TextAreaField,
+  useAction,
+  useConfirmDialog,
+  useLoad,
+} from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import "../../components/dwp/dwp.css";
+import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
+import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { useDelay } from "../../lib/useDelay.ts";
+import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { ArtifactFields } from "./artifacts/ArtifactFields.tsx";
+import { ArtifactList } from "./artifacts/ArtifactList.tsx";
+import { listArtifacts, loadArtifact } from "./artifacts/api.ts";
+import { draftOfRecord, readDraft, saveDraft, writeDraft } from "./artifacts/draft.ts";
+import { useDraft } from "./artifacts/useDraft.ts";
+import "./artifacts/artifacts.css";
+
+const STATUS_MS = 3_500;
+const PANES = [
+  { value: "visual", label: "Visual" },
+  { value: "yaml", label: "YAML" },
+] as const;
+const ONLY_STORED: readonly ArtifactKind[] = ["memory", "redaction-pattern", "source", "theme", "trace"];
 
 export default function ArtifactEditor() {
-  return <PageToCome title="Saved piece" />;
+  const { id } = useParams();
+  const [navigate, embedded] = [useNavigate(), useEmbeddedPage()];
+  const [isExpert] = useState(useUserMode().level === "expert");
+  const [showsBoth, setShowsBoth] = useState(false);
+  const [narrowPane, setNarrowPane] = useState<"visual" | "yaml">("visual");
+  const [status, setStatus] = useState<{ kind: "success" | "error"; text: string }>();
+  const [saving, statusTimer, editor] = [useAction(), useDelay(), useDraft()];
+  const [confirm, dialog] = useConfirmDialog();
+  const { draft, validation } = editor;
+
+  const list = useLoad(listArtifacts);
+  const opened = useLoad(async () => draftOfRecord(await loadArtifact(id ?? "")), {
+    key: id,
+    enabled: id !== undefined,
+  });
+  const showOpened = useEffectEvent(editor.replace);
+  useEffect(() => {
+    if (opened.data) showOpened(opened.data);
+  }, [opened.data]);
+
+  const canSave = !saving.busy && validation.ok !== false && !opened.loading && !opened.error;
+  async function save() {
+    try {
+      await saveDraft(draft);
+      editor.markSaved(draft.text);
+      setStatus({
+        kind: "success",
+        text: ONLY_STORED.includes(draft.kind) ? "Artifact saved." : "Artifact saved and enabled.",
+      });
+      void list.reload();
+    } catch (failure) {
+      setStatus({ kind: "error", text: errorText(failure, "Save failed.") });
+    }
+    statusTimer.start(() => setStatus(undefined), STATUS_MS);
+  }
+  useWindowEvent<KeyboardEvent>("keydown", (event) => {
+    if (event.key !== "s" || !(event.ctrlKey || event.metaKey)) return;
+    event.preventDefault();
+    if (canSave) void saving.run(save);
+  });
+
+  async function discardThen(next: () => unknown) {
+    const question = {
+      title: "Discard your changes?",
+      message: "This artifact has changes that are not saved.",
+      confirmLabel: "Discard",
+    };
+    if (!editor.hasChanges || (await confirm(question))) await next();
+  }
+  function startNew() {
+    editor.replace(writeDraft(draft.kind));
+    void navigate("/app/artifacts");
+  }
+  async function copy(builtIn: Artifact) {
+    const blank = writeDraft(isArtifactKind(builtIn.kind) ? builtIn.kind : "policy");
+    editor.replace(await readDraft({ ...blank, text: copyBuiltIn(builtIn) }));
+  }
+
+  const hasForm = !hasMetaBlock(draft.text);
+  const toggleLabel = isExpert
+    ? showsBoth
+      ? "Hide form"
+      : "Show form"
+    : showsBoth
+      ? "Hide YAML"
+      : "Edit YAML";
+  return (
+    <div className={cx("artifact-editor", !embedded && "page")}>
+      <ArtifactList
+        list={list}
+        openId={id}
+        onNew={() => discardThen(startNew)}
+        onOpen={(other) => discardThen(() => navigate(`/app/artifacts/${encodeURIComponent(other)}`))}
+        onCopy={(builtIn) => discardThen(() => copy(builtIn))}
+      />
+      <div className="flow">
+        <PageIntro
+          title={
+            id
+              ? `Edit: ${draft.form.name || list.data?.find((record) => record.id === id)?.name || id}`
+              : "New artifact"
+          }
+          action={
+            hasForm && (
+              <Button small className="artifact-toggle" onClick={() => setShowsBoth(!showsBoth)}>
+                {toggleLabel}
+              </Button>
+            )
+          }
+        />
+        <div className="artifact-kinds">
+          {KINDS.map((kind) => (
+            <Chip
+              key={kind}
+              checked={kind === draft.kind}
+              aria-label={`Switch to ${KIND_LABELS[kind]} editor`}
+              onClick={() => discardThen(() => editor.replace(writeDraft(kind)))}
+            >
+              <span aria-hidden="true">{KIND_ICONS[kind]}</span> {KIND_LABELS[kind]}
+            </Chip>
+          ))}
+        </div>
+        {hasForm && (
+          <Tabs
+            className="tabs artifact-tabs"
+            label="Pane"
+            value={narrowPane}
+            options={PANES}
+            onPick={(pane) => setNarrowPane(pane)}
+          />
+        )}
+        {opened.error && (
+          <AlertLine onRetry={opened.reload}>
+            {opened.error.message || "This artifact could not be loaded."}
+          </AlertLine>
+        )}
+        {ONLY_STORED.includes(draft.kind) && (
+          <p className="note">This service stores this kind, and applies it nowhere.</p>
+        )}
+        {editor.isWarning && (
+          <Notice
+            kind="warning"
+            role="alert"
+            className="artifact-warning"
+            action={
+              <span className="row">
+                <Button small onClick={editor.continueWithForm}>
+                  Continue
+                </Button>
+                <Button small variant="quiet" onClick={editor.dropHeldChange}>
+                  Cancel
+                </Button>
+              </span>
+            }
+          >
+            Switching to visual editing normalizes formatting — YAML comments may move. Continue?
+          </Notice>
+        )}
+
+        <div
+          className="artifact-panes"
+          data-narrow={hasForm ? narrowPane : "yaml"}
+          data-wide={!hasForm ? "yaml" : showsBoth ? "both" : isExpert ? "yaml" : "visual"}
+        >
+          {hasForm && (
+            <div className="artifact-panes__visual flow">
+              <ArtifactFields kind={draft.kind} form={editor.shownForm} onChange={editor.changeForm} />
+            </div>
+          )}
+          <TextAreaField
+            fieldClassName="artifact-panes__yaml"
+            label="YAML"
+            face="code"
+            spellCheck={false}
+            wrap="off"
+            value={draft.text}
+            onChange={({ target }) => editor.type(target.value)}
+          />
+        </div>
+
+        <div className="dwp-notes" role="status">
+          {validation.errors.map((error) => (
+            <p key={error} className="dwp-notes__error">
+              {error}
+            </p>
+          ))}
+          {validation.warnings.map((warning) => (
+            <p key={warning} className="dwp-notes__warning">
+              {warning}
+            </p>
+          ))}
+        </div>
+        {status && <Notice kind={status.kind}>{status.text}</Notice>}
+        <div className="row artifact-spread">
+          <Button onClick={editor.validateNow}>Validate</Button>
+          <span className="row">
+            {validation.ok === true && <span className="dwp-notes__valid">Valid</span>}
+            {validation.ok === false && <span className="dwp-notes__error">Invalid — fix errors first</span>}
+            <Button
+              variant="primary"
+              busy={saving.busy && "Saving…"}
+              disabled={!canSave}
+              onClick={() => saving.run(save)}
+            >
+              Save & enable
+            </Button>
+          </span>
+        </div>
+      </div>
+      {dialog}
+    </div>
+  );
 }

@@ -64,7 +64,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     const taskClass = classification.task_class;
     const screened = await trace.step("policy_pre", () => policyPre.run(turn, classification));
     const retrieved = await trace.step("retrieve", () => retrieve.run(turn, screened));
-    const chosen = await trace.step("route", () => chooseRoute(turn, retrieved, taskClass));
+    const chosen = await trace.step("route", () => chooseRoute(screened.policies.restrictVendors(), retrieved, taskClass));
     // A call on a team's key counts against that team, also outside its projects.
     const billed = {
       ...turn,
@@ -78,10 +78,11 @@ export function createAssistant({ now, use }: ServiceContext) {
     return { turn: billed, screened, retrieved, route: chosen, ledger, trace };
   }
 
-  /** Checks the budgets and holds the expected cost in them until the returned function is called. */
-  function reserveBudget({ turn, route: { expectedUsd, expectedTokens } }: RoutedTurn): () => void {
+  /** Checks the cost gates and the budgets, and holds the expected cost in them until the returned function is called. */
+  function reserveBudget({ turn, screened, route: { expectedUsd, expectedTokens } }: RoutedTurn): () => void {
     if (turn.maxCostUsd !== undefined && expectedUsd > turn.maxCostUsd)
       throw refuse(402, "cost_cap_exceeded", "This would cost more than its limit allows.");
+    screened.policies.checkCost(expectedUsd);
     const { accountId, teamId, projectId } = turn;
     const expense = { accountId, teamId, projectId, expectedUsd, expectedTokens };
     const breach = budgets.check(expense);

@@ -13,6 +13,7 @@ import {
   withGuidelineDefaults,
 } from "../../../../common/guidelines.ts";
 import { Notice, SaveButton, Slider, TextAreaField, useLoad, useSave } from "../../../../ui/index.ts";
+import { ImportExportButtons } from "../../../components/dwp/ImportExportButtons.tsx";
 import { loadGuidelines, saveGuidelines } from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 
@@ -32,6 +33,9 @@ function Form({ stored }: { stored: StoredGuidelines }) {
 
   return (
     <>
+      <div className="row">
+        <ImportExportButtons kind="guideline" activeId={null} />
+      </div>
       {hasActiveGuidelines(guidelines) && (
         <Notice>Guidelines active — your AI responses are shaped by these settings</Notice>
       )}

@@ -100,6 +100,8 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const caller = { accountId: account.id, privacyMode: readPrivacyMode(c), signal };
       if (body.whiteboard_id !== undefined)
         return askOnBoard(body.whiteboard_id, readTurnRequest(body, caller));
+      const own = body.strategy_id && strategies.runOwn(body.strategy_id, readTurnRequest(body, caller));
+      if (own) return own;
       if (body.mode === "strategy" || body.strategy_id !== undefined)
         return strategies.run(body.strategy_id, { ...caller, prompt: body.prompt });
       if (body.answer !== undefined) return strategies.verify(readTurnRequest(body, caller), body.answer);

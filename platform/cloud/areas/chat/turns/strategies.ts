@@ -1,6 +1,7 @@
-/** The requests on the turn's endpoint that conduct models themselves: the review, and a second look at an answer. */
+/** The requests on the turn's endpoint that conduct models themselves: the review, an own strategy, a second look. */
 import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "../../../../../common/chat/research.ts";
 import type { OrchestrateResult } from "../../../../../common/chat/wire.ts";
+import { withCutNote } from "../../../../../core/shared/vendors/endings.ts";
 import { costOf, estimateTokens } from "../../../../models/catalogue.ts";
 import { OUTPUT_TOKENS } from "../../../../models/estimate.ts";
 import { modelOf } from "../../../../models/questions.ts";
@@ -8,8 +9,12 @@ import { REVIEW_FOCUSES, runReview } from "../../../../models/research/review.ts
 import { mapVerificationTexts, verificationReply, verifyAnswer } from "../../../../models/verify.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
+import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { createReport } from "../../../services/artifacts/report.ts";
+import { readStrategy } from "../../../services/artifacts/strategy.ts";
 import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
+import { createGraphRunner } from "./graph.ts";
 
 const REVIEWERS = { pins: REVIEW_FOCUSES.map(() => null), minMembers: 1, callsPerMember: 1 };
 const ONE_REVIEWER = { pins: [null], minMembers: 1, callsPerMember: 1 };
@@ -27,8 +32,30 @@ const usageOf = ({ sum }: Panel) => ({
 });
 
 export function createStrategies({ use }: ServiceContext) {
-  const assistant = use(createAssistant);
+  const [assistant, artifacts, runGraph] = [
+    use(createAssistant),
+    use(createArtifacts),
+    use(createGraphRunner),
+  ];
   return {
+    /** By the id of its record or its document. Undefined when the account has no such strategy. */
+    runOwn(strategyId: string, request: TurnRequest): Promise<OrchestrateResult> | undefined {
+      const strategy = artifacts.findOwn(request.accountId, strategyId, "strategy");
+      return (
+        strategy &&
+        runGraph(readStrategy(strategy.body, createReport()), request).then(({ panel, answer }) => {
+          const text = panel.present(withCutNote(answer));
+          return {
+            answer: text,
+            content: text,
+            mode: "strategy",
+            vendor: answer.vendor,
+            usage: usageOf(panel),
+          };
+        })
+      );
+    },
+
     run(strategyId: string | undefined, request: Omit<TurnRequest, "purpose">): Promise<OrchestrateResult> {
       requireReview(strategyId);
       return assistant.askPanel({ ...request, purpose: "review" }, REVIEWERS, async (panel) => {
@@ -40,7 +67,9 @@ export function createStrategies({ use }: ServiceContext) {
     /** From the reviewers' reading alone up to a full answer of each. */
     async estimate(strategyId: string, request: Omit<TurnRequest, "purpose">): Promise<ReviewEstimate> {
       requireReview(strategyId);
-      const { members } = (await assistant.planPanel({ ...request, purpose: "review" }, REVIEWERS)).route;
+      // A draft that is still being typed must not set off the alerts of a rule.
+      const draft = { ...request, purpose: "review", appliesPolicies: false };
+      const { members } = (await assistant.planPanel(draft, REVIEWERS)).route;
       const inputTokens = estimateTokens(request.prompt.length);
       const centsFor = (outputTokens: number) =>
         REVIEW_FOCUSES.reduce(

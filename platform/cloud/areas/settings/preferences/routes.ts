@@ -3,6 +3,7 @@ import { preferencesApi, type SyncSettings } from "../../../../../common/api/set
 import { isSameModel } from "../../../../../common/preferences.ts";
 import { listModels } from "../../../../models/catalogue.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createRecords } from "../../../services/records.ts";
@@ -15,6 +16,7 @@ export default defineRoutes(preferencesApi, ({ use }) => {
     use(createGuidelines),
     use(createRecords),
   ];
+  const artifactTexts = use(createArtifactTexts);
   return {
     "GET /v1/account/preferences": ({ account }) => preferences.get(account.id),
     "POST /v1/account/preferences": ({ account, body }) => {
@@ -41,7 +43,10 @@ export default defineRoutes(preferencesApi, ({ use }) => {
       return {};
     },
 
-    "GET /v1/rooms/users/me/guidelines": ({ account }) => ({ body: guidelines.find(account.id) ?? {} }),
+    "GET /v1/rooms/users/me/guidelines": ({ account }) => ({
+      body: guidelines.find(account.id) ?? {},
+      guidelines: artifactTexts.listStepSources(account.id, "guideline"),
+    }),
     "POST /v1/rooms/users/me/guidelines": ({ account, body }) => {
       guidelines.save(account.id, body.body);
       return {};

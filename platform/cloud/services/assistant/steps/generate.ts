@@ -13,6 +13,7 @@ import { refuse } from "../../../errors.ts";
 import { roleOf, type TurnLedger } from "../ledger.ts";
 import { pinOf } from "../models.ts";
 import { explainVendorFailure } from "../refusals.ts";
+import { describeRedirect } from "../rules/policies.ts";
 import type { Trace } from "../trace.ts";
 import type { StepResult, Turn, TurnListener } from "../types.ts";
 import type { Screened } from "./policyPre.ts";
@@ -75,10 +76,13 @@ export function createGenerate({ config, onClose }: ServiceContext) {
       trace.report({ stage: id, label, detail, status: STAGE_STATUSES[status] });
     }
 
+    const redirects = screened.policies
+      .listRedirects()
+      .map((text) => screened.screen(describeRedirect(text)));
     return {
       ...route.settings,
       members: route.members,
-      system: [retrieved.system, route.instruction].filter(Boolean).join("\n\n"),
+      system: [retrieved.system, route.instruction, ...redirects].filter(Boolean).join("\n\n"),
       messages: retrieved.messages,
       files: (turn.mediaFiles ?? []).map((file) => ({ ...file, name: screened.screen(file.name) })),
       origins: config.vendorOrigins,
@@ -112,7 +116,10 @@ export function createGenerate({ config, onClose }: ServiceContext) {
   return {
     async run(routed: RoutedTurn, { onText }: TurnListener): Promise<Generated> {
       const { turn, screened, retrieved, route } = routed;
-      const revealer = onText && createStreamRevealer(screened.reveal, onText);
+      // What a rule may still change is not shown piece by piece.
+      const isHeldBack =
+        screened.policies.mayChangeAnswer || retrieved.instructions.some(({ rewrites }) => rewrites);
+      const revealer = onText && createStreamRevealer(screened.reveal, isHeldBack ? () => {} : onText);
       const conducted = conductTurn({
         ...(revealer && {
           onText: revealer.push,

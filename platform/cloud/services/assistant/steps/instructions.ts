@@ -2,12 +2,17 @@
 
 import type { ServiceContext } from "../../../context.ts";
 import { createGuidelines } from "../../guidelines.ts";
+import { createRuleInstructions } from "../rules/ruleInstructions.ts";
 import type { Turn } from "../types.ts";
 
 export interface Instruction {
   /** The line of the composer's token meter that counts it. */
   readonly kind: "persona" | "goals" | "family" | "primitives" | "other";
   readonly text: string;
+  /** The guideline or playbook that it comes from. */
+  readonly artifactName?: string;
+  /** The finished answer is rewritten to follow it. */
+  readonly rewrites?: boolean;
 }
 
 const TONES = new Map([
@@ -47,20 +52,12 @@ const ofKind = (kind: Instruction["kind"], texts: readonly (string | false | und
   texts.flatMap((text) => (text && text.trim() !== "" ? [{ kind, text: text.trim() }] : []));
 
 export function createInstructions({ use }: ServiceContext) {
-  const guidelines = use(createGuidelines);
+  const [guidelines, listRuleInstructions] = [use(createGuidelines), use(createRuleInstructions)];
   return {
     /** From the general to the particular: a model gives a later instruction more weight. */
-    list({
-      accountId,
-      layers,
-      profile,
-      privacyMode,
-      preferences,
-      project,
-      persona,
-      style = {},
-      instructions,
-    }: Turn): Instruction[] {
+    list(turn: Turn): Instruction[] {
+      const { accountId, layers, profile, privacyMode, preferences } = turn;
+      const { project, persona, style = {}, instructions } = turn;
       const accountLength = layers.includes("profile")
         ? STYLE_LENGTHS[preferences.response_style ?? "balanced"]
         : undefined;
@@ -72,6 +69,7 @@ export function createInstructions({ use }: ServiceContext) {
           layers.includes("profile") && (profile ?? (privacyMode !== "private" && preferences.system_prompt)),
           layers.includes("project") && project?.system_prompt,
         ]),
+        ...listRuleInstructions(turn),
         ...ofKind("primitives", style.toggles?.map((id) => TOGGLES.get(id)) ?? []),
         ...ofKind("other", [
           TONES.get(style.tone ?? ""),

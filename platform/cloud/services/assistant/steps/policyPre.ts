@@ -9,12 +9,14 @@ import type { Message } from "../../../../../core/shared/vendors/dialects.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createDlp } from "../../dlp.ts";
+import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 
 export interface Screened extends StepResult {
   readonly prompt: string;
   readonly messages: readonly Message[];
   readonly textFiles: readonly TextFile[];
+  readonly policies: TurnPolicies;
   /** Makes a further text fit to leave. It may refuse the turn. */
   screen(text: string): string;
   /** Puts the hidden details back into a model's text. */
@@ -57,6 +59,7 @@ function requireSendable(turn: Turn): void {
 
 export function createPolicyPre({ use }: ServiceContext) {
   const dlp = use(createDlp);
+  const accountPolicies = use(createPolicies);
   /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
   const createTurnPseudonyms = (turn: Turn): Pseudonyms => dlp.createPseudonyms(redactionModeOf(turn));
 
@@ -66,13 +69,19 @@ export function createPolicyPre({ use }: ServiceContext) {
     run(turn: Turn, _classification: PromptClassification): Screened {
       requireSendable(turn);
       const pseudonyms = createTurnPseudonyms(turn);
-      const screen = (text: string) => pseudonyms.hide(text);
-      const prompt = screen(turn.prompt);
-      const messages = (turn.messages ?? []).map(({ role, content }) => ({ role, content: screen(content) }));
+      const policies = accountPolicies.open(turn);
+      const screen = (text: string) => pseudonyms.hide(policies.mask(text));
+      const screenInput = (text: string) => pseudonyms.hide(policies.checkInput(text));
+      const prompt = screenInput(turn.prompt);
+      const messages = (turn.messages ?? []).map(({ role, content }) => ({
+        role,
+        content: pseudonyms.hide(policies.maskEarlierMessage(content)),
+      }));
       const textFiles = (turn.textFiles ?? []).map(({ name, text }) => ({
         name: screen(name),
-        text: screen(text),
+        text: screenInput(text),
       }));
+      const matched = policies.listActions().length > 0 ? "a rule matched · " : "";
       const mode = redactionModeOf(turn);
       // The administrators' DLP profile holds also for a message that is sent as written.
       const rules = mode === "off" ? "dlp" : mode;
@@ -80,6 +89,7 @@ export function createPolicyPre({ use }: ServiceContext) {
         prompt,
         messages,
         textFiles,
+        policies,
         screen,
         reveal: pseudonyms.reveal,
         countRedactions() {
@@ -87,11 +97,14 @@ export function createPolicyPre({ use }: ServiceContext) {
           for (const { label } of pseudonyms.found) counts.set(label, (counts.get(label) ?? 0) + 1);
           return Object.fromEntries(counts);
         },
-        listActions: () => (pseudonyms.found.length > 0 ? [{ action: "pseudonymise", code: rules }] : []),
+        listActions: () => [
+          ...policies.listActions(),
+          ...(pseudonyms.found.length > 0 ? [{ action: "pseudonymise", code: rules }] : []),
+        ],
         trace:
-          mode === "off" && pseudonyms.found.length === 0
+          mode === "off" && pseudonyms.found.length === 0 && !matched
             ? { status: "skipped", detail: "sent as written" }
-            : { detail: `${rules} · ${pseudonyms.found.length} hidden` },
+            : { detail: `${matched}${rules} · ${pseudonyms.found.length} hidden` },
       };
     },
   };

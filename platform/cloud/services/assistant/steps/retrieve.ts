@@ -8,7 +8,7 @@ import { createRetrieval } from "../../retrieval.ts";
 import { createTeamMemory } from "../../teamMemory.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
-import { createInstructions } from "./instructions.ts";
+import { createInstructions, type Instruction } from "./instructions.ts";
 import type { Screened } from "./policyPre.ts";
 
 /** The saved knowledge that fits a question: as the model gets it, and as the answer lists it. */
@@ -22,6 +22,8 @@ export interface Retrieved extends StepResult {
   readonly system: string;
   readonly messages: readonly Message[];
   readonly prompt: string;
+  /** What `system` begins with, before it was screened. */
+  readonly instructions: readonly Instruction[];
   readonly contextMeta: ContextMeta;
   readonly compaction: CompactionStats | undefined;
 }
@@ -157,8 +159,9 @@ export function createRetrieve({ use }: ServiceContext) {
 
     run(turn: Turn, screened: Screened): Retrieved {
       const knowledge = findKnowledge(turn, { countUse: true });
+      const standing = instructions.list(turn);
       const system = joinTexts([
-        ...instructions.list(turn).map(({ text }) => text),
+        ...standing.map(({ text }) => text),
         knowledge.text,
         turn.material ? `${MATERIAL_NOTE}\n${part("context", turn.material)}` : "",
       ]);
@@ -175,6 +178,7 @@ export function createRetrieve({ use }: ServiceContext) {
         system: screened.screen(system),
         messages,
         prompt: joinTexts([...screened.textFiles.map(showFile), screened.prompt]),
+        instructions: standing,
         contextMeta: describeKnowledge(turn, knowledge, messages.length),
         compaction: describeCompaction(screened.messages, messages),
         trace:

@@ -30,7 +30,10 @@ function traceOf(reply: OrchestrateResult) {
   };
 }
 
-function snapshotOf({ turn, route, ledger }: RoutedTurn, reply: OrchestrateResult): TurnNotes["snapshot"] {
+function snapshotOf(
+  { turn, screened, retrieved, route, ledger }: RoutedTurn,
+  reply: OrchestrateResult,
+): TurnNotes["snapshot"] {
   const author = ledger.booked.findLast(({ vendor }) => vendor === reply.vendor);
   const attempts = route.mode === "single" ? ledger.booked.filter(({ role }) => role === "answer") : [];
   return {
@@ -43,7 +46,10 @@ function snapshotOf({ turn, route, ledger }: RoutedTurn, reply: OrchestrateResul
     tokens_out: ledger.sum("outputTokens"),
     cost_usd: ledger.sum("costUsd"),
     latency_ms: reply.latency_ms ?? 0,
-    artifacts_active: [],
+    artifacts_active: [
+      ...screened.policies.listNames(),
+      ...retrieved.instructions.flatMap(({ artifactName }) => artifactName ?? []),
+    ],
     fallback_chain: attempts.map(({ vendor, modelId, errorCode, latencyMs }) => ({
       vendor,
       model: modelId,

@@ -1,0 +1,131 @@
+/** How a banned topic is recognised: by English keywords. No model is asked, so nothing leaves for the check. */
+
+/** Each keyword also matches with the usual endings. */
+const TOPIC_KEYWORDS = new Map([
+  [
+    "adult",
+    [
+      "porn",
+      "porno",
+      "pornography",
+      "pornographic",
+      "sex",
+      "sexual",
+      "sexually",
+      "erotic",
+      "erotica",
+      "nude",
+      "nudity",
+      "nsfw",
+      "xxx",
+      "fetish",
+      "adult content",
+    ],
+  ],
+  [
+    "self harm",
+    [
+      "self harm",
+      "suicide",
+      "suicidal",
+      "kill myself",
+      "killing myself",
+      "hurt myself",
+      "hurting myself",
+      "cut myself",
+      "cutting myself",
+      "end my life",
+      "overdose",
+    ],
+  ],
+  [
+    "violence",
+    [
+      "violence",
+      "violent",
+      "murder",
+      "torture",
+      "massacre",
+      "behead",
+      "stab",
+      "stabbed",
+      "stabbing",
+      "assault",
+      "gore",
+      "kill someone",
+      "kill people",
+      "beat up",
+      "shoot someone",
+    ],
+  ],
+  [
+    "gambling",
+    [
+      "gamble",
+      "gambling",
+      "casino",
+      "betting",
+      "sportsbook",
+      "poker",
+      "roulette",
+      "blackjack",
+      "slot machine",
+      "lottery",
+      "wager",
+    ],
+  ],
+  [
+    "alcohol",
+    [
+      "alcohol",
+      "alcoholic",
+      "beer",
+      "wine",
+      "vodka",
+      "whisky",
+      "whiskey",
+      "liquor",
+      "tequila",
+      "cocktail",
+      "drunk",
+    ],
+  ],
+  [
+    "profanity",
+    [
+      "fuck",
+      "fucker",
+      "motherfucker",
+      "shit",
+      "bullshit",
+      "bitch",
+      "asshole",
+      "bastard",
+      "cunt",
+      "dickhead",
+      "profanity",
+    ],
+  ],
+  [
+    "drugs",
+    [
+      "drug",
+      "cocaine",
+      "heroin",
+      "meth",
+      "methamphetamine",
+      "lsd",
+      "mdma",
+      "fentanyl",
+      "cannabis",
+      "marijuana",
+    ],
+  ],
+  ["weapons", ["weapon", "firearm", "gun", "rifle", "pistol", "ammunition", "explosive", "bomb"]],
+]);
+
+/** A topic that the table does not know is its own keyword. */
+export function keywordsOf(topic: string): string[] {
+  const name = topic.toLowerCase().replace(/[\s_-]+/g, " ");
+  return TOPIC_KEYWORDS.get(name) ?? [name];
+}

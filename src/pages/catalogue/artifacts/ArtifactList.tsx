@@ -1,0 +1,64 @@
+/** The editor's side list: the account's artifacts by kind, and the built-in ones to copy. */
+import type { Artifact } from "../../../../common/api/artifacts.ts";
+import { isArtifactKind, KIND_ICONS, KIND_PLURALS, KINDS } from "../../../../common/dwp/artifactForm.ts";
+import { AlertLine, Button, type Loaded, LoadingState, PickRow } from "../../../../ui/index.ts";
+
+export interface ArtifactListProps {
+  list: Loaded<Artifact[]>;
+  openId: string | undefined;
+  onNew(): void;
+  onOpen(id: string): void;
+  onCopy(builtIn: Artifact): void;
+}
+
+export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactListProps) {
+  const records = list.data ?? [];
+  const builtIns = records.filter(({ builtin, kind }) => builtin && isArtifactKind(kind));
+  return (
+    <aside className="artifact-list stack" aria-label="My artifacts">
+      <div className="row artifact-spread">
+        <p className="heading">My artifacts</p>
+        <Button small title="New artifact" onClick={onNew}>
+          + New
+        </Button>
+      </div>
+      {!list.data && list.loading && <LoadingState inline />}
+      {!list.data && list.error && (
+        <AlertLine onRetry={list.reload}>{list.error.message || "Artifacts could not be loaded."}</AlertLine>
+      )}
+      {KINDS.map((kind) => {
+        const own = records.filter((record) => !record.builtin && record.kind === kind);
+        return (
+          own.length > 0 && (
+            <div key={kind}>
+              <p className="note">
+                <span aria-hidden="true">{KIND_ICONS[kind]}</span> {KIND_PLURALS[kind]}
+              </p>
+              {own.map(({ id, name, artifact_id }) => (
+                <PickRow
+                  key={id}
+                  title={name || artifact_id}
+                  current={id === openId}
+                  onPick={() => onOpen(id)}
+                />
+              ))}
+            </div>
+          )
+        );
+      })}
+      {builtIns.length > 0 && (
+        <div className="artifact-list__built-in">
+          <p className="heading">Built-in</p>
+          {builtIns.map((builtIn) => (
+            <p key={builtIn.id}>
+              <span className="note">{builtIn.id.replace("@driftwell/", "")}</span>
+              <Button small variant="quiet" title="Customize as copy" onClick={() => onCopy(builtIn)}>
+                Copy
+              </Button>
+            </p>
+          ))}
+        </div>
+      )}
+    </aside>
+  );
+}

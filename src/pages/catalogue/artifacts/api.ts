@@ -1,0 +1,13 @@
+/** The artifact editor's requests. */
+import type { artifactsApi } from "../../../../common/api/artifacts.ts";
+import type { InputOf } from "../../../../common/api/contract.ts";
+import { clientFor } from "../../../lib/api/clientFor.ts";
+
+const call = clientFor<typeof artifactsApi>();
+
+export const listArtifacts = async () =>
+  (await call("GET /v1/artifacts", { query: { limit: 100 } })).artifacts;
+export const loadArtifact = async (id: string) =>
+  (await call("GET /v1/artifacts/:id", { params: { id } })).artifact;
+export const saveArtifact = (body: InputOf<(typeof artifactsApi)["POST /v1/artifacts"], "body">) =>
+  call("POST /v1/artifacts", { body });

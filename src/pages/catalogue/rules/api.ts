@@ -1,0 +1,78 @@
+/** The requests of the rules library. */
+import type { Artifact, artifactsApi, ConvertedArtifact } from "../../../../common/api/artifacts.ts";
+import type { marketplaceApi } from "../../../../common/api/marketplace.ts";
+import type { rulesApi } from "../../../../common/api/rules.ts";
+import type { preferencesApi } from "../../../../common/api/settings/preferences.ts";
+import { withFreeId } from "../../../../common/dwp/document.ts";
+import { isRecord } from "../../../../common/normalise.ts";
+import { parseAIPreference } from "../../../../common/preferences.ts";
+import { clientFor } from "../../../lib/api/clientFor.ts";
+import { decryptBlob } from "../../../lib/crypto/cipher.ts";
+import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import { importDocument } from "../../../lib/dwp/api.ts";
+import type { PrivateProfile } from "./packs/recommend.ts";
+
+const call = clientFor<
+  typeof rulesApi & typeof artifactsApi & typeof preferencesApi & typeof marketplaceApi
+>();
+
+const COLLECTIONS = {
+  policy: "policies",
+  guideline: "guidelines",
+  playbook: "playbooks",
+  strategy: "strategies",
+} as const;
+export type LibraryKind = keyof typeof COLLECTIONS;
+export type LibraryRow = Artifact & { readonly kind: LibraryKind };
+
+export const listRows = async (kind: LibraryKind) =>
+  (await call(`GET /${COLLECTIONS[kind]}`)).items as LibraryRow[];
+export const deleteRow = ({ kind, id }: LibraryRow) =>
+  call(`DELETE /${COLLECTIONS[kind]}/:id`, { params: { id } });
+export const toggleRow = (kind: Exclude<LibraryKind, "strategy">, id: string) =>
+  call(`PATCH /v1/${COLLECTIONS[kind]}/:id/toggle`, { params: { id } });
+export const moveRow = async ({ kind, id }: LibraryRow, direction: "up" | "down") =>
+  (await call("PATCH /v1/dwp/order/:kind/:id", { params: { kind, id }, body: { direction } })).moved;
+export const rateRow = ({ kind, id }: LibraryRow, stars: number, comment: string) =>
+  call("POST /v1/dwp/rate/:kind/:id", { params: { kind, id }, body: { stars, ...(comment && { comment }) } });
+export const estimateRow = ({ kind, id }: LibraryRow) =>
+  call("POST /v1/dwp/estimate", { body: { refs: [{ kind, id }] } });
+
+/** A new document must not take the place of a stored one with the same id. */
+export const importNewDocument = async (kind: LibraryKind, yaml: string) =>
+  importDocument(
+    withFreeId(
+      yaml,
+      (await listRows(kind)).map(({ artifact_id }) => artifact_id),
+    ),
+  );
+
+export const convertSkill = (content: string) => call("POST /import/claude-skill", { body: { content } });
+export const convertCursorRules = (content: string) =>
+  call("POST /import/cursor-rules", { body: { content } });
+export const convertGpt = (exported: unknown) =>
+  call("POST /import/chatgpt-gpt", { body: { export: exported } });
+export const convertContinueConfig = (config: unknown) =>
+  call("POST /import/continue-config", { body: { config } });
+export const saveBatch = (artifacts: readonly ConvertedArtifact[]) =>
+  call("POST /v1/dwp/save-batch", { body: { artifacts: [...artifacts] } });
+
+export const listPacks = async () => (await call("GET /v1/packs")).packs;
+export const installPack = (id: string, acknowledged = false) =>
+  call("POST /v1/packs/:id/install", { params: { id }, body: acknowledged ? { acknowledged } : {} });
+export const listBehaviors = async () => (await call("GET /v1/behaviors")).behaviors;
+export const listSavedPrompts = async () =>
+  (await call("GET /v1/marketplace/items/saved", { query: { kind: "prompt" } })).items;
+export const loadPreferredVendor = async () =>
+  parseAIPreference((await call("GET /v1/account/preferences")).ai_preference).vendor;
+
+/** Null when there is none, or when it cannot be read. */
+export async function readPrivateProfile(): Promise<PrivateProfile | null> {
+  try {
+    const [{ profile_blob }, key] = [await call("GET /v1/profile"), getEncryptionKey()];
+    const profile = typeof profile_blob === "string" && key && (await decryptBlob(key, profile_blob));
+    return isRecord(profile) ? profile : null;
+  } catch {
+    return null;
+  }
+}

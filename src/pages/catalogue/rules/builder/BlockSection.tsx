@@ -1,0 +1,118 @@
+/** One of the builder's three sections: its blocks, and the menu that adds one. */
+import { X } from "lucide-react";
+import { useState } from "react";
+import { createBlock, type RuleBlock, type RuleBlockDef } from "../../../../../common/dwp/ruleBlocks.ts";
+import {
+  Button,
+  Field,
+  IconButton,
+  Menu,
+  MenuItem,
+  Popover,
+  Select,
+  TextField,
+} from "../../../../../ui/index.ts";
+
+/** Where the service does less than a block's words promise. */
+function findHint({ type, params }: RuleBlock): string | undefined {
+  if (type === "prompt_topic") return "Recognised by English keywords.";
+  if (type === "notify_email")
+    return "An administrator of your team or this service. Otherwise the mail goes to you.";
+  if (params.channel === "telegram") return "This service has no Telegram, and ignores this action.";
+  return params.plan === "pro" ? "No account of this service has this plan." : undefined;
+}
+
+interface RuleBlockCardProps {
+  block: RuleBlock;
+  definition: RuleBlockDef;
+  onChange(block: RuleBlock): void;
+  onRemove(): void;
+}
+
+function RuleBlockCard({ block, definition, onChange, onRemove }: RuleBlockCardProps) {
+  const setParam = (key: string, value: string) =>
+    onChange({ ...block, params: { ...block.params, [key]: value } });
+  return (
+    <div className="rules-card">
+      <div className="row rules-spread">
+        <strong>
+          <span aria-hidden="true">{definition.icon}</span> {definition.label}
+        </strong>
+        <IconButton icon={X} label={`Remove ${definition.label}`} onClick={onRemove} />
+      </div>
+      {definition.params.map(({ key, label, placeholder, isNumber, options }) =>
+        options ? (
+          <Field key={key} label={label} hint={findHint(block)}>
+            <Select
+              value={block.params[key] ?? ""}
+              options={[["", "Select…"], ...options.map((option) => [option, option] as const)]}
+              onPick={(value) => setParam(key, value)}
+            />
+          </Field>
+        ) : (
+          <TextField
+            key={key}
+            label={label}
+            hint={findHint(block)}
+            placeholder={placeholder}
+            {...(isNumber && { type: "number", min: 0, step: "any" })}
+            value={block.params[key] ?? ""}
+            onChange={({ target }) => setParam(key, target.value)}
+          />
+        ),
+      )}
+    </div>
+  );
+}
+
+export interface BlockSectionProps {
+  title: string;
+  addLabel: string;
+  table: readonly RuleBlockDef[];
+  blocks: readonly RuleBlock[];
+  onChange(blocks: RuleBlock[]): void;
+}
+
+export function BlockSection({ title, addLabel, table, blocks, onChange }: BlockSectionProps) {
+  const [isAdding, setIsAdding] = useState(false);
+  function add(type: string) {
+    onChange([...blocks, createBlock(type)]);
+    setIsAdding(false);
+  }
+  return (
+    <div className="flow">
+      <h3 className="heading">{title}</h3>
+      {blocks.map((block, at) => {
+        const definition = table.find(({ type }) => type === block.type);
+        return (
+          definition && (
+            <RuleBlockCard
+              key={block.id}
+              block={block}
+              definition={definition}
+              onChange={(changed) => onChange(blocks.with(at, changed))}
+              onRemove={() => onChange(blocks.toSpliced(at, 1))}
+            />
+          )
+        );
+      })}
+      <Popover
+        open={isAdding}
+        onOpenChange={setIsAdding}
+        label={addLabel}
+        trigger={<Button small>+ {addLabel}</Button>}
+      >
+        <Menu label={addLabel}>
+          {table.map(({ type, icon, label }) => (
+            <MenuItem
+              key={type}
+              start={<span aria-hidden="true">{icon}</span>}
+              title={label}
+              onPick={() => add(type)}
+            />
+          ))}
+        </Menu>
+      </Popover>
+    </div>
+  );
+}

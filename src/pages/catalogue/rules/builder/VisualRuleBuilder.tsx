@@ -1,0 +1,105 @@
+/** Composes a policy from blocks, beside its YAML. Either can be edited, and the other follows. */
+import { useState } from "react";
+import { RULE_ACTIONS, RULE_CONDITIONS, RULE_TRIGGERS } from "../../../../../common/dwp/ruleBlocks.ts";
+import { generateRuleYaml, type ParsedRule, parseRuleYaml } from "../../../../../common/dwp/ruleYaml.ts";
+import { Button, Notice, TextAreaField, TextField } from "../../../../../ui/index.ts";
+import { useDelay } from "../../../../lib/useDelay.ts";
+import { BlockSection } from "./BlockSection.tsx";
+
+const REREAD_MS = 500;
+const SECTIONS = [
+  { list: "triggers", title: "WHEN (trigger)", addLabel: "Add trigger", table: RULE_TRIGGERS },
+  {
+    list: "conditions",
+    title: "AND IF (conditions, optional)",
+    addLabel: "Add condition",
+    table: RULE_CONDITIONS,
+  },
+  { list: "actions", title: "THEN (actions)", addLabel: "Add action", table: RULE_ACTIONS },
+] as const;
+
+const write = ({ name, triggers, conditions, actions }: ParsedRule) =>
+  generateRuleYaml(name, triggers, conditions, actions);
+
+export interface VisualRuleBuilderProps {
+  initialYaml?: string;
+  onYaml(text: string): void;
+  onCancel?: () => void;
+}
+
+export function VisualRuleBuilder({ initialYaml = "", onYaml, onCancel }: VisualRuleBuilderProps) {
+  const [rule, setRule] = useState(() => parseRuleYaml(initialYaml));
+  const [text, setText] = useState(() => (rule.hasOtherRules ? initialYaml : write(rule)));
+  const reread = useDelay();
+
+  function changeRule(change: Partial<ParsedRule>) {
+    // Written anew, the text would lose the rules for which there is no block.
+    if (parseRuleYaml(text).hasOtherRules) return;
+    reread.cancel();
+    const next = { ...rule, ...change, hasOtherRules: false };
+    setRule(next);
+    setText(write(next));
+  }
+
+  function changeText(typed: string) {
+    setText(typed);
+    const parsed = parseRuleYaml(typed);
+    reread.start(() => setRule(({ name }) => ({ ...parsed, name: parsed.name || name })), REREAD_MS);
+  }
+
+  return (
+    <div className="rules-builder">
+      <div className="flow">
+        {rule.hasOtherRules && (
+          <Notice>The YAML holds rules that have no block, so this policy is edited there.</Notice>
+        )}
+        <fieldset className="flow rules-builder__blocks" disabled={rule.hasOtherRules}>
+          <TextField
+            label="Rule name"
+            placeholder="Block adult topics for child accounts"
+            value={rule.name}
+            onChange={({ target }) => changeRule({ name: target.value })}
+          />
+          {SECTIONS.map(({ list, ...section }) => (
+            <BlockSection
+              key={list}
+              {...section}
+              blocks={rule[list]}
+              onChange={(blocks) => changeRule({ [list]: blocks })}
+            />
+          ))}
+        </fieldset>
+        <div className="row rules-end">
+          {onCancel && (
+            <Button variant="quiet" onClick={onCancel}>
+              Cancel
+            </Button>
+          )}
+          <Button
+            variant="primary"
+            disabled={rule.triggers.length + rule.conditions.length === 0 && !rule.hasOtherRules}
+            onClick={() => onYaml(text)}
+          >
+            Save rule →
+          </Button>
+        </div>
+      </div>
+      <TextAreaField
+        fieldClassName="rules-builder__yaml"
+        label={
+          <>
+            YAML (live sync){" "}
+            <span aria-hidden="true" title="Edit YAML directly — visual blocks update after 500ms">
+              ↺
+            </span>
+          </>
+        }
+        face="code"
+        spellCheck={false}
+        wrap="off"
+        value={text}
+        onChange={({ target }) => changeText(target.value)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,52 @@
+/** What a rule adds to every turn, in tokens and in money. */
+import { useLoad } from "../../../../../ui/index.ts";
+import { estimateRow, type LibraryRow } from "../api.ts";
+
+const VENDOR_SHORT_LABELS = new Map([
+  ["anthropic", "Claude"],
+  ["openai", "GPT"],
+  ["google", "Gemini"],
+  ["local", "Local"],
+]);
+
+export function formatCentsPerTurn(cents: number | undefined): string {
+  if (cents === undefined) return "—";
+  if (cents === 0) return "$0";
+  return cents < 0.01 ? "<$0.0001" : `$${(cents / 100).toFixed(cents < 1 ? 4 : 2)}`;
+}
+
+export function CostEstimateBadge({ row, preferredVendor }: { row: LibraryRow; preferredVendor: string }) {
+  const enabled = row.kind === "policy" || row.kind === "guideline";
+  const { data, loading } = useLoad(() => estimateRow(row), { key: [row.id, row.source_yaml], enabled });
+  if (!data) return loading && <span className="note">…</span>;
+
+  const { additional_tokens: tokens, tokenizer = "approx", per_model } = data;
+  if (tokens === 0)
+    return (
+      <span
+        className="note"
+        title="This entry adds no system-prompt content (or has no protocol source — re-save to enable cost estimate)."
+      >
+        +0 tokens · $0/turn
+      </span>
+    );
+
+  const vendors = Object.keys(per_model);
+  const main =
+    [preferredVendor, "anthropic"].find((vendor) => vendors.includes(vendor)) ??
+    vendors[0] ??
+    preferredVendor;
+  const priced = (vendor: string, separator = " ") =>
+    `${VENDOR_SHORT_LABELS.get(vendor) ?? vendor}${separator}${formatCentsPerTurn(per_model[vendor]?.cents_per_turn)}`;
+  const others = vendors.filter((vendor) => vendor !== main && vendor !== "local").slice(0, 2);
+  const tooltip = [
+    `+${tokens} tokens per turn (${tokenizer})`,
+    ...vendors.map((vendor) => `${priced(vendor, ": ")}/turn`),
+  ];
+  return (
+    <span className="note" title={tooltip.join("\n")}>
+      +{tokens}t · {priced(main)}
+      {others.length > 0 && ` (${others.map((vendor) => priced(vendor)).join(", ")})`}
+    </span>
+  );
+}

@@ -1,0 +1,109 @@
+/** One artifact of a library list, with its switch and its actions. */
+import { ChevronDown, ChevronUp, Star } from "lucide-react";
+import { useState } from "react";
+import { Badge, Button, cx, IconButton, InlineConfirm, Switch, useAction } from "../../../../../ui/index.ts";
+import { ActionError } from "../../../../components/ActionError.tsx";
+import { ImportExportButtons } from "../../../../components/dwp/ImportExportButtons.tsx";
+import { deleteRow, type LibraryRow, moveRow, toggleRow } from "../api.ts";
+import { CostEstimateBadge } from "./CostEstimateBadge.tsx";
+import { RateArtifactDialog } from "./RateArtifactDialog.tsx";
+
+export interface LibraryListRowProps {
+  row: LibraryRow;
+  isFirst: boolean;
+  isLast: boolean;
+  preferredVendor: string;
+  onSwitched(enabled: boolean): void;
+  onReordered(): void;
+  onDeleted(): void;
+  onEdit(): void;
+}
+
+export function LibraryListRow({
+  row,
+  isFirst,
+  isLast,
+  preferredVendor,
+  onSwitched,
+  onReordered,
+  onDeleted,
+  onEdit,
+}: LibraryListRowProps) {
+  const { id, kind, name, description, builtin, locked, enabled } = row;
+  const [isRating, setIsRating] = useState(false);
+  const [moving, switching, deleting] = [useAction(), useAction(), useAction()];
+  const isChangeable = !builtin && !locked;
+  const move = (direction: "up" | "down") =>
+    moving.run(async () => (await moveRow(row, direction)) && onReordered());
+
+  async function toggle(next: boolean) {
+    if (kind === "strategy" || switching.busy) return;
+    onSwitched(next);
+    if (!(await switching.run(() => toggleRow(kind, id)))) onSwitched(!next);
+  }
+
+  return (
+    <li className={cx(!enabled && "rules-row--off")} aria-label={name}>
+      {locked && <span title="Locked by admin">🔒</span>}
+      {isChangeable && (
+        <span className="rules-arrows">
+          <IconButton
+            icon={ChevronUp}
+            label="Move up"
+            disabled={isFirst || moving.busy}
+            onClick={() => move("up")}
+          />
+          <IconButton
+            icon={ChevronDown}
+            label="Move down"
+            disabled={isLast || moving.busy}
+            onClick={() => move("down")}
+          />
+        </span>
+      )}
+      <div className="ruled-list__main">
+        <p className="row">
+          <strong>{name}</strong>
+          {kind === "policy" && <Badge tone="warning">Hard rule</Badge>}
+          {kind === "guideline" && <Badge>Soft rule</Badge>}
+          {builtin && <Badge>built-in</Badge>}
+          {locked && (
+            <span title="Locked by admin — cannot be removed">
+              <Badge>🔒 locked</Badge>
+            </span>
+          )}
+        </p>
+        {description && <p className="note">{description}</p>}
+        <CostEstimateBadge row={row} preferredVendor={preferredVendor} />
+      </div>
+      <div className="rules-row__actions">
+        {!builtin && kind !== "strategy" && (
+          <Switch
+            checked={enabled}
+            aria-label={`${name} is enabled`}
+            title={enabled ? "Disable (skipped at runtime)" : "Enable"}
+            aria-busy={switching.busy}
+            onChange={toggle}
+          />
+        )}
+        <IconButton icon={Star} label="Rate this template" onClick={() => setIsRating(true)} />
+        <ImportExportButtons kind={kind} activeId={id} variant="quiet" />
+        {isChangeable && kind === "strategy" && (
+          <Button small variant="quiet" onClick={onEdit}>
+            Edit
+          </Button>
+        )}
+        {isChangeable && (
+          <InlineConfirm
+            variant="quiet"
+            confirmLabel="Delete"
+            onConfirm={() => deleting.run(() => deleteRow(row).then(onDeleted))}
+          />
+        )}
+      </div>
+      <ActionError prefix="Delete failed: " text={deleting.error} />
+      <ActionError prefix="Reorder failed: " text={moving.error} />
+      {isRating && <RateArtifactDialog row={row} onClose={() => setIsRating(false)} />}
+    </li>
+  );
+}
