@@ -5,6 +5,7 @@ import { FIRST_VERSION, TESK_VERSION } from "../../../../../common/dwp/document.
 import { defaultModelOf } from "../../../../models/call.ts";
 import { costOf, estimateTokens } from "../../../../models/catalogue.ts";
 import { notFound, Refusal } from "../../../errors.ts";
+import { fileReply } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
@@ -24,13 +25,7 @@ const FILE_EXTENSIONS = new Map([
   ["playbook", ".dwpb.yml"],
 ]);
 
-const yamlFile = (fileName: string, yaml: string) =>
-  new Response(yaml, {
-    headers: {
-      "content-type": "application/yaml; charset=utf-8",
-      "content-disposition": `attachment; filename="${fileName.replace(/[^\w.-]/g, "-")}"`,
-    },
-  });
+const yamlFile = (name: string, yaml: string) => fileReply(name, "application/yaml; charset=utf-8", yaml);
 
 export default defineRoutes(artifactsApi, ({ use }) => {
   const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];

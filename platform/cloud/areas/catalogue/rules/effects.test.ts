@@ -15,13 +15,7 @@ import { formToYaml } from "../../../../../common/dwp/writeArtifact.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import {
-  attachment,
-  type ChatUser,
-  eventsOf,
-  keysFor,
-  setUpChatScene,
-} from "../../chat/testing/chatScene.ts";
+import { attachment, type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 
 const scene = setUpChatScene();
 
@@ -232,6 +226,7 @@ it("applies rules in the order of the list", async () => {
   expect((await user.ask({ prompt: "Project Falcon" })).status).toBe(200);
   await user.patch(`/v1/dwp/order/policy/${user.ids[0]}`, { direction: "up" });
   expect((await user.ask({ prompt: "Project Falcon" })).status).toBe(403);
+  expect(user.listCalls().map(({ status }) => status)).toEqual(["ok", "policy-blocked"]);
 });
 
 it.each([
@@ -244,7 +239,7 @@ it.each([
   scene.vendors.answerNext("Birds fly.");
   const reply = await user.ask({ stream: true });
   expect(reply.text).not.toContain("Falcon");
-  expect(JSON.stringify(eventsOf(reply))).toContain(`"answer":"${shown}"`);
+  expect(reply.text).toContain(`"${shown}"`);
 });
 
 it("rewrites an answer for a guideline in one more call, which is booked", async () => {

@@ -5,6 +5,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import type { Action } from "../../artifacts/policy.ts";
 import { createAudit } from "../../audit.ts";
+import { createCalls } from "../../calls.ts";
 import { createNotifications } from "../../notifications.ts";
 import { createAccountPeople } from "../../people.ts";
 import type { Turn } from "../types.ts";
@@ -13,7 +14,7 @@ const HOUR_MS = 3_600_000;
 
 export function createRuleAlerts({ db, now, use }: ServiceContext) {
   const [accounts, audit, notifications] = [use(createAccounts), use(createAudit), use(createNotifications)];
-  const { members } = use(createAccountPeople);
+  const [calls, { members }] = [use(createCalls), use(createAccountPeople)];
   const selectServiceAdmins = db.prepare<[], string>("SELECT id FROM accounts WHERE is_admin = 1").pluck();
 
   /** The administrators, leads and parents of the account's teams. */
@@ -32,7 +33,7 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
     return [named && [...teamAdmins, ...serviceAdmins].includes(named) ? named : accountId];
   }
 
-  return function alert({ accountId, privacyMode }: Turn, policy: Artifact, action: Action): void {
+  function alert({ accountId, privacyMode }: Turn, policy: Artifact, action: Action): void {
     if (action.type === "log")
       audit.append({
         accountId,
@@ -40,8 +41,6 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
         action: ["medium", "high"].includes(action.value) ? action.value : "low",
         privacyMode,
       });
-    if (action.type === "block")
-      audit.append({ accountId, kind: "flagged_event", status: "policy-blocked", privacyMode });
     if (action.type !== "notify_email" && action.type !== "escalate") return;
     const kind = action.type === "escalate" && action.value !== "email" ? "rule_escalation" : "rule_alert";
     const { name, email } = accounts.get(accountId);
@@ -52,5 +51,15 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
         body: `It matched in a conversation of ${recipient === accountId ? "yours" : (name ?? email)}. Further matches within this hour are not reported.`,
         onceKey: `${kind} ${policy.id} ${Math.floor(now() / HOUR_MS)}`,
       });
-  };
+  }
+
+  /** A blocked turn reaches no model, but the reports count it. */
+  function bookBlock({ accountId, teamId, projectId, purpose, privacyMode }: Turn): void {
+    const blocked = { accountId, privacyMode, status: "policy-blocked" } as const;
+    const nothing = { vendor: "", modelId: "", inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs: 0 };
+    calls.book({ ...blocked, ...nothing, teamId, projectId, purpose, keySource: "own" });
+    audit.append({ ...blocked, kind: "model_call" });
+  }
+
+  return { alert, bookBlock };
 }

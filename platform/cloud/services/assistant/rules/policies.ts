@@ -34,11 +34,14 @@ const findAction = ({ actions }: ActiveRule, wanted: ActionType) =>
   actions.find(({ type }) => type === wanted);
 const explainBlock = (rule: ActiveRule) =>
   findAction(rule, "block")?.value || `Your rule "${rule.policy.name}" blocks this.`;
-const blocked = (message: string) => refuse(403, "policy_blocked", message);
 const tooSlow = () => refuse(422, "policy_timeout", "This text took too long to check against your rules.");
 
 export function createPolicies({ use }: ServiceContext) {
-  const [listActiveRules, alert, keys] = [use(createActiveRules), use(createRuleAlerts), use(createKeys)];
+  const [listActiveRules, { alert, bookBlock }, keys] = [
+    use(createActiveRules),
+    use(createRuleAlerts),
+    use(createKeys),
+  ];
 
   function open(turn: Turn) {
     const rules = turn.appliesPolicies === false ? [] : listActiveRules(turn.accountId);
@@ -62,9 +65,14 @@ export function createPolicies({ use }: ServiceContext) {
       matched.add(rule);
     }
 
+    function block(message: string): never {
+      bookBlock(turn);
+      throw refuse(403, "policy_blocked", message);
+    }
+
     function actBeforeAnswer(rule: ActiveRule): void {
       report(rule);
-      if (findAction(rule, "block")) throw blocked(explainBlock(rule));
+      if (findAction(rule, "block")) block(explainBlock(rule));
       const redirect = findAction(rule, "redirect");
       if (redirect) redirected.set(rule, redirect.value || DEFAULT_REDIRECT);
     }
@@ -116,7 +124,7 @@ export function createPolicies({ use }: ServiceContext) {
             reachable.length > 0 && reachable.every(({ vendor }) => blockedVendors.includes(vendor));
           if (!leavesNone && (!picked || vendors.includes(picked))) continue;
           report(rule);
-          throw blocked(
+          block(
             findAction(rule, "block")?.value ||
               `Your rule "${rule.policy.name}" lets only these vendors answer: ${vendors.join(", ")}.`,
           );
