@@ -55,7 +55,13 @@ export default function RulesBehavior() {
     <div className="flow">
       <PageHeader status="active" title="Library" stats={stats.data ?? []} />
       <div className="rules-top">
-        <Tabs label="Rules" value={tab} options={RULES_PAGE_TABS} onPick={(picked) => setTab(picked)} panelId={panelId} />
+        <Tabs
+          label="Rules"
+          value={tab}
+          options={RULES_PAGE_TABS}
+          onPick={(picked) => setTab(picked)}
+          panelId={panelId}
+        />
         <Button
           small
           title="Import from Claude / ChatGPT / Cursor / Continue"

@@ -64,7 +64,9 @@ export function createAssistant({ now, use }: ServiceContext) {
     const taskClass = classification.task_class;
     const screened = await trace.step("policy_pre", () => policyPre.run(turn, classification));
     const retrieved = await trace.step("retrieve", () => retrieve.run(turn, screened));
-    const chosen = await trace.step("route", () => chooseRoute(screened.policies.restrictVendors(), retrieved, taskClass));
+    const chosen = await trace.step("route", () =>
+      chooseRoute(screened.policies.restrictVendors(), retrieved, taskClass),
+    );
     // A call on a team's key counts against that team, also outside its projects.
     const billed = {
       ...turn,

@@ -51,7 +51,12 @@ export function SavedPromptsTab() {
               </Chip>
             ))}
         </div>
-        <Segments legend="Sort" value={sort} options={SAVED_PROMPT_SORTS} onPick={(picked) => setSort(picked)} />
+        <Segments
+          legend="Sort"
+          value={sort}
+          options={SAVED_PROMPT_SORTS}
+          onPick={(picked) => setSort(picked)}
+        />
       </div>
       <div className="rules-grid">
         {shown.map((prompt) => (
