@@ -8,6 +8,8 @@ export const PASSWORD = "correct horse battery";
 async function deriveTestKeys() {
   const { encKey, authKeyHex, salt } = await deriveSignInKeys(PASSWORD);
   return {
+    /** The content key. */
+    encKey,
     /** What registering and signing in send. */
     proof: { authKeyHex, argon2Salt: btoa(String.fromCharCode(...salt)) },
     /** The body that stores the test vendor's key for a vendor. */

@@ -7,6 +7,7 @@ import { createAccounts } from "../../platform/cloud/services/accounts.ts";
 import { createAccountPeople } from "../../platform/cloud/services/people.ts";
 import type { AddSamples, SampleScene } from "../../platform/cloud/testing/areaFixtures.ts";
 import { register, startTestCloud } from "../../platform/cloud/testing/testCloud.ts";
+import { encryptBlob } from "../../src/lib/crypto/cipher.ts";
 import { PASSWORD, testKeys } from "../accountKeys.ts";
 
 const areas = import.meta.glob<AddSamples>("../../platform/cloud/areas/**/testing/samples.ts", {
@@ -27,7 +28,7 @@ export async function serveSamples({ port, webFolder }: { port: number; webFolde
     log: console.log,
   });
 
-  const { proof, vendorKey } = await testKeys();
+  const { proof, vendorKey, encKey } = await testKeys();
   const ada = await register(cloud, "ada@example.org", proof);
   const ben = await register(cloud, "ben@example.org", proof);
   await register(cloud, "cleo@example.org", proof);
@@ -46,6 +47,7 @@ export async function serveSamples({ port, webFolder }: { port: number; webFolde
     ben,
     teamId: team.id,
     projectId: project.id,
+    encryptForAda: (value) => encryptBlob(encKey, value),
     async daysAgo(days, work) {
       setBackMs = Math.round(days * DAY_MS);
       try {

@@ -2,8 +2,6 @@
  * Data-loss prevention: the administrators' one profile, applied to every account's turns once it is saved. Built-in
  * findings get pseudonyms, which come back in the answer. Custom findings are replaced for good.
  */
-import { createContext, Script } from "node:vm";
-import { RE2JS } from "re2js";
 import type { CustomPattern, DlpProfile } from "../../../common/api/admin/dlp.ts";
 import { DETECTORS } from "../../../common/redaction/detectors.ts";
 import {
@@ -19,13 +17,12 @@ import type { ServiceContext } from "../context.ts";
 import { badRequest, refuse } from "../errors.ts";
 import { CUSTOM_DLP_KIND } from "./calls.ts";
 import { createEncryption } from "./encryption.ts";
+import { compilePattern, createTimeLimit, escapeRegExp, findPatternProblem } from "./userPatterns.ts";
 
 export const DEFAULT_DLP_PROFILE: DlpProfile = { tiers: ["regex"], customPatterns: [], customDenylist: [] };
 
 const BUILT_IN = [...DETECTORS.flat(), IP_ADDRESS];
 const MASK = "[REDACTED]";
-/** RE2's time grows with the text times this size. */
-const MAX_PROGRAM_SIZE = 1_000;
 /** For all texts of one turn. */
 const TIME_LIMIT_MS = 2_000;
 
@@ -34,27 +31,14 @@ interface CustomRule {
   find(text: string): Iterable<readonly [start: number, end: number]>;
 }
 
-function compilePattern({ id, label, pattern }: CustomPattern): CustomRule {
-  let compiled: RE2JS;
-  try {
-    compiled = RE2JS.compile(RE2JS.translateRegExp(pattern));
-  } catch {
-    throw badRequest(
-      `The pattern "${label}" cannot be used: look-arounds and back-references are not supported.`,
-    );
-  }
-  if (compiled.programSize() > MAX_PROGRAM_SIZE) throw badRequest(`The pattern "${label}" is too complex.`);
-  return {
-    rule: { id, label },
-    *find(text) {
-      for (const matcher = compiled.matcher(text); matcher.find(); )
-        if (matcher.end() > matcher.start()) yield [matcher.start(), matcher.end()];
-    },
-  };
+function compileCustomPattern({ id, label, pattern }: CustomPattern): CustomRule {
+  const problem = findPatternProblem(pattern);
+  if (problem) throw badRequest(`The pattern "${label}" ${problem}`);
+  return { rule: { id, label }, find: compilePattern(pattern) };
 }
 
 function compileTerm(term: string): CustomRule {
-  const literal = new RegExp(term.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "giu");
+  const literal = new RegExp(escapeRegExp(term), "giu");
   return {
     rule: { id: "deny_list", label: "Deny list" },
     find: (text) => [...text.matchAll(literal)].map(({ 0: match, index }) => [index, index + match.length]),
@@ -62,7 +46,7 @@ function compileTerm(term: string): CustomRule {
 }
 
 const compileRules = ({ customPatterns, customDenylist }: DlpProfile) => [
-  ...customPatterns.map(compilePattern),
+  ...customPatterns.map(compileCustomPattern),
   ...customDenylist.map(compileTerm),
 ];
 
@@ -82,40 +66,22 @@ function mergeSpans(spans: readonly PseudonymSpan[]): PseudonymSpan[] {
   return merged;
 }
 
-const watchdog = { script: new Script("work()"), context: createContext({}) };
-
-/** Finding every match can take quadratic time even in RE2, and only the engine can interrupt running code. */
-function runWithin<Result>(timeoutMs: number, work: () => Result): Result {
-  watchdog.context.work = work;
-  try {
-    return watchdog.script.runInContext(watchdog.context, { timeout: Math.max(1, Math.round(timeoutMs)) });
-  } catch (failure) {
-    if ((failure as { code?: string }).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw failure;
-    throw refuse(
-      422,
-      "dlp_timeout",
-      "This text took too long to check for protected data, so it was not sent.",
-    );
-  } finally {
-    watchdog.context.work = undefined;
-  }
-}
+const tooSlow = () =>
+  refuse(422, "dlp_timeout", "This text took too long to check for protected data, so it was not sent.");
 
 function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms {
   if (!profile.tiers.includes("custom")) return pseudonyms;
   // Compiled anew for each turn: an interrupted search may leave a pattern's caches half written.
   const rules = compileRules(profile);
   const masked = new Map<string, Pseudonym>();
-  let remainingMs = TIME_LIMIT_MS;
+  const withinLimit = createTimeLimit(TIME_LIMIT_MS, tooSlow);
 
   function spans(text: string): PseudonymSpan[] {
-    const started = performance.now();
-    const masks = runWithin(remainingMs, () =>
+    const masks = withinLimit(() =>
       rules.flatMap(({ rule, find }) =>
         [...find(text)].map(([start, end]) => ({ rule, start, end, token: MASK })),
       ),
     );
-    remainingMs -= performance.now() - started;
     const merged = mergeSpans([...pseudonyms.spans(text), ...masks]);
     for (const { start, end, token } of merged) {
       const value = text.slice(start, end);

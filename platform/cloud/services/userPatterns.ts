@@ -18,7 +18,7 @@ export function findPatternProblem(pattern: string): string | undefined {
       pattern.length > MAX_PATTERN_LENGTH || compile(pattern).programSize() > MAX_PROGRAM_SIZE;
     return isTooComplex ? "is too complex." : undefined;
   } catch {
-    return "cannot be used: check its syntax. Look-arounds and back-references are not supported.";
+    return "cannot be used: look-arounds and back-references are not supported.";
   }
 }
 

@@ -30,6 +30,8 @@ export interface SampleScene {
   readonly teamId: string;
   /** Ada's own project. */
   readonly projectId: string;
+  /** Under her content key, as her browser would. */
+  encryptForAda(value: unknown): Promise<string>;
   /** Runs the work with the service's clock set back. */
   daysAgo<T>(days: number, work: () => T | Promise<T>): Promise<T>;
 }

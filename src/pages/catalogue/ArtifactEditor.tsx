@@ -61,7 +61,7 @@ export default function ArtifactEditor() {
   });
   const showOpened = useEffectEvent(editor.replace);
   useEffect(() => {
-    if (opened.data) showOpened(opened.data);
+    if (opened.data !== undefined) showOpened(opened.data);
   }, [opened.data]);
 
   const canSave = !saving.busy && validation.ok !== false && !opened.loading && !opened.error;
