@@ -17,7 +17,7 @@ export type OfferedModel = {
   model_id: string;
   display_name: string;
   label: string;
-  /** The operator's shared key reaches it. */
+  /** The operator's shared key or a team's key reaches it. */
   keyless_allowed: boolean;
   byok_only: boolean;
   /** The service has a key for it at the moment: a remembered one of the caller, a team's or the shared one. */
@@ -40,6 +40,8 @@ export const modelsApi = {
     access: "public",
     reply: reply<{
       models: OfferedModel[];
+      /** The operator has set one; a team's key allows keyless models too. */
+      has_shared_key: boolean;
       keyless_allowed_models: string[];
       keyless_default_model: string | null;
     }>(),

@@ -282,6 +282,8 @@ export interface OrchestrateResult extends ReplyDetails {
   /** Wins over `content`. */
   answer?: string;
   content?: string;
+  /** Whose key paid for the answer. */
+  key_owner?: "own" | "team" | "shared";
   cost_usd?: number;
   ttft_ms?: number;
   vendor_ttft_ms?: number;

@@ -2,6 +2,7 @@
 
 import type { BrowserContext, Page } from "@playwright/test";
 import { openDatabase } from "../../platform/database.ts";
+import { signIn } from "../cloudService.ts";
 import { ENTITY_MODEL_FILES, serveEntityModel } from "./entityModel.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
@@ -182,6 +183,31 @@ test("after the session has ended, a turn leads to the sign-in page and stores n
   expect([vendors.questions.length, uploads]).toEqual([1, []]);
 });
 
+test("a turn whose session ends before its upload is saved after the next sign-in, once", async ({
+  page,
+  context,
+  vendors,
+}) => {
+  await ask(page, "First", "One.");
+  const id = threadId(page);
+  await expect.poll(() => storedAnswers(page, id)).toEqual(["One."]);
+  const gate = createGate();
+  vendors.answerNext({ text: "Two.", holdUntil: gate.opened });
+  await send(page, "Second");
+  await expect(thread(page).getByText("Two.")).toBeVisible();
+  const cookies = await context.cookies();
+  await callApi(page, "POST", "/v1/auth/logout");
+  await context.addCookies(cookies);
+  gate.open();
+  await expect(page).toHaveURL(/\/login/);
+
+  await signIn(page, "ada@example.org");
+  await page.waitForURL("**/app/**");
+  await page.goto(`/app/chat?thread=${id}`);
+  await expect(thread(page).getByText("Two.")).toBeVisible();
+  expect(await storedAnswers(page, id)).toEqual(["One.", "Two."]);
+});
+
 test("a finished answer brings its question to the top, but not for a reader who has scrolled away", async ({
   page,
   vendors,
@@ -286,6 +312,7 @@ test.describe("private mode", () => {
     await expect(page.getByRole("alert")).toContainText('"scan.png" can\'t be sent in private mode');
     await button(page, "Remove scan.png").click();
     await expect(button(page, "Refine")).toBeDisabled();
+    await expect(button(page, "Start voice dictation")).toBeDisabled();
 
     await fileInput.setInputFiles({
       name: "John notes.txt",

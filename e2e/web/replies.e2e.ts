@@ -27,10 +27,10 @@ test("a reply is rated, rewritten, followed up and tried with another model", as
   );
   await ask(page, "What does oak cost?");
 
+  await expect(page.getByText(/^Answered by GPT/)).toBeVisible();
+  const feedback = page.waitForResponse("**/v1/telemetry/feedback");
   await button(page, "Good answer").click();
   await expect(page.getByText("thanks", { exact: true })).toBeVisible();
-  const feedback = page.waitForResponse("**/v1/telemetry/feedback");
-  await button(page, "Bad response").click();
   expect((await feedback).ok()).toBe(true);
 
   await button(page, "Rewrite ⤺").click();
@@ -46,6 +46,7 @@ test("a reply is rated, rewritten, followed up and tried with another model", as
   await expect(composer(page)).toHaveValue("Explain this code step by step.");
 
   await button(page, "Details").click();
+  await expect(page.getByText("Your key (Bring your own key)")).toBeVisible();
   await expect(page.getByText("No items were hidden from the model.")).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);
   await page.keyboard.press("Escape");

@@ -2,6 +2,7 @@
 import { ChevronsUpDown } from "lucide-react";
 import { useNavigate } from "react-router";
 import { Avatar, MenuItem, SvgIcon } from "../../../ui/index.ts";
+import { removeFromOutbox } from "../../lib/history/outbox.ts";
 import { accountNav } from "../../lib/navigation/sections.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { authStore } from "../../lib/stores/auth.ts";
@@ -14,6 +15,7 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
   const name = user?.display_name || user?.name || user?.email?.split("@")[0] || "Account";
   const mode = showAdvanced ? "Advanced" : "Simple";
   const signOut = () => {
+    void removeFromOutbox();
     void logout();
     void navigate("/", { replace: true });
   };

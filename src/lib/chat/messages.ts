@@ -68,7 +68,7 @@ export interface ChatMessage extends ReplyDetails {
   plan?: TurnPlan;
   session_id?: string;
   turn_idx?: number;
-  key_source?: string;
+  key_source?: string | undefined;
   fallback_reason?: string | null;
   fallback_from_vendor_auth?: boolean;
   _streaming?: boolean;

@@ -24,7 +24,7 @@ function openDatabase(): Promise<IDBDatabase> {
 }
 
 /** One transaction with one request; answers once the transaction is complete. */
-async function transact<T>(
+export async function transact<T>(
   mode: IDBTransactionMode,
   act: (store: IDBObjectStore) => IDBRequest<T>,
 ): Promise<T> {
@@ -47,7 +47,7 @@ const read = <T>(key: string) =>
 const write = (key: string, value: unknown) => transact("readwrite", (store) => store.put(value, key));
 const remove = (key: string) => transact("readwrite", (store) => store.delete(key));
 
-async function getDeviceWrapKey(): Promise<CryptoKey> {
+export async function getDeviceWrapKey(): Promise<CryptoKey> {
   const stored = await read<CryptoKey>(WRAP_KEY);
   if (stored) return stored;
   const made = await crypto.subtle.generateKey({ name: "AES-GCM", length: 256 }, false, [

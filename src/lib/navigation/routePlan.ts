@@ -106,7 +106,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
     ["/app/contributor", "beta, no link"],
     ["/app/benchmarks", "beta, no link"],
     ["/app/review", "beta, no link"],
-    ["/app/chat/modes", "by its address: explains the chat's modes"],
+    ["/app/chat/modes", "from the composer's line about the chosen mode"],
     ["/app/compare", "from the modes page"],
     ["/app/debate", "from the modes page"],
   ]),

@@ -89,6 +89,7 @@ export const compareAnswers = (prompt: string, models: readonly ModelPin[], opti
 
 export interface EstimateRequest {
   input: string;
+  session_id: string;
   prompt_options: Partial<PromptOptions>;
   behavior_id?: string | undefined;
   quick_toggles: QuickToggles;
@@ -102,6 +103,7 @@ export const estimateInjection = (request: EstimateRequest) =>
 export interface ModelCatalog {
   models?: ModelDescriptor[];
   keyless_allowed_models?: ModelPin[];
+  has_shared_key?: boolean;
   keyless_default_model?: ModelPin | null;
 }
 

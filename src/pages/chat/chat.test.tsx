@@ -1,10 +1,12 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { installEntityModel } from "../../../tests/entityWorker.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
+import { projectsStore } from "../../lib/stores/projects.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { clearVendorKeys } from "../../lib/vault/vendorKeys.ts";
 import { findHeldConversation } from "./state/conversation.ts";
@@ -272,18 +274,36 @@ describe("when a turn does not go well", () => {
 
   test("after a vendor refuses the key, the others answer, and that answer is saved", async () => {
     chat.addVendorKeys("anthropic");
-    chat.script(
-      ORCHESTRATE,
-      refusal(402, { message: "Your credit balance is too low to access the Anthropic API" }),
-    );
-    chat.vendors.answerNext("From another");
+    savePromptPrefs({ modelPin: "anthropic:claude-sonnet-5-5" });
+    chat.vendors.answerNext({ status: 401 }, "From another");
     chat.open();
     await chat.ask("Question");
     screen.getByText(
       "anthropic had a key or billing issue. Auto-fallback answered this turn. Check Settings → Vendors.",
     );
-    expect(chat.vendors.questions.map(({ protocol }) => protocol)).toEqual(["openai"]);
+    expect(chat.vendors.questions.map(({ protocol }) => protocol)).toEqual(["anthropic", "openai"]);
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));
+  });
+
+  test("when the only key is refused, the page names its vendor and leads to it", async () => {
+    chat.vendors.answerNext({ status: 401 });
+    chat.open();
+    await chat.ask("Question");
+    screen.getByText("Could not use openai due to API key authentication. Add or fix your key and retry.");
+    screen.getByRole("link", { name: "Fix API key" });
+  });
+
+  test("a private turn is still private when it is tried again after a change to smart", async () => {
+    installEntityModel();
+    chat.script(ORCHESTRATE, refusal(502, { message: "Not now." }));
+    chat.open();
+    await choosePrivacy("Private");
+    await chat.ask("My name is John");
+    await choosePrivacy("Smart");
+    await press("Retry");
+    await screen.findByText("Details");
+    expect(chat.turns()[1]?.prefs_override?.privacy_sensitive).toBe(true);
+    expect([JSON.stringify(chat.turns()).includes("John"), await chat.stored()]).toEqual([false, []]);
   });
 
   test("a vendor's streamed complaint gives way to the error when no fallback answers", async () => {
@@ -414,6 +434,17 @@ describe("the advanced composer", () => {
       context_strategy: "off",
     });
     expect(chat.sent("/v1/primary/prepare")).toHaveLength(1);
+  });
+
+  test("the estimate counts the instructions of the project that is being worked in", async () => {
+    await chat.account.post("/v1/projects", {
+      title: "Farm",
+      system_prompt: "Count in dozens. ".repeat(200),
+    });
+    await projectsStore.getState().load();
+    showAllControls();
+    chat.open("?q=How%20many");
+    await screen.findByText(/\b85\d tokens/, {}, { timeout: 5000 });
   });
 
   test("Ctrl with a digit switches the profile, and a failed switch says so and can be tried again", async () => {

@@ -67,6 +67,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   ];
   const [cachedTokens, reasoningTokens] = [ledger.sum("cacheReadTokens"), ledger.sum("reasoningTokens")];
   const totalMs = trace.elapsedMs();
+  const author = ledger.booked.findLast(({ vendor }) => vendor === answer.vendor);
   const { tone, length } = turn.style ?? {};
   return {
     answer: answer.content,
@@ -74,6 +75,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     ...(answer.cut && { interrupted: CUT_NOTES[answer.cut] }),
     vendor: answer.vendor,
     model: pinOf(answer),
+    ...(author && { key_owner: author.keySource }),
     mode: turn.mode === "auto" ? answer.mode : turn.mode,
     usage: {
       input_tokens: inputTokens,

@@ -1,5 +1,6 @@
 /** The place where the user writes, with all that stands above and below it. */
 import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
+import { Link } from "react-router";
 import { LinkButton } from "../../../../ui/index.ts";
 import { findModeEntry, MODE_DESCRIPTIONS } from "../../../lib/chat/modes.ts";
 import { CapViolationCard } from "../banners/CapViolationCard.tsx";
@@ -80,7 +81,11 @@ export function Composer({ children }: { children: ReactNode }) {
       <LimitCard />
       {children}
       <Suspense>{!focused && plan && <ExecutionPlanPreview plan={plan} />}</Suspense>
-      {modeDescription && <p className="composer__note">{modeDescription}</p>}
+      {modeDescription && (
+        <p className="composer__note">
+          <span>{modeDescription}</span> <Link to="/app/chat/modes">All modes</Link>
+        </p>
+      )}
       <Attachments />
       <Suspense>{!focused && isExpert && settingsOpen && <ChatSettingsChips />}</Suspense>
       <PrivacyShield shown={!focused} />

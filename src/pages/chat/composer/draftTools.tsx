@@ -31,7 +31,10 @@ function useDraftProps() {
   };
 }
 
-export const Dictation = () => <VoiceDictation {...useVoiceProps()} />;
+export function Dictation() {
+  const [{ composerPrivacy }] = useConversationSettings();
+  return <VoiceDictation {...useVoiceProps()} isPrivate={composerPrivacy === "private"} />;
+}
 
 export function Refine(props: { onBusyChange(busy: boolean): void }) {
   const [{ composerPrivacy }] = useConversationSettings();

@@ -16,6 +16,7 @@ import {
   getTokensSummary,
   patchAppPrefs,
 } from "../api.ts";
+import { sendOutbox } from "../state/history.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
 import { applyAccountPrivacy } from "./switching.ts";
@@ -87,4 +88,5 @@ export function startOpeningLoads(page: ChatPage): void {
     page.loading = null;
   });
   void settle(loadAppPrefs, loadLearning, loadTokensSummary, loadCommandState);
+  void sendOutbox();
 }

@@ -4,7 +4,7 @@ import { Button, Dialog, RedactionBadge } from "../../../../ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel } from "../../../lib/chat/models.ts";
 import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";
-import { hiddenItemLabel, hiddenItems } from "../message/labels.ts";
+import { answerOriginParts, hiddenItemLabel, hiddenItems } from "../message/labels.ts";
 import { ContextQualityBadge } from "./ContextQualityBadge.tsx";
 import { MemoryUsedList } from "./MemoryUsedList.tsx";
 import "./details.css";
@@ -19,6 +19,7 @@ export default function AnswerDetailsDialog({
   onOpenTrace: (() => void) | undefined;
 }) {
   const model = formatAnsweringModel(message.model, message.attribution);
+  const origin = answerOriginParts(message).join(" · ");
   const hidden = hiddenItems(message).map(hiddenItemLabel);
   return (
     <Dialog
@@ -31,6 +32,7 @@ export default function AnswerDetailsDialog({
     >
       <DetailsSection title="Model and cost">
         {model && <p>Answered by {model}</p>}
+        {origin && <p className="note">{origin}</p>}
         {message.cache_hit ? (
           <p className="note">Served from cache</p>
         ) : (

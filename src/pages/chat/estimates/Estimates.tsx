@@ -4,6 +4,7 @@ import { costMultiplier, estimateTokens, estimateTurnCost } from "../../../lib/c
 import { currentModelLabel, lastServedModel } from "../../../lib/chat/models.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
+import { projectsStore } from "../../../lib/stores/projects.ts";
 import { useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
 import { settleModelPin } from "../state/modelPin.ts";
 import { injectionOptions } from "../turn/request.ts";
@@ -19,6 +20,8 @@ export default function Estimates() {
   const input = usePageState((state) => state.input);
   const prefs = usePageState((state) => state.prefs);
   const behaviorId = usePageState((state) => state.activeBehavior?.id);
+  const sessionId = usePageState((state) => state.conversation.id);
+  const projectId = projectsStore((state) => state.activeProject?.id);
   const turnModelOverride = usePageState((state) => state.turnModelOverride);
   const modelPin = usePageState((state) => settleModelPin(state, privacy));
 
@@ -31,7 +34,8 @@ export default function Estimates() {
     privacy === "smart"
       ? {
           input: draft || ((lastQuestion && outboundText(lastQuestion, privacy)?.trim()) ?? ""),
-          prompt_options: injectionOptions(settings, prefs),
+          prompt_options: injectionOptions(settings, prefs, projectId),
+          session_id: sessionId,
           behavior_id: behaviorId,
           quick_toggles: defaultQuickToggles(),
         }

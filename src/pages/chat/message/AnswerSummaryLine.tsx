@@ -2,23 +2,27 @@
 import { lazy, Suspense, useState } from "react";
 import { LinkButton } from "../../../../ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { answerSummaryParts } from "./labels.ts";
+import { answerSummaryParts, answerWarnings } from "./labels.ts";
 
 const AnswerDetailsDialog = lazy(() => import("../details/AnswerDetailsDialog.tsx"));
 
 export function AnswerSummaryLine({
   message,
+  modelName,
   onOpenTrace,
 }: {
   message: ChatMessage;
+  modelName: string | undefined;
   onOpenTrace: (() => void) | undefined;
 }) {
   const [open, setOpen] = useState(false);
-  const parts = answerSummaryParts(message);
-  if (parts.length === 0) return null;
+  const parts = answerSummaryParts(message, modelName);
+  const warnings = answerWarnings(message);
+  if (parts.length + warnings.length === 0) return null;
   return (
     <div className="turn__foot">
       <span>{parts.join(" · ")}</span>
+      {warnings.length > 0 && <span className="reply__warning">{warnings.join(" · ")}</span>}
       <LinkButton aria-haspopup="dialog" aria-expanded={open} onClick={() => setOpen(true)}>
         Details
       </LinkButton>

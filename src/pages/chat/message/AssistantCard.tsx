@@ -2,18 +2,17 @@
 
 import { lazy, Suspense } from "react";
 import { Link } from "react-router";
-import { Button, cx, Notice, textDirection } from "../../../../ui/index.ts";
+import { Badge, Button, cx, Notice, textDirection } from "../../../../ui/index.ts";
 import { Prose } from "../../../../ui/markdown.tsx";
-import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { findPromptMessage } from "../../../lib/chat/messages.ts";
-import { formatAnsweringModel } from "../../../lib/chat/models.ts";
+import { formatAnsweringModel, vendorLabel } from "../../../lib/chat/models.ts";
 import { NextActionHints } from "../hints/NextActionHints.tsx";
 import { AnswerMetaLine } from "./AnswerMetaLine.tsx";
 import { AnswerSummaryLine } from "./AnswerSummaryLine.tsx";
 import { reportFeedback } from "./Feedback.tsx";
-import { degradedText, relativeTime } from "./labels.ts";
+import { answeringVendor, degradedText, relativeTime } from "./labels.ts";
 import type { MessageItemProps } from "./props.ts";
-import { ReplyActions, ReplyFooter } from "./ReplyActions.tsx";
+import { ReplyActions } from "./ReplyActions.tsx";
 
 const PlanStepsView = lazy(() => import("../plan/PlanStepsView.tsx"));
 const ReplyAppendix = lazy(() => import("./ReplyAppendix.tsx"));
@@ -72,12 +71,12 @@ export function AssistantCard(props: MessageItemProps) {
 
 function ReplyHeader({ msg, switchedFrom }: MessageItemProps) {
   const { attribution, usage, _receivedAt } = msg;
-  const first = attribution?.[0];
+  const vendor = answeringVendor(msg);
   return (
     <header className="turn__by">
-      {(msg.model || first) && (
+      {vendor && (
         <span title={`Answered by ${formatAnsweringModel(msg.model, attribution) ?? "unknown model"}`}>
-          <VendorBadge size="sm" model={msg.model || first?.model} vendor={msg.vendor || first?.vendor} />
+          <Badge>{vendorLabel(vendor)}</Badge>
         </span>
       )}
       {_receivedAt && <time dateTime={_receivedAt}>{relativeTime(_receivedAt)}</time>}
@@ -102,7 +101,7 @@ function FinishedReply(props: MessageItemProps) {
           Model knowledge cutoff: {msg.cutoff_date}. Enable web search for current information.
         </p>
       )}
-      <AnswerSummaryLine message={msg} onOpenTrace={props.onOpenTrace} />
+      <AnswerSummaryLine message={msg} modelName={props.modelName} onOpenTrace={props.onOpenTrace} />
       {props.showsCost && <AnswerMetaLine usage={msg.usage} model={msg.model} />}
       <ReplyActions {...props} />
       {msg._rewritten && (
@@ -119,7 +118,6 @@ function FinishedReply(props: MessageItemProps) {
           <ReplyAppendix msg={msg} prompt={prompt} privacyMode={privacyMode} verifyResult={verifyResult} />
         </Suspense>
       ) : null}
-      <ReplyFooter message={msg} />
     </>
   );
 }

@@ -1,4 +1,4 @@
-/** What the user tells the service about a reply: a rating of its model, and feedback on the response. */
+/** What the user tells the service about a reply: whether it was good, and that it was copied. */
 import { ThumbsDown, ThumbsUp } from "lucide-react";
 import { useState } from "react";
 import { IconButton, useAction } from "../../../../ui/index.ts";
@@ -17,36 +17,8 @@ export function reportFeedback(message: ChatMessage, signal: "thumbs_up" | "thum
   sendFeedback({ ...turn, signal, model: message.model ?? undefined, task_class });
 }
 
-function Thumbs({
-  subject,
-  liked,
-  disabled = false,
-  onPick,
-}: {
-  subject: string;
-  liked: boolean | undefined;
-  disabled?: boolean;
-  onPick(liked: boolean): void;
-}) {
-  return [true, false].map((up) => {
-    const label = `${up ? "Good" : "Bad"} ${subject}`;
-    return (
-      <IconButton
-        key={label}
-        className={up ? "reply__thumb--up" : "reply__thumb--down"}
-        label={label}
-        title={label}
-        icon={up ? ThumbsUp : ThumbsDown}
-        aria-pressed={liked === up}
-        disabled={disabled}
-        onClick={() => onPick(up)}
-      />
-    );
-  });
-}
-
-/** Shows a rating once the service has it. The other rating may replace it. */
-export function AnswerRating({ message }: { message: ChatMessage }) {
+/** Shows a rating once the service has it. The other rating may replace it; the feedback signal is sent only once. */
+export function FeedbackButtons({ message }: { message: ChatMessage }) {
   const [liked, setLiked] = useState<boolean>();
   const { busy, run } = useAction();
   const turn = turnOf(message);
@@ -56,32 +28,30 @@ export function AnswerRating({ message }: { message: ChatMessage }) {
     if (up === liked) return;
     const { vendor, model } = message.attribution?.[0] ?? {};
     const key = [vendor || "unknown", model || "default", message.plan?.classified.task_class || "general"];
-    if (await run(() => rateAnswer({ ...turn, rating: up ? 5 : 1, model_task_key: key.join(":") })))
-      setLiked(up);
+    if (!(await run(() => rateAnswer({ ...turn, rating: up ? 5 : 1, model_task_key: key.join(":") }))))
+      return;
+    if (liked === undefined) reportFeedback(message, up ? "thumbs_up" : "thumbs_down");
+    if (!up) trackProductEvent("memory_thumbs_down");
+    setLiked(up);
   };
   return (
     <>
-      <Thumbs subject="answer" liked={liked} disabled={busy} onPick={rate} />
+      {[true, false].map((up) => {
+        const label = up ? "Good answer" : "Bad answer";
+        return (
+          <IconButton
+            key={label}
+            className={up ? "reply__thumb--up" : "reply__thumb--down"}
+            label={label}
+            title={label}
+            icon={up ? ThumbsUp : ThumbsDown}
+            aria-pressed={liked === up}
+            disabled={busy}
+            onClick={() => rate(up)}
+          />
+        );
+      })}
       {liked !== undefined && <span role="status">thanks</span>}
     </>
-  );
-}
-
-/** The first choice is final, and shows without waiting for the service. */
-export function FeedbackButtons({ message }: { message: ChatMessage }) {
-  const [liked, setLiked] = useState<boolean>();
-  if (!turnOf(message)) return null;
-
-  const choose = (up: boolean) => {
-    if (liked !== undefined) return;
-    setLiked(up);
-    reportFeedback(message, up ? "thumbs_up" : "thumbs_down");
-    if (!up) trackProductEvent("memory_thumbs_down");
-  };
-  return (
-    <span className="reply__end">
-      <span aria-live="polite">{liked === undefined ? "Helpful?" : "Thanks"}</span>
-      <Thumbs subject="response" liked={liked} onPick={choose} />
-    </span>
   );
 }

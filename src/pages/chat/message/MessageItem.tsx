@@ -22,6 +22,7 @@ const DISPLAY_PROPS = [
   "verifyResult",
   "verifying",
   "isStreaming",
+  "modelName",
 ] as const;
 const OPTIONAL_ACTIONS = ["onRetry", "onTryAnother", "onRerunVerification", "onOpenTrace"] as const;
 
@@ -59,7 +60,7 @@ function UserBubble({ message }: { message: ChatMessage }) {
         </p>
       )}
       {(_sentAt || task_class) && (
-        <p className="turn__by">
+        <p className="turn__by question__facts">
           {_sentAt && <time dateTime={_sentAt}>{relativeTime(_sentAt)}</time>}
           {task_class && <span>{[task_class, complexity].filter(Boolean).join(" · ")}</span>}
         </p>

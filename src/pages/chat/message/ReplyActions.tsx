@@ -1,13 +1,11 @@
-/** The row of what can be done with a reply, and the small print below it. */
+/** The row of what can be done with a reply. */
 import { Undo2 } from "lucide-react";
 import { lazy, Suspense, useRef, useState } from "react";
 import { Button, SvgIcon } from "../../../../ui/index.ts";
 import { ModelPicker } from "../../../components/ModelPicker.tsx";
-import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { getKeyedVendors } from "../../../lib/preferences/modelFilter.ts";
 import { VerificationBadge } from "../details/VerificationBadge.tsx";
-import { AnswerRating, FeedbackButtons } from "./Feedback.tsx";
-import { footerParts } from "./labels.ts";
+import { FeedbackButtons } from "./Feedback.tsx";
 import type { MessageItemProps } from "./props.ts";
 
 const RewriteMessage = lazy(() => import("./RewriteMessage.tsx"));
@@ -21,7 +19,7 @@ export function ReplyActions(props: MessageItemProps) {
   return (
     <>
       <div className="reply__actions">
-        <AnswerRating message={msg} />
+        <FeedbackButtons message={msg} />
         <VerificationBadge
           verification={msg.verification}
           verifying={props.verifying}
@@ -98,18 +96,5 @@ function TryAnotherModel({
         if (pin) onPick(pin);
       }}
     />
-  );
-}
-
-export function ReplyFooter({ message }: { message: ChatMessage }) {
-  const { facts, warnings } = footerParts(message);
-  return (
-    <footer className="reply__footer">
-      <span>
-        {facts.join(" · ")}
-        {warnings.length > 0 && <span className="reply__warning"> · {warnings.join(" · ")}</span>}
-      </span>
-      <FeedbackButtons message={message} />
-    </footer>
   );
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { worstAgreement } from "../details/CouncilResult.tsx";
 import { contextQuality } from "../details/memoryUsed.ts";
-import { answerSummaryParts, footerParts, relativeTime } from "./labels.ts";
+import { answerOriginParts, answerSummaryParts, answerWarnings, relativeTime } from "./labels.ts";
 
 const reply = (fields: Partial<ChatMessage>): ChatMessage => ({ role: "assistant", content: "", ...fields });
 
@@ -20,19 +20,16 @@ test.each<[Partial<ChatMessage>, string]>([
   expect(answerSummaryParts(reply(fields)).join(" · ")).toBe(summary);
 });
 
-test("the footer of a council names the vendors that answered", () => {
+test("a council says how many calls it took, and which vendors answered", () => {
   const attribution = [
     { vendor: "openai" },
     { vendor: "anthropic" },
     { vendor: "google", role: "synthesizer" },
   ];
-  const summary = { escalations: 0, total_cost_usd: 0.01, total_ms: 900 };
-  expect(
-    footerParts(reply({ mode: "council", attribution, model_calls: 3, summary, degraded: true })),
-  ).toEqual({
-    facts: ["Council", "openai + anthropic", "3 calls", "$0.0100", "900ms"],
-    warnings: ["response limited"],
-  });
+  const council = reply({ mode: "council", attribution, model_calls: 3, degraded: true });
+  expect(answerSummaryParts(council, "GPT-4o")).toEqual(["Answered by GPT-4o", "Council", "3 calls"]);
+  expect(answerOriginParts(council)).toEqual(["openai + anthropic"]);
+  expect(answerWarnings(council)).toEqual(["response limited"]);
 });
 
 test("ages", () => {

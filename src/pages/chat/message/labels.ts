@@ -37,13 +37,14 @@ export const answeringVendor = ({ vendor, attribution, model }: ChatMessage): st
 
 const LOCAL_VENDORS = new Set(["ollama", "local"]);
 
-export function answerSummaryParts(message: ChatMessage): string[] {
-  const model = formatAnsweringModel(message.model, message.attribution);
+export function answerSummaryParts(message: ChatMessage, modelName?: string): string[] {
+  const model = modelName ?? formatAnsweringModel(message.model, message.attribution);
   const memories = memoryCount(message.context_meta);
   const hidden = hiddenItems(message).length;
   const isFree = message.cache_hit || LOCAL_VENDORS.has(answeringVendor(message) ?? "");
   return [
     model && `Answered by ${model}`,
+    ...describeCalls(message),
     memories > 0 && `used ${pluralize(memories, "memory", "memories")}`,
     hidden > 0 && `${pluralize(hidden, "item")} hidden`,
     !isFree && costInWords(message.usage?.cost_usd),
@@ -56,26 +57,25 @@ const MODE_NAMES = new Map([
   ["ensemble", "Drift"],
 ]);
 
-/** The small print under a reply; `warnings` follow the `facts` in the warning tone. */
-export function footerParts(message: ChatMessage): { facts: string[]; warnings: string[] } {
-  const { attribution, model_calls, summary = {} } = message;
+const present = (parts: unknown[]) => parts.filter(Boolean).map(String);
+
+/** Empty for the one call of a plain answer. */
+function describeCalls({ mode, model_calls, summary }: ChatMessage): string[] {
   const calls = Array.isArray(model_calls) ? model_calls.length : (model_calls ?? 0);
-  const vendors = attribution?.filter(({ role }) => role !== "synthesizer").map(({ vendor }) => vendor);
-  const facts = [
-    MODE_NAMES.get(message.mode ?? ""),
-    attribution?.length ? vendors?.join(" + ") : message.model || "unknown",
+  return present([
+    MODE_NAMES.get(mode ?? ""),
     calls > 1 && `${calls} calls`,
-    message.key_source,
-    summary.escalations && pluralize(summary.escalations, "escalation"),
-    typeof summary.total_cost_usd === "number" && `$${summary.total_cost_usd.toFixed(4)}`,
-    typeof summary.total_ms === "number" && `${summary.total_ms}ms`,
-  ];
-  const warnings = [
-    message.fallback_reason && `fallback: ${message.fallback_reason}`,
-    message.degraded && "response limited",
-  ];
-  const present = (parts: unknown[]) => parts.filter(Boolean).map(String);
-  return { facts: present(facts), warnings: present(warnings) };
+    summary?.escalations && pluralize(summary.escalations, "escalation"),
+  ]);
+}
+
+export const answerWarnings = ({ fallback_reason, degraded }: ChatMessage): string[] =>
+  present([fallback_reason && `fallback: ${fallback_reason}`, degraded && "response limited"]);
+
+/** For the details: the vendors that took part, and whose key paid. */
+export function answerOriginParts({ attribution = [], key_source }: ChatMessage): string[] {
+  const vendors = attribution.filter(({ role }) => role !== "synthesizer").map(({ vendor }) => vendor);
+  return present([vendors.length > 1 && vendors.join(" + "), key_source]);
 }
 
 const DEGRADED_REASON_TEXTS = new Map([

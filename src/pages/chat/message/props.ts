@@ -18,6 +18,8 @@ export interface MessageItemProps {
   /** To find the prompt of this reply. */
   allMessages: readonly ChatMessage[];
   isStreaming?: boolean | undefined;
+  /** What the catalogue calls the answering model. */
+  modelName?: string | undefined;
   /** Tokens and cost stand in a line of their own below the answer. */
   showsCost?: boolean | undefined;
   chatDesign?: string | undefined;

@@ -3,14 +3,25 @@ import { errorText } from "../../../../ui/index.ts";
 import { failureStatus, isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
-import { ENCRYPTION_KEY_CHANGED, getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import {
+  ENCRYPTION_KEY_CHANGED,
+  getEncryptionKey,
+  restoreEncryptionKey,
+} from "../../../lib/crypto/contentKey.ts";
+import {
+  listOutbox,
+  type OutboxEntry,
+  openOutboxEntry,
+  putInOutbox,
+  removeFromOutbox,
+} from "../../../lib/history/outbox.ts";
 import { type HistoryMessage, toHistoryMessage } from "../../../lib/history/record.ts";
 import { loadConversation, UnreadableConversation } from "../../../lib/history/stored.ts";
 import { saveChatConversation } from "../../../lib/history/upload.ts";
 import type { SessionLogEntry } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
-import { type Conversation, holdConversation } from "./conversation.ts";
+import { type Conversation, findHeldConversation, holdConversation } from "./conversation.ts";
 
 const RETRY_MS = 15_000;
 
@@ -21,6 +32,7 @@ function toChatMessage(stored: HistoryMessage): ChatMessage {
 
 /** Fails with an `ApiError` or an `UnreadableConversation`. */
 export async function readMessages(conversationId: string): Promise<ChatMessage[]> {
+  await sendOutbox(conversationId);
   const { messages } = await loadConversation(conversationId);
   return messages.map((stored, index) => ({
     ...toChatMessage(stored),
@@ -37,20 +49,29 @@ function finishedTurns(conversation: Conversation): ChatMessage[] {
   return messages.slice(0, messages.findLastIndex(({ role }) => role === "assistant") + 1);
 }
 
-function commonStart(own: readonly ChatMessage[], stored: readonly HistoryMessage[]): readonly ChatMessage[] {
+type Said = Pick<HistoryMessage, "role" | "content">;
+
+function commonStart<Message extends Said>(
+  own: readonly Message[],
+  stored: readonly Said[],
+): readonly Message[] {
   const end = own.findIndex(
     ({ role, content }, at) => stored[at]?.role !== role || stored[at]?.content !== content,
   );
   return end < 0 ? own : own.slice(0, end);
 }
 
-/** An upload replaces the whole conversation, so the turns of other tabs and devices join this one first. */
-async function mergeStoredTurns(conversation: Conversation): Promise<void> {
-  if (conversation.stored.length === 0) return;
-  const stored = await loadConversation(conversation.id).then(
+/** Empty for a conversation that history doesn't have. */
+const loadStored = (conversationId: string): Promise<HistoryMessage[]> =>
+  loadConversation(conversationId).then(
     (record) => record.messages,
     (failure) => (failureStatus(failure) === 404 ? [] : Promise.reject(failure)),
   );
+
+/** An upload replaces the whole conversation, so the turns of other tabs and devices join this one first. */
+async function mergeStoredTurns(conversation: Conversation): Promise<void> {
+  if (conversation.stored.length === 0) return;
+  const stored = await loadStored(conversation.id);
   // The second is longer after an upload that arrived while its reply did not.
   const [lastSeen, present] = [
     commonStart(conversation.stored, stored),
@@ -72,22 +93,68 @@ interface Save {
   log(type: SessionLogEntry["type"], message: string): void;
 }
 
-async function upload({ conversation, projectId }: Save): Promise<void> {
-  await mergeStoredTurns(conversation);
-  const messages = finishedTurns(conversation);
-  await saveChatConversation({
-    conversationId: conversation.id,
+const uploadMessages = (
+  conversationId: string,
+  messages: readonly (Said & { _privacy?: unknown })[],
+  projectId: string | undefined,
+) =>
+  saveChatConversation({
+    conversationId,
     prompt: messages.findLast(({ role }) => role === "user")?.content ?? "",
     messages,
     projectId,
     onlyEncrypted: messages.some(({ _privacy }) => _privacy === "private"),
   });
+
+async function upload({ conversation, projectId }: Save): Promise<void> {
+  await mergeStoredTurns(conversation);
+  const messages = finishedTurns(conversation);
+  await uploadMessages(conversation.id, messages, projectId);
   conversation.stored = messages;
 }
 
 /** Tabs take turns, where the browser lets them. */
-const withLock = (name: string, work: () => Promise<void>) =>
-  navigator.locks ? navigator.locks.request(name, work) : work();
+const withLock = (conversationId: string, work: () => Promise<void>) =>
+  navigator.locks ? navigator.locks.request(`corvane-conversation-${conversationId}`, work) : work();
+
+/** One id for each conversation of this page, and another one in every other tab. */
+const outboxIds = new WeakMap<Conversation, string>();
+
+async function updateOutbox({ conversation, projectId }: Save): Promise<void> {
+  const id = outboxIds.get(conversation) ?? randomId();
+  outboxIds.set(conversation, id);
+  const messages = finishedTurns(conversation);
+  const from = commonStart(messages, conversation.stored).length;
+  const unsaved = messages.slice(from).map(toHistoryMessage);
+  if (unsaved.length === 0) return removeFromOutbox(id);
+  await putInOutbox(id, conversation.id, { from, messages: unsaved, projectId });
+}
+
+async function sendEntry(entry: OutboxEntry): Promise<void> {
+  if (entry.encrypted) await restoreEncryptionKey();
+  const { from, messages, projectId } = await openOutboxEntry(entry);
+  const stored = await loadStored(entry.conversationId);
+  // An upload may have arrived while its reply did not, also behind the turns of another device.
+  const arrived = stored.reduce(
+    (most, _, at) => (at < from ? most : Math.max(most, commonStart(messages, stored.slice(at)).length)),
+    0,
+  );
+  // The same question with another answer is another turn.
+  const missing = messages.slice(messages[arrived - 1]?.role === "user" ? arrived - 1 : arrived);
+  const isDeleted = from > 0 && stored.length === 0;
+  if (missing.length > 0 && !isDeleted)
+    await uploadMessages(entry.conversationId, [...stored, ...missing], projectId);
+  await removeFromOutbox(entry.id);
+}
+
+/** Uploads what an earlier visit left unsaved, of one conversation or of all. What fails waits for the next visit. */
+export async function sendOutbox(onlyId?: string): Promise<void> {
+  for (const entry of await listOutbox().catch(() => [])) {
+    const id = entry.conversationId;
+    if ((onlyId ?? id) === id && !findHeldConversation(id))
+      await withLock(id, () => sendEntry(entry)).catch(() => {});
+  }
+}
 
 /** Settles when there is reason to try again: the network or the key is back, or some time has passed. */
 function nextChance(signal: AbortSignal): Promise<void> {
@@ -114,7 +181,8 @@ const canPass = (failure: unknown) =>
 async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<void> {
   for (let attempt = 1; !signedOut.aborted; attempt++) {
     try {
-      await withLock(`corvane-conversation-${save.conversation.id}`, () => upload(save));
+      await withLock(save.conversation.id, () => upload(save));
+      await updateOutbox(save);
       return save.log("info", "Saved to history");
     } catch (failure) {
       if (attempt === 1) save.log("warn", `Not saved to history: ${errorText(failure)}`);
@@ -140,7 +208,7 @@ export function saveToHistory(save: Save): void {
   const { conversation } = save;
   const { signal } = session;
   const release = holdConversation(conversation);
-  const saving: Promise<void> = Promise.resolve(saves.get(conversation))
+  const saving: Promise<void> = Promise.all([saves.get(conversation), updateOutbox(save)])
     .then(() => uploadUntilSaved(save, signal))
     .finally(() => {
       release();

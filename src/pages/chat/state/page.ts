@@ -105,5 +105,4 @@ export function replaceComposerDraft(page: ChatPage, input: string): void {
 export const hasVendorKeys = ({ vendorKeys }: PageState): boolean => Object.keys(vendorKeys).length > 0;
 
 /** Whether the operator has set a key for those who bring none. */
-export const hasSharedKey = ({ catalog }: PageState): boolean =>
-  Boolean(catalog?.keyless_allowed_models?.length);
+export const hasSharedKey = ({ catalog }: PageState): boolean => Boolean(catalog?.has_shared_key);

@@ -1,6 +1,8 @@
 /** One card for each message, with the actions that it offers. A card is drawn again only when its own inputs change. */
-import { Fragment, useEffect, useRef } from "react";
+import { Fragment, useEffect, useMemo, useRef } from "react";
 import { type ChatMessage, getMessageRenderKey } from "../../../lib/chat/messages.ts";
+import { modelName } from "../../../lib/chat/modelLabels.ts";
+import { pinOf } from "../../../lib/chat/models.ts";
 import type { ChatDesign } from "../../../lib/chat/preferences.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
@@ -54,8 +56,13 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
   );
   const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
   const openTrace = useOpenTrace();
+  const models = usePageState((state) => state.catalog?.models);
+  const modelNames = useMemo(
+    () => new Map(models?.map((model) => [pinOf(model), modelName(model)])),
+    [models],
+  );
 
-  let lastPrompt: string | undefined;
+  let lastPrompt: ChatMessage | undefined;
   let lastModel: string | null | undefined;
   return messages.map((message, index) => {
     const { id = "", model, plan } = message;
@@ -66,7 +73,7 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
     const canRetry = isLast && isIdle && (message.interrupted || (message.error && message.retryable));
     const aside = asideText(message, isLast && !isIdle);
     if (isAnswer) lastModel = model;
-    else if (message.role === "user") lastPrompt = message.content;
+    else if (message.role === "user") lastPrompt = message;
 
     return (
       <Fragment key={`${conversation.id}:${getMessageRenderKey(message, index)}`}>
@@ -77,6 +84,7 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
           chatDesign={chatDesign}
           showsCost={showsCost}
           switchedFrom={switchedFrom}
+          modelName={modelNames.get(model ?? "")}
           isStreaming={Boolean(message._streaming)}
           excludeVendor={message.attribution?.[0]?.vendor}
           verifyResult={verifyResults[id] ?? null}

@@ -61,7 +61,12 @@ export function ComposerToolsSheet({
         {onTranscript && (
           <div className="tools-sheet__row">
             Voice dictation
-            <VoiceDictation onTranscript={onTranscript} onCommand={onCommand} disabled={refine.disabled} />
+            <VoiceDictation
+              onTranscript={onTranscript}
+              onCommand={onCommand}
+              disabled={refine.disabled}
+              isPrivate={privacy === "private"}
+            />
           </div>
         )}
         <div className="tools-sheet__row">

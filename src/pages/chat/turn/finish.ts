@@ -1,10 +1,8 @@
 /** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
 import type { OrchestrateResult, TraceStage } from "../../../../common/chat/wire.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
-import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 import { isHistoryEncrypted, saveToHistory } from "../state/history.ts";
 import { markChatPerf, markServerTiming } from "./perfMarks.ts";
 import { replyLogLines } from "./replyTexts.ts";
@@ -17,12 +15,11 @@ export const replyText = (reply: OrchestrateResult): string => reply.answer ?? r
 /** After an ended session the client gives a reply without any field. */
 export const isEmptyReply = (reply: object): boolean => Object.keys(reply).length === 0;
 
-function keySourceLabel(reply: OrchestrateResult): string {
-  const vendor = reply.vendor ?? vendorOfPin(reply.model);
-  const keyed = Object.keys(getVendorKeys());
-  const isOwn = vendor ? keyed.includes(vendor) : keyed.length > 0;
-  return isOwn ? "Your key (Bring your own key)" : "Platform key (free/dev routing)";
-}
+const KEY_SOURCE_LABELS = {
+  own: "Your key (Bring your own key)",
+  team: "Your team's key",
+  shared: "Platform key (free/dev routing)",
+};
 
 function fallbackReason({ fallback, rate_limit_fallback: limited }: OrchestrateResult): string | null {
   if (fallback) return `${fallback.from} -> ${fallback.to}${fallback.reason ? ` (${fallback.reason})` : ""}`;
@@ -32,7 +29,7 @@ function fallbackReason({ fallback, rate_limit_fallback: limited }: OrchestrateR
 function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "role"> {
   const { conversation } = turn;
   const restore = (text: string | undefined) => text && restorePseudonyms(text, conversation.reversalMap);
-  const { answer: _, trace, stages, ...details } = reply;
+  const { answer: _, key_owner, trace, stages, ...details } = reply;
   return {
     ...details,
     content: restore(replyText(reply)) ?? "",
@@ -57,7 +54,7 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
     redactions: reply.redactions ?? trace?.redactions,
     latency_ms: reply.latency_ms ?? reply.usage?.latency_ms,
     timing: normalizeTraceTiming(reply),
-    key_source: keySourceLabel(reply),
+    key_source: key_owner && KEY_SOURCE_LABELS[key_owner],
     fallback_reason: fallbackReason(reply),
     plan: turn.plan,
     session_id: conversation.id,

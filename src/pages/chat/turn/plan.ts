@@ -3,7 +3,7 @@
 import type { ChatMode, ModelPin } from "../../../../common/chat/wire.ts";
 import { classifyPrompt } from "../../../../common/classifier/classifyPrompt.ts";
 import { autoTemperature } from "../../../lib/chat/composerOptions.ts";
-import type { TurnPlan } from "../../../lib/chat/messages.ts";
+import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { FREE_ROUTER_MODEL, pinOf, VENDOR_CHOICES } from "../../../lib/chat/models.ts";
 import { effectiveChatMode, type ModeConfig } from "../../../lib/chat/modes.ts";
@@ -69,8 +69,13 @@ export function planTurn(state: PageState, prompt = state.input): TurnPlan {
 }
 
 /** The same text again for another model; without a pin the service chooses. */
-export const planWithAnotherModel = (state: PageState, prompt: string, pin: ModelPin | null): TurnPlan => ({
-  ...planTurn(state, prompt),
+export const planWithAnotherModel = (
+  state: PageState,
+  question: ChatMessage,
+  pin: ModelPin | null,
+): TurnPlan => ({
+  ...planTurn(state, question.content),
+  ...(question._privacy && { privacyMode: question._privacy }),
   attachments: [],
   modelPin: "auto",
   modelOptions: {},

@@ -14,8 +14,13 @@ const unless = (value: string, usual: string) => (value === usual ? undefined : 
 /** The options that decide what the service adds to a prompt. The estimate sends the same. */
 export const injectionOptions = (
   settings: ConversationSettings,
-  prefs: Pick<ChatPrefs, "injectContext" | "ragBreadth" | "systemPrompt">,
+  prefs: Pick<ChatPrefs, "injectContext" | "ragBreadth" | "systemPrompt" | "applyMemory" | "applyPolicy">,
+  projectId: string | undefined,
 ) => ({
+  ...contextPinRequestFields(settings.contextPins),
+  project_id: projectId,
+  apply_memory: prefs.applyMemory,
+  apply_policy: prefs.applyPolicy,
   inject_context: settings.contextStrategy !== "off" && prefs.injectContext,
   context_strategy: unless(settings.contextStrategy, "smart"),
   rag_breadth: unless(prefs.ragBreadth, "auto"),
@@ -32,8 +37,7 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
   const { plan, settings } = turn;
   const { modelOptions } = plan;
   return {
-    ...injectionOptions(settings, { ...plan, systemPrompt }),
-    ...contextPinRequestFields(settings.contextPins),
+    ...injectionOptions(settings, { ...plan, systemPrompt }, turn.projectId),
     primary_model: unless(plan.primaryModel, "auto"),
     model_pin: chosenModel(plan.turnModelOverride, plan.modelPin),
     temperature: modelOptions.temperature ?? plan.temperature,
@@ -43,9 +47,6 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
     reasoning: modelOptions.reasoning ?? plan.reasoning,
     save_history: false,
     prompt_engineering: plan.promptEngineering,
-    apply_policy: plan.applyPolicy,
-    apply_memory: plan.applyMemory,
-    project_id: turn.projectId,
     ephemeral: turn.ephemeral,
     rephrase_mode: keepsWording(turn) ? "none" : unless(settings.rephraseMode, "light"),
   };

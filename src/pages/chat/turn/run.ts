@@ -19,7 +19,7 @@ import { buildRequest, keepsWording } from "./request.ts";
 import { loadSavedKeys } from "./savedKeys.ts";
 import { openTraceStream, PENDING_STAGE } from "./stages.ts";
 import { type Turn, untilAborted } from "./turn.ts";
-import { detectFailureInReply, detectVendorAuthFailure } from "./vendorFailure.ts";
+import { detectFailureInReply, detectFailureInStream, detectVendorAuthFailure } from "./vendorFailure.ts";
 
 const PREPARED_WITH_MESSAGES = 20;
 /** The first figure of the live meter expects a short answer. */
@@ -109,7 +109,9 @@ async function send(turn: Turn, request: OrchestrateRequest): Promise<void> {
   } catch (failure) {
     const { text } = live.finish();
     if (turn.signal.aborted) return showStopped(turn, text);
-    const failed = detectVendorAuthFailure(failure);
+    const failed =
+      detectVendorAuthFailure(failure) ??
+      detectFailureInStream(failure, turn.conversation.getState().liveStages);
     if (!failed) throw failure;
     return runVendorFallback(turn, request, failed.vendor, "request");
   }

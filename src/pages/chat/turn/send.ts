@@ -2,7 +2,7 @@
 import type { ModelPin } from "../../../../common/chat/wire.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
-import type { TurnPlan } from "../../../lib/chat/messages.ts";
+import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { patchAppPrefs, previewPseudonyms } from "../api.ts";
@@ -115,8 +115,8 @@ export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
     await runTurn(turn);
   });
 
-export const tryAnotherModel = (page: ChatPage, prompt: string, pin: ModelPin | null): Promise<void> =>
-  runPlan(page, planWithAnotherModel(page.getState(), prompt, pin));
+export const tryAnotherModel = (page: ChatPage, question: ChatMessage, pin: ModelPin | null): Promise<void> =>
+  runPlan(page, planWithAnotherModel(page.getState(), question, pin));
 
 export const proceedWithExpensiveCall = (page: ChatPage, choice?: "cached"): Promise<void> =>
   occupy(page, async (conversation, signal) => {

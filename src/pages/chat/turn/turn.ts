@@ -13,8 +13,11 @@ export type Turn = ReturnType<typeof createTurn>;
 /** The settings are those of the moment the run starts: a change while it runs holds for the next turn. */
 export function createTurn(page: ChatPage, conversation: Conversation, plan: TurnPlan, signal: AbortSignal) {
   const settings: ConversationSettings = conversation.getState().settings;
-  const privacy: PrivacyMode = settings.composerPrivacy;
-  const ephemeral = plan.ephemeral || privacy === "incognito";
+  // A turn that is run again is never less private than it was.
+  const modes = [plan.privacyMode, settings.composerPrivacy];
+  const privacy: PrivacyMode =
+    (["private", "incognito"] as const).find((mode) => modes.includes(mode)) ?? "smart";
+  const ephemeral = plan.ephemeral || modes.includes("incognito");
   const marks = { _privacy: privacy, _ephemeral: ephemeral || !plan.saveHistory };
   const answerId = `${plan.id}:answer`;
   const isOpen = () => page.host !== null && page.getState().conversation === conversation;

@@ -1,6 +1,8 @@
 /** Recognises a vendor's own words for a bad key or an empty balance, in a refusal or inside an answer. */
-import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
+import type { OrchestrateResult, TraceStage } from "../../../../common/chat/wire.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
+import { vendorOfPin } from "../../../lib/chat/models.ts";
+import { routedModel } from "./stages.ts";
 
 const VENDOR_FAILURE_PATTERNS =
   /(api|invalid|missing)[_ -]?key|unauthoriz|forbidden|credit balance is too low|purchase credits|insufficient credit|billing|quota/;
@@ -27,6 +29,14 @@ export function detectVendorFailureText(text: string | undefined): VendorFailure
 export function detectVendorAuthFailure(failure: unknown): VendorFailure | null {
   if (!(failure instanceof ApiError) || ![400, 401, 402, 403].includes(failure.status ?? 0)) return null;
   return OWN_REFUSAL.test(failure.code ?? "") ? null : detectVendorFailureText(failure.message);
+}
+
+/** A stream has begun with status 200 by the time the vendor refuses, so its stages tell who did. */
+export function detectFailureInStream(failure: unknown, stages: readonly TraceStage[]): VendorFailure | null {
+  if (!(failure instanceof ApiError) || failure.code !== "stream_error") return null;
+  if (!stages.some(({ stage, status }) => stage === "generate" && status === "failed")) return null;
+  const found = detectVendorFailureText(failure.message);
+  return found && { ...found, vendor: vendorOfPin(routedModel(stages)) ?? found.vendor };
 }
 
 /** An answer may well speak of keys and billing; it is a failure only when no model wrote it. */

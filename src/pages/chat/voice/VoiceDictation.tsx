@@ -10,9 +10,18 @@ export interface VoiceDictationProps {
   onTranscript(text: string): void;
   onCommand?: ((command: VoiceCommand) => void) | undefined;
   disabled?: boolean | undefined;
+  /** The browser may send the audio to its maker, and no name in it can be replaced first. */
+  isPrivate?: boolean | undefined;
 }
 
-export function VoiceDictation({ onTranscript, onCommand, disabled = false }: VoiceDictationProps) {
+const OFF_IN_PRIVATE_MODE = "Voice dictation is off in private mode: the browser may send the audio away";
+
+export function VoiceDictation({
+  onTranscript,
+  onCommand,
+  disabled = false,
+  isPrivate,
+}: VoiceDictationProps) {
   const [command, setCommand] = useState<VoiceCommand>();
   const speech = useSpeechRecognition((transcript, language) => {
     onTranscript(transcript);
@@ -21,6 +30,9 @@ export function VoiceDictation({ onTranscript, onCommand, disabled = false }: Vo
   });
   const { listening, interim } = speech;
 
+  const usualTitle = speech.available
+    ? "Push to talk — audio is captured only while active"
+    : "Voice dictation is unavailable in this browser";
   const content = (interim || command) && (
     <>
       {interim && <p aria-live="polite">{interim}</p>}
@@ -52,16 +64,12 @@ export function VoiceDictation({ onTranscript, onCommand, disabled = false }: Vo
     <ControlBubble error={speech.error} onDismissError={speech.clearError} content={content} align="start">
       <IconButton
         label={listening ? "Stop voice dictation" : "Start voice dictation"}
-        title={
-          speech.available
-            ? "Push to talk — audio is captured only while active"
-            : "Voice dictation is unavailable in this browser"
-        }
+        title={isPrivate ? OFF_IN_PRIVATE_MODE : usualTitle}
         icon={listening ? Square : Mic}
         variant={listening ? "danger" : "quiet"}
         aria-pressed={listening}
         // An open microphone can always be closed.
-        disabled={disabled && !listening}
+        disabled={(disabled || isPrivate) && !listening}
         onClick={listening ? speech.stop : speech.start}
       />
     </ControlBubble>

@@ -3,6 +3,7 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import { Button, downloadBlob, TextField, useAction } from "../../../../ui/index.ts";
+import { removeFromOutbox } from "../../../lib/history/outbox.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { deleteAccount, loadExport } from "../api.ts";
@@ -40,6 +41,7 @@ function DeleteAccountBlock() {
 
   const remove = async () => {
     const { blobDeleteErrors } = await deleteAccount();
+    await removeFromOutbox();
     await authStore.getState().logout();
     localStorage.clear();
     await navigate("/login?deleted=1");

@@ -2,6 +2,17 @@
 
 const allOf = (pattern: RegExp) => (text: string) => text.match(pattern) ?? [];
 
+const findQuotes = (text: string) =>
+  [...text.matchAll(/["“]([^"“”\n]{3,300})["”]/g)].map(([, quoted = ""]) => quoted);
+
+const SCOPE_WORD = "(?:[Pp]roject|[Rr]epo|[Rr]epository|[Ww]orkspace|[Mm]odule|[Pp]ackage)";
+const SCOPE_NAME = String.raw`(\p{Lu}[\p{L}\d-]{1,40})`;
+/** "project Apollo" and "the Apollo project". */
+const SCOPE = new RegExp(
+  String.raw`\b${SCOPE_WORD} ${SCOPE_NAME}|\b(?:the|my|our) ${SCOPE_NAME} ${SCOPE_WORD}\b`,
+  "gu",
+);
+
 /** Each find in the original must stand in the rewrite to the letter. */
 const LITERALS = {
   code: (text: string) =>
@@ -15,7 +26,8 @@ const LITERALS = {
       /(?<![^\s("'`])(?:~|\.{1,2}|[A-Za-z]:|[\w-]+)?(?:[/\\][\w.-]+){2,}|(?<![^\s("'`])[\w-]+\/[\w-]+\.\w+/g,
     )(text).map((path) => path.replace(/\.$/, "")),
   citations: allOf(/\[\d{1,3}\]/g),
-  quotes: (text: string) => [...text.matchAll(/["“]([^"“”\n]{3,300})["”]/g)].map(([, quoted = ""]) => quoted),
+  quotes: findQuotes,
+  scope: (text: string) => [...text.matchAll(SCOPE)].map(([, after, before]) => after ?? before ?? ""),
   format: allOf(/\b(?:JSON|YAML|CSV|XML|Markdown|LaTeX)\b/g),
 };
 
@@ -29,6 +41,17 @@ function mainScriptOf(text: string): number {
   return counts.indexOf(Math.max(...counts));
 }
 
+/** Code, quotations, block quotes and tags all mark a text as material. */
+const MARKED = /```[\s\S]*?```|`[^`\n]+`|["“][^"“”\n]{1,2000}["”]|^ {0,3}>.*|<\w{1,40}>[^<]*<\//gm;
+
+/** A quotation whose words now stand only outside any such mark would be read as the user's own. */
+function unquotes(original: string, rewrite: string): boolean {
+  const marked = rewrite.match(MARKED)?.join("\n") ?? "";
+  return findQuotes(original).some(
+    (quoted) => rewrite.includes(quoted) && !marked.includes(quoted) && !rewrite.includes(`'${quoted}'`),
+  );
+}
+
 /** The kinds of what was lost. A change of language shows only where the script changes with it. */
 export function findViolations(original: string, rewrite: string): string[] {
   return [
@@ -36,6 +59,7 @@ export function findViolations(original: string, rewrite: string): string[] {
       find(original).every((literal) => rewrite.includes(literal)) ? [] : [type],
     ),
     ...(NEGATION.test(original) && !NEGATION.test(rewrite) ? ["negations"] : []),
+    ...(unquotes(original, rewrite) ? ["injection"] : []),
     ...(mainScriptOf(original) === mainScriptOf(rewrite) ? [] : ["language"]),
   ];
 }

@@ -59,6 +59,7 @@ export default defineRoutes(modelsApi, ({ use }) => {
       const keyless = listModels().filter(isShared).map(pinOf);
       return {
         models: listModels().map((model) => describe(model, isShared(model), vendors.includes(model.vendor))),
+        has_shared_key: sharedVendors.length > 0,
         keyless_allowed_models: keyless,
         keyless_default_model: keyless[0] ?? null,
       };

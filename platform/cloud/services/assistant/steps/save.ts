@@ -34,14 +34,13 @@ function snapshotOf(
   { turn, screened, retrieved, route, ledger }: RoutedTurn,
   reply: OrchestrateResult,
 ): TurnNotes["snapshot"] {
-  const author = ledger.booked.findLast(({ vendor }) => vendor === reply.vendor);
   const attempts = route.mode === "single" ? ledger.booked.filter(({ role }) => role === "answer") : [];
   return {
     ...(turn.personaId && { persona_id: turn.personaId }),
     vendor: reply.vendor ?? "",
     model: reply.model ?? "",
     privacy_mode: turn.privacyMode,
-    call_mode: author?.keySource === "shared" ? "managed" : "byok",
+    call_mode: reply.key_owner === "shared" ? "managed" : "byok",
     tokens_in: ledger.sum("inputTokens"),
     tokens_out: ledger.sum("outputTokens"),
     cost_usd: ledger.sum("costUsd"),

@@ -1,0 +1,63 @@
+/**
+ * Finished turns whose upload has not arrived yet. They wait on this device, encrypted, so that they outlast an ended
+ * session, a closed tab and a crash.
+ */
+import { type EncryptedPayload, open, seal } from "../crypto/cipher.ts";
+import { getDeviceWrapKey, isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
+import { fromUtf8, utf8 } from "../crypto/encoding.ts";
+import { authStore } from "../stores/auth.ts";
+import { decryptIfNeeded, encryptIfNeeded } from "../vault/useEncryption.ts";
+import type { HistoryMessage } from "./record.ts";
+
+export interface UnsavedTurns {
+  /** How many stored messages stand before them. */
+  from: number;
+  messages: HistoryMessage[];
+  projectId: string | undefined;
+}
+
+export interface OutboxEntry {
+  id: string;
+  conversationId: string;
+  accountId: string;
+  /** Under the account's own key as well, when it has private encryption. */
+  encrypted: boolean;
+  sealed: EncryptedPayload;
+}
+
+const PREFIX = "outbox:";
+const allEntries = () => IDBKeyRange.bound(PREFIX, `${PREFIX}\uffff`);
+
+/** Replaces the entry of the same `id`. Never fails: without the device's store only the upload keeps a turn. */
+export async function putInOutbox(id: string, conversationId: string, turns: UnsavedTurns): Promise<void> {
+  const accountId = authStore.getState().user?.id;
+  if (!accountId) return;
+  try {
+    const { body, encrypted } = await encryptIfNeeded(turns);
+    const sealed = await seal(await getDeviceWrapKey(), utf8(body));
+    const entry: OutboxEntry = { id, conversationId, accountId, encrypted, sealed };
+    await transact("readwrite", (store) => store.put(entry, PREFIX + id));
+  } catch {
+    // The upload goes on all the same.
+  }
+}
+
+/** Without an id it empties the outbox. Never fails. */
+export async function removeFromOutbox(id?: string): Promise<void> {
+  if (isDeviceKeyStoreAvailable())
+    await transact("readwrite", (store) => store.delete(id ? PREFIX + id : allEntries())).catch(() => {});
+}
+
+/** The entries of the account that is signed in. Another account's are removed. */
+export async function listOutbox(): Promise<OutboxEntry[]> {
+  const own = authStore.getState().user?.id;
+  if (!own || !isDeviceKeyStoreAvailable()) return [];
+  const entries = await transact<OutboxEntry[]>("readonly", (store) => store.getAll(allEntries()));
+  for (const { id, accountId } of entries) if (accountId !== own) await removeFromOutbox(id);
+  return entries.filter(({ accountId }) => accountId === own);
+}
+
+export async function openOutboxEntry({ sealed, encrypted }: OutboxEntry): Promise<UnsavedTurns> {
+  const body = fromUtf8(await open(await getDeviceWrapKey(), sealed));
+  return (await decryptIfNeeded({ body, encrypted })) as UnsavedTurns;
+}
