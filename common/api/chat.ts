@@ -84,6 +84,8 @@ export const turnBody = z
       .array(z.object({ name, type: name.default(""), content_base64: z.string().optional() }))
       .max(5)
       .default([]),
+    /** A private turn's saved instructions, with the names in them replaced on the device. */
+    redacted_instructions: z.record(name, z.string().max(MAX_PROMPT_LENGTH)).optional(),
     compact: z.boolean().optional(),
     attachment_memory: z.boolean().optional(),
     retain_attachments: z.boolean().optional(),
@@ -136,6 +138,12 @@ export const chatApi = {
   },
   /** The stages of the conversation's next turn, then "close". */
   "GET /v1/orchestrate/trace/:sessionId": { access: "account", reply: rawReply },
+  /** The saved instructions that a chat turn with this prompt and these options would get, by id. */
+  "POST /v1/orchestrate/instructions": {
+    access: "account",
+    body: z.object({ ...contextFields, prompt: z.string().max(MAX_PROMPT_LENGTH) }),
+    reply: reply<{ instructions: Record<string, string> }>(),
+  },
   /** By what is sent: `include_injection`, `strategy_id`, or else a draft. */
   "POST /v1/orchestrate/estimate": {
     access: "account",

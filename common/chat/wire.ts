@@ -72,6 +72,7 @@ export interface OrchestrateRequest {
   prefs_override?: PrefsOverride;
   verify_level: string;
   stream: boolean;
+  redacted_instructions?: Record<string, string>;
   compact?: false;
   attachment_memory?: true;
   retain_attachments?: true;
@@ -191,7 +192,7 @@ export interface ModelCall {
   cost_usd?: number;
 }
 
-export type Redaction = string | { type?: string; field?: string; reason?: string };
+export type Redaction = string | { type?: string; field?: string; reason?: string; count?: number };
 export type PolicyAction = string | { action?: string; code?: string };
 
 export interface PromptEngineering {

@@ -290,6 +290,12 @@ test.describe("private mode", () => {
   test("no personal data leaves in clear, on any road", async ({ page, context, service, vendors }) => {
     encryptUnderPassword(service.folder);
     await callApi(page, "POST", "/v1/account/preferences", { system_prompt: "I work at Acme" });
+    const { project } = await callApi(page, "POST", "/v1/projects", {
+      title: "Farm",
+      system_prompt: "Sign as John",
+    });
+    await callApi(page, "POST", `/v1/projects/${project.id}/activate`);
+    await page.evaluate((id) => localStorage.setItem("dw_active_project_id", id), project.id);
     await page.evaluate(() => {
       localStorage.setItem("dw_user_mode", "advanced");
       localStorage.setItem("corvane.composer_view", "full");
@@ -326,6 +332,7 @@ test.describe("private mode", () => {
     const secondSaved = page.waitForResponse("**/v1/sync/upload");
     await send(page, "Tell John at mara@example.org or 555-123-4567");
     const placeholder = /Tell (\[PERSON_\d+\])/.exec((await asked).raw)?.[1];
+    expect((await asked).system).toMatch(/Sign as \[PERSON_\d+\]/);
     await Promise.all([checked, secondSaved]);
 
     await page.evaluate(() => localStorage.setItem("dw_verification_prefs", '{"verify_level":"full"}'));

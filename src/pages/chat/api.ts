@@ -81,6 +81,11 @@ export const preparePrompt = (
     timeoutMs: 10_000,
   });
 
+export const listSavedInstructions = (
+  { prompt, prompt_options, behavior_id }: OrchestrateRequest,
+  options: ApiRequestOptions,
+) => call("POST /v1/orchestrate/instructions", { ...options, body: { prompt, prompt_options, behavior_id } });
+
 export const compareAnswers = (prompt: string, models: readonly ModelPin[], options: ApiRequestOptions) =>
   call("POST /v1/research", {
     ...options,

@@ -108,6 +108,7 @@ describe("sending", () => {
   test("what the shield replaced in one turn doesn't reach the vendor with a later one, also after a reload", async () => {
     const page = chat.open();
     await chat.ask("Write to mara@example.org");
+    screen.getByText(/ · 1 item hidden · /);
     await chat.ask("Shorter");
     await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
     await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
@@ -239,10 +240,10 @@ describe("when a turn does not go well", () => {
   });
 
   test("a refused question offers no retry and doesn't spoil later turns", async () => {
-    chat.script(ORCHESTRATE, refusal(400, { error: "policy_blocked", message: "A rule blocks this." }));
+    chat.script(ORCHESTRATE, refusal(400, { error: "policy_blocked", message: "That word is forbidden." }));
     chat.open();
     await chat.ask("Blocked words");
-    screen.getByText("Error: A rule blocks this.");
+    screen.getByText("Error: That word is forbidden.");
     expect(screen.queryByText("Retry")).toBeNull();
     await chat.ask("Other words");
     expect(contextOfLastTurn()).toEqual([]);

@@ -51,6 +51,7 @@ function describeRedactions({ screened }: RoutedTurn): OrchestrateResult {
     policy_redacted_count: counts.reduce((sum, [, count]) => sum + count, 0),
     redactions: counts.map(([type, count]) => ({
       type,
+      count,
       field: type,
       reason: `${count} hidden from the vendor`,
     })),

@@ -71,6 +71,8 @@ export interface TurnRequest
     layers: readonly ContextLayer[];
     /** Stands in for the account's saved profile. */
     profile: string;
+    /** Stand in for the saved instructions, by the ids of `listForDevice`. */
+    redactedInstructions: Readonly<Record<string, string>>;
     retrieval: RetrievalOptions;
     style: StyleOptions;
 

@@ -11,14 +11,16 @@ import "./details.css";
 
 export default function AnswerDetailsDialog({
   message,
+  modelName,
   onClose,
   onOpenTrace,
 }: {
   message: ChatMessage;
+  modelName: string | undefined;
   onClose(): void;
   onOpenTrace: (() => void) | undefined;
 }) {
-  const model = formatAnsweringModel(message.model, message.attribution);
+  const model = modelName ?? formatAnsweringModel(message.model, message.attribution);
   const origin = answerOriginParts(message).join(" · ");
   const hidden = hiddenItems(message).map(hiddenItemLabel);
   return (

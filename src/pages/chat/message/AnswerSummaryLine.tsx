@@ -28,7 +28,12 @@ export function AnswerSummaryLine({
       </LinkButton>
       {open && (
         <Suspense>
-          <AnswerDetailsDialog message={message} onClose={() => setOpen(false)} onOpenTrace={onOpenTrace} />
+          <AnswerDetailsDialog
+            message={message}
+            modelName={modelName}
+            onClose={() => setOpen(false)}
+            onOpenTrace={onOpenTrace}
+          />
         </Suspense>
       )}
     </div>

@@ -40,7 +40,10 @@ const LOCAL_VENDORS = new Set(["ollama", "local"]);
 export function answerSummaryParts(message: ChatMessage, modelName?: string): string[] {
   const model = modelName ?? formatAnsweringModel(message.model, message.attribution);
   const memories = memoryCount(message.context_meta);
-  const hidden = hiddenItems(message).length;
+  const hidden = hiddenItems(message).reduce(
+    (sum, item) => sum + (typeof item === "string" ? 1 : (item.count ?? 1)),
+    0,
+  );
   const isFree = message.cache_hit || LOCAL_VENDORS.has(answeringVendor(message) ?? "");
   return [
     model && `Answered by ${model}`,

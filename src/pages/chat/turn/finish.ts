@@ -1,6 +1,7 @@
 /** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
-import type { OrchestrateResult, TraceStage } from "../../../../common/chat/wire.ts";
+import type { OrchestrateResult, Redaction, TraceStage } from "../../../../common/chat/wire.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
+import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
 import { isHistoryEncrypted, saveToHistory } from "../state/history.ts";
@@ -24,6 +25,22 @@ const KEY_SOURCE_LABELS = {
 function fallbackReason({ fallback, rate_limit_fallback: limited }: OrchestrateResult): string | null {
   if (fallback) return `${fallback.from} -> ${fallback.to}${fallback.reason ? ` (${fallback.reason})` : ""}`;
   return limited ? `${limited.original_vendor} rate-limited -> ${limited.fallback_vendor}` : null;
+}
+
+/** What this device replaced in the question; the service knows only what it hid itself. */
+function listLocalRedactions({ conversation, plan }: Turn): Redaction[] {
+  const sent = conversation.getState().messages.findLast(({ id }) => id === plan.id)?._wireText ?? "";
+  const counts = new Map<string, number>();
+  for (const placeholder of new Set(sent.match(PLACEHOLDER))) {
+    const type = placeholder.slice(1, placeholder.lastIndexOf("_")).toLowerCase();
+    if (conversation.reversalMap.has(placeholder)) counts.set(type, (counts.get(type) ?? 0) + 1);
+  }
+  return Array.from(counts, ([type, count]) => ({
+    type,
+    count,
+    field: type,
+    reason: `${count} replaced on this device`,
+  }));
 }
 
 function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "role"> {
@@ -51,7 +68,7 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
     timeline: reply.timeline ?? trace?.timeline,
     routing_decision: reply.routing_decision ?? trace?.routing_decision,
     policy_actions: reply.policy_actions ?? trace?.policy_actions,
-    redactions: reply.redactions ?? trace?.redactions,
+    redactions: [...listLocalRedactions(turn), ...(reply.redactions ?? trace?.redactions ?? [])],
     latency_ms: reply.latency_ms ?? reply.usage?.latency_ms,
     timing: normalizeTraceTiming(reply),
     key_source: key_owner && KEY_SOURCE_LABELS[key_owner],

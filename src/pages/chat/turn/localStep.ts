@@ -12,6 +12,7 @@ import {
   redactLocallyFailClosed,
 } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { utf8 } from "../../../lib/crypto/encoding.ts";
+import { listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
 import type { Turn } from "./turn.ts";
 
@@ -107,4 +108,19 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
     attachments: await Promise.all(plan.attachments.map((file) => redactTextFile(file, redactor.failClosed))),
     systemPrompt: await redactor.failClosed(plan.systemPrompt),
   };
+}
+
+/** The service would add a project's instructions, guidelines, personas and playbooks with the names in them. */
+export async function redactSavedInstructions(
+  turn: Turn,
+  request: OrchestrateRequest,
+): Promise<OrchestrateRequest> {
+  if (turn.privacy !== "private") return request;
+  const { failClosed } = createRedactor(turn.conversation, turn.page.getState().excludedWords);
+  const saved = await listSavedInstructions(request, turn.requestOptions);
+  const redacted = Object.entries(saved?.instructions ?? {}).map(async ([id, text]) => [
+    id,
+    await failClosed(text),
+  ]);
+  return { ...request, redacted_instructions: Object.fromEntries(await Promise.all(redacted)) };
 }

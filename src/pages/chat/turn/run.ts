@@ -12,7 +12,12 @@ import { showFailure, showStopped } from "./failures.ts";
 import { runVendorFallback } from "./fallback.ts";
 import { finishTurn, isEmptyReply } from "./finish.ts";
 import { createLiveAnswer, type LiveAnswer } from "./liveAnswer.ts";
-import { applyLocalStep, type OutboundTexts, refusePrivateFiles } from "./localStep.ts";
+import {
+  applyLocalStep,
+  type OutboundTexts,
+  redactSavedInstructions,
+  refusePrivateFiles,
+} from "./localStep.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { ignoredParamsNotice, replyNotices } from "./replyTexts.ts";
 import { buildRequest, keepsWording } from "./request.ts";
@@ -140,7 +145,8 @@ export const runTurn = (turn: Turn): Promise<void> =>
     if (notice) return turn.conversation.setState({ notice });
     if (!(await untilAborted(loadSavedKeys(turn), turn.signal))) return;
     const texts = await untilAborted(applyLocalStep(turn), turn.signal);
-    const request = buildRequest(turn, await prepare(turn, texts));
+    const built = buildRequest(turn, await prepare(turn, texts));
+    const request = await untilAborted(redactSavedInstructions(turn, built), turn.signal);
     turn.patchPrompt({ _unsent: false, _wireText: texts.prompt });
     await send(turn, request);
   });

@@ -10,7 +10,8 @@ const VENDOR_FAILURE_PATTERNS =
 const VENDOR_SEARCH_ORDER = ["anthropic", "openai", "google", "deepseek", "mistral", "groq", "openrouter"];
 
 /** Refusals of the service itself, whatever words they use. */
-const OWN_REFUSAL = /^(keyless_.*|shared_key_restricted|byok_key_missing|managed_mode_unavailable)$/;
+const OWN_REFUSAL =
+  /^(keyless_.*|policy_blocked|shared_key_restricted|byok_key_missing|managed_mode_unavailable)$/;
 
 export interface VendorFailure {
   vendor: string;

@@ -8,6 +8,8 @@ import { createApplicationKeys } from "../../../services/applicationKeys.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
+import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
+import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
 import type { Turn } from "../../../services/assistant/types.ts";
 import { createCalls } from "../../../services/calls.ts";
 import { createEvents } from "../../../services/events.ts";
@@ -16,7 +18,13 @@ import { createConfirmations } from "./confirmations.ts";
 import { createEstimates } from "./estimates.ts";
 import { createStrategies } from "./strategies.ts";
 import { streamTurn } from "./stream.ts";
-import { type Caller, listUnsupported, readTurnRequest, withoutAdvancedParameters } from "./turnRequest.ts";
+import {
+  type Caller,
+  listUnsupported,
+  readContextOptions,
+  readTurnRequest,
+  withoutAdvancedParameters,
+} from "./turnRequest.ts";
 
 const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
 
@@ -29,6 +37,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
   ];
 
   const applicationKeys = use(createApplicationKeys);
+  const [resolveTurn, instructions] = [use(createTurnResolver), use(createInstructions)];
   const askOnBoard = use(createBoardQuestions);
 
   /** A turn at the place of an answered one repeats it. Without the earlier messages its place is not known. */
@@ -116,6 +125,12 @@ export default defineRoutes(chatApi, ({ use, log }) => {
         });
         stream.onClose(unsubscribe);
       }),
+
+    "POST /v1/orchestrate/instructions": ({ account, body }) => {
+      const request = { ...readContextOptions(body), accountId: account.id, prompt: body.prompt };
+      const turn = resolveTurn({ ...request, purpose: "chat", privacyMode: "private" });
+      return { instructions: instructions.listForDevice(turn) };
+    },
 
     "POST /v1/orchestrate/estimate": ({ account, body, c }) => {
       const caller = { accountId: account.id, privacyMode: readPrivacyMode(c) };

@@ -1,5 +1,5 @@
 /** Translates the body of a chat turn into a request to the assistant. */
-import { type EstimateBody, type TurnBody, turnBody } from "../../../../../common/api/chat.ts";
+import { type TurnBody, turnBody } from "../../../../../common/api/chat.ts";
 import { oneOf } from "../../../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
 import { REASONING_EFFORTS } from "../../../../models/capabilities.ts";
@@ -14,6 +14,8 @@ import { readAttachments } from "./attachments.ts";
 
 export type Caller = Pick<TurnRequest, "accountId" | "signal"> & { readonly privacyMode: PrivacyMode };
 
+type ContextFields = Pick<TurnBody, "session_id" | "prompt_options" | "quick_toggles" | "behavior_id">;
+
 function chooseLayers({ context_strategy, inject_context, apply_memory }: TurnBody["prompt_options"]) {
   // Raw mode adds no saved context at all.
   if (context_strategy === "off") return [];
@@ -23,7 +25,7 @@ function chooseLayers({ context_strategy, inject_context, apply_memory }: TurnBo
 }
 
 /** The part of a request that decides which instructions and memories the model gets. */
-export function readContextOptions(body: TurnBody | EstimateBody) {
+export function readContextOptions(body: ContextFields & { compact?: boolean | undefined }) {
   const { prompt_options: options, quick_toggles: toggles } = body;
   return {
     layers: chooseLayers(options),
@@ -35,7 +37,7 @@ export function readContextOptions(body: TurnBody | EstimateBody) {
       strategy: options.context_strategy,
       pinnedSourceIds: options.pinned_source_ids,
       excludedSourceIds: options.excluded_source_ids,
-      keepsAllMessages: "compact" in body && body.compact === false,
+      keepsAllMessages: body.compact === false,
     },
     style: {
       tone: options.tone,
@@ -88,6 +90,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     },
     privacyMode,
     redaction: isPrivate ? "always" : asWritten,
+    redactedInstructions: isPrivate ? body.redacted_instructions : undefined,
     appliesPolicies: options.apply_policy,
     remembersFiles: body.attachment_memory,
   };

@@ -1,5 +1,6 @@
 /** The standing instructions of a turn: what the account has saved, and the style that the request asks for. */
 
+import { createHash } from "node:crypto";
 import type { ServiceContext } from "../../../context.ts";
 import { createGuidelines } from "../../guidelines.ts";
 import { createRuleInstructions } from "../rules/ruleInstructions.ts";
@@ -51,25 +52,58 @@ const TOGGLES = new Map([
 const ofKind = (kind: Instruction["kind"], texts: readonly (string | false | undefined)[]): Instruction[] =>
   texts.flatMap((text) => (text && text.trim() !== "" ? [{ kind, text: text.trim() }] : []));
 
+const idOf = (text: string) => createHash("sha256").update(text).digest("hex");
+
+/** An instruction that the device has not seen, because it was changed a moment ago, is left out. */
+function takeRedacted({ redactedInstructions: redacted }: Turn, saved: Instruction[]): Instruction[] {
+  if (!redacted) return saved;
+  return saved.flatMap((instruction) => {
+    const text = redacted[idOf(instruction.text)];
+    return text ? { ...instruction, text } : [];
+  });
+}
+
 export function createInstructions({ use }: ServiceContext) {
   const [guidelines, listRuleInstructions] = [use(createGuidelines), use(createRuleInstructions)];
+
+  /** The texts that the account has saved with the service, around the turn's profile. */
+  function listSaved(turn: Turn): [before: Instruction[], after: Instruction[]] {
+    const { accountId, layers, project, persona } = turn;
+    return [
+      [
+        ...ofKind("family", [layers.includes("guidelines") && guidelines.findInstruction(accountId)]),
+        ...ofKind("persona", [persona?.system_prompt]),
+      ],
+      [
+        ...ofKind("other", [layers.includes("project") && project?.system_prompt]),
+        ...listRuleInstructions(turn),
+      ],
+    ];
+  }
+
   return {
+    /** For a private turn's device, which replaces the names in them and sends them back as `redactedInstructions`. */
+    listForDevice: (turn: Turn): Record<string, string> =>
+      Object.fromEntries(
+        listSaved(turn)
+          .flat()
+          .map(({ text }) => [idOf(text), text]),
+      ),
+
     /** From the general to the particular: a model gives a later instruction more weight. */
     list(turn: Turn): Instruction[] {
-      const { accountId, layers, profile, privacyMode, preferences } = turn;
-      const { project, persona, style = {}, instructions } = turn;
+      const { layers, profile, privacyMode, preferences, style = {}, instructions } = turn;
       const accountLength = layers.includes("profile")
         ? STYLE_LENGTHS[preferences.response_style ?? "balanced"]
         : undefined;
+      const [before, after] = listSaved(turn);
       return [
-        ...ofKind("family", [layers.includes("guidelines") && guidelines.findInstruction(accountId)]),
-        ...ofKind("persona", [persona?.system_prompt]),
+        ...takeRedacted(turn, before),
+        // A private turn brings the profile itself, with its names replaced on the device.
         ...ofKind("other", [
-          // A private turn brings the profile itself, with its names replaced on the device.
           layers.includes("profile") && (profile ?? (privacyMode !== "private" && preferences.system_prompt)),
-          layers.includes("project") && project?.system_prompt,
         ]),
-        ...listRuleInstructions(turn),
+        ...takeRedacted(turn, after),
         ...ofKind("primitives", style.toggles?.map((id) => TOGGLES.get(id)) ?? []),
         ...ofKind("other", [
           TONES.get(style.tone ?? ""),
