@@ -76,7 +76,7 @@ test("an export is imported twice, doubles nothing, and is found, read and delet
   expect((await callApi(page, "GET", "/v1/sync/semantic-search?q=train")).hits).toEqual([]);
 });
 
-test("a remembered fact reaches the model, and no longer once it is marked wrong", async ({
+test("a remembered fact reaches the model, and once it is marked wrong not even through the answer that repeated it", async ({
   page,
   signUp,
   vendors,
@@ -85,10 +85,13 @@ test("a remembered fact reaches the model, and no longer once it is marked wrong
   async function askAboutGeese(): Promise<string> {
     await page.goto("/app/chat");
     const asked = vendors.nextQuestion();
-    await page.locator("textarea").fill("Who keeps my geese? [[say: I will look.]]");
+    await page.locator("textarea").fill("Who keeps my geese? [[say: Kim does.]]");
     await page.keyboard.press("Enter");
     const { system } = await asked;
-    await expect(page.getByText("I will look.", { exact: true })).toBeVisible();
+    await expect(page.getByText("Kim does.", { exact: true })).toBeVisible();
+    await expect
+      .poll(async () => (await callApi(page, "GET", "/v1/sync/search")).hits.length)
+      .toBeGreaterThan(0);
     return system;
   }
 

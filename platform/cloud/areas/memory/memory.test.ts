@@ -55,6 +55,41 @@ test("a fact is used where it fits, corrected, withdrawn, and brought back by ea
   ]);
 });
 
+test.each<[string, (id: string) => Promise<unknown>]>([
+  ["withdrawn", (id) => ada.post(`${MEMORY}/${id}/withdraw`)],
+  ["expired", (id) => ada.patch(`${MEMORY}/${id}`, { action: "expire" })],
+  [
+    "corrected",
+    (id) => assertMemory(ada, "Lou keeps my geese.", { intent: "correction", target_memory_id: id }),
+  ],
+  [
+    "moved into a project",
+    async (id) =>
+      ada.post(`${MEMORY}/${id}/reparent`, { scope_type: "project", scope_id: (await newProject()).id }),
+  ],
+])("a fact that was %s does not come back through conversations that repeat it", async (_, retire) => {
+  const id = await remember(ada, "Kim, the vet from Elm Street, keeps my geese.");
+  const messages = [
+    { role: "user", content: "Who keeps them?" },
+    { role: "assistant", content: "Kim.", context_meta: { sources: [{ canonical_memory_id: id }] } },
+    { role: "user", content: "What do they eat in winter?" },
+    { role: "assistant", content: "Winter feed is grain." },
+  ];
+  await uploadConversation(ada, { id: "answered", record: { messages } });
+  const title = "Kim the vet keeps my geese on winter feed";
+  await uploadConversation(ada, { id: "told", tool: "claude", title });
+  const ask = () => retrieve("Which winter feed?", { withMemories: false }).text;
+  await ada.patch(`${MEMORY}/${id}`, { action: "pin" });
+  expect(ask()).toContain("A: Kim.");
+  expect(ask()).toContain(title);
+
+  await retire(id);
+  expect(ask()).not.toContain("Kim");
+  expect(ask()).toContain("Winter feed is grain.");
+  await ada.post(`${MEMORY}/${id}/rollback`, { target_revision: 1 });
+  expect(ask()).toContain("A: Kim.");
+});
+
 test("pinned memories and wishes about answers fit every question; the strategy and the chat's own picks hold", async () => {
   const [wish, pinned, other] = ["I prefer short answers.", "Units are metric.", "The boat is red."];
   const wishId = await remember(ada, wish);

@@ -32,6 +32,7 @@ const CONDITIONS = {
 };
 const IN_SCOPES = "scope_id IN (SELECT value FROM json_each($scopes))";
 const IN_FORCE = `${IN_SCOPES} AND status = 'active' AND ${EXPIRY.active}`;
+const REVISED = `${IN_SCOPES} AND revision > 1`;
 const QUERY_WORDS = 12;
 
 export function createMemorySearch({ db, now, use }: ServiceContext) {
@@ -41,13 +42,24 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     now: now(),
   });
 
-  const byTerms = db.prepare<[object], MemoryRow>(
-    `SELECT memories.* FROM memory_words CROSS JOIN memories ON key = memory_words.rowid
-     WHERE memory_words MATCH $words AND ${IN_FORCE} ORDER BY rank, key DESC LIMIT $limit`,
-  );
-  const byIds = db.prepare<[object], MemoryRow>(
-    `SELECT memories.* FROM json_each($ids) AS wanted CROSS JOIN memories ON memories.id = wanted.value WHERE ${IN_FORCE}`,
-  );
+  function prepareFindByTerms(condition: string) {
+    const select = db.prepare<[object], MemoryRow>(
+      `SELECT memories.* FROM memory_words CROSS JOIN memories ON key = memory_words.rowid
+       WHERE memory_words MATCH $words AND ${condition} ORDER BY rank, key DESC LIMIT $limit`,
+    );
+    return (readable: readonly Scope[], terms: readonly string[], limit: number): MemoryRow[] => {
+      if (terms.length === 0) return [];
+      const owners = readable.map(({ id }) => id);
+      return select.all({ ...within(readable), limit, words: index.query(owners, terms, "any") });
+    };
+  }
+  function prepareFindByIds(condition: string) {
+    const select = db.prepare<[object], MemoryRow>(
+      `SELECT memories.* FROM json_each($ids) AS wanted CROSS JOIN memories ON memories.id = wanted.value WHERE ${condition}`,
+    );
+    return (readable: readonly Scope[], ids: readonly string[]): MemoryRow[] =>
+      select.all({ ...within(readable), ids: JSON.stringify(ids) });
+  }
   const standing = db.prepare<[object], MemoryRow>(
     `SELECT * FROM memories INDEXED BY memories_standing WHERE standing > 0 AND ${IN_FORCE}
      ORDER BY standing DESC, key DESC LIMIT $limit`,
@@ -109,18 +121,11 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     },
 
     /** Active memories that hold any of the terms, the best first. */
-    findByTerms: (readable: readonly Scope[], terms: readonly string[], limit: number): MemoryRow[] =>
-      byTerms.all({
-        ...within(readable),
-        limit,
-        words: index.query(
-          readable.map(({ id }) => id),
-          terms,
-          "any",
-        ),
-      }),
-    findByIds: (readable: readonly Scope[], ids: readonly string[]): MemoryRow[] =>
-      byIds.all({ ...within(readable), ids: JSON.stringify(ids) }),
+    findByTerms: prepareFindByTerms(IN_FORCE),
+    findByIds: prepareFindByIds(IN_FORCE),
+    /** Memories that were changed after they were made, whatever their status. */
+    findRevisedByTerms: prepareFindByTerms(REVISED),
+    findRevisedByIds: prepareFindByIds(REVISED),
     /** Those that hold for every answer: the pinned ones, then wishes about the answers themselves. */
     findStanding: (readable: readonly Scope[], limit: number): MemoryRow[] =>
       standing.all({ ...within(readable), limit }),

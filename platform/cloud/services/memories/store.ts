@@ -137,6 +137,10 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     "SELECT account_id, state FROM memory_revisions WHERE memory_key = ? AND number = ?",
   );
 
+  const states = db.prepare<[number], Pick<MemoryRow, "account_id" | "state">>(
+    "SELECT account_id, state FROM memory_revisions WHERE memory_key = ?",
+  );
+
   const stateOf = ({ account_id, state }: Pick<MemoryRow, "account_id" | "state">): MemoryState =>
     encryption.decryptJson(account_id, state);
 
@@ -181,6 +185,9 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
 
     revisionsOf: (row: MemoryRow): MemoryRevision[] =>
       revisions.all(row.key).map((entry) => ({ ...entry, created_at: isoDate(entry.created_at) })),
+
+    /** The state after each revision. */
+    listStates: (row: MemoryRow): MemoryState[] => states.all(row.key).map(stateOf),
 
     stateAt(row: MemoryRow, number: number): MemoryState | undefined {
       const found = revision.get(row.key, number);
