@@ -4,6 +4,9 @@ import type { Detector } from "./detectors.ts";
 /** The word may end a longer name, as in DB_PASSWORD. Inside JSON text the quotes carry a backslash. */
 const ASSIGNMENT =
   /(?:password|passwd|pwd|passcode|secret(?:[_-]?key)?)(?:\\?["'])?(?<operator>[ \t]{1,3}is\s{1,3}|[ \t]{0,3}(?:=>|:=|[:=])\s{0,3})(?:\\?"(?<double>[^"\n]{4,200}?)\\?"|'(?<single>[^'\n]{4,200})'|(?:\\?["'])?(?<bare>[^\s"',;]{6,}))/dgi;
+/** A line of an environment file: the whole value is the secret, however short it is and whatever it looks like. */
+const ENVIRONMENT_LINE =
+  /(?:PASSWORD|PASSWD|_PASS|_PWD|SECRET(?:_KEY)?)=([^\s"'$\\][^\s"\\]{2,199})(?=[ \t]{0,20}(?:\r?\n|$))/dg;
 const IN_ADDRESS = /:\/\/[^\s:@/]{0,64}:([^\s/"']{1,200})@/dg;
 const BASIC_AUTHORIZATION = /authorization[\\"'\s:=]{1,8}basic\s{1,3}([A-Za-z0-9+/]{8,}={0,2})/dgi;
 
@@ -39,7 +42,11 @@ const IN_REQUESTS = [IN_ADDRESS, BASIC_AUTHORIZATION].map((pattern) =>
 );
 
 /** For what is hidden from a vendor and put back afterwards: "my password is swordfish" counts. */
-export const LIKELY_PASSWORDS = [password((text) => findAssigned(text, true)), ...IN_REQUESTS];
+export const LIKELY_PASSWORDS = [
+  password((text) => findCaptured(text, ENVIRONMENT_LINE)),
+  password((text) => findAssigned(text, true)),
+  ...IN_REQUESTS,
+];
 
 /** For what is stored for good: "The secret is patience." stays as it is. */
 export const CERTAIN_PASSWORDS = [password((text) => findAssigned(text, false)), ...IN_REQUESTS];

@@ -67,6 +67,15 @@ test.each([
   expect(createPseudonyms("secrets").hide(text)).toBe(text);
 });
 
+test.each([
+  "DB_PASSWORD=correct.horse",
+  "DB_PASSWORD=pass(word);1",
+  "DB_PASSWORD=abc12",
+  "DB_PASS=hunter2hunter2",
+])("a vendor gets no value of an environment file's line: %s", (line) => {
+  expect(createPseudonyms("balanced").hide(`${line}\nPORT=80`)).toMatch(/^\w+=\[PASSWORD_1\]\nPORT=80$/);
+});
+
 test("spans say where each token belongs, and a stream is revealed across its pieces", () => {
   const { spans, reveal } = createPseudonyms("balanced");
   expect(spans("🪿 ada@example.com")).toMatchObject([

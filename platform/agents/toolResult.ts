@@ -6,10 +6,11 @@ const CUT_MARK = " [cut here]";
 /** Texts are not shortened below this; after that, lists lose their last entries. */
 const SHORTEST_TEXT = 200;
 
-const writeWithin = (result: unknown, textMax: number, listMax: number) =>
+const cutPlainly = (text: string, max: number) => text.slice(0, max);
+
+const writeWithin = (result: unknown, textMax: number, listMax: number, cut = cutPlainly) =>
   JSON.stringify(result ?? null, (_, value) => {
-    if (typeof value === "string" && value.length > textMax)
-      return cutBeforeSecret(value, textMax) + CUT_MARK;
+    if (typeof value === "string" && value.length > textMax) return cut(value, textMax) + CUT_MARK;
     if (Array.isArray(value) && value.length > listMax)
       return [...value.slice(0, listMax), `[${value.length - listMax} more]`];
     return value;
@@ -19,8 +20,9 @@ const writeWithin = (result: unknown, textMax: number, listMax: number) =>
 export function writeToolResult(result: unknown): string {
   let [textMax, listMax] = [RESULT_MAX, RESULT_MAX];
   for (;;) {
-    const json = writeWithin(result, textMax, listMax);
-    if (json.length <= RESULT_MAX) return json;
+    // The search for secrets is slow and only shortens, so it runs once, at the end.
+    if (writeWithin(result, textMax, listMax).length <= RESULT_MAX)
+      return writeWithin(result, textMax, listMax, cutBeforeSecret);
     if (textMax > SHORTEST_TEXT) textMax = Math.floor(textMax * 0.9);
     else if (listMax > 0) listMax = Math.floor(listMax * 0.7);
     else return JSON.stringify({ error: "The result is too large to show." });

@@ -168,13 +168,19 @@ test("a private call is priced without the daemon, and counted once when it is b
     latencyMs: 5,
   });
   const filePath = `${daemon.folder}/unbooked.json`;
-  const away = { request: () => Promise.reject(new Error("The daemon is away.")) };
+  // The daemon takes the call, and its reply comes too late.
+  const away = {
+    request: (command: string, args?: Record<string, unknown>) =>
+      daemon.client.request(command, args).then(() => Promise.reject(new Error("No reply in time."))),
+  };
   await createUsageBook({ client: away, filePath }).book({ ...model, ...usage });
+  const gone = { request: () => Promise.reject(new Error("The daemon is away.")) };
+  await createUsageBook({ client: gone, filePath }).book({ ...model, ...usage, latencyMs: 6 });
 
   for (let starts = 0; starts < 2; starts++) {
     const { flush } = createUsageBook({ client: daemon.client, filePath });
     const { vendorSpend } = await createUsageDashboardProvider(daemon.client, flush).getUsageDashboard();
-    expect(vendorSpend).toEqual([{ vendor: "openai", calls: 1, estimatedUsd: usage.costUsd }]);
+    expect(vendorSpend).toEqual([{ vendor: "openai", calls: 2, estimatedUsd: 2 * usage.costUsd }]);
   }
 });
 

@@ -155,6 +155,13 @@ test.each<[VendorId, number, object, string, string]>([
   ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
   ["openai", 200, choice({ content: null, refusal: "I can't help." }), "REFUSED", "I can't help."],
   ["google", 200, { promptFeedback: { blockReason: "PROHIBITED_CONTENT" } }, "REFUSED", "PROHIBITED_CONTENT"],
+  [
+    "openrouter",
+    200,
+    { choices: [{ message: { content: "Half" }, error: { code: 502 } }] },
+    "BROKE_OFF",
+    "error",
+  ],
   ["cohere", 200, { finish_reason: "ERROR", message: { content: [{ text: "Half" }] } }, "BROKE_OFF", "ERROR"],
 ])("%s, status %i: the vendor's reason is passed on", async (vendor, status, body, code, reason) => {
   vendors.answerNext({ status, body });

@@ -94,7 +94,9 @@ const openai: Dialect = {
   }),
   text: (reply) => text(at(reply, "choices", 0, "message", "content")),
   piece: (event) => text(at(event, "choices", 0, "delta", "content")),
-  stopReason: (reply) => text(at(reply, "choices", 0, "finish_reason")),
+  // A router puts the failure of the vendor behind it into the choice.
+  stopReason: (reply) =>
+    at(reply, "choices", 0, "error") ? "error" : text(at(reply, "choices", 0, "finish_reason")),
   refusal: (reply) =>
     text(at(reply, "choices", 0, "message", "refusal") ?? at(reply, "choices", 0, "delta", "refusal")),
 };

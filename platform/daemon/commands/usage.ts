@@ -20,7 +20,7 @@ export const usage: CreateCommandGroup = ({ assistant, now }) => ({
         costUsd: clampNumber(args.costUsd),
         latencyMs: count(args.latencyMs),
       };
-      assistant.book(call, count(args.at) || now());
+      assistant.bookOnce(call, count(args.at) || now());
       return { booked: true };
     },
 

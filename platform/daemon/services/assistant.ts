@@ -103,6 +103,11 @@ export function createAssistant(options: {
     { vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }: AnsweredCall,
     at = now(),
   ) => void insertCall.run(at, vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs);
+  const findCall = db.prepare("SELECT 1 FROM model_calls WHERE at = ? AND model = ? AND latency_ms = ?");
+  /** Private mode hands a call in again when it has heard no reply to the first time. */
+  function bookOnce(call: AnsweredCall, at: number): void {
+    if (!findCall.get(at, call.modelId, call.latencyMs)) book(call, at);
+  }
 
   /** What was spent since a moment, by vendor, the dearest first. */
   const spending = (since: number): Spending[] =>
@@ -201,7 +206,7 @@ export function createAssistant(options: {
 
   return {
     spending,
-    book,
+    bookOnce,
     isBlocked: limits.isBlocked,
     reachable,
     ask,
