@@ -17,6 +17,16 @@ export const NOTIFICATION_KINDS = {
     description: "A rule of somebody you administer has matched.",
     tier: "activity",
   },
+  agent_approval: {
+    label: "Agent approvals",
+    description: "An agent that runs on a schedule or for a task waits for your approval.",
+    tier: "direct",
+  },
+  run_result: {
+    label: "Results of runs",
+    description: "A routine, a scheduled agent or a task's run has finished or failed.",
+    tier: "activity",
+  },
   activity_digest: {
     label: "Activity digest",
     description: "A rollup of the activity that was not mailed by itself.",

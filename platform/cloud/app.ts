@@ -20,6 +20,9 @@ const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: tr
 /** Modules that the daemon shares refuse with a code alone. */
 const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
 
+/** Request forms take a token and no cookie, so pages of any site may read their answers. */
+const OPEN_TO_ANY_ORIGIN = /^(?:\/api)?\/v1\/work-management\/intake\//;
+
 export type Cloud = ReturnType<typeof createCloud>;
 
 export function createCloud(options: ServiceOptions) {
@@ -44,23 +47,26 @@ export function createCloud(options: ServiceOptions) {
     return c.json({ error: "internal_error", message: "Something went wrong. Please try again." }, 500);
   });
 
-  app.use(
-    requireLoopbackHost,
-    securityHeaders,
-    cors({
-      origin: (origin) => (config.desktopOrigins.includes(origin) ? origin : null),
-      credentials: true,
-      allowHeaders: ["Content-Type", "X-DW-Privacy-Mode", "X-Workspace-Id"],
-      allowMethods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
-      exposeHeaders: [
-        "X-Request-Id",
-        "X-DW-Mode-Warnings",
-        "X-Finops-Hash",
-        "X-Audit-Hash",
-        "X-Audit-Chain-Root",
-        "Content-Disposition",
-      ],
-    }),
+  const corsForDesktop = cors({
+    origin: (origin) => (config.desktopOrigins.includes(origin) ? origin : null),
+    credentials: true,
+    allowHeaders: ["Content-Type", "X-DW-Privacy-Mode", "X-Workspace-Id"],
+    allowMethods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
+    exposeHeaders: [
+      "X-Request-Id",
+      "X-DW-Mode-Warnings",
+      "X-Finops-Hash",
+      "X-Audit-Hash",
+      "X-Audit-Chain-Root",
+      "Content-Disposition",
+    ],
+  });
+  const corsForAnybody = cors({
+    allowHeaders: ["Content-Type", "X-Intake-Token"],
+    allowMethods: ["GET", "POST"],
+  });
+  app.use(requireLoopbackHost, securityHeaders, (c, next) =>
+    (OPEN_TO_ANY_ORIGIN.test(c.req.path) ? corsForAnybody : corsForDesktop)(c, next),
   );
   app.route("/", router.app);
   app.use("/local/*", csrfGuard([]), limitBody(64 * 1_024));

@@ -11,6 +11,8 @@ export interface ServiceConfig {
   readonly desktopOrigins: readonly string[];
   /** Other addresses for the model vendors, see `originsFromEnvironment`. */
   readonly vendorOrigins: Partial<Record<VendorId, string>>;
+  /** Another address for GitHub's API, for tests. */
+  readonly githubOrigin?: string;
   /** The operator's settings. Nothing in the service reads `process.env` itself. */
   readonly env: NodeJS.ProcessEnv;
 }

@@ -15,6 +15,7 @@ export const BOOT_CHECK_EXEMPT_PATHS = [
   "/magic-login",
   "/share/",
   "/invite/",
+  "/intake/",
   "/verify-email",
   "/tester-confirm",
   "/tester-signup",

@@ -70,6 +70,11 @@ export interface AnswerRef {
   readonly model: string;
 }
 
+type CallFigures = Pick<
+  NewCall,
+  "vendor" | "modelId" | "keySource" | "inputTokens" | "outputTokens" | "costUsd"
+>;
+
 export interface Totals {
   readonly calls: number;
   readonly tokens: number;
@@ -133,6 +138,10 @@ export function createCalls({ db, now, use }: ServiceContext) {
     `SELECT count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
      FROM calls WHERE account_id = ? AND at >= ?`,
   );
+  const selectOfTurn = db.prepare<[string, string], CallFigures>(
+    `SELECT vendor, model AS modelId, key_source AS keySource, input_tokens AS inputTokens,
+       output_tokens AS outputTokens, cost_usd AS costUsd FROM calls WHERE account_id = ? AND turn_id = ? ORDER BY key`,
+  );
   const selectPage = db.prepare<[string, number, number], { key: number; at: number }>(
     `SELECT * FROM calls WHERE account_id = ? AND (at, key) > (?, ?) ORDER BY at, key LIMIT ${EXPORT_PAGE}`,
   );
@@ -195,6 +204,8 @@ export function createCalls({ db, now, use }: ServiceContext) {
     markCopied: (answer: AnswerRef): void => void updateCopied.run(answer),
     markRetried: (answer: AnswerRef): void => void updateRetried.run(answer),
 
+    /** The calls of one turn or run, in their order. */
+    listOfTurn: (accountId: string, turnId: string) => selectOfTurn.all(accountId, turnId),
     sumSince: (accountId: string, since: number) => selectTotals.get(accountId, since) as Totals,
   };
 }

@@ -46,7 +46,14 @@ export function redactAnalyticsPath(path: string): string {
 export const hasIdentifier = (path: string): boolean =>
   redactAnalyticsPath(path).split("/").includes(PLACEHOLDER);
 
-const SECRET_PREFIXES = ["/invite/", "/magic-login/", "/password-reset", "/verify-email", "/share/"];
+const SECRET_PREFIXES = [
+  "/invite/",
+  "/intake/",
+  "/magic-login/",
+  "/password-reset",
+  "/verify-email",
+  "/share/",
+];
 const SECRET_PAGES = ["/oauth/callback", "/auth/local"];
 
 /** True for pages that are opened with a token or a key in their address. */

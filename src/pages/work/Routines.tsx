@@ -1,6 +1,105 @@
-/** Routines. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The account's routines: prompts that the service runs on a schedule. */
+import { Repeat } from "lucide-react";
+import { useState } from "react";
+import { Link } from "react-router";
+import type { Routine } from "../../../common/api/work/routines.ts";
+import { AlertLine, errorText, LoadingState, Notice } from "../../../ui/index.ts";
+import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { invalidateCachedQuery, useCachedQuery } from "../../lib/requestCache.ts";
+import { routineRequests } from "./api.ts";
+import { useReportedAction } from "./parts.tsx";
+import { RoutineImportForm } from "./routines/RoutineImportForm.tsx";
+import { type PanelKind, RoutineRow } from "./routines/RoutineRow.tsx";
+
+const CACHE_KEY = "routines";
 
 export default function Routines() {
-  return <PageToCome title="Routines" />;
+  const {
+    data: routines = [],
+    loading,
+    error,
+    refetch,
+    setData,
+  } = useCachedQuery(CACHE_KEY, routineRequests.list);
+  const [open, setOpen] = useState<{ id: string; panel: PanelKind | undefined }>();
+  const [confirmingId, setConfirmingId] = useState<string>();
+  const [hosts, setHosts] = useState<string[]>([]);
+  const [actionError, setActionError] = useState("");
+  const switching = useReportedAction(setActionError, (failure) =>
+    errorText(failure, "The routine could not be changed."),
+  );
+  const deleting = useReportedAction(setActionError, (failure) =>
+    errorText(failure, "The routine could not be deleted."),
+  );
+
+  const patch = (id: string, fields: Partial<Routine>) =>
+    setData((list = []) => list.map((routine) => (routine.id === id ? { ...routine, ...fields } : routine)));
+  const toggle = ({ id, enabled }: Routine) =>
+    switching.run(async () => patch(id, (await routineRequests.setEnabled(id, !enabled)).routine));
+  const remove = ({ id }: Routine) =>
+    deleting.run(async () => {
+      await routineRequests.remove(id);
+      setData((list = []) => list.filter((routine) => routine.id !== id));
+    });
+
+  function showImported(outboundHosts: string[]) {
+    setHosts(outboundHosts);
+    invalidateCachedQuery(CACHE_KEY);
+    void refetch();
+  }
+
+  const links = (
+    <p className="row">
+      <Link to="/app/agents">Agents & Wsp/3 Realm →</Link>
+      <Link to="/app/help/page-routines" target="_blank" rel="noopener noreferrer">
+        Learn more →
+      </Link>
+    </p>
+  );
+  return (
+    <div className="page flow">
+      <PageIntro title="Routines" action={links}>
+        Scheduled AI tasks that run on a cron schedule and deliver results.
+      </PageIntro>
+      <QueryError error={error as Error | null} onRetry={refetch} what="your routines" />
+      {actionError && <AlertLine>{actionError}</AlertLine>}
+      {hosts.length > 0 && (
+        <Notice kind="warning" role="status" title="This routine will contact:">
+          {hosts.map((host) => (
+            <p key={host}>• {host}</p>
+          ))}
+        </Notice>
+      )}
+      <RoutineImportForm onImported={showImported} />
+      {loading && routines.length === 0 && <LoadingState />}
+      {!loading && !error && routines.length === 0 && (
+        <EmptyPanel
+          icon={Repeat}
+          title="No routines yet."
+          text={
+            <>
+              Create one with: <code>dw routine new @me/my-routine</code>, then import it here.
+            </>
+          }
+        />
+      )}
+      <ul className="ruled-list">
+        {routines.map((routine) => (
+          <RoutineRow
+            key={routine.id}
+            routine={routine}
+            panel={open?.id === routine.id ? open.panel : undefined}
+            isConfirming={confirmingId === routine.id}
+            onPanel={(panel) => setOpen({ id: routine.id, panel })}
+            onConfirming={(isConfirming) => setConfirmingId(isConfirming ? routine.id : undefined)}
+            onRan={(last_status) => patch(routine.id, { last_status })}
+            onToggle={() => toggle(routine)}
+            onDelete={() => remove(routine)}
+          />
+        ))}
+      </ul>
+    </div>
+  );
 }

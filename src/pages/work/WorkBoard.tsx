@@ -1,6 +1,168 @@
-/** Work. */
-import { PageToCome } from "../PageToCome.tsx";
+/** A project's task board. The desktop window frames it too. */
+import { ListTodo, Plus } from "lucide-react";
+import { useEffect, useState } from "react";
+import { Link, useParams } from "react-router";
+import type { WorkFilter, WorkItem } from "../../../common/api/work/tasks.ts";
+import { MAX_TITLE_LENGTH, type WorkPriority, type WorkStatus } from "../../../common/work.ts";
+import {
+  AlertLine,
+  Button,
+  LoadingState,
+  localStore,
+  Segments,
+  SvgIcon,
+  TextField,
+  useLoad,
+} from "../../../ui/index.ts";
+import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { failureStatus } from "../../lib/api/errors.ts";
+import { projectsStore } from "../../lib/stores/projects.ts";
+import { workManagementApi } from "./api.ts";
+import { Form, NoticeLine, SelectField, useReportedAction } from "./parts.tsx";
+import { Columns, ItemList } from "./tasks/board/Columns.tsx";
+import { WorkFilterBar } from "./tasks/board/WorkFilterBar.tsx";
+import {
+  allowedStatusMoves,
+  filterAndSortItems,
+  labelOf,
+  WORK_PRIORITIES,
+  WORK_STATUSES,
+  workErrorMessage,
+  workPath,
+} from "./tasks/workItems.ts";
+
+const VIEW_KEY = "corvane.work_view";
+const VIEWS = [
+  { value: "board", label: "Board" },
+  { value: "list", label: "List" },
+];
+
+function NewTaskForm({
+  projectId,
+  onAdded,
+  onError,
+}: {
+  projectId: string;
+  onAdded(item: WorkItem): void;
+  onError(text: string): void;
+}) {
+  const [title, setTitle] = useState("");
+  const [priority, setPriority] = useState<WorkPriority>("medium");
+  const adding = useReportedAction(onError, workErrorMessage);
+  const add = () =>
+    adding.run(async () => {
+      onAdded((await workManagementApi.createItem(projectId, { title: title.trim(), priority })).item);
+      setTitle("");
+    });
+  return (
+    <Form label="Add a task" onSend={add}>
+      <TextField
+        label="New task title"
+        fieldClassName="work-fields__wide"
+        maxLength={MAX_TITLE_LENGTH}
+        placeholder="What needs to get done?"
+        value={title}
+        onChange={(event) => setTitle(event.target.value)}
+      />
+      <SelectField label="Priority" value={priority} options={WORK_PRIORITIES} onPick={setPriority} />
+      <Button type="submit" variant="primary" disabled={adding.busy || title.trim() === ""}>
+        <SvgIcon of={Plus} small /> Add task
+      </Button>
+    </Form>
+  );
+}
+
+function Board({ projectId }: { projectId: string }) {
+  const { projects, load: loadProjects } = projectsStore();
+  useEffect(() => void loadProjects(), [loadProjects]);
+  const {
+    data: items,
+    error: loadError,
+    loading,
+    reload,
+    setData: setItems,
+  } = useLoad(() => workManagementApi.listItems(projectId));
+  const [view, setView] = useState(() => (localStore.get(VIEW_KEY) === "list" ? "list" : "board"));
+  const [filter, setFilter] = useState<WorkFilter>({});
+  const [error, setError] = useState("");
+  const [notice, setNotice] = useState("");
+  const moving = useReportedAction(setError, workErrorMessage);
+
+  const send = ({ id, title, revision }: WorkItem, to: WorkStatus) =>
+    moving.run(async () => {
+      setNotice("");
+      try {
+        const { item } = await workManagementApi.updateItem(id, { business_status: to, revision });
+        setItems((all) => all.map((other) => (other.id === id ? item : other)));
+        setNotice(`Moved "${title}" to ${labelOf(WORK_STATUSES, to)}.`);
+      } catch (failure) {
+        if (failureStatus(failure) === 409) await reload();
+        throw failure;
+      }
+    });
+  function move(itemId: string, to: WorkStatus) {
+    const item = items?.find(({ id }) => id === itemId);
+    if (item && allowedStatusMoves(item).includes(to)) void send(item, to);
+    else if (item && to === "done")
+      setError("A task becomes done only after you review and accept it on its own page.");
+  }
+  function chooseView(next: string) {
+    setView(next);
+    localStore.set(VIEW_KEY, next);
+  }
+  function retry() {
+    setError("");
+    void reload();
+  }
+
+  const projectTitle = projects.find(({ id }) => id === projectId)?.title;
+  const shown = filterAndSortItems(items ?? [], filter);
+  const banner = error || (loadError && workErrorMessage(loadError));
+  return (
+    <div className="page flow work-board-page">
+      <PageIntro
+        title={projectTitle ? `${projectTitle}: work` : "Project work"}
+        trail={<Link to="/app/projects">← All projects</Link>}
+        action={<Segments legend="Choose a view" value={view} options={VIEWS} onPick={chooseView} />}
+      >
+        Plan tasks, give them to yourself or an agent, and review the results before you mark them done.
+      </PageIntro>
+      <p className="row">
+        <Link to={workPath(projectId, "plan")}>Plan and report</Link>
+        <Link to={workPath(projectId, "setup")}>Forms, workflows and connections</Link>
+      </p>
+      <NewTaskForm
+        projectId={projectId}
+        onError={setError}
+        onAdded={(item) => (items ? setItems((all) => [item, ...all]) : retry())}
+      />
+      <WorkFilterBar projectId={projectId} filter={filter} onFilter={setFilter} onNotice={setNotice} />
+      <NoticeLine text={notice} />
+      {banner && <AlertLine onRetry={retry}>{banner}</AlertLine>}
+      {loading && !items && <LoadingState label="Loading tasks…" />}
+      {items?.length === 0 && (
+        <EmptyPanel
+          icon={ListTodo}
+          title="No tasks in this project yet"
+          text="Add the first task above. You can give it to an agent later."
+        />
+      )}
+      {items && items.length > 0 && (
+        <>
+          {shown.length === 0 && <p className="note">No tasks match these filters.</p>}
+          {view === "list" ? (
+            <ItemList items={shown} />
+          ) : (
+            <Columns items={shown} isMoving={moving.busy} onMove={move} />
+          )}
+        </>
+      )}
+    </div>
+  );
+}
 
 export default function WorkBoard() {
-  return <PageToCome title="Work" />;
+  const { projectId = "" } = useParams();
+  return <Board key={projectId} projectId={projectId} />;
 }

@@ -1,6 +1,104 @@
-/** Task. */
-import { PageToCome } from "../PageToCome.tsx";
+/** One task: its details, its runs, the acceptance of its result, its links and comments. */
+import { useEffect, useRef, useState } from "react";
+import { Link, useParams } from "react-router";
+import type { WorkItem, WorkItemDetails } from "../../../common/api/work/tasks.ts";
+import { AlertLine, type Loaded, LoadingState, Notice, useLoad } from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { workManagementApi } from "./api.ts";
+import { NoticeLine, useReportedAction } from "./parts.tsx";
+import { Comments } from "./tasks/item/Comments.tsx";
+import { DetailsForm } from "./tasks/item/DetailsForm.tsx";
+import { useItemDraft } from "./tasks/item/useItemDraft.ts";
+import { WorkAttachmentsPanel } from "./tasks/item/WorkAttachmentsPanel.tsx";
+import { WorkRunPanel } from "./tasks/item/WorkRunPanel.tsx";
+import { LoadError } from "./tasks/LoadError.tsx";
+import { isRevisionConflict, labelOf, WORK_STATUSES, workErrorMessage, workPath } from "./tasks/workItems.ts";
+
+function Task({ details, task }: { details: WorkItemDetails; task: Loaded<WorkItemDetails> }) {
+  const { item, open_blockers: blockers, executions } = details;
+  const comments = useLoad(() => workManagementApi.listComments(item.id));
+  const draft = useItemDraft(item);
+  const [error, setError] = useState("");
+  const [hasConflict, setConflict] = useState(false);
+  const [notice, setNotice] = useState("");
+  const changing = useReportedAction(setError, (failure) => {
+    if (isRevisionConflict(failure)) setConflict(true);
+    return workErrorMessage(failure);
+  });
+  // The buttons that fail stand far below the banner.
+  const banner = useRef<HTMLDivElement>(null);
+  useEffect(() => void (error && banner.current?.scrollIntoView?.({ block: "nearest" })), [error]);
+
+  const reload = () => task.reload().then(comments.reload);
+  const change = (send: () => Promise<{ item: WorkItem }>, done: string) =>
+    changing.run(async () => {
+      setNotice("");
+      const changed = await send();
+      task.setData((current) => ({ ...current, item: changed.item }));
+      setConflict(false);
+      setNotice(done);
+    });
+  async function save() {
+    if (await change(() => workManagementApi.updateItem(item.id, draft.toChange()), "Saved."))
+      draft.discard();
+  }
+  const accept = () =>
+    change(() => workManagementApi.accept(item.id, item.revision), "Accepted. This task is done.");
+  function loadLatest() {
+    setError("");
+    setConflict(false);
+    draft.discard();
+    void reload();
+  }
+
+  return (
+    <>
+      <NoticeLine text={notice} />
+      {error && (
+        <div ref={banner}>
+          <AlertLine onRetry={hasConflict ? loadLatest : undefined} retryLabel="Load the latest version">
+            {error}
+          </AlertLine>
+        </div>
+      )}
+      {blockers.length > 0 && (
+        <Notice kind="warning" title="Waiting on these tasks">
+          <ul className="work-bullets">
+            {blockers.map(({ id, title }) => (
+              <li key={id}>{title}</li>
+            ))}
+          </ul>
+        </Notice>
+      )}
+      <DetailsForm draft={draft} isSaving={changing.busy} onSave={save} />
+      <WorkRunPanel
+        details={details}
+        onError={setError}
+        onNotice={setNotice}
+        onReload={reload}
+        onAccept={accept}
+      />
+      <WorkAttachmentsPanel itemId={item.id} />
+      <Comments itemId={item.id} comments={comments} executions={executions} />
+    </>
+  );
+}
 
 export default function WorkItemDetail() {
-  return <PageToCome title="Task" />;
+  const { projectId = "", itemId = "" } = useParams();
+  const task = useLoad(() => workManagementApi.getItem(itemId), { key: itemId });
+  const item = task.data?.item;
+  return (
+    <div className="page flow">
+      <PageIntro
+        title={item?.title ?? "Task"}
+        trail={<Link to={workPath(projectId)}>← Back to the task board</Link>}
+      >
+        {item && `Status: ${labelOf(WORK_STATUSES, item.business_status) ?? ""}`}
+      </PageIntro>
+      <LoadError of={task} />
+      {task.loading && !item && <LoadingState label="Loading task…" />}
+      {task.data && item && <Task key={item.id} details={task.data} task={task} />}
+    </div>
+  );
 }

@@ -1,0 +1,28 @@
+/** The words of project work that page and service share, in the order in which they are offered. */
+
+export const WORK_STATUS_IDS = ["backlog", "ready", "in_progress", "review", "done"] as const;
+export type WorkStatus = (typeof WORK_STATUS_IDS)[number];
+
+export const WORK_PRIORITY_IDS = ["low", "medium", "high", "urgent"] as const;
+export type WorkPriority = (typeof WORK_PRIORITY_IDS)[number];
+
+const PRIORITY_RANKS = new Map([...WORK_PRIORITY_IDS].reverse().map((id, rank) => [id as string, rank]));
+/** Urgent first, unknown priorities last. */
+export const rankOfPriority = (priority: string): number => PRIORITY_RANKS.get(priority) ?? 9;
+
+export const ASSIGNMENT_KINDS = ["unassigned", "human", "agent", "workflow"] as const;
+export type AssignmentKind = (typeof ASSIGNMENT_KINDS)[number];
+
+export type ExecutionStatus = "queued" | "running" | "blocked" | "failed" | "completed" | "stopped";
+export const isActiveExecution = (status: string): boolean =>
+  ["queued", "running", "blocked"].includes(status);
+
+/** Plan and report count no more tasks than this. */
+export const MAX_PLANNED_ITEMS = 2_000;
+export const MAX_TITLE_LENGTH = 300;
+export const MAX_WORKFLOW_STEPS = 50;
+export const MAX_FORM_FIELDS = 12;
+export const MAX_ANSWER_LENGTHS = { text: MAX_TITLE_LENGTH, textarea: 4_000 } as const;
+
+/** A time of exactly midnight UTC stands for that calendar day, wherever it is read. */
+export const isCalendarDay = (time: number): boolean => time % 86_400_000 === 0;

@@ -1,0 +1,126 @@
+/** The form that makes or edits a saved agent. */
+import { type ChangeEvent, useState } from "react";
+import type { GeneralTool } from "../../../../common/api/work/agents.ts";
+import {
+  AlertLine,
+  Badge,
+  Button,
+  Checkbox,
+  TextAreaField,
+  TextField,
+  useAction,
+} from "../../../../ui/index.ts";
+import { agentRequests } from "../api.ts";
+import { Form, SelectField } from "../parts.tsx";
+import { AGENT_SCHEDULES, type AgentForm, toSaveBody } from "./agentForm.ts";
+import { toolAsksFirst } from "./agentTexts.ts";
+
+interface AgentEditorProps {
+  initial: AgentForm;
+  generalTools: readonly GeneralTool[];
+  availableVendors: readonly string[];
+  advanced: boolean;
+  onSaved(): void;
+  onCancel(): void;
+}
+
+export function AgentEditor({
+  initial,
+  generalTools,
+  availableVendors,
+  advanced,
+  onSaved,
+  onCancel,
+}: AgentEditorProps) {
+  const [form, setForm] = useState(initial);
+  const saving = useAction();
+  const title = form.id ? "Edit agent" : "New agent";
+  const change = (fields: Partial<AgentForm>) => setForm({ ...form, ...fields });
+  const bind = (key: "name" | "instructions" | "maxCostUsd" | "maxSteps") => ({
+    required: true,
+    value: form[key],
+    onChange: (event: ChangeEvent<{ value: string }>) => change({ [key]: event.target.value }),
+  });
+  const toggleTool = (name: string) =>
+    change({
+      tools: form.tools.includes(name) ? form.tools.filter((other) => other !== name) : [...form.tools, name],
+    });
+  const save = () =>
+    saving.run(async () => {
+      await (form.id
+        ? agentRequests.update(form.id, toSaveBody(form))
+        : agentRequests.create(toSaveBody(form)));
+      onSaved();
+    }, "Could not save the agent");
+
+  // The stored model stays on offer while the service has no key for it.
+  const models = [...new Set([...availableVendors, initial.modelRef])].filter(Boolean);
+  const custom =
+    initial.schedule === "custom" ? [{ value: "custom", label: `Custom (${initial.scheduleCron})` }] : [];
+
+  return (
+    <Form label={title} className="flow work-form" onSend={save}>
+      <h2 className="heading">{title}</h2>
+      {saving.error && <AlertLine>{saving.error}</AlertLine>}
+      <TextField label="Name" maxLength={120} autoFocus {...bind("name")} />
+      <TextAreaField
+        label="What should it do?"
+        rows={4}
+        placeholder="For example: every time I run you, summarise what my agents spent today and suggest cheaper models"
+        {...bind("instructions")}
+      />
+      <fieldset className="flow">
+        <legend className="field__label">Tools it may use</legend>
+        {generalTools.map((tool) => (
+          <div key={tool.name}>
+            <Checkbox checked={form.tools.includes(tool.name)} onChange={() => toggleTool(tool.name)}>
+              {tool.name.replaceAll("_", " ")} {toolAsksFirst(tool) && <Badge>Asks you first</Badge>}
+            </Checkbox>
+            <p className="note">{tool.description}</p>
+          </div>
+        ))}
+      </fieldset>
+      {advanced && (
+        <>
+          <div className="work-fields">
+            <SelectField
+              label="Model"
+              value={form.modelRef}
+              options={[["", "Auto"], ...models.map((model) => [model, model] as const)]}
+              onPick={(modelRef) => change({ modelRef })}
+            />
+            <TextField
+              label="Budget per run (US dollars)"
+              type="number"
+              min={0.01}
+              step={0.01}
+              {...bind("maxCostUsd")}
+            />
+          </div>
+          <div className="work-fields">
+            <SelectField<string>
+              label="Run automatically"
+              value={form.schedule}
+              options={[...AGENT_SCHEDULES, ...custom]}
+              onPick={(schedule) => change({ schedule })}
+            />
+            <TextField label="Maximum steps" type="number" min={1} max={8} step={1} {...bind("maxSteps")} />
+          </div>
+        </>
+      )}
+      <div className="row">
+        <Button
+          type="submit"
+          variant="primary"
+          busy={saving.busy && "Saving…"}
+          disabled={!form.name.trim() || !form.instructions.trim()}
+        >
+          Save agent
+        </Button>
+        <Button variant="quiet" onClick={onCancel}>
+          Cancel
+        </Button>
+      </div>
+    </Form>
+  );
+}

@@ -1,0 +1,103 @@
+/** The actions that wait for the user's word, in the tab of their own and beside the campus. */
+import type {
+  ApprovalDecisionResult,
+  Decision,
+  PendingAgentApproval,
+} from "../../../../common/api/work/agents.ts";
+import { Badge, Button, Card, PaneEmptyState } from "../../../../ui/index.ts";
+import { CodeBlock } from "../parts.tsx";
+
+export interface ApprovalQueue {
+  approvals: readonly PendingAgentApproval[];
+  /** The runs whose decision is on its way. */
+  decidingIds: readonly string[];
+  onDecision(approval: PendingAgentApproval, decision: Decision): void;
+}
+
+const asJson = (value: unknown) => JSON.stringify(value, null, 2);
+const nameOf = ({ agentName, agentId }: PendingAgentApproval) => agentName ?? agentId;
+
+function DecisionButtons({ approval, queue }: { approval: PendingAgentApproval; queue: ApprovalQueue }) {
+  const subject = `${approval.actionName} for ${nameOf(approval)}`;
+  const disabled = queue.decidingIds.includes(approval.runId);
+  return (
+    <div className="row">
+      <Button
+        small
+        variant="primary"
+        disabled={disabled}
+        aria-label={`Approve ${subject}`}
+        onClick={() => queue.onDecision(approval, "approve")}
+      >
+        Approve
+      </Button>
+      <Button
+        small
+        disabled={disabled}
+        aria-label={`Deny ${subject}`}
+        onClick={() => queue.onDecision(approval, "deny")}
+      >
+        Deny
+      </Button>
+    </div>
+  );
+}
+
+export function ApprovalsTab({
+  queue,
+  result,
+}: {
+  queue: ApprovalQueue;
+  result: ApprovalDecisionResult | undefined;
+}) {
+  return (
+    <>
+      {result && (
+        <div className="flow" role="status">
+          <p>
+            {result.actionName}: {result.status}
+          </p>
+          {result.actionResult != null && <CodeBlock>{asJson(result.actionResult)}</CodeBlock>}
+        </div>
+      )}
+      {queue.approvals.length === 0 && (
+        <PaneEmptyState text="Nothing is waiting for you. When an agent wants to save, send or spend something, it stops here and asks first." />
+      )}
+      {queue.approvals.map((approval) => (
+        <Card key={approval.approvalId} className="flow">
+          <p>
+            {nameOf(approval)} wants to <code>{approval.actionName}</code>
+          </p>
+          <CodeBlock>{asJson(approval.arguments ?? {})}</CodeBlock>
+          <DecisionButtons approval={approval} queue={queue} />
+        </Card>
+      ))}
+    </>
+  );
+}
+
+export function CampusApprovals({ queue }: { queue: ApprovalQueue }) {
+  return (
+    <section className="flow" aria-label="Waiting for your approval">
+      <h2 className="heading">
+        Waiting for your approval{" "}
+        <Badge tone={queue.approvals.length > 0 ? "warning" : undefined}>{queue.approvals.length}</Badge>
+      </h2>
+      {queue.approvals.length === 0 && <p className="note">Nothing needs your approval.</p>}
+      {queue.approvals.map((approval) => (
+        <div key={approval.approvalId} className="flow">
+          <div>
+            <p>{approval.actionName}</p>
+            <p className="note">
+              {[nameOf(approval), approval.sideEffects?.join(", ")].filter(Boolean).join(" · ")}
+            </p>
+          </div>
+          {Object.keys(approval.arguments ?? {}).length > 0 && (
+            <CodeBlock>{asJson(approval.arguments)}</CodeBlock>
+          )}
+          <DecisionButtons approval={approval} queue={queue} />
+        </div>
+      ))}
+    </section>
+  );
+}

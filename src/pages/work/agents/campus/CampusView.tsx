@@ -1,0 +1,133 @@
+/** The tab "Campus view": the drawing, and around it counters, providers, approvals and the latest runs. */
+import { useMemo, useState } from "react";
+import type { AgentsOverview } from "../../../../../common/api/work/agents.ts";
+import { Button, CardHeader, PaneEmptyState, StatGrid, StatTile } from "../../../../../ui/index.ts";
+import { formatDollars, Section } from "../../parts.tsx";
+import { type ApprovalQueue, CampusApprovals } from "../Approvals.tsx";
+import { CampusGrid } from "./CampusGrid.tsx";
+import {
+  buildCampusModel,
+  type CampusRoom,
+  type CampusRun,
+  describeRunCount,
+  RUN_STATUS_LABELS,
+  relativeAge,
+} from "./campusModel.ts";
+import "./campus.css";
+
+const DETAIL_RUNS = 10;
+
+function CampusRoomDetail({ room, onClose }: { room: CampusRoom; onClose(): void }) {
+  return (
+    <section className="flow" aria-label={`${room.name} runs`}>
+      <CardHeader
+        level={2}
+        title={room.name}
+        note={room.description}
+        actions={
+          <Button small variant="quiet" onClick={onClose}>
+            Close
+          </Button>
+        }
+      />
+      {room.runs.length === 0 && <p className="note">This agent has not run yet.</p>}
+      <ul className="ruled-list">
+        {room.runs.slice(0, DETAIL_RUNS).map((run) => (
+          <li key={run.runId}>
+            <p className="ruled-list__main">
+              <span>
+                <i className="campus__dot" data-status={run.status} /> {RUN_STATUS_LABELS[run.status]}{" "}
+                <span className="note">{relativeAge(run.createdAt)}</span>
+              </span>
+            </p>
+            <p className="note number">
+              {run.tokens !== null && `${run.tokens} tokens · `}
+              {formatDollars(run.costUsd)}
+            </p>
+            <p className="row work-row-panel">
+              {run.steps.map(({ used, provider }, position) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: steps have no ids and never move
+                <span key={position} className="badge">
+                  <i className="campus__dot" data-provider={provider} /> {used}
+                </span>
+              ))}
+            </p>
+            <p className="work-row-panel work-clamp work-clamp--two">{run.output}</p>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+const describeActivity = ({ status, model, costUsd, createdAt }: CampusRun) =>
+  [RUN_STATUS_LABELS[status].toLowerCase(), model, formatDollars(costUsd), relativeAge(createdAt)]
+    .filter(Boolean)
+    .join(" · ");
+
+export function CampusView({ overview, queue }: { overview: AgentsOverview; queue: ApprovalQueue }) {
+  const { rooms, providers, activity, counts, totalCostUsd } = useMemo(
+    () => buildCampusModel(overview),
+    [overview],
+  );
+  const [selectedId, setSelectedId] = useState("");
+  const findRoom = (wanted: string) => rooms.find(({ id }) => id === wanted);
+  const selected = findRoom(selectedId);
+
+  if (rooms.length === 0)
+    return (
+      <PaneEmptyState text="No agents yet. Each agent gets a room here once it exists, and every run appears at a desk, coloured by the model provider it used." />
+    );
+  return (
+    <>
+      <StatGrid>
+        <StatTile label="Running" value={counts.running} tone={counts.running > 0 ? "accent" : undefined} />
+        <StatTile
+          label="Waiting for you"
+          value={counts.awaiting}
+          tone={counts.awaiting > 0 ? "warning" : undefined}
+        />
+        <StatTile label="Failed" value={counts.failed} tone={counts.failed > 0 ? "danger" : undefined} />
+        <StatTile label="Model spend" value={formatDollars(totalCostUsd)} tone="cost" />
+      </StatGrid>
+      <ul className="row" aria-label="Model providers">
+        {providers.map(({ id, label, runCount, costUsd }) => (
+          <li key={id}>
+            <i className="campus__dot" data-provider={id} /> {label}{" "}
+            <span className="note">
+              {describeRunCount(runCount)} · {formatDollars(costUsd)}
+            </span>
+          </li>
+        ))}
+      </ul>
+      <div className="campus">
+        <div className="flow">
+          <CampusGrid
+            rooms={rooms}
+            selectedId={selectedId}
+            onSelect={(id) => setSelectedId(id === selectedId ? "" : id)}
+          />
+          {selected ? (
+            <CampusRoomDetail room={selected} onClose={() => setSelectedId("")} />
+          ) : (
+            <p className="note">
+              Select a room to see that agent's runs, the model behind each step and what it cost.
+            </p>
+          )}
+        </div>
+        <CampusApprovals queue={queue} />
+      </div>
+      <Section title="Latest activity">
+        {activity.length === 0 && <p className="note">No runs yet.</p>}
+        <ul className="flow">
+          {activity.map((run) => (
+            <li key={run.runId}>
+              <i className="campus__dot" data-status={run.status} /> {findRoom(run.agentId)?.name}{" "}
+              <span className="note">{describeActivity(run)}</span>
+            </li>
+          ))}
+        </ul>
+      </Section>
+    </>
+  );
+}

@@ -1,0 +1,212 @@
+/** Every request of the agents, routines and project work pages. */
+import type { AgentChange, AgentsOverview, agentsApi, Decision } from "../../../common/api/work/agents.ts";
+import type { FeedbackSignal, routinesApi } from "../../../common/api/work/routines.ts";
+import type {
+  IntakeForm,
+  NewConnection,
+  NewForm,
+  NewWorkflow,
+  setupApi,
+} from "../../../common/api/work/setup.ts";
+import type {
+  ExecutionPolicy,
+  ItemChange,
+  tasksApi,
+  WorkMilestone,
+  WorkView,
+} from "../../../common/api/work/tasks.ts";
+import type { WorkPriority } from "../../../common/work.ts";
+import { resolveApiBase } from "../../lib/api/base.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
+import { ApiError } from "../../lib/api/errors.ts";
+
+const call = clientFor<typeof routinesApi & typeof agentsApi & typeof tasksApi & typeof setupApi>();
+const listOf = <T>(list: readonly T[] | undefined): T[] => (Array.isArray(list) ? list : []);
+const byId = (id: string) => ({ params: { id } });
+const inProject = (projectId: string) => ({ params: { projectId } });
+const ofItem = (itemId: string) => ({ params: { itemId } });
+
+export const routineRequests = {
+  list: async () => listOf((await call("GET /v1/routines")).routines),
+  setEnabled: (id: string, enabled: boolean) =>
+    call(enabled ? "PATCH /v1/routines/:id/enable" : "PATCH /v1/routines/:id/disable", byId(id)),
+  runNow: (id: string) => call("POST /v1/routines/:id/run-now", byId(id)),
+  remove: (id: string) => call("DELETE /v1/routines/:id", byId(id)),
+  listRuns: async (id: string) =>
+    listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
+  importYaml: async (yaml: string) =>
+    listOf((await call("POST /v1/routines/import", { body: { yaml } })).outbound_hosts),
+  rate: (run_id: string, signal: FeedbackSignal) =>
+    call("POST /v1/routines/feedback", { body: { run_id, signal } }),
+};
+
+const RUN_TIMEOUT = { timeoutMs: 180_000 };
+
+export const agentRequests = {
+  async loadOverview(): Promise<AgentsOverview> {
+    const overview = await call("GET /v1/agents");
+    return {
+      blueprints: listOf(overview.blueprints),
+      runs: listOf(overview.runs),
+      pendingApprovals: listOf(overview.pendingApprovals),
+      circuitBreakers: overview.circuitBreakers ?? {
+        dailyHardCapUsd: null,
+        currentDailySpendUsd: 0,
+        status: "ok",
+      },
+      availableVendors: listOf(overview.availableVendors),
+      generalTools: listOf(overview.generalTools),
+    };
+  },
+  quote: (agentId: string) =>
+    call("POST /v1/agents/quote", { body: { agentId: agentId || undefined, steps: 3 } }),
+  run: (agentId: string, goal: string) =>
+    call("POST /v1/agents/run", { body: { agentId: agentId || undefined, goal }, ...RUN_TIMEOUT }),
+  decide: ({ runId, approvalId }: { runId: string; approvalId: string }, decision: Decision) =>
+    call("POST /v1/agents/approvals/:runId", {
+      params: { runId },
+      body: { decision, approvalId },
+      ...RUN_TIMEOUT,
+    }),
+  async stopAll() {
+    const { runs } = await call("GET /v1/agents/runs/active");
+    await Promise.all(
+      runs.map(({ runId }) => call("POST /v1/agents/runs/:runId/stop", { params: { runId } })),
+    );
+  },
+  listSaved: async () => listOf((await call("GET /v1/agents/definitions")).definitions),
+  create: (body: AgentChange & { name: string; instructions: string }) =>
+    call("POST /v1/agents/definitions", { body }),
+  update: (id: string, body: AgentChange) => call("PATCH /v1/agents/definitions/:id", { ...byId(id), body }),
+  remove: (id: string) => call("DELETE /v1/agents/definitions/:id", byId(id)),
+  runSaved: (id: string) => call("POST /v1/agents/definitions/:id/run", { ...byId(id), ...RUN_TIMEOUT }),
+};
+
+export const workManagementApi = {
+  listItems: async (projectId: string, query = { limit: 100 }) =>
+    listOf(
+      (await call("GET /v1/work-management/projects/:projectId/items", { ...inProject(projectId), query }))
+        .items,
+    ),
+  createItem: (projectId: string, body: { title: string; priority: WorkPriority }) =>
+    call("POST /v1/work-management/projects/:projectId/items", { ...inProject(projectId), body }),
+  getItem: (itemId: string) => call("GET /v1/work-management/items/:itemId", ofItem(itemId)),
+  updateItem: (itemId: string, body: ItemChange) =>
+    call("PATCH /v1/work-management/items/:itemId", { ...ofItem(itemId), body }),
+  archiveItem: (itemId: string) => call("DELETE /v1/work-management/items/:itemId", ofItem(itemId)),
+  accept: (itemId: string, revision: unknown) =>
+    call("POST /v1/work-management/items/:itemId/accept", { ...ofItem(itemId), body: { revision } }),
+  addDependency: (itemId: string, blocked_by_id: string) =>
+    call("POST /v1/work-management/items/:itemId/dependencies", {
+      ...ofItem(itemId),
+      body: { blocked_by_id },
+    }),
+  removeDependency: (itemId: string, blockerId: string) =>
+    call("DELETE /v1/work-management/items/:itemId/dependencies/:blockerId", {
+      params: { itemId, blockerId },
+    }),
+
+  quote: (itemId: string, execution_policy: ExecutionPolicy) =>
+    call("POST /v1/work-management/items/:itemId/quote", { ...ofItem(itemId), body: { execution_policy } }),
+  execute: (itemId: string, execution_policy: ExecutionPolicy, idempotency_key: string) =>
+    call("POST /v1/work-management/items/:itemId/execute", {
+      ...ofItem(itemId),
+      body: { execution_policy, idempotency_key },
+    }),
+  refresh: (itemId: string, attemptId: string) =>
+    call("POST /v1/work-management/items/:itemId/executions/:attemptId/refresh", {
+      params: { itemId, attemptId },
+    }),
+  stop: (itemId: string, attemptId: string) =>
+    call("POST /v1/work-management/items/:itemId/executions/:attemptId/stop", {
+      params: { itemId, attemptId },
+    }),
+
+  listComments: async (itemId: string) =>
+    listOf((await call("GET /v1/work-management/items/:itemId/comments", ofItem(itemId))).comments),
+  addComment: (itemId: string, body: string) =>
+    call("POST /v1/work-management/items/:itemId/comments", { ...ofItem(itemId), body: { body } }),
+  listAttachments: async (itemId: string) =>
+    listOf((await call("GET /v1/work-management/items/:itemId/attachments", ofItem(itemId))).attachments),
+  addAttachment: (itemId: string, body: { name: string; url: string }) =>
+    call("POST /v1/work-management/items/:itemId/attachments", { ...ofItem(itemId), body }),
+  deleteAttachment: (itemId: string, id: string) =>
+    call("DELETE /v1/work-management/items/:itemId/attachments/:id", { params: { itemId, id } }),
+
+  listViews: async (projectId: string) =>
+    listOf((await call("GET /v1/work-management/projects/:projectId/views", inProject(projectId))).views),
+  saveView: (projectId: string, body: Omit<WorkView, "id">) =>
+    call("POST /v1/work-management/projects/:projectId/views", { ...inProject(projectId), body }),
+  deleteView: (id: string) => call("DELETE /v1/work-management/views/:id", byId(id)),
+
+  plan: (projectId: string) => call("GET /v1/work-management/projects/:projectId/plan", inProject(projectId)),
+  report: (projectId: string) =>
+    call("GET /v1/work-management/projects/:projectId/report", inProject(projectId)),
+  listTemplates: async () => listOf((await call("GET /v1/work-management/templates")).templates),
+  applyTemplate: (projectId: string, key: string) =>
+    call("POST /v1/work-management/projects/:projectId/templates/:key/instantiate", {
+      params: { projectId, key },
+    }),
+  listMilestones: (projectId: string) =>
+    call("GET /v1/work-management/projects/:projectId/milestones", inProject(projectId)),
+  saveMilestone: (projectId: string, body: WorkMilestone) =>
+    call("PUT /v1/work-management/projects/:projectId/milestones", { ...inProject(projectId), body }),
+  deleteMilestone: (id: string) => call("DELETE /v1/work-management/milestones/:id", byId(id)),
+
+  listForms: async (projectId: string) =>
+    listOf(
+      (await call("GET /v1/work-management/projects/:projectId/intake-forms", inProject(projectId))).forms,
+    ),
+  createForm: (projectId: string, body: NewForm) =>
+    call("POST /v1/work-management/projects/:projectId/intake-forms", { ...inProject(projectId), body }),
+  rotateForm: (id: string) => call("POST /v1/work-management/intake-forms/:id/rotate", byId(id)),
+  revokeForm: (id: string) => call("DELETE /v1/work-management/intake-forms/:id", byId(id)),
+
+  listWorkflows: async (projectId: string) =>
+    listOf(
+      (await call("GET /v1/work-management/projects/:projectId/workflows", inProject(projectId))).workflows,
+    ),
+  saveWorkflow: (projectId: string, body: NewWorkflow) =>
+    call("POST /v1/work-management/projects/:projectId/workflows", { ...inProject(projectId), body }),
+  publishWorkflow: (id: string) => call("POST /v1/work-management/workflows/:id/publish", byId(id)),
+  instantiateWorkflow: (id: string) => call("POST /v1/work-management/workflows/:id/instantiate", byId(id)),
+
+  listProviders: async () => listOf((await call("GET /v1/work-management/connectors/providers")).providers),
+  listConnections: async (projectId: string) =>
+    listOf(
+      (await call("GET /v1/work-management/projects/:projectId/connections", inProject(projectId)))
+        .connections,
+    ),
+  createConnection: (projectId: string, body: NewConnection) =>
+    call("POST /v1/work-management/projects/:projectId/connections", { ...inProject(projectId), body }),
+  deleteConnection: (id: string) => call("DELETE /v1/work-management/connections/:id", byId(id)),
+  syncConnection: (id: string) => call("POST /v1/work-management/connections/:id/sync", byId(id)),
+};
+
+export async function fetchReportFile(projectId: string): Promise<Blob> {
+  const path = call.path("GET /v1/work-management/projects/:projectId/report.csv", inProject(projectId));
+  const reply = await fetch(resolveApiBase() + path, { credentials: "include" });
+  if (!reply.ok) throw new ApiError({ message: "download failed", status: reply.status });
+  return reply.blob();
+}
+
+/** The public form's requests carry its token and no cookie. */
+function fetchIntake(formId: string, token: string, values?: Record<string, string>) {
+  const path = call.path("GET /v1/work-management/intake/:formId", { params: { formId } });
+  return fetch(resolveApiBase() + path, {
+    credentials: "omit",
+    headers: { "x-intake-token": token, ...(values && { "content-type": "application/json" }) },
+    ...(values && { method: "POST", body: JSON.stringify({ values }) }),
+  });
+}
+
+export async function loadIntakeForm(formId: string, token: string): Promise<IntakeForm | undefined> {
+  const reply = await fetchIntake(formId, token);
+  return reply.ok ? (await reply.json()).form : undefined;
+}
+
+export async function sendIntakeRequest(formId: string, token: string, values: Record<string, string>) {
+  const reply = await fetchIntake(formId, token, values);
+  const body = await reply.json().catch(() => undefined);
+  return { status: reply.status, problems: listOf<string>(body?.problems) };
+}

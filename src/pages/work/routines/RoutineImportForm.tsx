@@ -1,0 +1,74 @@
+/** Imports a routine from YAML. The schedule of the preview is not sent: the document's own counts. */
+import { X } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { Button, Card, CardHeader, IconButton, useAction } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { routineRequests } from "../api.ts";
+import { DEFAULT_CRON } from "./cron.ts";
+import { ScheduleBuilder } from "./ScheduleBuilder.tsx";
+
+export function RoutineImportForm({ onImported }: { onImported(hosts: string[]): void }) {
+  const [isOpen, setOpen] = useState(false);
+  const [yaml, setYaml] = useState("");
+  const [previewed, setPreviewed] = useState(DEFAULT_CRON);
+  const importing = useAction();
+  const [opener, field, wasOpen] = [
+    useRef<HTMLButtonElement>(null),
+    useRef<HTMLTextAreaElement>(null),
+    useRef(false),
+  ];
+  useEffect(() => {
+    if (isOpen !== wasOpen.current) (isOpen ? field : opener).current?.focus();
+    wasOpen.current = isOpen;
+  });
+
+  const send = () =>
+    importing.run(async () => {
+      const hosts = await routineRequests.importYaml(yaml);
+      setYaml("");
+      setPreviewed(DEFAULT_CRON);
+      setOpen(false);
+      onImported(hosts);
+    }, "Import failed");
+
+  if (!isOpen)
+    return (
+      <Button ref={opener} onClick={() => setOpen(true)}>
+        + Import YAML
+      </Button>
+    );
+  return (
+    <Card className="flow">
+      <CardHeader
+        level={2}
+        title="Import routine YAML"
+        actions={<IconButton label="Close" icon={X} onClick={() => setOpen(false)} />}
+      />
+      <textarea
+        ref={field}
+        className="input input--code"
+        aria-label="Routine YAML"
+        rows={8}
+        spellCheck={false}
+        placeholder="Paste your .dwn.yml content here…"
+        value={yaml}
+        onChange={(event) => setYaml(event.target.value)}
+      />
+      <ScheduleBuilder value={previewed} onChange={setPreviewed} />
+      <ActionError text={importing.error} />
+      <div className="row">
+        <Button
+          variant="primary"
+          busy={importing.busy && "Importing…"}
+          disabled={yaml.trim() === ""}
+          onClick={send}
+        >
+          Import
+        </Button>
+        <Button variant="quiet" onClick={() => setOpen(false)}>
+          Cancel
+        </Button>
+      </div>
+    </Card>
+  );
+}

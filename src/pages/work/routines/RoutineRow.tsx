@@ -1,0 +1,92 @@
+/** One routine with its buttons and, when it is the open one, its panel. */
+import { Play, X } from "lucide-react";
+import { useState } from "react";
+import type { Routine, RoutineRunNowResult } from "../../../../common/api/work/routines.ts";
+import { Badge, Button, InlineConfirm, SvgIcon, useAction } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { routineRequests } from "../api.ts";
+import { formatDateTime } from "../parts.tsx";
+import { RoutineHistoryPanel, RoutineOutputPanel, toneOfRun } from "./RoutinePanels.tsx";
+
+export type PanelKind = "history" | "output";
+
+interface RoutineRowProps {
+  routine: Routine;
+  panel: PanelKind | undefined;
+  isConfirming: boolean;
+  onPanel(panel: PanelKind | undefined): void;
+  onConfirming(isConfirming: boolean): void;
+  onRan(status: string): void;
+  onToggle(): void;
+  onDelete(): unknown;
+}
+
+export function RoutineRow({
+  routine,
+  panel,
+  isConfirming,
+  onPanel,
+  onConfirming,
+  onRan,
+  onToggle,
+  onDelete,
+}: RoutineRowProps) {
+  const { id, name, description, enabled, last_status, next_run_at } = routine;
+  const [result, setResult] = useState<RoutineRunNowResult>();
+  const running = useAction();
+  const runNow = () =>
+    running.run(async () => {
+      setResult(undefined);
+      setResult(await routineRequests.runNow(id));
+      onRan("success");
+      onPanel("output");
+    });
+
+  return (
+    <li>
+      <div className="ruled-list__main">
+        <p className="row">
+          <strong>{name}</strong>
+          <Badge>{enabled ? "enabled" : "disabled"}</Badge>
+          {last_status && <Badge tone={toneOfRun(last_status)}>last: {last_status}</Badge>}
+        </p>
+        {description && <p>{description}</p>}
+        <p className="row note">
+          <code>{routine.schedule_cron}</code>
+          <span>{routine.timezone}</span>
+          {next_run_at && <span>next: {formatDateTime(next_run_at)}</span>}
+        </p>
+      </div>
+      <div className="row">
+        <Button small busy={running.busy && "…"} onClick={runNow}>
+          <SvgIcon of={Play} small /> Run
+        </Button>
+        <Button small variant="quiet" onClick={onToggle}>
+          {enabled ? "Disable" : "Enable"}
+        </Button>
+        <Button
+          small
+          variant="quiet"
+          aria-expanded={panel === "history"}
+          onClick={() => onPanel(panel === "history" ? undefined : "history")}
+        >
+          History
+        </Button>
+        <InlineConfirm
+          aria-label={`Delete ${name}`}
+          confirmLabel="Delete"
+          open={isConfirming}
+          onOpenChange={onConfirming}
+          onConfirm={onDelete}
+        >
+          <SvgIcon of={X} small />
+        </InlineConfirm>
+      </div>
+      <ActionError text={running.error} />
+      {panel === "history" && <RoutineHistoryPanel routineId={id} onClose={() => onPanel(undefined)} />}
+      {panel === "output" && result && (
+        <RoutineOutputPanel result={result} onClose={() => onPanel(undefined)} />
+      )}
+    </li>
+  );
+}

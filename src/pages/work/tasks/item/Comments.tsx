@@ -1,0 +1,63 @@
+/** A task's comments, among them what its attempts have answered. */
+import { useState } from "react";
+import type { WorkComment, WorkExecution } from "../../../../../common/api/work/tasks.ts";
+import { Button, type Loaded, TextField, useAction } from "../../../../../ui/index.ts";
+import { ActionError } from "../../../../components/ActionError.tsx";
+import { workManagementApi } from "../../api.ts";
+import { Form, formatDateTime, Section } from "../../parts.tsx";
+import { LoadError } from "../LoadError.tsx";
+import { workErrorMessage } from "../workItems.ts";
+
+export function Comments({
+  itemId,
+  comments,
+  executions,
+}: {
+  itemId: string;
+  comments: Loaded<WorkComment[]>;
+  executions: readonly WorkExecution[];
+}) {
+  const [text, setText] = useState("");
+  const posting = useAction(workErrorMessage);
+  const post = () =>
+    posting.run(async () => {
+      await workManagementApi.addComment(itemId, text.trim());
+      setText("");
+      await comments.reload();
+    });
+
+  return (
+    <Section title="Comments">
+      <LoadError of={comments} />
+      {comments.data?.length === 0 && <p className="note">No comments yet.</p>}
+      <ul className="ruled-list">
+        {comments.data?.map(({ id, body, attempt_id, created_at }) => {
+          const attempt = executions.findIndex((execution) => execution.attempt_id === attempt_id) + 1;
+          return (
+            <li key={id}>
+              <div className="ruled-list__main">
+                <p className="note">
+                  {attempt > 0 && `From attempt ${attempt} · `}
+                  {formatDateTime(created_at)}
+                </p>
+                <p className="work-text">{body}</p>
+              </div>
+            </li>
+          );
+        })}
+      </ul>
+      <Form label="Post a comment" className="work-fields work-form" onSend={post}>
+        <TextField
+          label="Add a comment"
+          maxLength={5_000}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+        <Button type="submit" disabled={text.trim() === ""}>
+          Post
+        </Button>
+        <ActionError text={posting.error} />
+      </Form>
+    </Section>
+  );
+}

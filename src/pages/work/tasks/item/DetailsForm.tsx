@@ -1,0 +1,72 @@
+/** The editable fields of a task. */
+import type { ChangeEvent } from "react";
+import { type AssignmentKind, MAX_TITLE_LENGTH } from "../../../../../common/work.ts";
+import { Button, TextAreaField, TextField, useLoad } from "../../../../../ui/index.ts";
+import { agentRequests } from "../../api.ts";
+import { Form, SelectField } from "../../parts.tsx";
+import { type Labels, WORK_PRIORITIES } from "../workItems.ts";
+import type { ItemDraft } from "./useItemDraft.ts";
+
+const ASSIGNEES: Labels<AssignmentKind> = [
+  ["unassigned", "Nobody yet"],
+  ["human", "A person"],
+  ["agent", "One of my agents"],
+];
+
+export function DetailsForm({
+  draft: { fields, set },
+  isSaving,
+  onSave,
+}: {
+  draft: ItemDraft;
+  isSaving: boolean;
+  onSave(): void;
+}) {
+  const { data: agents } = useLoad(agentRequests.listSaved);
+  const { kind, ref } = fields.assignment;
+  const setRef = (next: string) => set("assignment", { kind, ref: next });
+  const bind = (key: "title" | "description" | "acceptance_criteria" | "labels") => ({
+    value: fields[key],
+    onChange: (event: ChangeEvent<{ value: string }>) => set(key, event.target.value),
+  });
+  const agentOptions: Labels = [
+    ["", "Choose an agent"],
+    ...(agents ?? []).map(({ id, name }) => [id, name || id] as const),
+    ...(ref && agents?.every(({ id }) => id !== ref) ? [[ref, "An agent that is not yours"] as const] : []),
+  ];
+
+  return (
+    <Form label="Task details" className="flow work-form" onSend={onSave}>
+      <TextField label="Title" maxLength={MAX_TITLE_LENGTH} {...bind("title")} />
+      <TextAreaField label="Description" rows={4} {...bind("description")} />
+      <TextAreaField label="What does a good result look like?" rows={3} {...bind("acceptance_criteria")} />
+      <div className="work-fields">
+        <SelectField
+          label="Priority"
+          value={fields.priority}
+          options={WORK_PRIORITIES}
+          onPick={(priority) => set("priority", priority)}
+        />
+        <SelectField
+          label="Assigned to"
+          value={kind}
+          options={ASSIGNEES}
+          onPick={(next) => set("assignment", { kind: next, ref: "" })}
+        />
+        {kind === "agent" && <SelectField label="Agent" value={ref} options={agentOptions} onPick={setRef} />}
+        {kind === "human" && (
+          <TextField
+            label="Person"
+            maxLength={128}
+            value={ref}
+            onChange={(event) => setRef(event.target.value)}
+          />
+        )}
+      </div>
+      <TextField label="Labels (separate with commas)" {...bind("labels")} />
+      <Button type="submit" variant="primary" disabled={isSaving || fields.title.trim() === ""}>
+        Save changes
+      </Button>
+    </Form>
+  );
+}

@@ -1,0 +1,161 @@
+/** Runs a task: the choice of a model, the estimate, the attempts and the acceptance of the result. */
+import { useRef, useState } from "react";
+import type { ExecutionPolicy, WorkItemDetails, WorkQuote } from "../../../../../common/api/work/tasks.ts";
+import { isActiveExecution } from "../../../../../common/work.ts";
+import { Button, Notice, TextField, useLatest } from "../../../../../ui/index.ts";
+import { randomId } from "../../../../lib/randomId.ts";
+import { workManagementApi } from "../../api.ts";
+import { formatDollars, Section, SelectField, useReportedAction } from "../../parts.tsx";
+import { EXECUTION_STATUS_LABELS, formatExecutionCost, labelOf, workErrorMessage } from "../workItems.ts";
+
+const MODEL_MODES = [
+  ["auto", "Automatic (Corvane picks)"],
+  ["pinned", "Choose a specific model"],
+] as const;
+
+function WorkQuoteSummary({ quote }: { quote: WorkQuote }) {
+  const [low, high, cap] = [quote.low, quote.high, quote.cap ?? quote.capUsd].map((amount) =>
+    typeof amount === "number" ? formatDollars(amount) : undefined,
+  );
+  if (!low && !high && !cap)
+    return (
+      <Notice role="status">
+        No estimate was returned for this task. You can still start it; the final cost is shown after it runs.
+      </Notice>
+    );
+  return (
+    <Notice role="status">
+      {(low || high) && (
+        <p>
+          Estimated cost: {low ?? "unknown"} to {high ?? "unknown"}
+        </p>
+      )}
+      {cap && <p>Spending limit that will be enforced: {cap}</p>}
+      <ul className="work-bullets">
+        {quote.assumptions?.map((line) => (
+          <li key={line}>{line}</li>
+        ))}
+      </ul>
+    </Notice>
+  );
+}
+
+interface WorkRunPanelProps {
+  details: WorkItemDetails;
+  onError(text: string): void;
+  onNotice(text: string): void;
+  onReload(): Promise<unknown>;
+  onAccept(): void;
+}
+
+export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }: WorkRunPanelProps) {
+  const { item, open_blockers: blockers, executions } = details;
+  const [model, setModel] = useState({ mode: "auto", name: "" });
+  const [quote, setQuote] = useState<WorkQuote>();
+  /** Kept over a failed start, so that the service recognises a repeated one. */
+  const startKey = useRef<string>(undefined);
+  const beginQuote = useLatest();
+  const estimating = useReportedAction(onError, workErrorMessage);
+  const starting = useReportedAction(onError, workErrorMessage);
+  const following = useReportedAction(onError, workErrorMessage);
+
+  const modelRef = model.name.trim();
+  const policy: ExecutionPolicy =
+    model.mode === "pinned" && modelRef ? { modelSelection: "pinned", modelRef } : { modelSelection: "auto" };
+  function changeModel(change: Partial<typeof model>) {
+    setModel({ ...model, ...change });
+    setQuote(undefined);
+    beginQuote();
+  }
+  const estimate = () =>
+    estimating.run(async () => {
+      const isNewest = beginQuote();
+      setQuote(undefined);
+      const reply = await workManagementApi.quote(item.id, policy);
+      if (isNewest()) setQuote(reply.quote ?? {});
+    });
+  const start = () =>
+    starting.run(async () => {
+      onNotice("");
+      startKey.current ??= randomId();
+      await workManagementApi.execute(item.id, policy, startKey.current);
+      startKey.current = undefined;
+      onNotice("Started. Use Refresh to see the latest progress.");
+      await onReload();
+    });
+  const refresh = (attemptId: string) =>
+    following.run(() => workManagementApi.refresh(item.id, attemptId).then(onReload));
+  const stop = (attemptId: string) =>
+    following.run(async () => {
+      await workManagementApi.stop(item.id, attemptId);
+      onNotice("Stop requested. Refresh to confirm it stopped.");
+    });
+
+  const isActive = executions.some(({ execution_status }) => isActiveExecution(execution_status));
+  return (
+    <Section title="Run this task">
+      <div className="work-fields work-form">
+        <SelectField
+          label="Model"
+          value={model.mode}
+          options={MODEL_MODES}
+          onPick={(mode) => changeModel({ mode })}
+        />
+        {model.mode === "pinned" && (
+          <TextField
+            label="Model name"
+            value={model.name}
+            onChange={(event) => changeModel({ name: event.target.value })}
+          />
+        )}
+        <Button busy={estimating.busy && "Estimating…"} onClick={estimate}>
+          Estimate cost
+        </Button>
+        <Button
+          variant="send"
+          busy={starting.busy && "Starting…"}
+          disabled={blockers.length > 0 || isActive || item.business_status === "done"}
+          onClick={start}
+        >
+          Start
+        </Button>
+      </div>
+      {quote && <WorkQuoteSummary quote={quote} />}
+      {blockers.length > 0 && <p className="note">Start is available once the tasks above are done.</p>}
+      <h3 className="heading">Attempts</h3>
+      {executions.length === 0 && <p className="note">This task has not been run yet.</p>}
+      <ul className="ruled-list">
+        {executions.map((execution, index) => {
+          const { attempt_id: id, execution_status: status } = execution;
+          return (
+            <li key={id}>
+              <p className="ruled-list__main">
+                Attempt {index + 1}: {labelOf(EXECUTION_STATUS_LABELS, status) ?? status}
+              </p>
+              <span className="note">{formatExecutionCost(execution)}</span>
+              <Button small onClick={() => refresh(id)}>
+                Refresh
+              </Button>
+              {isActiveExecution(status) && (
+                <Button small variant="danger" onClick={() => stop(id)}>
+                  Stop
+                </Button>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+      {executions.some(({ execution_status }) => execution_status === "blocked") && (
+        <p className="note">Whoever started the run approves its action in the web app, under Agents.</p>
+      )}
+      {item.business_status === "review" && (
+        <div className="flow">
+          <Notice>
+            The run finished. Check the result against what a good result looks like, then accept it.
+          </Notice>
+          <Button onClick={onAccept}>Accept the result</Button>
+        </div>
+      )}
+    </Section>
+  );
+}

@@ -1,0 +1,53 @@
+/** The user's unsaved edits of a task. They outlast a reload, and never overwrite what somebody else has changed meanwhile. */
+import { useState } from "react";
+import type { ItemChange, WorkItem } from "../../../../../common/api/work/tasks.ts";
+
+const fieldsOf = (item: WorkItem) => ({
+  title: item.title,
+  description: item.description ?? "",
+  acceptance_criteria: item.acceptance_criteria ?? "",
+  priority: item.priority,
+  assignment: { kind: item.assignment?.kind ?? "unassigned", ref: item.assignment?.ref ?? "" },
+  labels: item.labels.join(", "),
+});
+type Fields = ReturnType<typeof fieldsOf>;
+
+interface Edit {
+  readonly key: keyof Fields;
+  readonly value: unknown;
+  /** The task as it was when the edit began. */
+  readonly base: WorkItem;
+}
+
+const isSame = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b);
+
+export type ItemDraft = ReturnType<typeof useItemDraft>;
+
+export function useItemDraft(item: WorkItem) {
+  const [edits, setEdits] = useState<readonly Edit[]>([]);
+  const stored = fieldsOf(item);
+  const fields: Fields = { ...stored, ...Object.fromEntries(edits.map(({ key, value }) => [key, value])) };
+
+  return {
+    fields,
+    set<Key extends keyof Fields>(key: Key, value: Fields[Key]): void {
+      const others = edits.filter((edit) => edit.key !== key);
+      const base = edits.find((edit) => edit.key === key)?.base ?? item;
+      setEdits(isSame(value, stored[key]) ? others : [...others, { key, value, base }]);
+    },
+    discard: () => setEdits([]),
+
+    toChange(): ItemChange {
+      // An edit of a field that has changed under it goes with its old revision, which the service refuses.
+      const overtaken = edits.find(({ key, base }) => !isSame(fieldsOf(base)[key], stored[key]));
+      const { kind, ref } = fields.assignment;
+      return {
+        revision: (overtaken?.base ?? item).revision,
+        ...fields,
+        title: fields.title.trim(),
+        assignment: kind === "unassigned" ? { kind } : { kind, ref: ref.trim() },
+        labels: fields.labels.split(",").flatMap((label) => label.trim() || []),
+      };
+    },
+  };
+}

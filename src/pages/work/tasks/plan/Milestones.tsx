@@ -1,0 +1,86 @@
+/** The progress of milestones and cycles, and the form that gives one its dates. */
+import { type ChangeEvent, useState } from "react";
+import type { WorkMilestone, WorkPlan } from "../../../../../common/api/work/tasks.ts";
+import { Button, TextField, useAction } from "../../../../../ui/index.ts";
+import { ActionError } from "../../../../components/ActionError.tsx";
+import { workManagementApi } from "../../api.ts";
+import { Form, Section, SelectField } from "../../parts.tsx";
+import { explainStatus, workErrorMessage } from "../workItems.ts";
+import { formatDueDate } from "./timeline.ts";
+
+const KINDS = [
+  ["milestone", "Milestone"],
+  ["cycle", "Cycle"],
+] as const;
+const EMPTY_FIELDS = { name: "", starts: "", due: "" };
+
+const startOfDay = (day: string) => (day ? `${day}T00:00:00.000Z` : null);
+
+interface MilestonesProps {
+  projectId: string;
+  onChanged(): Promise<void>;
+}
+
+function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
+  const [kind, setKind] = useState<WorkMilestone["kind"]>("milestone");
+  const [fields, setFields] = useState(EMPTY_FIELDS);
+  const saving = useAction(
+    explainStatus(400, "Check the name and make sure the start is not after the due date."),
+  );
+  const bind = (key: keyof typeof fields) => ({
+    value: fields[key],
+    onChange: (event: ChangeEvent<HTMLInputElement>) => setFields({ ...fields, [key]: event.target.value }),
+  });
+  const save = () =>
+    saving.run(async () => {
+      const dates = { starts_at: startOfDay(fields.starts), due_at: startOfDay(fields.due) };
+      await workManagementApi.saveMilestone(projectId, { kind, name: fields.name.trim(), ...dates });
+      setFields(EMPTY_FIELDS);
+      await onChanged();
+    });
+  return (
+    <Form label="Add or update a milestone or cycle" onSend={save}>
+      <SelectField label="Type" value={kind} options={KINDS} onPick={setKind} />
+      <TextField label="Name" maxLength={80} {...bind("name")} />
+      <TextField label="Starts" type="date" {...bind("starts")} />
+      <TextField label="Due" type="date" {...bind("due")} />
+      <Button type="submit" disabled={fields.name.trim() === ""}>
+        Save
+      </Button>
+      <ActionError text={saving.error} />
+    </Form>
+  );
+}
+
+export function Milestones({ plan, projectId, onChanged }: MilestonesProps & { plan: WorkPlan }) {
+  const removing = useAction(workErrorMessage);
+  const groups = KINDS.flatMap(([kind, word]) => plan[`${kind}s`].map((group) => ({ ...group, kind, word })));
+  return (
+    <Section
+      title="Milestones and cycles"
+      note="Add the label milestone:Name or cycle:Name to a task to group it, then give the group dates here."
+    >
+      <ul className="ruled-list">
+        {groups.map(({ id, kind, word, name, done, total, due_at }) => (
+          <li key={`${kind} ${name}`}>
+            <p className="ruled-list__main">
+              {word} {name}: {done} of {total} done{due_at && `, due ${formatDueDate(due_at)}`}
+            </p>
+            {id && (
+              <Button
+                small
+                variant="quiet"
+                aria-label={`Remove the ${kind} ${name}`}
+                onClick={() => removing.run(() => workManagementApi.deleteMilestone(id).then(onChanged))}
+              >
+                Remove
+              </Button>
+            )}
+          </li>
+        ))}
+      </ul>
+      <ActionError text={removing.error} />
+      <MilestoneForm projectId={projectId} onChanged={onChanged} />
+    </Section>
+  );
+}

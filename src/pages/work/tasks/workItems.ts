@@ -1,0 +1,107 @@
+/** The labels of project work, and the rules by which the board groups, moves, filters and sorts tasks. */
+import type { WorkExecution, WorkFilter, WorkItem } from "../../../../common/api/work/tasks.ts";
+import { rankOfPriority, type WorkPriority, type WorkStatus } from "../../../../common/work.ts";
+import { failureCode, failureStatus, failureText } from "../../../lib/api/errors.ts";
+import { pathSegment } from "../../../lib/api/pathSegment.ts";
+import { formatDollars } from "../parts.tsx";
+
+export type Labels<Id extends string = string> = readonly (readonly [id: Id, label: string])[];
+export const labelOf = (labels: Labels, wanted: string | undefined) =>
+  labels.find(([id]) => id === wanted)?.[1];
+
+export const WORK_STATUSES: Labels<WorkStatus> = [
+  ["backlog", "Backlog"],
+  ["ready", "Ready"],
+  ["in_progress", "In progress"],
+  ["review", "Needs review"],
+  ["done", "Done"],
+];
+
+export const WORK_PRIORITIES: Labels<WorkPriority> = [
+  ["low", "Low"],
+  ["medium", "Medium"],
+  ["high", "High"],
+  ["urgent", "Urgent"],
+];
+
+export const EXECUTION_STATUS_LABELS: Labels = [
+  ["queued", "Waiting to start"],
+  ["running", "Running"],
+  ["blocked", "Waiting for approval"],
+  ["failed", "Failed"],
+  ["completed", "Finished running"],
+  ["stopped", "Stopped"],
+];
+
+export const ASSIGNEE_GROUPS = [
+  ["unassigned", "Not assigned"],
+  ["human", "People"],
+  ["agent", "Agents"],
+  ["workflow", "Workflows"],
+] as const;
+
+/** A task reaches "done" only by acceptance. */
+const OPEN_STATUSES = WORK_STATUSES.map(([id]) => id).filter((id): boolean => id !== "done");
+
+/** The board's address, or that of a page below it. */
+export const workPath = (projectId: string, page?: string) =>
+  `/app/projects/${pathSegment(projectId)}/work${page ? `/${pathSegment(page)}` : ""}`;
+
+export function groupItemsByStatus(items: readonly WorkItem[]): Record<WorkStatus, WorkItem[]> {
+  const groups: Record<WorkStatus, WorkItem[]> = {
+    backlog: [],
+    ready: [],
+    in_progress: [],
+    review: [],
+    done: [],
+  };
+  for (const item of items)
+    groups[Object.hasOwn(groups, item.business_status) ? item.business_status : "backlog"].push(item);
+  return groups;
+}
+
+export const allowedStatusMoves = ({ business_status }: WorkItem): WorkStatus[] =>
+  business_status === "done" ? [] : OPEN_STATUSES.filter((id) => id !== business_status);
+
+export const adjacentStatus = (status: WorkStatus, step: 1 | -1): WorkStatus | null =>
+  OPEN_STATUSES.includes(status) ? (OPEN_STATUSES[OPEN_STATUSES.indexOf(status) + step] ?? null) : null;
+
+export function filterAndSortItems(items: readonly WorkItem[], filter: WorkFilter): WorkItem[] {
+  const { status, assignee_kind, label, sort } = filter;
+  const text = filter.text?.trim().toLowerCase() ?? "";
+  const kept = items.filter(
+    (item) =>
+      (!status || item.business_status === status) &&
+      (!assignee_kind || (item.assignment?.kind ?? "unassigned") === assignee_kind) &&
+      (!label || item.labels.includes(label)) &&
+      `${item.title} ${item.description ?? ""}`.toLowerCase().includes(text),
+  );
+  if (sort === "priority")
+    return kept.sort((a, b) => rankOfPriority(a.priority) - rankOfPriority(b.priority));
+  if (sort === "due") return kept.sort((a, b) => (a.due_at ?? "9999").localeCompare(b.due_at ?? "9999"));
+  return kept;
+}
+
+export const isRevisionConflict = (error: unknown) =>
+  failureStatus(error) === 409 && failureCode(error) === "revision_conflict";
+
+export function workErrorMessage(error: unknown): string {
+  const status = failureStatus(error);
+  if (isRevisionConflict(error))
+    return "Someone changed this item while you were editing. Your changes were not saved.";
+  if (status === 409 && failureCode(error) === "blocked") return "Finish the items blocking this one first.";
+  if (status === 503)
+    return "The execution service is not reachable right now. Your item is saved. Try again shortly.";
+  if (status === 403) return "You do not have permission to do that.";
+  if (status === 404) return "This item or project could not be found.";
+  return failureText(error, "Something went wrong. Try again.");
+}
+
+/** For a form that has a sentence of its own for one status. */
+export const explainStatus = (status: number, text: string) => (error: unknown) =>
+  failureStatus(error) === status ? text : workErrorMessage(error);
+
+export function formatExecutionCost(execution: Pick<WorkExecution, "cost_usd"> | undefined): string {
+  const cost = execution?.cost_usd ?? null;
+  return cost === null ? "Cost not reported yet" : formatDollars(cost);
+}
