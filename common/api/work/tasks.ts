@@ -150,7 +150,7 @@ export interface WorkTemplate {
   readonly task_count: number;
 }
 
-const revision = z.unknown().refine((value) => value !== undefined, '"revision" is missing.');
+const revision = z.unknown().refine((value): boolean => value !== undefined, '"revision" is missing.');
 const longText = z.string().max(50_000).nullable();
 
 const itemChange = z

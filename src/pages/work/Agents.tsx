@@ -70,7 +70,7 @@ export default function Agents() {
       <PageIntro title="Agents" action={spend}>
         Agents work on a goal for you and stop to ask before anything that saves, sends or spends.
       </PageIntro>
-      <Tabs label="Agents" value={tab} options={tabs} onPick={setTab} panelId={panelId} />
+      <Tabs label="Agents" value={tab} options={tabs} onPick={(next) => setTab(next)} panelId={panelId} />
       {loadError && (
         <AlertLine onRetry={reload}>{explainAfter("Could not load agents")(loadError)}</AlertLine>
       )}

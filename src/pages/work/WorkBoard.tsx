@@ -65,7 +65,12 @@ function NewTaskForm({
         value={title}
         onChange={(event) => setTitle(event.target.value)}
       />
-      <SelectField label="Priority" value={priority} options={WORK_PRIORITIES} onPick={setPriority} />
+      <SelectField
+        label="Priority"
+        value={priority}
+        options={WORK_PRIORITIES}
+        onPick={(next) => setPriority(next)}
+      />
       <Button type="submit" variant="primary" disabled={adding.busy || title.trim() === ""}>
         <SvgIcon of={Plus} small /> Add task
       </Button>

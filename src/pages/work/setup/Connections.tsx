@@ -128,7 +128,7 @@ export function Connections({ projectId, onNotice }: SetupSectionProps) {
               </div>
               <Button
                 small
-                aria-label={`Import from ${provider} now`}
+                aria-label={`Import now from ${provider}`}
                 disabled={importing.busy}
                 onClick={() => importNow(id)}
               >

@@ -186,7 +186,7 @@ export function Workflows({ projectId, onNotice }: SetupSectionProps) {
                 </Button>
               )}
               {status === "active" && (
-                <Button small aria-label={`Add the tasks from ${name}`} onClick={() => addTasks(workflow)}>
+                <Button small aria-label={`Add its tasks from ${name}`} onClick={() => addTasks(workflow)}>
                   Add its tasks
                 </Button>
               )}

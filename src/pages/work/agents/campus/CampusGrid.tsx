@@ -71,12 +71,10 @@ const DESKS = Array.from({ length: DESKS_PER_ROOM }, (_, position) => position);
 
 function CampusRoomShape({
   room,
-  at,
   isSelected,
   onSelect,
 }: {
   room: CampusRoom;
-  at: string;
   isSelected: boolean;
   onSelect(): void;
 }) {
@@ -85,7 +83,6 @@ function CampusRoomShape({
     // biome-ignore lint/a11y/useSemanticElements: SVG has no button element
     <g
       className="campus__room"
-      transform={at}
       role="button"
       tabIndex={0}
       aria-pressed={isSelected}
@@ -114,7 +111,6 @@ function CampusRoomShape({
       {DESKS.map((position) => (
         <CampusDesk key={position} position={position} run={room.figures[position]} />
       ))}
-      <RoomLabel room={room} />
     </g>
   );
 }
@@ -143,13 +139,17 @@ export function CampusGrid({
     >
       <polygon className="campus__ground" points={level(-2, -2, width + 2, depth + 2, 0)} />
       {rooms.map((room, index) => (
-        <CampusRoomShape
+        <g
           key={room.id}
-          room={room}
-          at={moveTo((index % columns) * PITCH.x, Math.floor(index / columns) * PITCH.y)}
-          isSelected={room.id === selectedId}
-          onSelect={() => onSelect(room.id)}
-        />
+          transform={moveTo((index % columns) * PITCH.x, Math.floor(index / columns) * PITCH.y)}
+        >
+          <CampusRoomShape
+            room={room}
+            isSelected={room.id === selectedId}
+            onSelect={() => onSelect(room.id)}
+          />
+          <RoomLabel room={room} />
+        </g>
       ))}
     </svg>
   );

@@ -40,7 +40,7 @@ function MilestoneForm({ projectId, onChanged }: MilestonesProps) {
     });
   return (
     <Form label="Add or update a milestone or cycle" onSend={save}>
-      <SelectField label="Type" value={kind} options={KINDS} onPick={setKind} />
+      <SelectField label="Type" value={kind} options={KINDS} onPick={(next) => setKind(next)} />
       <TextField label="Name" maxLength={80} {...bind("name")} />
       <TextField label="Starts" type="date" {...bind("starts")} />
       <TextField label="Due" type="date" {...bind("due")} />

@@ -39,7 +39,7 @@ export function Templates({ projectId, templates, onNotice, onChanged }: Templat
             </div>
             <Button
               small
-              aria-label={`Add the tasks from ${template.title}`}
+              aria-label={`Add tasks from ${template.title}`}
               disabled={applying.busy}
               busy={applying.busy && chosenKey === template.key && "Adding…"}
               onClick={() => apply(template)}

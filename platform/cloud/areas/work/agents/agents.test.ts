@@ -1,0 +1,152 @@
+import { expect, test } from "vitest";
+import { createCalls } from "../../../services/calls.ts";
+import { noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
+
+const run = { goal: "Look after the geese" };
+type Browser = { get(path: string): Promise<{ text: string; body: ReturnType<JSON["parse"]> }> };
+const overviewOf = async (browser: Browser) => (await browser.get("/v1/agents")).body;
+const memoryOf = async (browser: Browser) => (await browser.get("/v1/tesk/memory")).text;
+
+test("a run uses its tools, is booked and audited, and lies encrypted", async () => {
+  const { ada, vendors, cloud } = await startWorkScene();
+  vendors.answerNext(toolCall("read_spending"));
+  vendors.answerNext('{"answer": "All is well."}');
+  const { body } = await ada.post("/v1/agents/run", run);
+
+  expect(body).toMatchObject({
+    status: "completed",
+    output: "All is well.",
+    turnsCompleted: 2,
+    toolCalls: [{ action: "read_spending", ok: true }],
+  });
+  expect(vendors.questions[1]?.turns.at(-1)?.content).toContain('"purpose":"agent"');
+  expect(vendors.questions[0]?.system, "no vendor with a key searches").not.toContain("search_web");
+  expect(body.finops.totalCostUsd).toBeCloseTo(cloud.use(createCalls).sumSince(ada.id, 0).costUsd, 6);
+  expect(cloud.db.prepare("SELECT action FROM audit_events WHERE kind = 'tool_call'").all()).toEqual([
+    { action: "read_spending" },
+  ]);
+  expect(cloud.db.serialize().includes(run.goal)).toBe(false);
+});
+
+test("an approval holds once, for the action that was shown", async () => {
+  const { ada, vendors } = await startWorkScene();
+  for (const reply of [noteCall("The geese like barley"), noteCall("The geese like gravel"), "Done."])
+    vendors.answerNext(reply);
+  const { runId } = (await ada.post("/v1/agents/run", run)).body;
+  const decide = (decision: string, approvalId?: string) =>
+    ada.post(`/v1/agents/approvals/${runId}`, { decision, approvalId });
+  const [first] = (await overviewOf(ada)).pendingApprovals;
+  expect(first.arguments.content).toBe("The geese like barley");
+  expect(await memoryOf(ada)).not.toContain("barley");
+
+  const clicks = await Promise.all([
+    decide("approve", first.approvalId),
+    decide("approve", first.approvalId),
+  ]);
+  expect(clicks.map(({ status }) => status)).toEqual([200, 409]);
+  expect((await decide("approve", first.approvalId)).status).toBe(409);
+  expect((await decide("approve")).status).toBe(409);
+
+  const [second] = (await overviewOf(ada)).pendingApprovals;
+  expect((await decide("deny", second.approvalId)).body.run.status).toBe("completed");
+  expect(await memoryOf(ada)).toContain("barley");
+  expect(await memoryOf(ada)).not.toContain("gravel");
+});
+
+test("after a kill an approval still waits, and a run that was under way has failed", async () => {
+  const { ada, vendors, restartAfterKill } = await startWorkScene();
+  vendors.answerNext(noteCall("The geese like barley"));
+  const { runId } = (await ada.post("/v1/agents/run", run)).body;
+  vendors.answerNext({ text: "Never", ending: "stall" });
+  const asked = vendors.nextQuestion();
+  const held = ada.post("/v1/agents/run", run);
+  await asked;
+
+  const after = await restartAfterKill();
+  expect((await overviewOf(after)).runs).toMatchObject([
+    { status: "failed" },
+    { status: "awaiting_approval" },
+  ]);
+  vendors.answerNext("Saved.");
+  expect((await after.post(`/v1/agents/approvals/${runId}`, { decision: "approve" })).body.run.output).toBe(
+    "Saved.",
+  );
+  expect(await memoryOf(after)).toContain("barley");
+
+  const [active] = (await ada.get("/v1/agents/runs/active")).body.runs;
+  await ada.post(`/v1/agents/runs/${active.runId}/stop`);
+  expect((await held).body.status).toBe("cancelled");
+  expect(await (await asked).outcome).toBe("aborted");
+});
+
+test("a saved agent keeps to its tools, its steps and its cost", async () => {
+  const { ada, vendors } = await startWorkScene();
+  const runWith = async (limits: object) => {
+    const { definition } = (
+      await ada.post("/v1/agents/definitions", { name: "A", instructions: "Go", ...limits })
+    ).body;
+    return (await ada.post(`/v1/agents/definitions/${definition.id}/run`)).body;
+  };
+  vendors.answerNext(noteCall("Not its tool"));
+  vendors.answerNext(toolCall("read_spending"));
+  expect(await runWith({ maxSteps: 2 })).toMatchObject({
+    status: "failed",
+    turnsCompleted: 2,
+    toolCalls: [],
+  });
+
+  vendors.reset();
+  vendors.answerNext({ text: toolCall("read_spending"), outputTokens: 600 });
+  const costly = await runWith({ maxCostUsd: 0.01, modelRef: "openai:gpt-5.4", tools: ["read_spending"] });
+  expect(costly).toMatchObject({
+    status: "failed",
+    output: expect.stringContaining("cost limit"),
+    turnsCompleted: 1,
+  });
+  expect(vendors.questions[0]?.body.max_completion_tokens).toBeLessThan(700);
+});
+
+test("without a key a run fails and says how to give one", async () => {
+  const { ada } = await startWorkScene({ env: {} });
+  expect((await ada.post("/v1/agents/run", run)).body).toMatchObject({
+    status: "failed",
+    output: expect.stringContaining("under Providers"),
+  });
+});
+
+test("the daily limit pauses a schedule until the next day", async () => {
+  const { cloud, vendors, runDueAt } = await startWorkScene();
+  const ada = await runDueAt("2031-05-05T10:30:00Z");
+  await ada.put("/v1/account/spend-limits", {
+    per_message_usd: null,
+    per_day_usd: 1,
+    per_month_usd: null,
+    on_limit: "ask",
+  });
+  await ada.post("/v1/agents/definitions", {
+    name: "A",
+    instructions: "Go",
+    scheduleCron: "0 * * * *",
+    scheduleTz: "UTC",
+  });
+  const accountId = (await ada.get("/v1/auth/me")).body.user.id;
+  const call = {
+    purpose: "chat",
+    vendor: "openai",
+    modelId: "m",
+    keySource: "own",
+    inputTokens: 1,
+    outputTokens: 1,
+    latencyMs: 1,
+  } as const;
+  cloud.use(createCalls).book({ ...call, accountId, costUsd: 1 });
+
+  expect(await overviewOf(await runDueAt("2031-05-05T11:00:00Z"))).toMatchObject({
+    runs: [],
+    circuitBreakers: { status: "tripped" },
+  });
+  expect((await overviewOf(await runDueAt("2031-05-06T00:00:00Z"))).runs).toMatchObject([
+    { status: "completed" },
+  ]);
+  expect(vendors.questions).toHaveLength(1);
+});

@@ -1,0 +1,100 @@
+import { expect, test } from "vitest";
+import { createMailbox } from "../../../services/mailbox.ts";
+import { startWorkScene } from "../testing/workScene.ts";
+
+const yamlOf = (rest: string) => `meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\n${rest}`;
+
+async function startWithRoutine(at: string, rest: string) {
+  const scene = await startWorkScene();
+  const ada = await scene.runDueAt(at);
+  const { id } = (await ada.post("/v1/routines/import", { yaml: yamlOf(rest) })).body.routine;
+  await ada.patch(`/v1/routines/${id}/enable`);
+  return { ...scene, ada, id, history: `/v1/routines/${id}/history` };
+}
+
+test.each([
+  [
+    "go back",
+    "2031-10-25T12:00Z",
+    ["2031-10-26T00:30Z", "2031-10-26T01:00Z", "2031-10-26T01:30Z", "2031-10-26T23:00Z"],
+  ],
+  [
+    "go forward",
+    "2031-03-29T12:00Z",
+    ["2031-03-30T00:30Z", "2031-03-30T01:00Z", "2031-03-30T01:30Z", "2031-03-30T23:00Z"],
+  ],
+])("a routine runs once on the night when the clocks %s", async (_, start, times) => {
+  const { vendors, runDueAt } = await startWithRoutine(
+    start,
+    'schedule: {cron: "30 2 * * *", timezone: Europe/Berlin}',
+  );
+  for (const time of times) await runDueAt(time);
+  expect(vendors.questions).toHaveLength(1);
+});
+
+test("after a kill the cut-off run has failed, and three missed days make one run", async () => {
+  const { ada, id, history, vendors, restartAfterKill } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    'schedule: {cron: "0 9 * * *"}',
+  );
+  vendors.answerNext({ text: "Never", ending: "stall" });
+  const asked = vendors.nextQuestion();
+  void ada.post(`/v1/routines/${id}/run-now`);
+  await asked;
+
+  const after = await restartAfterKill(Date.parse("2031-05-08T10:00Z"));
+  expect((await after.get(history)).body.runs).toMatchObject([
+    { status: "success" },
+    { status: "error", cost_cents: null },
+  ]);
+  expect((await after.get("/v1/routines")).body.routines[0].next_run_at).toBe("2031-05-09T09:00:00.000Z");
+});
+
+test("a result waits for the end of the quiet hours and goes to the account's own address", async () => {
+  const { cloud, vendors, runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    'schedule: {cron: "0 23 * * *", timezone: Europe/Berlin, quiet_hours: "22:00-07:00"}\ndelivery: [{type: email, to: eve@example.org, subject: Brief}]',
+  );
+  const mails = () =>
+    cloud
+      .use(createMailbox)
+      .list()
+      .filter(({ subject }) => subject === "Brief");
+  vendors.answerNext("Feed the geese.");
+  await runDueAt("2031-05-05T21:00Z");
+  await runDueAt("2031-05-06T04:59Z");
+  expect(mails()).toEqual([]);
+  const ada = await runDueAt("2031-05-06T05:00Z");
+  expect(mails()).toMatchObject([{ to: "ada@example.org", text: "Feed the geese." }]);
+  expect((await ada.get("/v1/notifications")).text).toContain("Feed the geese.");
+});
+
+test("an import names the hosts that it really contacts, and refuses what cannot be delivered", async () => {
+  const { ada } = await startWorkScene();
+  const send = async (rest: string) => (await ada.post("/v1/routines/import", { yaml: yamlOf(rest) })).body;
+  expect(
+    (await send('inputs: [{type: rss, url: "https://news.example/feed"}]\noutbound_hosts: [kind.example]'))
+      .outbound_hosts,
+  ).toEqual(["news.example"]);
+  expect((await send("delivery: [{type: telegram}]")).message).toContain("cannot deliver by telegram");
+  expect((await send("schedule: {cron: often}")).message).toContain("is not valid");
+});
+
+test("a rating shapes later runs for 14 days, and a new time zone moves the schedule", async () => {
+  const { ada, id, vendors, runDueAt } = await startWithRoutine(
+    "2031-05-05T10:00Z",
+    'schedule: {cron: "0 9 1 1 *"}\ninputs: [{type: memory, query: geese}]',
+  );
+  const { run_id } = (await ada.post(`/v1/routines/${id}/run-now`)).body;
+  await ada.post("/v1/routines/feedback", { run_id, signal: "thumbs_down" });
+  expect((await ada.get("/v1/routines/feedback/memory")).body.topics).toEqual([
+    { topic: "geese", weight: -1, signals: 1 },
+  ]);
+  await ada.post(`/v1/routines/${id}/run-now`);
+  expect(vendors.questions[1]?.system).toContain("disliked earlier results about: geese");
+
+  await ada.patch("/v1/routines/bulk-timezone", { timezone: "Asia/Tokyo", routine_ids: [id] });
+  const later = await runDueAt("2031-05-20T10:00Z");
+  expect((await later.get("/v1/routines/feedback/memory")).body.topics).toEqual([]);
+  expect((await later.get("/v1/routines")).body.routines[0].next_run_at).toBe("2032-01-01T00:00:00.000Z");
+});

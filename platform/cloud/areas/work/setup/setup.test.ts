@@ -1,0 +1,128 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { startWorkScene, WORK } from "../testing/workScene.ts";
+
+async function startWithForm() {
+  const scene = await startWorkScene();
+  const fields = [
+    { key: "title", type: "text", label: "Summary", required: true },
+    { key: "due_date", type: "text", label: "Due date", required: false },
+    { key: "constructor", type: "select", label: "Constructor", required: false, options: ["Ada"] },
+  ];
+  const { form, token } = (await scene.ada.post(`${scene.project}/intake-forms`, { title: "Wishes", fields }))
+    .body;
+  const send = (values: object, given = token) =>
+    scene.cloud
+      .browser({ origin: "https://other.example", "x-intake-token": given })
+      .post(`${WORK}/intake/${form.id}`, { values });
+  return { ...scene, form, token, send };
+}
+
+test("a stranger's request becomes a task, from any site, with a token that is stored nowhere", async () => {
+  const { ada, cloud, project, token, send } = await startWithForm();
+  const reply = await send({ title: "Mend the gate", due_date: "2031-03-10", constructor: "Ada" });
+  expect([reply.status, reply.headers.get("access-control-allow-origin")]).toEqual([201, "*"]);
+  expect((await send({ title: "No such day", due_date: "2031-02-30" })).status).toBe(201);
+  expect((await ada.get(`${project}/items`)).body.items).toMatchObject([
+    { due_at: null },
+    {
+      title: "Mend the gate",
+      business_status: "backlog",
+      due_at: "2031-03-10T00:00:00.000Z",
+      description: expect.stringContaining("Constructor: Ada"),
+    },
+  ]);
+  expect(cloud.db.serialize().includes(token)).toBe(false);
+});
+
+test("a form limits what it takes, and only its present link opens it", async () => {
+  const { ada, cloud, form, send } = await startWithForm();
+  expect(
+    (await send({ title: " ", due_date: "x".repeat(301), constructor: "Eve" })).body.problems,
+  ).toHaveLength(3);
+  expect((await send({ title: "x".repeat(300_000) })).status).toBe(413);
+  const statuses = await Promise.all(
+    Array.from({ length: 10 }, async () => (await send({ title: "Spam" })).status),
+  );
+  expect(statuses.filter((status) => status === 429)).toHaveLength(1);
+
+  cloud.clock.now += 61_000;
+  const { token } = (await ada.post(`${WORK}/intake-forms/${form.id}/rotate`)).body;
+  expect([(await send({ title: "x" })).status, (await send({ title: "x" }, token)).status]).toEqual([
+    404, 201,
+  ]);
+  await ada.delete(`${WORK}/intake-forms/${form.id}`);
+  expect((await send({ title: "x" }, token)).status).toBe(404);
+});
+
+test("only a workflow's published version adds tasks, and no agent runs its approval", async () => {
+  const { ada, project } = await startWorkScene();
+  const save = (assignee_kind: string) => {
+    const steps = [
+      { id: "s1", title: "Draft", kind: "task", assignee_kind: "agent", depends_on: [] },
+      { id: "s2", title: "Sign", kind: "approval", assignee_kind, depends_on: ["s1"] },
+    ];
+    return ada.post(`${project}/workflows`, { name: "Letter", definition: { steps } });
+  };
+  expect((await save("agent")).body.problems).toEqual(["Step 2 is an approval and must belong to a person."]);
+  const paths = [await save("human"), await save("human")].map(
+    ({ body }) => `${WORK}/workflows/${body.workflow.id}`,
+  );
+  for (const path of paths) await ada.post(`${path}/publish`);
+  expect((await ada.post(`${paths[0]}/instantiate`)).status).toBe(409);
+  const [, sign] = (await ada.post(`${paths[1]}/instantiate`)).body.items;
+  expect((await ada.get(`${WORK}/items/${sign.id}`)).body.open_blockers).toMatchObject([{ title: "Draft" }]);
+  expect(
+    (await ada.post(`${WORK}/items/${sign.id}/quote`, { execution_policy: { modelSelection: "auto" } })).body
+      .error,
+  ).toBe("needs_person");
+});
+
+test("GitHub's open issues are imported once, page by page, with the named token and no other setting", async () => {
+  const issue = (id: number, more = {}) => ({
+    id,
+    title: `Issue ${id}`,
+    body: null,
+    html_url: `https://github.example/${id}`,
+    labels: [{ name: "bug" }],
+    ...more,
+  });
+  const pages = [
+    [
+      issue(1, { milestone: { title: "Spring", due_on: "2031-03-10T07:00:00Z" } }),
+      issue(2, { pull_request: {} }),
+    ],
+    [issue(3)],
+  ];
+  const server = createServer(({ url = "", headers }, response) => {
+    const { pathname, searchParams } = new URL(url, "http://github");
+    const page = Number(searchParams.get("page"));
+    if (headers.authorization !== "Bearer right" || pathname !== "/repos/farm/gate/issues")
+      return void response.writeHead(401).end();
+    response
+      .writeHead(200, page < pages.length ? { link: '<https://elsewhere.example/>; rel="next"' } : {})
+      .end(JSON.stringify(pages[page - 1]));
+  }).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  onTestFinished(() => server.close().closeAllConnections());
+  const { ada, project } = await startWorkScene({
+    githubOrigin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    env: { CORVANE_TRACKER_TOKEN_FARM: "right", CORVANE_TRACKER_TOKEN_OLD: "wrong", OTHER: "right" },
+  });
+  const connect = (secret_ref: string, repo = "gate") =>
+    ada.post(`${project}/connections`, { provider: "github", config: { owner: " farm", repo }, secret_ref });
+  const sync = async (name: string) =>
+    ada.post(`${WORK}/connections/${(await connect(name)).body.connection.id}/sync`);
+
+  expect((await connect("FARM", "../../user")).status).toBe(400);
+  expect((await sync("OTHER")).status).toBe(409);
+  expect((await sync("OLD")).body.message).toBe("GitHub does not accept the access token.");
+  expect((await sync("FARM")).body).toEqual({ imported: 2, skipped_existing: 0 });
+  expect((await sync("FARM")).body).toEqual({ imported: 0, skipped_existing: 2 });
+  expect((await ada.get(`${project}/items`)).body.items).toMatchObject([
+    { title: "Issue 3", due_at: null },
+    { labels: ["bug", "milestone:Spring"], due_at: "2031-03-10T00:00:00.000Z" },
+  ]);
+});

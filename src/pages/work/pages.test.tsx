@@ -1,0 +1,83 @@
+import { fireEvent, screen, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { TEST_KEY } from "../../../core/shared/vendors/testing/testVendors.ts";
+import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import Routines from "./Routines.tsx";
+import WorkBoard from "./WorkBoard.tsx";
+import WorkItemDetail from "./WorkItemDetail.tsx";
+
+const WORK = "/v1/work-management";
+const press = async (name: string) => userEvent.click(await screen.findByRole("button", { name }));
+
+async function startWithTask() {
+  const service = await startTestService({ env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY } });
+  const { project } = (await service.account.post("/v1/projects", { title: "Farm" })).body;
+  const { item } = (await service.account.post(`${WORK}/projects/${project.id}/items`, { title: "Count" }))
+    .body;
+  const path = `${WORK}/items/${item.id}`;
+  const read = async () => (await service.account.get(path)).body.item;
+  return {
+    ...service,
+    item,
+    read,
+    changeElsewhere: async (fields: object) =>
+      service.account.patch(path, { ...fields, revision: (await read()).revision }),
+    openBoard: () => renderPage(<WorkBoard />, { at: `/${project.id}`, path: ":projectId" }),
+    openTask: () =>
+      renderPage(<WorkItemDetail />, { at: `/${project.id}/${item.id}`, path: ":projectId/:itemId" }),
+  };
+}
+
+test("a drop on Done sends nothing, and a stale move shows the board as it is", async () => {
+  const { item, requests, openBoard, changeElsewhere } = await startWithTask();
+  openBoard();
+  fireEvent.drop(await screen.findByRole("region", { name: "Done" }), {
+    dataTransfer: { getData: () => item.id },
+  });
+  await screen.findByText("A task becomes done only after you review and accept it on its own page.");
+  expect(requests.filter((request) => request.startsWith("PATCH"))).toEqual([]);
+
+  await changeElsewhere({ business_status: "review" });
+  await press("Move Count forward to Ready");
+  await screen.findByText(/Someone changed this item/);
+  within(screen.getByRole("region", { name: "Needs review" })).getByText("Count");
+});
+
+test.each([
+  ["another field", { priority: "urgent" }, "Saved.", { description: "Mine", priority: "urgent" }],
+  ["the same field", { description: "Theirs" }, /Someone changed this item/, { description: "Theirs" }],
+])(
+  "an edit outlasts a reload, and overwrites nothing when a colleague changed %s",
+  async (_, theirs, message, stored) => {
+    const { read, openTask, changeElsewhere } = await startWithTask();
+    openTask();
+    await userEvent.type(await screen.findByLabelText("Description"), "Mine");
+    await userEvent.type(screen.getByLabelText("Add a comment"), "Half a");
+    await changeElsewhere(theirs);
+    await press("Start");
+    await expect.poll(async () => (await read()).business_status).toBe("review");
+    await press("Refresh");
+    await screen.findByText("Status: Needs review");
+    screen.getByDisplayValue("Half a");
+
+    await press("Save changes");
+    await screen.findByText(message);
+    screen.getByDisplayValue("Mine");
+    expect(await read()).toMatchObject(stored);
+  },
+);
+
+test("a failed list of routines does not look empty, and a failed import keeps its text", async () => {
+  const { fail } = await startTestService();
+  fail("GET /v1/routines");
+  renderPage(<Routines />);
+  await screen.findByText("That did not work.");
+  expect(screen.queryByText("No routines yet.")).toBeNull();
+
+  await press("+ Import YAML");
+  await userEvent.type(screen.getByLabelText("Routine YAML"), "prompt: x");
+  await press("Import");
+  await screen.findByText(/This routine cannot be read/);
+  screen.getByDisplayValue("prompt: x");
+});
