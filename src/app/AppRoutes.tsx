@@ -204,6 +204,7 @@ export function AppRoutes() {
         <Route path="/oauth/callback" element={<OAuthCallbackPage />} />
         <Route path="/magic-login/:token" element={<MagicLoginPage />} />
         <Route path="/invite/:token" element={<InviteAcceptPage />} />
+        <Route path="/join/:token" element={<RequireLogin>{page("JoinWhiteboard")}</RequireLogin>} />
         <Route path="/auth/local" element={<TrayAuthorizePage />} />
 
         <Route

@@ -55,6 +55,7 @@ export const LAZY_PAGES = {
   GroupDetail: lazyPage(() => import("../pages/people/GroupDetail.tsx")),
   Rooms: lazyPage(() => import("../pages/people/Rooms.tsx")),
   RoomDetail: lazyPage(() => import("../pages/people/RoomDetail.tsx")),
+  JoinWhiteboard: lazyPage(() => import("../pages/people/JoinWhiteboard.tsx")),
   Whiteboards: lazyPage(() => import("../pages/people/Whiteboards.tsx")),
   Whiteboard: lazyPage(() => import("../pages/people/Whiteboard.tsx")),
   NewSettings: lazyPage(() => import("../pages/settings/NewSettings.tsx")),

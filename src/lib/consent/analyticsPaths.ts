@@ -7,6 +7,7 @@
 const DYNAMIC_PARENTS = new Set([
   "explore",
   "invite",
+  "join",
   "magic-login",
   "share",
   "artifacts",
@@ -47,7 +48,7 @@ export const hasIdentifier = (path: string): boolean =>
   redactAnalyticsPath(path).split("/").includes(PLACEHOLDER);
 
 const SECRET_PREFIXES = [
-  "/invite/",
+  "/invite/", "/join/",
   "/intake/",
   "/magic-login/",
   "/password-reset",

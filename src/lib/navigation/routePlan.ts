@@ -39,6 +39,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
     "/share/:id",
     ["/shared/:shareId", "the public read-only share receipt"],
     "/invite/:token",
+    ["/join/:token", "a whiteboard's invite link"],
     "/magic-login/:token",
     "/oauth/callback",
     "/cookies",

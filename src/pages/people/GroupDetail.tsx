@@ -1,6 +1,83 @@
-/** Group. */
-import { PageToCome } from "../PageToCome.tsx";
+/** One group: its threads, what is shared in it, and its members. */
+import { useId, useState } from "react";
+import { Link, useNavigate, useParams } from "react-router";
+import { AlertLine, InlineConfirm, LoadingState, Tabs, useAction, useLoad } from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { failureCode } from "../../lib/api/errors.ts";
+import { authStore } from "../../lib/stores/auth.ts";
+import { deleteGroup, loadGroup, removeGroupMember } from "./social/api.ts";
+import { GroupMembersTab } from "./social/GroupMembersTab.tsx";
+import { GroupThreadsTab } from "./social/GroupThreadsTab.tsx";
+
+const TABS = ["Threads", "Shared", "Members"].map((value) => ({ value, label: value }));
+const TRAIL = <Link to="/app/groups">Groups</Link>;
 
 export default function GroupDetail() {
-  return <PageToCome title="Group" />;
+  const { groupId = "" } = useParams();
+  const userId = authStore((state) => state.user?.id) ?? "";
+  const [tab, setTab] = useState("Threads");
+  const {
+    data: group,
+    error,
+    reload,
+  } = useLoad(() => loadGroup(groupId), { key: groupId, revision: tab === "Members" });
+  const leaving = useAction();
+  const navigate = useNavigate();
+  const panelId = useId();
+
+  if (!group && !error) return <LoadingState label="Loading..." />;
+  if (!group) {
+    const isGone = failureCode(error) === "not_found";
+    return (
+      <div className="page flow">
+        <PageIntro trail={TRAIL} title={isGone ? "Group not found." : "Group"} />
+        {!isGone && <QueryError error={error} what="the group" onRetry={reload} />}
+      </div>
+    );
+  }
+
+  const isOwner = group.ownerId === userId;
+  async function leaveAfter(request: () => Promise<unknown>) {
+    if (await leaving.run(request)) await navigate("/app/groups");
+  }
+  const wayOut = isOwner ? (
+    <InlineConfirm
+      variant="danger"
+      question="Cannot be undone."
+      confirmLabel="Delete"
+      onConfirm={() => leaveAfter(() => deleteGroup(groupId))}
+    >
+      Delete group
+    </InlineConfirm>
+  ) : (
+    <InlineConfirm
+      variant="plain"
+      confirmLabel="Leave"
+      onConfirm={() => leaveAfter(() => removeGroupMember(groupId, userId))}
+    >
+      Leave group
+    </InlineConfirm>
+  );
+
+  return (
+    <div className="page flow">
+      <PageIntro trail={TRAIL} title={group.name} action={wayOut}>
+        {group.description && `${group.description} · `}
+        {group.members.length} members
+      </PageIntro>
+      <QueryError error={error} what="the group" onRetry={reload} />
+      {leaving.error && <AlertLine onDismiss={leaving.clearError}>{leaving.error}</AlertLine>}
+      <Tabs label="Group" value={tab} options={TABS} onPick={setTab} panelId={panelId} />
+      <div id={panelId} className="flow people-tab" role="tabpanel" aria-label={tab}>
+        {tab === "Threads" && <GroupThreadsTab groupId={groupId} />}
+        {tab === "Shared" && (
+          <p className="note people-empty">
+            Nothing shared in this group yet. No page can share a conversation into a group.
+          </p>
+        )}
+        {tab === "Members" && <GroupMembersTab group={group} userId={userId} onChanged={reload} />}
+      </div>
+    </div>
+  );
 }

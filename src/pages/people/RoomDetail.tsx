@@ -1,6 +1,95 @@
-/** Room. */
-import { PageToCome } from "../PageToCome.tsx";
+/** A space with its rooms and members, and the room that the address names. */
+import { ArrowLeft, ChevronDown, ChevronUp, MessageCircle, Plus, Users } from "lucide-react";
+import { useState } from "react";
+import { Link, NavLink, useNavigate, useParams } from "react-router";
+import type { Room } from "../../../common/api/people/rooms.ts";
+import { Button, cx, LoadingState, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { listRooms, listSpaces } from "./rooms/api.ts";
+import { CreateRoomDialog } from "./rooms/createDialogs.tsx";
+import { RoomView } from "./rooms/RoomView.tsx";
+import { SpaceMembersPanel } from "./rooms/SpaceMembersPanel.tsx";
+import { ROOM_MODE_LOOKS } from "./rooms/tables.ts";
+import "./rooms/rooms.css";
+
+async function loadSpace(spaceId: string) {
+  const [spaces, rooms] = await Promise.all([listSpaces(), listRooms(spaceId)]);
+  return { space: spaces.find(({ id }) => id === spaceId), rooms };
+}
 
 export default function RoomDetail() {
-  return <PageToCome title="Room" />;
+  const { spaceId = "", roomId } = useParams();
+  const { data, error, reload, setData } = useLoad(() => loadSpace(spaceId), {
+    key: spaceId,
+    revision: roomId,
+  });
+  const [isCreating, setCreating] = useState(false);
+  const [showsMembers, setShowsMembers] = useState(false);
+  const navigate = useNavigate();
+  if (!data && !error) return <LoadingState label="Loading..." />;
+
+  const room = data?.rooms.find(({ id }) => id === roomId);
+  const setRooms = (change: (rooms: Room[]) => Room[]) =>
+    setData((shown) => ({ ...shown, rooms: change(shown.rooms) }));
+  function openNew(made: Room) {
+    setRooms((rooms) => [...rooms, made]);
+    return navigate(`/app/rooms/${spaceId}/${made.id}`);
+  }
+
+  return (
+    <div className={cx("space", room && "space--with-room")}>
+      <nav className="space__side" aria-label="Space">
+        <Link className="button button--quiet button--s" to="/app/rooms">
+          <SvgIcon of={ArrowLeft} small /> Spaces
+        </Link>
+        <h1 className="named">{data?.space?.name ?? spaceId}</h1>
+        <QueryError error={error} what="this space" onRetry={reload} />
+        {data && (
+          <>
+            <ul>
+              {data.rooms.map(({ id, name, mode }) => (
+                <li key={id}>
+                  <NavLink className="space__room" to={`/app/rooms/${spaceId}/${id}`}>
+                    <SvgIcon of={ROOM_MODE_LOOKS[mode].icon} small /> <span>{name}</span>
+                  </NavLink>
+                </li>
+              ))}
+            </ul>
+            <Button variant="quiet" small onClick={() => setCreating(true)}>
+              <SvgIcon of={Plus} small /> New room
+            </Button>
+            <Button
+              variant="quiet"
+              small
+              aria-expanded={showsMembers}
+              onClick={() => setShowsMembers(!showsMembers)}
+            >
+              <SvgIcon of={Users} small /> Members{" "}
+              <SvgIcon of={showsMembers ? ChevronUp : ChevronDown} small />
+            </Button>
+            {showsMembers && <SpaceMembersPanel spaceId={spaceId} ownRole={data.space?.role ?? ""} />}
+          </>
+        )}
+      </nav>
+      {room ? (
+        // The key keeps one room's drafts, panels and late answers out of the next.
+        <RoomView
+          key={room.id}
+          room={room}
+          spacePath={`/app/rooms/${spaceId}`}
+          onModeChange={(mode) =>
+            setRooms((rooms) => rooms.map((one) => (one.id === room.id ? { ...one, mode } : one)))
+          }
+        />
+      ) : (
+        <div className="space__empty">
+          {data && <EmptyPanel icon={MessageCircle} title="Select a room to start" text="" />}
+        </div>
+      )}
+      {isCreating && (
+        <CreateRoomDialog spaceId={spaceId} onCreated={openNew} onClose={() => setCreating(false)} />
+      )}
+    </div>
+  );
 }

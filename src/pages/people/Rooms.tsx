@@ -1,6 +1,56 @@
-/** Rooms. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The user's spaces. */
+import { House, Plus } from "lucide-react";
+import { useState } from "react";
+import { Link, useNavigate } from "react-router";
+import { Button, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { LoadedList } from "./parts/LoadedList.tsx";
+import { countOf } from "./parts/texts.ts";
+import { listSpaces, type SpaceType } from "./rooms/api.ts";
+import { CreateSpaceDialog } from "./rooms/createDialogs.tsx";
+import { SPACE_TYPE_LOOKS } from "./rooms/tables.ts";
 
 export default function Rooms() {
-  return <PageToCome title="Rooms" />;
+  const spaces = useLoad(listSpaces);
+  const [isCreating, setCreating] = useState(false);
+  const navigate = useNavigate();
+  return (
+    <div className="page flow">
+      <PageIntro
+        title="Rooms"
+        action={
+          <Button variant="primary" onClick={() => setCreating(true)}>
+            <SvgIcon of={Plus} small /> New Space
+          </Button>
+        }
+      >
+        Shared spaces for your team or community
+      </PageIntro>
+      <LoadedList
+        list={spaces}
+        what="your spaces"
+        empty={<EmptyPanel icon={House} title="No spaces yet." text="Create one to get started." />}
+      >
+        {({ id, name, type, room_count }) => (
+          <li key={id}>
+            <Link className="people-link" to={`/app/rooms/${id}`}>
+              <SvgIcon of={SPACE_TYPE_LOOKS[type as SpaceType].icon} />
+              <span className="ruled-list__main">
+                <strong>{name}</strong>
+                <span className="note">{SPACE_TYPE_LOOKS[type as SpaceType].label}</span>
+              </span>
+              {room_count > 0 && <span className="note">{countOf(room_count, "room")}</span>}
+            </Link>
+          </li>
+        )}
+      </LoadedList>
+      {isCreating && (
+        <CreateSpaceDialog
+          onCreated={({ id }) => navigate(`/app/rooms/${id}`)}
+          onClose={() => setCreating(false)}
+        />
+      )}
+    </div>
+  );
 }

@@ -1,6 +1,47 @@
-/** Single sign-on. */
-import { PageToCome } from "../PageToCome.tsx";
+/** Sets up single sign-on for the administrator's organisation, which the account's id names. */
+import { ExternalLink } from "lucide-react";
+import { Skeleton, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { authStore } from "../../lib/stores/auth.ts";
+import { loadSsoConfig, loginUrl, metadataUrl } from "./sso/api.ts";
+import { SsoForm } from "./sso/SsoForm.tsx";
+import "./parts/parts.css";
+
+const renderLink = (label: string, href: string) => (
+  <a className="button button--s" href={href} target="_blank" rel="noopener noreferrer">
+    {label} <SvgIcon of={ExternalLink} small />
+  </a>
+);
 
 export default function SsoAdmin() {
-  return <PageToCome title="Single sign-on" />;
+  const org = authStore((state) => state.user?.id) ?? "";
+  const {
+    data: config,
+    error,
+    reload,
+  } = useLoad(() => loadSsoConfig(org), { key: org, enabled: org !== "" });
+  return (
+    <div className="page flow">
+      <PageIntro title="Single Sign-On (SAML 2.0)">
+        Configure SAML 2.0 to let your team sign in with Okta, Azure Active Directory, Google Workspace, or
+        any SAML 2.0-compatible identity provider.
+      </PageIntro>
+      {org && (
+        <div className="row">
+          {renderLink("Service provider metadata", metadataUrl(org))}
+          {renderLink("Test login", loginUrl(org))}
+          <p className="note">
+            The test login's address is your team's way in. It signs in existing accounts only.
+          </p>
+        </div>
+      )}
+      <QueryError error={error} what="the configuration" onRetry={reload} />
+      {config !== undefined ? (
+        <SsoForm org={org} existing={config} onSaved={reload} />
+      ) : (
+        !error && <Skeleton />
+      )}
+    </div>
+  );
 }

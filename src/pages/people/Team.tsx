@@ -1,6 +1,68 @@
-/** Team. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The user's team with its tabs, or the form that creates one. */
+import { type ComponentType, useId, useState } from "react";
+import { isManagingRole } from "../../../common/people/teams.ts";
+import { LoadingState, Tabs } from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { useCachedQuery } from "../../lib/requestCache.ts";
+import { capitalise } from "./parts/texts.ts";
+import { loadFirstTeam } from "./teams/api.ts";
+import { CreateTeamForm } from "./teams/CreateTeamForm.tsx";
+import { TeamInvitesTab } from "./teams/TeamInvitesTab.tsx";
+import { TeamKeysTab } from "./teams/TeamKeysTab.tsx";
+import { TeamMembersTab, TeamRoleBadge } from "./teams/TeamMembersTab.tsx";
+import { TeamMemoryTab } from "./teams/TeamMemoryTab.tsx";
+import { TeamPoliciesTab } from "./teams/TeamPoliciesTab.tsx";
+import { TeamProjectsTab } from "./teams/TeamProjectsTab.tsx";
+import { TeamSettingsTab } from "./teams/TeamSettingsTab.tsx";
+import type { TeamTabProps } from "./teams/tabProps.ts";
+import "./teams/teams.css";
+
+type TabTable = Record<string, ComponentType<TeamTabProps>>;
+const COMMON_TABS: TabTable = {
+  members: TeamMembersTab,
+  projects: TeamProjectsTab,
+  memory: TeamMemoryTab,
+  settings: TeamSettingsTab,
+};
+const ALL_TABS: TabTable = {
+  ...COMMON_TABS,
+  invites: TeamInvitesTab,
+  keys: TeamKeysTab,
+  policies: TeamPoliciesTab,
+};
 
 export default function Team() {
-  return <PageToCome title="Team" />;
+  const { data: team, loading, error, refetch, setData } = useCachedQuery("teams:first", loadFirstTeam);
+  const [tab, setTab] = useState("members");
+  const panelId = useId();
+  if (loading) return <LoadingState label="Loading..." />;
+  if (error)
+    return (
+      <div className="page flow">
+        <PageIntro title="Team" />
+        <QueryError error={error} what="your team" onRetry={refetch} />
+      </div>
+    );
+  if (!team) return <CreateTeamForm onCreated={setData} />;
+
+  const tabs = isManagingRole(team.role) ? ALL_TABS : COMMON_TABS;
+  const OpenTab = tabs[tab];
+  return (
+    <div className="page flow">
+      <PageIntro title={team.name}>
+        {team.memberCount} members <TeamRoleBadge role={team.role} />
+      </PageIntro>
+      <Tabs
+        label="Team"
+        value={tab}
+        options={Object.keys(tabs).map((value) => ({ value, label: capitalise(value) }))}
+        onPick={setTab}
+        panelId={panelId}
+      />
+      <div id={panelId} className="flow people-tab" role="tabpanel" aria-label={capitalise(tab)}>
+        {OpenTab && <OpenTab team={team} onChange={setData} />}
+      </div>
+    </div>
+  );
 }

@@ -1,6 +1,124 @@
-/** Whiteboard. */
-import { PageToCome } from "../PageToCome.tsx";
+/** A block whiteboard that several people edit at the same time. */
+import { X } from "lucide-react";
+import { useCallback, useEffect, useState } from "react";
+import { Link, useParams } from "react-router";
+import { useStore } from "zustand";
+import { AlertLine, Badge, CopyButton, IconButton, Notice, useAction, useLoad } from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { failureCode } from "../../lib/api/errors.ts";
+import { countOf } from "./parts/texts.ts";
+import { askOnBoard, createInviteLink, loadWhiteboard, renameWhiteboard } from "./whiteboards/api.ts";
+import { BlockArea } from "./whiteboards/BlockArea.tsx";
+import { EditableText } from "./whiteboards/blocks/EditableText.tsx";
+import { ContextLayersPanel } from "./whiteboards/ContextLayersPanel.tsx";
+import { createLiveBoard, type LiveBoard } from "./whiteboards/live/liveBoard.ts";
+import { ParticipantsPanel } from "./whiteboards/ParticipantsPanel.tsx";
+import "./parts/parts.css";
+import "./whiteboards/whiteboards.css";
+
+const UNTITLED = "Untitled whiteboard";
+const CONNECTION_BADGES = {
+  open: <Badge tone="good">live</Badge>,
+  reconnecting: <Badge tone="warning">reconnecting…</Badge>,
+  closed: <Badge>offline</Badge>,
+};
+
+function Presence({ board }: { board: LiveBoard }) {
+  const connection = useStore(board.store, (state) => state.connection);
+  const others = useStore(board.store, (state) => state.cursors.length);
+  return (
+    <>
+      <span role="status">{CONNECTION_BADGES[connection]}</span>
+      {others > 0 && <span className="note">{countOf(others, "other")}</span>}
+    </>
+  );
+}
+
+function OpenWhiteboard({ id }: { id: string }) {
+  const [board] = useState(() => createLiveBoard(id));
+  const { data, error, reload, setData } = useLoad(async () => {
+    const loaded = await loadWhiteboard(id);
+    board.preload(loaded.blocks);
+    return loaded;
+  });
+  const refusal = useStore(board.store, (state) => state.refusal);
+  const isGone = useStore(board.store, (state) => state.isRemoved) || failureCode(error) === "NOT_FOUND";
+  const [isRaw, setRaw] = useState(false);
+  const [inviteLink, setInviteLink] = useState("");
+  const renaming = useAction();
+  const ask = useCallback(
+    (role: string, prompt: string) => askOnBoard(id, `[Role: ${role}] ${prompt}`, isRaw),
+    [id, isRaw],
+  );
+
+  useEffect(() => {
+    if (isGone) return;
+    const warnOfLoss = (event: Event) => board.hasUnconfirmed() && event.preventDefault();
+    window.addEventListener("beforeunload", warnOfLoss);
+    const disconnect = board.connect();
+    return () => {
+      window.removeEventListener("beforeunload", warnOfLoss);
+      disconnect();
+    };
+  }, [board, isGone]);
+
+  async function rename(text: string) {
+    const title = text.trim() || UNTITLED;
+    setData((shown) => ({ ...shown, title }));
+    if (!(await renaming.run(() => renameWhiteboard(id, title)))) await reload();
+  }
+
+  if (isGone)
+    return (
+      <div className="page">
+        <PageIntro trail={<Link to="/app/whiteboards">Whiteboards</Link>} title="Whiteboard not found">
+          It no longer exists, or you no longer take part in it.
+        </PageIntro>
+      </div>
+    );
+
+  return (
+    <div className="board">
+      <header className="board__head">
+        <h1 className="title" aria-label={data?.title ?? UNTITLED}>
+          <EditableText label="Title" value={data?.title ?? UNTITLED} readOnly={!data} onCommit={rename} />
+        </h1>
+        <Presence board={board} />
+        {data && data.status !== "active" && <Badge>Archived</Badge>}
+      </header>
+      <div className="board__notices">
+        <QueryError error={error} what="the whiteboard" onRetry={reload} />
+        {refusal && <AlertLine onDismiss={board.clearRefusal}>{refusal}</AlertLine>}
+        {renaming.error && <AlertLine onDismiss={renaming.clearError}>{renaming.error}</AlertLine>}
+        {inviteLink && (
+          <Notice
+            role="status"
+            action={
+              <>
+                <CopyButton text={inviteLink} />
+                <IconButton label="Hide the invite link" icon={X} onClick={() => setInviteLink("")} />
+              </>
+            }
+          >
+            Invite link (24h, single-use): <code className="people-text">{inviteLink}</code>
+          </Notice>
+        )}
+      </div>
+      <div className="board__main">
+        <ContextLayersPanel isRaw={isRaw} onRawChange={setRaw} />
+        <BlockArea board={board} ask={ask} />
+      </div>
+      <ParticipantsPanel
+        boardId={id}
+        loadedRole={data?.my_role ?? "viewer"}
+        onInvite={() => createInviteLink(id).then(setInviteLink)}
+      />
+    </div>
+  );
+}
 
 export default function Whiteboard() {
-  return <PageToCome title="Whiteboard" />;
+  const { id = "" } = useParams();
+  return <OpenWhiteboard key={id} id={id} />;
 }

@@ -4,20 +4,24 @@ import { isoDate } from "../../../../commands.ts";
 import { CSV, fileReply, JSON_LINES, toCsv, toJsonLines } from "../../../files.ts";
 import { readPeriodStart, startOfMonth } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { createSafetyEvents } from "../../../services/safetyEvents.ts";
+import { createTeamSettings } from "../../../services/teamSettings.ts";
 import { COMPLIANCE_COLUMNS, createComplianceEvents } from "./complianceEvents.ts";
 
 export default defineRoutes(complianceApi, ({ now, use }) => {
   const [safetyEvents, listEvents] = [use(createSafetyEvents), use(createComplianceEvents)];
+  const [{ teams }, teamSettings] = [use(createAccountPeople), use(createTeamSettings)];
   return {
-    "GET /v1/admin/analytics/policy-compliance": () => {
+    "GET /v1/admin/analytics/policy-compliance": ({ account }) => {
+      const [team] = teams.list(account.id);
       const month = safetyEvents.count({ since: startOfMonth(now()) });
       return {
         redaction_hits_month: month.dlp_hits + month.pii_replacements,
         injection_quarantines_month: month.injection_quarantines,
         policy_blocks_month: month.policy_blocks,
         policy_templates: [],
-        locked_fields: {},
+        locked_fields: team ? { ...teamSettings.lockedFields.read(team.id) } : {},
         last_updated: isoDate(now()),
       };
     },

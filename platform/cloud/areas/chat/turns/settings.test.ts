@@ -3,8 +3,10 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { TEST_KEY } from "../../../../../core/shared/vendors/testing/testVendors.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/calls.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { remember } from "../../memory/testing/memories.ts";
 import { bookCall, MONTHLY_RULE } from "../../usage/testing/calls.ts";
@@ -106,7 +108,69 @@ async function activatePirate(user: ChatUser): Promise<void> {
   await user.post(`/v1/corvane/personas/${await addPirate(user)}/activate`);
 }
 
+/** A team with a key and a fact. The user joins it as a member unless `as` says otherwise. */
+const inTeam =
+  (team: { locks?: object; overrides?: object; as?: "owner" | "stranger"; inProject?: boolean }) =>
+  async (user: ChatUser) => {
+    const owner = team.as === "owner" ? user : await scene.newUser();
+    const { id } = (await owner.post("/v1/teams", { name: "Farm" })).body.team;
+    if (!team.as) scene.cloud.use(createAccountPeople).members.add(id, user.id, "member");
+    await owner.post(`/v1/teams/${id}/keys/openai`, { key: `${TEST_KEY}-team` });
+    await owner.post(`/v1/teams/${id}/memory`, { content: "The pond is shallow" });
+    await owner.put(`/v1/teams/${id}/locked-fields`, team.locks);
+    await owner.patch(`/v1/teams/${id}`, { role_override_matrix: team.overrides });
+    const { project } = (await owner.post(`/v1/teams/${id}/projects`, { name: "Pond" })).body;
+    return team.inProject ? options({ project_id: project.id }) : undefined;
+  };
+const CAPPED = { locks: { max_tokens: 321 } };
+const ASKS_FOR_MORE = options({ max_tokens: 4_567 });
+
 const ROWS: Record<string, Row> = {
+  "a team's key": { set: inTeam({}), turn: { endpoints: {} }, question: { key: `${TEST_KEY}-team` } },
+  "a team's key after the member's own": { set: inTeam({}), question: { key: TEST_KEY } },
+  "a team's key, for a stranger": {
+    set: inTeam({ as: "stranger" }),
+    turn: { endpoints: {} },
+    refused: "byok_key_missing",
+  },
+  "team memory in the team's project": { set: inTeam({ inProject: true }), sent: ["pond is shallow"] },
+  "team memory elsewhere": { set: inTeam({}), kept: ["pond is shallow"] },
+  "team memory, locked on": {
+    set: inTeam({ locks: { inject_context: true } }),
+    turn: options({ inject_context: false }),
+    sent: ["pond is shallow"],
+  },
+  "team memory in private mode": {
+    set: inTeam({ inProject: true, locks: { inject_context: true } }),
+    headers: { "X-DW-Privacy-Mode": "private" },
+    kept: ["pond is shallow"],
+  },
+  "a locked cap": { set: inTeam(CAPPED), turn: ASKS_FOR_MORE, sent: [":321"] },
+  "a locked cap, for the owner": {
+    set: inTeam({ ...CAPPED, as: "owner" }),
+    turn: ASKS_FOR_MORE,
+    sent: [":4567"],
+  },
+  "a locked cap, for an exempt role": {
+    set: inTeam({ ...CAPPED, overrides: { member: ["max_tokens"] } }),
+    turn: ASKS_FOR_MORE,
+    sent: [":4567"],
+  },
+  "locked reasoning": {
+    set: inTeam({ locks: { reasoning: "low" } }),
+    turn: options({ reasoning: "high", model_pin: "openai:gpt-5" }),
+    sent: ['"low"'],
+  },
+  "locked memory": {
+    set: (user) => rememberGeese(user).then(() => inTeam({ locks: { apply_memory: true } })(user)),
+    turn: { ...ABOUT_GEESE, ...options({ apply_memory: false }) },
+    sent: ["geese are kept"],
+  },
+  "locked history": {
+    set: inTeam({ locks: { save_history: true } }),
+    turn: options({ ephemeral: true }),
+    refused: "history_locked",
+  },
   "the active persona": { set: activatePirate, sent: ["Pirate", "Speak of parrots."] },
   "a persona that is not active": { set: async (user) => void (await addPirate(user)), kept: ["parrots"] },
   "a persona that the turn names": {

@@ -1,0 +1,219 @@
+/** Two people in two browsers: a team, a room with its canvas, a live whiteboard, connections and groups. */
+import type { Page, WebSocketRoute } from "@playwright/test";
+import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { callApi, expect, findBarriers, test } from "./fixtures.ts";
+
+const BEN = "ben@example.org";
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
+const tab = (page: Page, name: string) => page.getByRole("tab", { name });
+
+test("a member asks in the team's room, on the team's key and with its memory", async ({
+  page,
+  signUp,
+  openBrowser,
+  service,
+  vendors,
+}) => {
+  const ben = await openBrowser();
+  await signUp(page);
+  await signUp(ben, { email: BEN });
+  await page.goto("/app/team");
+  await page.getByLabel("Team name").fill("Harbour Library");
+  await button(page, "Create team").click();
+  await page.getByLabel("Email").fill(BEN);
+  await button(page, "Invite").click();
+  await expect(page.getByText(`${BEN} is invited.`)).toBeVisible();
+  await tab(page, "Keys").click();
+  await page.getByLabel("API key").fill(`${TEST_KEY}-team`);
+  await button(page, "Save key").click();
+  await expect(page.getByText(/^Updated/)).toBeVisible();
+  await tab(page, "Memory").click();
+  await page.getByLabel("Fact").fill("The floor is oak");
+  await button(page, "Add").click();
+  await expect(button(page, "Remove")).toBeVisible();
+  await tab(page, "Policies").click();
+  await page.getByRole("checkbox", { name: "Max tokens per response" }).check();
+  await page.getByRole("spinbutton").fill("333");
+  await button(page, "Save all").click();
+  await expect(button(page, "Saved!")).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+
+  await callApi(ben, "POST", `/v1/invites/${service.mailedLink(BEN).split("/").at(-1)}/accept`);
+  for (const person of [page, ben]) {
+    await person.goto("/app/rooms");
+    await person.getByRole("link", { name: /Harbour Library/ }).click();
+    await person.getByRole("link", { name: "General" }).click();
+  }
+  await button(page, "Aside").click();
+  await page.getByText("Live room activity").click();
+  await expect(page.getByText("● Live")).toBeVisible();
+  await ben.getByLabel("Message").fill("What is the floor? [[say: Oak.]]");
+  await button(ben, "Ask AI").click();
+  await expect(ben.getByRole("log")).toContainText("Oak.");
+  expect(vendors.questions[0]).toMatchObject({ key: `${TEST_KEY}-team`, body: { max_tokens: 333 } });
+  expect(vendors.questions[0]?.system).toContain("The floor is oak");
+  await expect(page.getByText("AI answered")).toBeVisible();
+  await button(page, "Members").click();
+  await expect(page.getByLabel("Role of ben")).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+});
+
+test("the canvas loads when shown, from this site alone, and keeps a moved note", async ({
+  page,
+  signUp,
+  service,
+}) => {
+  await signUp(page);
+  const { space } = await callApi(page, "POST", "/v1/rooms/spaces", { name: "Library" });
+  const { room } = await callApi(page, "POST", `/v1/rooms/spaces/${space.id}/rooms`, {
+    name: "Plan",
+    mode: "planning",
+  });
+  const requests: string[] = [];
+  page.on("request", (request) => requests.push(request.url()));
+  await page.goto(`/app/rooms/${space.id}/${room.id}`);
+  await page.getByLabel("Message").fill("Sand the floor");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log")).toContainText("Sand the floor");
+  expect(requests.join()).not.toContain("WhiteboardPanel");
+
+  const font = page.waitForResponse(/excalidraw\/fonts/);
+  await button(page, "Whiteboard").click();
+  expect((await font).headers()["content-type"]).toContain("font");
+  const { x, y } = (await page.locator("canvas.interactive").boundingBox()) ?? { x: 0, y: 0 };
+  await page.mouse.move(x + 120, y + 130);
+  await page.mouse.down();
+  await page.mouse.move(x + 220, y + 330, { steps: 5 });
+  await page.mouse.up();
+  // Closing sends the save that is still waiting.
+  await button(page, "Whiteboard").click();
+  const readPlace = async () =>
+    (await callApi(page, "GET", `/v1/rooms/room/${room.id}/entries`)).entries[0].metadata.canvas;
+  await expect.poll(readPlace).toEqual({ x: 116, y: 216 });
+  expect(
+    requests.filter(
+      (url) => url.startsWith("http") && !url.startsWith(service.origin) && !url.includes("huggingface"),
+    ),
+  ).toEqual([]);
+});
+
+test("two browsers end equal after edits at once, a cut line and a restart", async ({
+  page,
+  signUp,
+  openBrowser,
+  service,
+}) => {
+  const ben = await openBrowser();
+  let line: WebSocketRoute | undefined;
+  let isCut = false;
+  await ben.routeWebSocket(/\/ws\//, (route) => {
+    line = route;
+    if (isCut) void route.close();
+    else route.connectToServer();
+  });
+  await signUp(page, { vendors: ["openai"] });
+  await signUp(ben, { email: BEN });
+  await page.goto("/app/whiteboards");
+  await button(page, "Create your first whiteboard").click();
+  await page.getByLabel("Title").fill("Opening day");
+  await button(page, "Create").click();
+  await page
+    .getByRole("complementary", { name: "Participants" })
+    .getByRole("button", { name: "Invite" })
+    .click();
+  await ben.goto(await page.getByText(/\/join\//).innerText());
+  await expect(ben.getByText("live", { exact: true })).toBeVisible();
+
+  const texts = (person: Page) => person.locator(".board-block .board-text");
+  async function write(person: Page, name: string, text: string) {
+    await person.getByRole("textbox", { name }).fill(text);
+    await person.getByRole("textbox", { name }).blur();
+  }
+  async function expectBoth(...expected: string[]) {
+    await expect
+      .poll(async () => (await texts(page).allInnerTexts()).sort(), { timeout: 20_000 })
+      .toEqual(expected.sort());
+    await expect(texts(ben)).toHaveText(await texts(page).allInnerTexts(), { timeout: 20_000 });
+  }
+  await Promise.all([button(page, "Sticky").click(), button(ben, "Code").click()]);
+  await Promise.all([write(page, "Sticky note", "Lamps"), write(ben, "Code", "span = 4")]);
+  await expectBoth("Lamps", "span = 4");
+  await expect(page.getByText("1 other")).toBeVisible();
+
+  await ben.getByRole("textbox", { name: "Sticky note" }).focus();
+  await ben.keyboard.press("Home");
+  await ben.keyboard.type("Bra");
+  await write(page, "Sticky note", "Candles");
+  await write(page, "Code", "span = 5");
+  await expect(ben.getByText("span = 5")).toBeVisible();
+  await ben.keyboard.type("ss ");
+  await ben.getByRole("textbox", { name: "Sticky note" }).blur();
+  await expectBoth("Brass Lamps", "span = 5");
+
+  isCut = true;
+  await line?.close();
+  await expect(ben.getByText("reconnecting…")).toBeVisible();
+  await write(ben, "Sticky note", "Offline");
+  await write(page, "Code", "span = 6");
+  isCut = false;
+  await expectBoth("Offline", "span = 6");
+
+  await write(page, "Code", "span = 7");
+  await service.stop();
+  await button(ben, "Bullets").click();
+  await ben.getByRole("textbox", { name: "List item" }).pressSequentially("one");
+  await ben.keyboard.press("Enter");
+  await ben.keyboard.type("two");
+  await ben.keyboard.press("Tab");
+  await service.start();
+  await expectBoth("Offline", "span = 7", "one", "two");
+
+  await button(page, "Ask AI").click();
+  await page.getByLabel("Question").fill("[[say: Open at nine.]]");
+  await button(page, "Ask").click();
+  await expect(ben.getByText("Open at nine.", { exact: true })).toBeVisible();
+  await page.reload();
+  await expectBoth("Offline", "span = 7", "one", "two");
+  expect(await findBarriers(page)).toEqual([]);
+
+  await page.getByRole("button", { name: /ben Editor/ }).click();
+  await button(page, "Remove from session").click();
+  await expect(ben.getByText("Whiteboard not found")).toBeVisible();
+});
+
+test("people connect, meet in a group, and see it in the feed", async ({ page, signUp, openBrowser }) => {
+  const ben = await openBrowser();
+  await signUp(page);
+  await signUp(ben, { email: BEN });
+  await page.goto("/app/connections");
+  await page.getByPlaceholder("Search by handle or name...").fill("be");
+  await button(page, "Connect").click();
+  await expect(tab(page, "Pending (1)")).toBeVisible();
+  await ben.goto("/app/connections");
+  await tab(ben, "Pending (1)").click();
+  expect(await findBarriers(ben)).toEqual([]);
+  await button(ben, "Accept").click();
+
+  await page.goto("/app/groups");
+  await button(page, "Create group").first().click();
+  await page.getByLabel("Name").fill("Readers");
+  await button(page, "Create").click();
+  await page.getByRole("link", { name: /Readers/ }).click();
+  await button(page, "New thread").click();
+  await page.getByLabel("Title").fill("Autumn list");
+  await page.getByPlaceholder("What's on your mind?").fill("What shall we read?");
+  await button(page, "Post").click();
+  await expect(page.getByText("0 replies")).toBeVisible();
+  await tab(page, "Members").click();
+  await page.getByPlaceholder("Add member by handle or name...").fill("ben");
+  await button(page, "Add").click();
+  await expect(page.getByText("2 members")).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+
+  await ben.goto("/app/feed");
+  await expect(ben.getByRole("main").getByRole("listitem")).toHaveText([
+    /@ben joined a group/,
+    /@ada posted a thread.*Autumn list/,
+    /@ada made a new connection/,
+  ]);
+});

@@ -1,0 +1,114 @@
+/** Single sign-on against another SAML library as the identity provider. */
+import { execFileSync } from "node:child_process";
+import { inflateRawSync } from "node:zlib";
+import * as samlify from "samlify";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { createSecondFactor } from "../../../services/secondFactor.ts";
+import {
+  register,
+  startTestCloud,
+  type TestAccount,
+  type TestCloud,
+  WEB,
+} from "../../../testing/testCloud.ts";
+
+const ENTITY = "https://idp.example.org";
+const ENDPOINT = [{ Binding: samlify.Constants.namespace.binding.redirect, Location: `${ENTITY}/sso` }];
+
+function createProvider() {
+  const pem = execFileSync(
+    "openssl",
+    "req -x509 -newkey rsa:2048 -nodes -subj /CN=idp -keyout -".split(" "),
+    { encoding: "utf8", stdio: "pipe" },
+  );
+  const [privateKey = "", signingCert = ""] = pem.split(/(?=-----BEGIN CERT)/);
+  const settings = {
+    entityID: ENTITY,
+    privateKey,
+    signingCert,
+    singleSignOnService: ENDPOINT,
+    singleLogoutService: ENDPOINT,
+  };
+  return { signingCert, idp: samlify.IdentityProvider(settings) };
+}
+
+let cloud: TestCloud;
+let ada: TestAccount;
+let provider: ReturnType<typeof createProvider>;
+beforeAll(async () => {
+  cloud = startTestCloud();
+  ada = await register(cloud, "ada@example.org");
+  await register(cloud, "eve@other.example");
+  provider = createProvider();
+  await ada.post(`/sso/orgs/${ada.id}/sso-config`, {
+    protocol: "saml",
+    provider_name: "generic",
+    email_domain: "example.org",
+    saml_idp_entity_id: ENTITY,
+    saml_idp_sso_url: `${ENTITY}/sso`,
+    saml_idp_cert: provider.signingCert,
+  });
+});
+afterAll(() => cloud.close());
+
+async function startLogin({
+  email = "ada@example.org",
+  idp = provider.idp,
+  ageMs = 0,
+  edit = (xml: string) => xml,
+} = {}) {
+  const browser = cloud.browser();
+  const sp = samlify.ServiceProvider({ metadata: (await browser.get(`/sso/saml/metadata/${ada.id}`)).text });
+  const query = new URL((await browser.get(`/sso/saml/login/${ada.id}`)).headers.get("location") ?? "")
+    .searchParams;
+  const [, id] =
+    / ID="([^"]+)"/.exec(String(inflateRawSync(Buffer.from(query.get("SAMLRequest") ?? "", "base64")))) ?? [];
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - ageMs });
+  const { context } = await idp
+    .createLoginResponse(sp, { extract: { request: { id } } } as never, "post", { email })
+    .finally(vi.useRealTimers);
+  const answer = Buffer.from(edit(Buffer.from(context, "base64").toString())).toString("base64");
+
+  /** Posts the answer as the provider's page does; returns what the callback page is given. */
+  async function post(SAMLResponse = answer) {
+    const { headers } = await cloud.request(`${WEB}/api/sso/saml/acs/${ada.id}`, {
+      method: "POST",
+      headers: { origin: ENTITY },
+      body: new URLSearchParams({ SAMLResponse, RelayState: query.get("RelayState") ?? "" }),
+    });
+    return Object.fromEntries(new URL(headers.get("location") ?? "").searchParams);
+  }
+  const exchange = async (callback: object) => (await browser.post("/v1/oauth/exchange", callback)).body;
+  return { browser, answer, post, exchange };
+}
+
+test("a valid answer signs an existing account in: once, and only in the browser that asked", async () => {
+  const login = await startLogin();
+  const callback = await login.post();
+  expect((await login.post()).code).toBe("refused");
+  const other = await startLogin();
+  expect((await other.post(login.answer)).code).toBe("refused");
+  expect((await other.exchange(callback)).error).toBe("invalid_state");
+  await login.exchange(callback);
+  expect((await login.browser.get("/v1/auth/me")).body.user.id).toBe(ada.id);
+});
+
+test.each([
+  ["unsigned", () => ({ edit: (xml: string) => xml.replace(/<ds:Signature.*<\/ds:Signature>/s, "") })],
+  ["changed", () => ({ email: "x@example.org", edit: (xml: string) => xml.replaceAll("x@", "ada@") })],
+  ["signed by somebody else", () => ({ idp: createProvider().idp })],
+  ["expired", () => ({ ageMs: 3_600_000 })],
+  ["for another domain", () => ({ email: "eve@other.example" })],
+  ["for an address without an account", () => ({ email: "new@example.org" })],
+])("an answer that is %s signs nobody in", async (_name, options) => {
+  const login = await startLogin(options());
+  expect((await login.exchange(await login.post())).error).toBe("sso_refused");
+  expect((await login.browser.get("/v1/auth/me")).status).toBe(401);
+});
+
+test("the second factor is still asked for", async () => {
+  vi.spyOn(cloud.use(createSecondFactor), "isOn").mockReturnValueOnce(true);
+  const login = await startLogin();
+  expect((await login.exchange(await login.post())).requires_2fa).toBe(true);
+  expect((await login.browser.get("/v1/auth/me")).status).toBe(401);
+});

@@ -1,0 +1,18 @@
+/** Counts, dates and times as the collaboration pages write them. */
+
+export const countOf = (count: number, one: string, many = `${one}s`): string =>
+  `${count} ${count === 1 ? one : many}`;
+export const capitalise = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+export const formatDate = (at: string): string => new Date(at).toLocaleDateString();
+
+const CLOCK = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
+export const formatClock = (at: string): string => CLOCK.format(new Date(at));
+
+/** Whole minutes, hours or days within a month, then the date. */
+export function formatRelativeTime(at: string, now = Date.now()): string {
+  const minutes = Math.floor((now - Date.parse(at)) / 60_000);
+  if (minutes < 1) return "just now";
+  if (minutes < 60) return `${minutes}m ago`;
+  if (minutes < 1_440) return `${Math.floor(minutes / 60)}h ago`;
+  return minutes < 30 * 1_440 ? `${Math.floor(minutes / 1_440)}d ago` : formatDate(at);
+}

@@ -1,0 +1,56 @@
+/** A room's entries. It follows the newest one. */
+import { memo, useLayoutEffect, useRef } from "react";
+import type { RoomEntry } from "../../../../common/api/people/rooms.ts";
+import { SvgIcon } from "../../../../ui/index.ts";
+import { formatClock } from "../parts/texts.ts";
+import { ROOM_ENTRY_LABELS } from "./tables.ts";
+
+/** Entries are grouped, so that the browser skips whole groups that are out of sight. */
+const GROUP_SIZE = 100;
+
+const RoomEntryCard = memo(function RoomEntryCard({
+  entry: { kind, content, created_at },
+}: {
+  entry: RoomEntry;
+}) {
+  const look = ROOM_ENTRY_LABELS.get(kind);
+  return (
+    <article className="room-entry" data-kind={kind}>
+      {look && (
+        <p className="room-entry__label note">
+          <SvgIcon of={look.icon} small /> {look.label}
+        </p>
+      )}
+      <p className="people-text" dir="auto">
+        {content}
+      </p>
+      <time className="note" dateTime={created_at}>
+        {formatClock(created_at)}
+      </time>
+    </article>
+  );
+});
+
+export function RoomStream({ entries }: { entries: readonly RoomEntry[] }) {
+  const stream = useRef<HTMLDivElement>(null);
+  const count = entries.length;
+  useLayoutEffect(() => {
+    if (stream.current && count > 0) stream.current.scrollTop = stream.current.scrollHeight;
+  }, [count]);
+  const groups = Array.from({ length: Math.ceil(count / GROUP_SIZE) }, (_, at) =>
+    entries.slice(at * GROUP_SIZE, (at + 1) * GROUP_SIZE),
+  );
+  return (
+    // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+    <div ref={stream} className="room__stream" role="log" aria-label="Entries" tabIndex={0}>
+      {count === 0 && <p className="note people-empty">No entries yet. Start the conversation.</p>}
+      {groups.map((group) => (
+        <div key={group[0]?.id} className="room__group">
+          {group.map((entry) => (
+            <RoomEntryCard key={entry.id} entry={entry} />
+          ))}
+        </div>
+      ))}
+    </div>
+  );
+}

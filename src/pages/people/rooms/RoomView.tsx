@@ -1,0 +1,129 @@
+/** One room: its header, its stream and composer, and the panel beside them. */
+import { ArrowLeft, Lock, type LucideIcon, StickyNote, Zap } from "lucide-react";
+import { lazy, Suspense, useState } from "react";
+import { Link } from "react-router";
+import type { Room, RoomEntry, RoomMode } from "../../../../common/api/people/rooms.ts";
+import { ROOM_MODES } from "../../../../common/vocabulary.ts";
+import { Chip, LoadingState, Segments, SvgIcon, useAction, useLoad } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { QueryError } from "../../../components/QueryError.tsx";
+import { AmbientSummaryPanel } from "./AmbientSummaryPanel.tsx";
+import { type CanvasPositions, listEntries, setRoomMode } from "./api.ts";
+import { PrivateAsidePanel } from "./PrivateAsidePanel.tsx";
+import { RoomComposer } from "./RoomComposer.tsx";
+import { RoomStream } from "./RoomStream.tsx";
+import { hasCanvas, ROOM_MODE_LOOKS } from "./tables.ts";
+
+const WhiteboardPanel = lazy(() => import("./canvas/WhiteboardPanel.tsx"));
+
+type Panel = "Aside" | "Ambient" | "Whiteboard";
+
+function RoomModeSwitcher({ room, onSwitched }: { room: Room; onSwitched(mode: RoomMode): void }) {
+  const [chosen, setChosen] = useState(room.mode);
+  const { busy, error, run } = useAction();
+  async function switchTo(mode: RoomMode) {
+    setChosen(mode);
+    if (await run(() => setRoomMode(room.id, mode))) onSwitched(mode);
+  }
+  const options = ROOM_MODES.map((value) => ({
+    value,
+    label: busy && value === chosen ? "..." : ROOM_MODE_LOOKS[value].label,
+  }));
+  return (
+    <div className="room__modes">
+      <Segments
+        legend="Switch room mode"
+        value={room.mode}
+        options={options}
+        disabled={busy}
+        onPick={switchTo}
+      />
+      <ActionError text={error} />
+    </div>
+  );
+}
+
+export function RoomView({
+  room,
+  spacePath,
+  onModeChange,
+}: {
+  room: Room;
+  spacePath: string;
+  onModeChange(mode: RoomMode): void;
+}) {
+  const { data: entries, error, reload, setData } = useLoad(() => listEntries(room.id));
+  const [chosenPanel, setPanel] = useState<Panel>();
+  const [showsModes, setShowsModes] = useState(false);
+  const panel = chosenPanel === "Whiteboard" && !hasCanvas(room.mode) ? undefined : chosenPanel;
+  const { label, icon } = ROOM_MODE_LOOKS[room.mode];
+
+  const append = (...added: RoomEntry[]) => (entries ? setData((all) => [...all, ...added]) : void reload());
+  function keepPositions(positions: CanvasPositions) {
+    const moved = new Map(positions.map(({ entryId, x, y }) => [entryId, { canvas: { x, y } }]));
+    setData((all) =>
+      all.map((entry) => {
+        const metadata = moved.get(entry.id);
+        return metadata ? { ...entry, metadata } : entry;
+      }),
+    );
+  }
+  function switchMode(mode: RoomMode) {
+    onModeChange(mode);
+    setShowsModes(false);
+  }
+  const renderToggle = (name: Panel, sign: LucideIcon) => (
+    <Chip checked={panel === name} onClick={() => setPanel(panel === name ? undefined : name)}>
+      <SvgIcon of={sign} small /> {name}
+    </Chip>
+  );
+
+  return (
+    <div className="room">
+      <header className="room__head">
+        <Link
+          className="button button--quiet button--s button--icon room__back"
+          to={spacePath}
+          aria-label="Rooms of this space"
+        >
+          <SvgIcon of={ArrowLeft} small />
+        </Link>
+        <SvgIcon of={icon} small />
+        <h2 className="named">{room.name}</h2>
+        <span className="note">{label}</span>
+        <div className="room__tools">
+          {renderToggle("Aside", Lock)}
+          {renderToggle("Ambient", Zap)}
+          {hasCanvas(room.mode) && renderToggle("Whiteboard", StickyNote)}
+          <Chip aria-expanded={showsModes} onClick={() => setShowsModes(!showsModes)}>
+            Mode
+          </Chip>
+        </div>
+      </header>
+      {showsModes && <RoomModeSwitcher room={room} onSwitched={switchMode} />}
+      <div className="room__body" data-panel={panel}>
+        <div className="room__talk">
+          {entries ? (
+            <RoomStream entries={entries} />
+          ) : (
+            <div className="room__stream">
+              {error ? (
+                <QueryError error={error} what="this room" onRetry={reload} />
+              ) : (
+                <LoadingState label="Loading..." />
+              )}
+            </div>
+          )}
+          <RoomComposer room={room} onEntry={append} />
+        </div>
+        {panel === "Aside" && <PrivateAsidePanel roomId={room.id} entries={entries ?? []} />}
+        {panel === "Ambient" && <AmbientSummaryPanel roomId={room.id} />}
+        {panel === "Whiteboard" && entries && (
+          <Suspense fallback={<LoadingState label="Loading whiteboard…" />}>
+            <WhiteboardPanel roomId={room.id} entries={entries} onEntries={append} onMoved={keepPositions} />
+          </Suspense>
+        )}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,112 @@
+/** The members of a space. Managers change roles and remove people, but never the last manager. */
+import { X } from "lucide-react";
+import { useState } from "react";
+import type { SpaceMember } from "../../../../common/api/spaces.ts";
+import { SPACE_MANAGER_ROLES, SPACE_ROLES } from "../../../../common/vocabulary.ts";
+import { Avatar, Badge, InlineConfirm, Select, SvgIcon, useAction, useLoad } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { authStore } from "../../../lib/stores/auth.ts";
+import { LoadedList } from "../parts/LoadedList.tsx";
+import { capitalise } from "../parts/texts.ts";
+import { changeRole, listSpaceMembers, removeSpaceMember, type SpaceRole } from "./api.ts";
+
+const isManager = (role: string) => SPACE_MANAGER_ROLES.some((one) => one === role);
+const isSpaceRole = (role: string): role is SpaceRole => SPACE_ROLES.some((one) => one === role);
+
+interface MemberRowProps {
+  member: SpaceMember;
+  isSelf: boolean;
+  isManaged: boolean;
+  isLastManager: boolean;
+  isConfirming: boolean;
+  onConfirming(isOpen: boolean): void;
+  onRole(role: SpaceRole): Promise<void>;
+  onRemove(): Promise<void>;
+}
+
+function MemberRow({ member: { display_name, handle, role }, isLastManager, ...row }: MemberRowProps) {
+  const { busy, error, run } = useAction();
+  const name = display_name || handle || "Unknown";
+  // A team's own roles, such as "viewer", are shown but not offered.
+  const options = [...new Set([...SPACE_ROLES, role])].map((value) => ({
+    value,
+    label: isSpaceRole(value) ? capitalise(value) : value,
+    disabled: !isSpaceRole(value) || (isLastManager && !isManager(value)),
+  }));
+  const removeTitle = isLastManager ? "Cannot remove the last admin" : "Remove from space";
+  return (
+    <li className="space-member">
+      <Avatar name={name} initials={(handle || display_name || "??").slice(0, 2).toUpperCase()} />
+      <div className="ruled-list__main">
+        <strong>
+          {name} {row.isSelf && <span className="note">(you)</span>}
+        </strong>
+        {handle && <span className="note">@{handle}</span>}
+      </div>
+      {row.isManaged ? (
+        <div className="row">
+          <Select
+            quiet
+            aria-label={`Role of ${name}`}
+            title={isLastManager ? "Cannot demote the last admin" : undefined}
+            disabled={busy}
+            value={role}
+            options={options}
+            onPick={(next) => isSpaceRole(next) && run(() => row.onRole(next))}
+          />
+          <InlineConfirm
+            className="button--icon"
+            aria-label={removeTitle}
+            title={removeTitle}
+            disabled={busy || isLastManager}
+            confirmLabel="Remove"
+            open={row.isConfirming}
+            onOpenChange={row.onConfirming}
+            onConfirm={() => run(row.onRemove)}
+          >
+            <SvgIcon of={X} small />
+          </InlineConfirm>
+        </div>
+      ) : (
+        <Badge tone={isManager(role) ? "good" : undefined}>
+          {isSpaceRole(role) ? capitalise(role) : role}
+        </Badge>
+      )}
+      <ActionError text={error} />
+    </li>
+  );
+}
+
+export function SpaceMembersPanel({ spaceId, ownRole }: { spaceId: string; ownRole: string }) {
+  const members = useLoad(() => listSpaceMembers(spaceId), { key: spaceId });
+  const ownId = authStore((state) => state.user?.id);
+  const [confirmingId, setConfirmingId] = useState<string>();
+  const managerCount = members.data?.filter(({ role }) => isManager(role)).length ?? 0;
+
+  async function setRole(userId: string, role: SpaceRole) {
+    await changeRole(spaceId, userId, role);
+    members.setData((all) => all.map((member) => (member.user_id === userId ? { ...member, role } : member)));
+  }
+  async function remove(userId: string) {
+    await removeSpaceMember(spaceId, userId);
+    members.setData((all) => all.filter((member) => member.user_id !== userId));
+  }
+
+  return (
+    <LoadedList list={members} what="the members" loadingLabel="Loading members…" empty="No members found.">
+      {(member) => (
+        <MemberRow
+          key={member.user_id}
+          member={member}
+          isSelf={member.user_id === ownId}
+          isManaged={isManager(ownRole) && member.user_id !== ownId}
+          isLastManager={isManager(member.role) && managerCount <= 1}
+          isConfirming={confirmingId === member.user_id}
+          onConfirming={(isOpen) => setConfirmingId(isOpen ? member.user_id : undefined)}
+          onRole={(role) => setRole(member.user_id, role)}
+          onRemove={() => remove(member.user_id)}
+        />
+      )}
+    </LoadedList>
+  );
+}

@@ -1,0 +1,98 @@
+/** The canvas of a planning or brainstorm room. It brings the canvas kit along, so it is loaded when first shown. */
+import "./assetPath.ts";
+import { CaptureUpdateAction, Excalidraw, MainMenu } from "@excalidraw/excalidraw";
+import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
+import "@excalidraw/excalidraw/index.css";
+import type { AppState, ExcalidrawImperativeAPI } from "@excalidraw/excalidraw/types";
+import { useCallback, useEffect, useRef, useState } from "react";
+import type { RoomEntry } from "../../../../../common/api/people/rooms.ts";
+import { errorText } from "../../../../../ui/index.ts";
+import { notifyToast } from "../../../../lib/toastBus.ts";
+import { ActionButton } from "../../parts/ActionButton.tsx";
+import { type CanvasPositions, extractDecisions, savePositions, synthesizeBoard } from "../api.ts";
+import { addMissingNotes, listMovedNotes } from "./notes.ts";
+
+const SAVE_DELAY_MS = 800;
+/** The kit's toolbar covers the top of the canvas. */
+const INITIAL_VIEW = { appState: { scrollY: 72 } };
+
+export interface WhiteboardPanelProps {
+  roomId: string;
+  entries: readonly RoomEntry[];
+  onEntries(...entries: RoomEntry[]): void;
+  onMoved(positions: CanvasPositions): void;
+}
+
+export default function WhiteboardPanel(props: WhiteboardPanelProps) {
+  const { roomId, entries, onEntries } = props;
+  const [canvas, setCanvas] = useState<ExcalidrawImperativeAPI>();
+  const [isReady, setReady] = useState(false);
+  const [isDark] = useState(() => getComputedStyle(document.documentElement).colorScheme === "dark");
+  const latest = useRef(props);
+  latest.current = props;
+  const shapes = useRef<readonly ExcalidrawElement[]>([]);
+  const saveTimer = useRef<number>(undefined);
+
+  const entryCount = entries.length;
+  useEffect(() => {
+    if (!canvas || !isReady || entryCount === 0) return;
+    const elements = addMissingNotes(canvas.getSceneElements(), latest.current.entries);
+    canvas.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER });
+  }, [canvas, isReady, entryCount]);
+
+  /** Sends only the notes that were moved here, so that other people's moves stay. */
+  const save = useCallback(() => {
+    clearTimeout(saveTimer.current);
+    const { roomId, entries, onMoved } = latest.current;
+    const moved = listMovedNotes(shapes.current, entries);
+    if (moved.length === 0) return;
+    onMoved(moved);
+    savePositions(roomId, moved).catch((failure) => notifyToast(errorText(failure)));
+  }, []);
+  useEffect(() => save, [save]);
+
+  const watch = useCallback(
+    (elements: readonly ExcalidrawElement[], { isLoading }: AppState) => {
+      if (!isLoading) setReady(true);
+      shapes.current = elements;
+      clearTimeout(saveTimer.current);
+      saveTimer.current = window.setTimeout(save, SAVE_DELAY_MS);
+    },
+    [save],
+  );
+
+  async function extract() {
+    const found = await extractDecisions(roomId);
+    if (found.length === 0) notifyToast("These notes contain no new decision.", "info");
+    onEntries(...found);
+  }
+
+  return (
+    <aside className="room-panel room-panel--canvas" aria-label="Whiteboard">
+      <div className="row">
+        <p className="note">Whiteboard — drag notes, synthesize when ready</p>
+        <ActionButton busyLabel="Synthesizing…" action={() => synthesizeBoard(roomId).then(onEntries)}>
+          Synthesize board
+        </ActionButton>
+        <ActionButton busyLabel="Extracting…" action={extract}>
+          Extract decisions
+        </ActionButton>
+      </div>
+      <div className="room-panel__canvas">
+        <Excalidraw
+          excalidrawAPI={setCanvas}
+          initialData={INITIAL_VIEW}
+          onChange={watch}
+          theme={isDark ? "dark" : "light"}
+          aiEnabled={false}
+          validateEmbeddable={false}
+        >
+          <MainMenu>
+            <MainMenu.DefaultItems.SaveAsImage />
+            <MainMenu.DefaultItems.SearchMenu />
+          </MainMenu>
+        </Excalidraw>
+      </div>
+    </aside>
+  );
+}

@@ -1,0 +1,64 @@
+/** A room's entries as notes on the canvas, and their places. */
+import { convertToExcalidrawElements, FONT_FAMILY } from "@excalidraw/excalidraw";
+import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
+import type { RoomEntry } from "../../../../../common/api/people/rooms.ts";
+import type { CanvasPositions } from "../api.ts";
+
+const CANVAS_ENTRY_KINDS = [
+  "message",
+  "text",
+  "paste",
+  "attach-convo",
+  "attach-memory",
+  "decision",
+  "action",
+];
+const COLORS = new Map([
+  ["decision", "#bbf7d0"],
+  ["action", "#bfdbfe"],
+]);
+/** The size of the desktop window's notes, for which the service lays them out. The stream has the whole text. */
+const NOTE = { width: 224, height: 88 };
+const SHOWN_LENGTH = 160;
+
+const shapeIdOf = (entry: RoomEntry) => `shape:entry-${entry.id}`;
+
+function entryToNoteShape(entry: RoomEntry) {
+  const { id: entryId, kind, body, metadata } = entry;
+  const text = body.length > SHOWN_LENGTH ? `${body.slice(0, SHOWN_LENGTH)}…` : body;
+  return {
+    type: "rectangle",
+    id: shapeIdOf(entry),
+    ...metadata.canvas,
+    ...NOTE,
+    backgroundColor: COLORS.get(kind) ?? "#fef08a",
+    fillStyle: "solid",
+    strokeWidth: 1,
+    roughness: 0,
+    customData: { entryId, kind },
+    label: { text, fontSize: 14, fontFamily: FONT_FAMILY.Nunito },
+  } as const;
+}
+
+/** The shapes with a note for each entry that lacks one. Nothing that stands there is moved. */
+export function addMissingNotes(shapes: readonly ExcalidrawElement[], entries: readonly RoomEntry[]) {
+  const present = new Set(shapes.map(({ id }) => id));
+  const missing = entries.filter(
+    (entry) => CANVAS_ENTRY_KINDS.includes(entry.kind) && !present.has(shapeIdOf(entry)),
+  );
+  if (missing.length === 0) return shapes;
+  return [...shapes, ...convertToExcalidrawElements(missing.map(entryToNoteShape), { regenerateIds: false })];
+}
+
+/** The notes that stand elsewhere than their entries say. Only the user's changes can bring that about. */
+export function listMovedNotes(
+  shapes: readonly ExcalidrawElement[],
+  entries: readonly RoomEntry[],
+): CanvasPositions {
+  const byId = new Map(shapes.map((shape) => [shape.id, shape]));
+  return entries.flatMap((entry) => {
+    const [shape, saved] = [byId.get(shapeIdOf(entry)), entry.metadata.canvas];
+    if (!shape || shape.isDeleted || (shape.x === saved.x && shape.y === saved.y)) return [];
+    return [{ entryId: entry.id, x: shape.x, y: shape.y }];
+  });
+}

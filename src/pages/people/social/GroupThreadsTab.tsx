@@ -1,0 +1,70 @@
+/** A group's threads, and the form for a new one. A thread opens nothing further, so its text stands in the list. */
+import { useState } from "react";
+import { Button, TextAreaField, TextField, useAction, useLoad } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { LoadedList } from "../parts/LoadedList.tsx";
+import { formatRelativeTime } from "../parts/texts.ts";
+import { listThreads, postThread } from "./api.ts";
+
+export function GroupThreadsTab({ groupId }: { groupId: string }) {
+  const threads = useLoad(() => listThreads(groupId), { key: groupId });
+  const [isWriting, setWriting] = useState(false);
+  const [title, setTitle] = useState("");
+  const [content, setContent] = useState("");
+  const { busy, error, run } = useAction();
+
+  async function post() {
+    const thread = await postThread(groupId, title.trim(), content.trim());
+    threads.setData((all) => [thread, ...all]);
+    setTitle("");
+    setContent("");
+    setWriting(false);
+  }
+
+  return (
+    <>
+      <Button onClick={() => setWriting(!isWriting)}>{isWriting ? "Cancel" : "New thread"}</Button>
+      {isWriting && (
+        <form className="flow people-narrow" onSubmit={onSubmit(() => run(post))}>
+          <TextField
+            label="Title"
+            placeholder="Thread title"
+            autoFocus
+            value={title}
+            onChange={({ target }) => setTitle(target.value)}
+          />
+          <TextAreaField
+            label="Text"
+            placeholder="What's on your mind?"
+            rows={3}
+            value={content}
+            onChange={({ target }) => setContent(target.value)}
+          />
+          <ActionError text={error} />
+          <Button
+            type="submit"
+            variant="send"
+            disabled={!title.trim() || !content.trim()}
+            busy={busy && "Posting..."}
+          >
+            Post
+          </Button>
+        </form>
+      )}
+      <LoadedList list={threads} what="the threads" empty="No threads yet. Start a discussion.">
+        {(thread) => (
+          <li key={thread.id}>
+            <div className="ruled-list__main">
+              <strong>{thread.title}</strong>
+              <p className="people-text">{thread.content}</p>
+              <span className="note">
+                {thread.replyCount} replies · {formatRelativeTime(thread.createdAt)}
+              </span>
+            </div>
+          </li>
+        )}
+      </LoadedList>
+    </>
+  );
+}

@@ -1,0 +1,37 @@
+/** What a user without a team sees. */
+import { Users } from "lucide-react";
+import { useState } from "react";
+import type { TeamRecord } from "../../../../common/api/people/teams.ts";
+import { Button, SvgIcon, TextField, useAction } from "../../../../ui/index.ts";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { createTeam } from "./api.ts";
+
+export function CreateTeamForm({ onCreated }: { onCreated(team: TeamRecord): void }) {
+  const [name, setName] = useState("");
+  const { busy, error, run } = useAction();
+  return (
+    <div className="page pane-empty-state">
+      <span className="pane-empty-state__icon">
+        <SvgIcon of={Users} />
+      </span>
+      <h1 className="title">No team yet</h1>
+      <p className="lead">Create a team to share context with colleagues</p>
+      <form
+        className="stack team-create"
+        onSubmit={onSubmit(() => run(async () => onCreated(await createTeam(name))))}
+      >
+        <TextField
+          label="Team name"
+          placeholder="Acme Engineering"
+          required
+          value={name}
+          error={error}
+          onChange={({ target }) => setName(target.value)}
+        />
+        <Button type="submit" variant="primary" busy={busy && "Creating..."}>
+          Create team
+        </Button>
+      </form>
+    </div>
+  );
+}

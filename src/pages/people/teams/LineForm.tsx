@@ -1,0 +1,50 @@
+/** One required field and its button. The field is emptied after a success, and keeps its text after a failure. */
+import { type ReactNode, useState } from "react";
+import { Button, useAction } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+
+export interface LineFormProps {
+  label: string;
+  placeholder: string;
+  type?: "text" | "email";
+  button: string;
+  busyLabel?: string;
+  fallback?: string;
+  submit(text: string): Promise<unknown>;
+  /** Further controls, between the field and the button. */
+  children?: ReactNode;
+}
+
+export function LineForm({
+  label,
+  placeholder,
+  type = "text",
+  button,
+  busyLabel = button,
+  ...props
+}: LineFormProps) {
+  const [text, setText] = useState("");
+  const { busy, error, run } = useAction();
+  async function send() {
+    if (await run(() => props.submit(text), props.fallback)) setText("");
+  }
+  return (
+    <form className="people-form" onSubmit={onSubmit(send)}>
+      <input
+        className="input"
+        type={type}
+        required
+        aria-label={label}
+        placeholder={placeholder}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      {props.children}
+      <Button type="submit" variant={type === "email" ? "send" : "primary"} busy={busy && busyLabel}>
+        {button}
+      </Button>
+      <ActionError text={error} />
+    </form>
+  );
+}

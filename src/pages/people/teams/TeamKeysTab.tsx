@@ -1,0 +1,86 @@
+/** The vendor keys that the team shares. A key is sent once and never comes back. */
+import { useState } from "react";
+import { TEAM_KEY_VENDORS } from "../../../../common/people/teams.ts";
+import { Button, Select, useAction, useLoad } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { onSubmit } from "../../../lib/onSubmit.ts";
+import { LoadedList } from "../parts/LoadedList.tsx";
+import { Section } from "../parts/Section.tsx";
+import { formatDate } from "../parts/texts.ts";
+import { listKeys, removeKey, saveKey } from "./api.ts";
+import type { TeamTabProps } from "./tabProps.ts";
+import { useRemoval } from "./useRemoval.tsx";
+
+const labelOf = (vendor: string) => TEAM_KEY_VENDORS.get(vendor) ?? vendor;
+
+export function TeamKeysTab({ team }: TeamTabProps) {
+  const keys = useLoad(() => listKeys(team.id), { key: team.id });
+  const removal = useRemoval("Remove this team key?", "The key could not be removed.");
+  const { busy, error, run } = useAction();
+  const [vendor, setVendor] = useState("anthropic");
+  const [key, setKey] = useState("");
+  const [label, setLabel] = useState("");
+
+  async function save() {
+    await saveKey(team.id, vendor, key, label);
+    setKey("");
+    setLabel("");
+    await keys.reload();
+  }
+  async function remove(removed: string) {
+    await removeKey(team.id, removed);
+    keys.setData((all) => all.filter((row) => row.vendor !== removed));
+  }
+
+  return (
+    <>
+      {removal.notices}
+      <Section
+        title="Shared vendor keys"
+        note="API keys uploaded here are available to all team members. Keys are stored server-side encrypted — members never see the plaintext."
+      >
+        <form className="people-form" onSubmit={onSubmit(() => run(save, "Failed to save key"))}>
+          <Select aria-label="Vendor" value={vendor} options={[...TEAM_KEY_VENDORS]} onPick={setVendor} />
+          <input
+            className="input"
+            type="password"
+            required
+            autoComplete="off"
+            aria-label="API key"
+            placeholder="API key"
+            value={key}
+            onChange={({ target }) => setKey(target.value)}
+          />
+          <input
+            className="input"
+            aria-label="Label (optional)"
+            placeholder="Label (optional)"
+            value={label}
+            onChange={({ target }) => setLabel(target.value)}
+          />
+          <Button type="submit" variant="primary" busy={busy && "Saving..."}>
+            Save key
+          </Button>
+          <ActionError text={error} />
+        </form>
+      </Section>
+      <Section title="Configured keys">
+        <LoadedList list={keys} what="the keys" empty="No team keys configured">
+          {(row) => (
+            <li key={row.vendor}>
+              <div className="ruled-list__main">
+                <strong>{labelOf(row.vendor)}</strong>
+                <span className="note">
+                  {row.label && `${row.label} · `}Updated {formatDate(row.updated_at)}
+                </span>
+              </div>
+              {removal.renderButton(`${labelOf(row.vendor)} will stop working for every team member.`, () =>
+                remove(row.vendor),
+              )}
+            </li>
+          )}
+        </LoadedList>
+      </Section>
+    </>
+  );
+}

@@ -1,0 +1,89 @@
+/** The team's members, and the invitation that team and project administrators send. */
+import { useState } from "react";
+import type { TeamMember } from "../../../../common/api/people/teams.ts";
+import { isManagingRole } from "../../../../common/people/teams.ts";
+import { Avatar, Badge, Select } from "../../../../ui/index.ts";
+import { useCachedQuery } from "../../../lib/requestCache.ts";
+import { notifyToast } from "../../../lib/toastBus.ts";
+import { LoadedList } from "../parts/LoadedList.tsx";
+import { Section } from "../parts/Section.tsx";
+import { formatDate } from "../parts/texts.ts";
+import { type DirectRole, inviteMember, listMembers, removeMember } from "./api.ts";
+import { LineForm } from "./LineForm.tsx";
+import type { TeamTabProps } from "./tabProps.ts";
+import { useRemoval } from "./useRemoval.tsx";
+
+const ROLES = [
+  ["member", "Member"],
+  ["viewer", "Viewer"],
+  ["project_admin", "Project Admin"],
+] as const;
+
+export function TeamRoleBadge({ role }: { role: string }) {
+  return (
+    <span className="team-role">
+      <Badge tone={role === "team_admin" ? "good" : undefined}>{role}</Badge>
+    </span>
+  );
+}
+
+export function TeamMembersTab({ team, onChange }: TeamTabProps) {
+  const members = useCachedQuery(`teams:${team.id}:members`, () => listMembers(team.id));
+  const removal = useRemoval("Remove this member?", "The member could not be removed.");
+  const [role, setRole] = useState<DirectRole>("member");
+
+  async function invite(email: string) {
+    await inviteMember(team.id, email, role);
+    notifyToast(`${email} is invited.`, "success");
+  }
+  async function remove({ user_id }: TeamMember) {
+    await removeMember(team.id, user_id);
+    members.setData((all = []) => all.filter((member) => member.user_id !== user_id));
+    onChange({ ...team, memberCount: team.memberCount - 1 });
+  }
+  /** The team's administrator is its owner, whom nobody removes. */
+  const isRemovable = (member: TeamMember) =>
+    isManagingRole(team.role) && !["owner", "team_admin"].includes(member.role);
+
+  return (
+    <>
+      {removal.notices}
+      {["team_admin", "project_admin"].includes(team.role) && (
+        <Section title="Invite member">
+          <LineForm
+            type="email"
+            label="Email"
+            placeholder="colleague@example.com"
+            button="Invite"
+            submit={invite}
+          >
+            <Select
+              aria-label="Role"
+              value={role}
+              options={team.role === "team_admin" ? ROLES : ROLES.slice(0, 2)}
+              onPick={(picked) => setRole(picked)}
+            />
+          </LineForm>
+        </Section>
+      )}
+      <Section title="Members">
+        <LoadedList list={{ ...members, reload: members.refetch }} what="the members" empty="No members yet">
+          {(member) => (
+            <li key={member.user_id}>
+              <Avatar name={member.email} />
+              <div className="ruled-list__main">
+                <strong>{member.email}</strong>
+                <span className="note">Joined {formatDate(member.joined_at)}</span>
+              </div>
+              <TeamRoleBadge role={member.role} />
+              {isRemovable(member) &&
+                removal.renderButton(`${member.email || "This person"} will lose access to the team.`, () =>
+                  remove(member),
+                )}
+            </li>
+          )}
+        </LoadedList>
+      </Section>
+    </>
+  );
+}

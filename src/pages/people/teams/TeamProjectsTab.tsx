@@ -1,0 +1,41 @@
+/** The team's projects. */
+import { useLoad } from "../../../../ui/index.ts";
+import { projectsStore } from "../../../lib/stores/projects.ts";
+import { LoadedList } from "../parts/LoadedList.tsx";
+import { Section } from "../parts/Section.tsx";
+import { formatDate } from "../parts/texts.ts";
+import { createProject, listProjects } from "./api.ts";
+import { LineForm } from "./LineForm.tsx";
+import type { TeamTabProps } from "./tabProps.ts";
+
+export function TeamProjectsTab({ team }: TeamTabProps) {
+  const projects = useLoad(() => listProjects(team.id), { key: team.id });
+
+  async function create(name: string) {
+    const project = await createProject(team.id, name);
+    projects.setData((all) => [...all, project]);
+    // The sidebar's project switcher is the way into the team's context.
+    void projectsStore.getState().load();
+  }
+
+  return (
+    <>
+      <Section title="New project">
+        <LineForm label="Project name" placeholder="Project name" button="Create" submit={create} />
+      </Section>
+      <Section title="Projects">
+        <LoadedList list={projects} what="the projects" empty="No projects yet">
+          {({ id, name, memberCount, created_at }) => (
+            <li key={id}>
+              <div className="ruled-list__main">
+                <strong>{name}</strong>
+                <span className="note">{memberCount} members</span>
+              </div>
+              <span className="note">{formatDate(created_at)}</span>
+            </li>
+          )}
+        </LoadedList>
+      </Section>
+    </>
+  );
+}

@@ -1,0 +1,7 @@
+/** What every tab of the team page gets. */
+import type { TeamRecord } from "../../../../common/api/people/teams.ts";
+
+export interface TeamTabProps {
+  team: TeamRecord;
+  onChange(team: TeamRecord): void;
+}

@@ -1,0 +1,103 @@
+/** The board's blocks, the palette that adds one, and the cursors above them. */
+import {
+  Code,
+  Heading,
+  List,
+  type LucideIcon,
+  MessageSquare,
+  Paperclip,
+  Presentation,
+  Sparkles,
+  StickyNote,
+  X,
+} from "lucide-react";
+import { type ComponentType, memo } from "react";
+import { useStore } from "zustand";
+import type { WhiteboardBlock } from "../../../../common/people/whiteboards.ts";
+import { Button, IconButton, SvgIcon } from "../../../../ui/index.ts";
+import { EmptyPanel } from "../../../components/EmptyPanel.tsx";
+import { randomId } from "../../../lib/randomId.ts";
+import { AiBlock } from "./blocks/AiBlock.tsx";
+import { BulletBlock } from "./blocks/BulletBlock.tsx";
+import type { BlockProps } from "./blocks/blockProps.ts";
+import { CodeBlock, CommentBlock, HeadingBlock, RefBlock, StickyBlock } from "./blocks/simpleBlocks.tsx";
+import type { LiveBoard } from "./live/liveBoard.ts";
+import { RemoteCursors } from "./RemoteCursors.tsx";
+
+const BLOCK_KINDS = new Map<
+  string,
+  { label: string; icon: LucideIcon; Editor: ComponentType<BlockProps>; initial: object }
+>([
+  ["heading", { label: "Heading", icon: Heading, Editor: HeadingBlock, initial: { text: "", level: 2 } }],
+  ["bullet", { label: "Bullets", icon: List, Editor: BulletBlock, initial: { items: [""] } }],
+  ["code", { label: "Code", icon: Code, Editor: CodeBlock, initial: { code: "", language: "js" } }],
+  ["sticky", { label: "Sticky", icon: StickyNote, Editor: StickyBlock, initial: { text: "" } }],
+  [
+    "ai",
+    { label: "Ask AI", icon: Sparkles, Editor: AiBlock, initial: { prompt: "", role: "engineering-lead" } },
+  ],
+  ["comment", { label: "Comment", icon: MessageSquare, Editor: CommentBlock, initial: { comments: [] } }],
+  ["ref", { label: "Reference", icon: Paperclip, Editor: RefBlock, initial: { refId: "", kind: "memory" } }],
+]);
+
+interface BlockAreaProps {
+  board: LiveBoard;
+  ask: BlockProps["ask"];
+}
+
+const Block = memo(function Block({ block, board, ask }: BlockAreaProps & { block: WhiteboardBlock }) {
+  const kind = BLOCK_KINDS.get(block.type);
+  if (!kind) return null;
+  const remove = () => board.remove(block.id);
+  return (
+    <div className="board-block">
+      <kind.Editor
+        block={block}
+        ask={ask}
+        onChange={(fields) => board.update(block.id, fields)}
+        onDelete={remove}
+      />
+      <IconButton
+        className="board-block__delete"
+        label={`Delete block: ${kind.label}`}
+        icon={X}
+        onClick={remove}
+      />
+    </div>
+  );
+});
+
+function BlockPalette({ board }: { board: LiveBoard }) {
+  return (
+    <fieldset className="board-palette" aria-label="Add a block">
+      {[...BLOCK_KINDS].map(([type, { label, icon, initial }]) => (
+        <Button
+          key={type}
+          variant="quiet"
+          small
+          onClick={() => board.add({ id: randomId(), type, ...initial })}
+        >
+          <SvgIcon of={icon} small /> {label}
+        </Button>
+      ))}
+    </fieldset>
+  );
+}
+
+export function BlockArea({ board, ask }: BlockAreaProps) {
+  const blocks = useStore(board.store, (state) => state.blocks);
+  return (
+    <div className="board-area" onPointerMove={(event) => board.reportPointer(event, event.currentTarget)}>
+      <div className="board-area__blocks">
+        {blocks.length === 0 && (
+          <EmptyPanel icon={Presentation} title="Empty whiteboard" text="Add blocks below to get started." />
+        )}
+        {blocks.map((block) => (
+          <Block key={block.id} block={block} board={board} ask={ask} />
+        ))}
+        <BlockPalette board={board} />
+      </div>
+      <RemoteCursors board={board} />
+    </div>
+  );
+}

@@ -1,0 +1,47 @@
+/** A question to a model on behalf of a role. Everybody on the board sees the prompt as it is typed, and the answer. */
+import { useState } from "react";
+import { Button, useAction } from "../../../../../ui/index.ts";
+import { ActionError } from "../../../../components/ActionError.tsx";
+import { onSubmit } from "../../../../lib/onSubmit.ts";
+import { type BlockProps, textOf } from "./blockProps.ts";
+
+export function AiBlock({ block, onChange, ask }: BlockProps) {
+  /** The field's text while it has the focus, which another person's change must not replace. */
+  const [draft, setDraft] = useState<string>();
+  const { busy, error, run } = useAction();
+  const [role, prompt, result] = [
+    textOf(block.role) || "ai",
+    draft ?? textOf(block.prompt),
+    textOf(block.result),
+  ];
+
+  function type(text: string) {
+    setDraft(text);
+    onChange({ prompt: text });
+  }
+
+  return (
+    <div className="board-box">
+      <form
+        className="people-form"
+        onSubmit={onSubmit(() => run(async () => onChange({ result: await ask(role, prompt) })))}
+      >
+        <span className="note">@{role}</span>
+        <input
+          className="input"
+          aria-label="Question"
+          placeholder="Ask a question or request a review…"
+          value={prompt}
+          onFocus={() => setDraft(prompt)}
+          onBlur={() => setDraft(undefined)}
+          onChange={({ target }) => type(target.value)}
+        />
+        <Button type="submit" variant="send" disabled={!prompt.trim()} busy={busy && "Thinking…"}>
+          Ask
+        </Button>
+        <ActionError text={error} />
+      </form>
+      {result && <p className="people-text">{result}</p>}
+    </div>
+  );
+}

@@ -1,0 +1,112 @@
+/** Headings, code, sticky notes, comments and references. */
+import { Paperclip } from "lucide-react";
+import { useState } from "react";
+import { asRecord } from "../../../../../common/normalise.ts";
+import { Button, SvgIcon } from "../../../../../ui/index.ts";
+import { onSubmit } from "../../../../lib/onSubmit.ts";
+import { type BlockProps, listOf, textOf } from "./blockProps.ts";
+import { EditableText } from "./EditableText.tsx";
+
+const STICKY_COLORS = new Map([
+  ["#fef08a", "Yellow"],
+  ["#bbf7d0", "Green"],
+  ["#bfdbfe", "Blue"],
+  ["#fecaca", "Red"],
+  ["#e9d5ff", "Purple"],
+]);
+
+export function HeadingBlock({ block: { text, level = 2 }, onChange }: BlockProps) {
+  const [Heading, look] =
+    level === 1
+      ? (["h1", "title"] as const)
+      : level === 2
+        ? (["h2", "asked"] as const)
+        : (["h3", "named"] as const);
+  return (
+    <Heading className={look} aria-label={textOf(text) || "Heading"}>
+      <EditableText label="Heading" value={textOf(text)} onCommit={(text) => onChange({ text })} />
+    </Heading>
+  );
+}
+
+export function CodeBlock({ block, onChange }: BlockProps) {
+  return (
+    <div className="board-box">
+      {textOf(block.language) && <p className="note">{textOf(block.language)}</p>}
+      <EditableText
+        label="Code"
+        className="board-text--code"
+        multiline
+        value={textOf(block.code)}
+        onCommit={(code) => onChange({ code })}
+      />
+    </div>
+  );
+}
+
+export function StickyBlock({ block, onChange }: BlockProps) {
+  const chosen = STICKY_COLORS.has(textOf(block.color)) ? textOf(block.color) : "#fef08a";
+  return (
+    <div className="board-sticky" style={{ background: chosen }}>
+      <EditableText
+        label="Sticky note"
+        multiline
+        value={textOf(block.text)}
+        onCommit={(text) => onChange({ text })}
+      />
+      <div className="board-sticky__colors">
+        {[...STICKY_COLORS].map(([color, name]) => (
+          <button
+            key={color}
+            type="button"
+            aria-label={name}
+            aria-pressed={color === chosen}
+            style={{ background: color }}
+            onClick={() => onChange({ color })}
+          />
+        ))}
+      </div>
+    </div>
+  );
+}
+
+export function CommentBlock({ block, onChange }: BlockProps) {
+  const [draft, setDraft] = useState("");
+  const comments = listOf(block.comments);
+  function post() {
+    onChange({ comments: [...comments, { text: draft.trim(), ts: Date.now() }] });
+    setDraft("");
+  }
+  return (
+    <div className="board-box">
+      <p className="note">Comments{textOf(block.anchor) && ` > ${block.anchor}`}</p>
+      {comments.map((comment, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: comments are only ever appended
+        <p key={at} className="people-text">
+          {textOf(asRecord(comment).text)}
+        </p>
+      ))}
+      <form className="people-form" onSubmit={onSubmit(post)}>
+        <input
+          className="input"
+          aria-label="Comment"
+          placeholder="Add a comment…"
+          value={draft}
+          onChange={({ target }) => setDraft(target.value)}
+        />
+        <Button type="submit" disabled={!draft.trim()}>
+          Post
+        </Button>
+      </form>
+    </div>
+  );
+}
+
+export function RefBlock({ block }: BlockProps) {
+  return (
+    <p className="row">
+      <SvgIcon of={Paperclip} small /> {textOf(block.label) || textOf(block.refId)}
+      {textOf(block.kind) && <span className="note">({textOf(block.kind)})</span>}
+    </p>
+  );
+}

@@ -1,0 +1,67 @@
+/** The dialogs that make a whiteboard and invite a guest to one. */
+import { useState } from "react";
+import type { WhiteboardSummary } from "../../../../common/api/people/whiteboards.ts";
+import { TextField } from "../../../../ui/index.ts";
+import { FormDialog } from "../parts/FormDialog.tsx";
+import { createWhiteboard, inviteGuest } from "./api.ts";
+
+const DEFAULT_CAP_USD = 10;
+
+export function NewWhiteboardDialog({
+  onCreated,
+  onClose,
+}: {
+  onCreated(board: WhiteboardSummary): unknown;
+  onClose(): void;
+}) {
+  const [title, setTitle] = useState("");
+  return (
+    <FormDialog
+      title="New whiteboard"
+      busyLabel="Creating…"
+      isComplete={title.trim() !== ""}
+      submit={() => createWhiteboard(title).then(onCreated)}
+      onClose={onClose}
+    >
+      <TextField
+        label="Title"
+        placeholder="Q2 brainstorm, Family vacation planning…"
+        value={title}
+        onChange={({ target }) => setTitle(target.value)}
+      />
+    </FormDialog>
+  );
+}
+
+export function GuestInviteDialog({ board, onClose }: { board: WhiteboardSummary; onClose(): void }) {
+  const [email, setEmail] = useState("");
+  const [cap, setCap] = useState(String(DEFAULT_CAP_USD));
+  return (
+    <FormDialog
+      title={`Invite to "${board.title}"`}
+      description="They'll join as a guest. AI calls they trigger debit your credit pool."
+      submitLabel="Invite"
+      busyLabel="Sending…"
+      submit={() => inviteGuest(board.id, email, cap === "" ? DEFAULT_CAP_USD : Number(cap))}
+      onClose={onClose}
+    >
+      <TextField
+        label="Email"
+        type="email"
+        required
+        placeholder="guest@example.com"
+        value={email}
+        onChange={({ target }) => setEmail(target.value)}
+      />
+      <TextField
+        label="AI spend cap for this guest ($)"
+        type="number"
+        min={0}
+        max={1_000}
+        step={1}
+        value={cap}
+        onChange={({ target }) => setCap(target.value)}
+      />
+    </FormDialog>
+  );
+}

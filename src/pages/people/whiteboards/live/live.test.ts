@@ -1,0 +1,63 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { BlockChange } from "../../../../../common/people/whiteboards.ts";
+import { createBlockSync } from "./blockSync.ts";
+import { createWhiteboardSocket } from "./socket.ts";
+
+const block = (id: string, text = "") => ({ id, type: "sticky", text });
+const update = (id: string, text = ""): BlockChange => ({
+  type: "object_update",
+  object_id: id,
+  data: block(id, text),
+});
+
+test("blocks take the service's order, and only what it may have lost is sent again", () => {
+  const sent: BlockChange[] = [];
+  const sync = createBlockSync((change) => sent.push(change));
+  sync.change(update("mine", "early"));
+  sync.receive({ type: "snapshot", objects: [], epoch: "1" });
+  sync.preload([block("stale")]);
+  sync.receive(update("theirs"));
+  sync.receive(update("mine", "overtaken"));
+  sync.receive({ type: "ack", object_id: "mine" });
+  expect(sync.listBlocks()).toEqual([block("theirs"), block("mine", "early")]);
+
+  sync.disconnect();
+  sync.receive({ type: "snapshot", objects: [], epoch: "after a restart" });
+  expect(sent).toEqual([update("mine", "early"), update("mine", "early")]);
+  sync.receive({ type: "ack", object_id: "mine" });
+  sync.disconnect();
+  sync.receive({ type: "snapshot", objects: [block("mine", "newer")], epoch: "after a restart" });
+  expect(sync.listBlocks()).toEqual([block("mine", "newer")]);
+});
+
+test("the socket waits ever longer, starts anew after a success, and stays closed when its owner says so", () => {
+  const sockets: { onclose(): void; onopen(): void }[] = [];
+  vi.useFakeTimers();
+  const random = vi.spyOn(Math, "random").mockReturnValue(0);
+  vi.stubGlobal(
+    "WebSocket",
+    class {
+      constructor() {
+        sockets.push(this as never);
+      }
+      close() {}
+    },
+  );
+  onTestFinished(() => {
+    vi.useRealTimers().unstubAllGlobals();
+    random.mockRestore();
+  });
+  function failAndWait(): number {
+    const start = Date.now();
+    sockets.at(-1)?.onclose();
+    vi.advanceTimersToNextTimer();
+    return Date.now() - start;
+  }
+  const channel = createWhiteboardSocket({ url: "ws://127.0.0.1" });
+  expect(Array.from({ length: 7 }, failAndWait)).toEqual([800, 1_600, 3_200, 6_400, 12_800, 24_000, 24_000]);
+  sockets.at(-1)?.onopen();
+  expect(failAndWait()).toBe(800);
+  sockets.at(-1)?.onclose();
+  channel.close();
+  expect(vi.getTimerCount()).toBe(0);
+});

@@ -1,0 +1,125 @@
+/** The live state of one board: its blocks, the other people's cursors and the connection. */
+import { createStore } from "zustand/vanilla";
+import {
+  BLOCK_TOO_LARGE,
+  type BlockChange,
+  type Cursor,
+  MAX_BLOCK_LENGTH,
+  type WhiteboardBlock,
+  type WhiteboardSocketMessage,
+} from "../../../../../common/people/whiteboards.ts";
+import { socketUrl } from "../api.ts";
+import { createBlockSync } from "./blockSync.ts";
+import { type ConnectionState, createWhiteboardSocket } from "./socket.ts";
+
+const CURSOR_INTERVAL_MS = 34;
+
+interface LiveState {
+  blocks: readonly WhiteboardBlock[];
+  connection: ConnectionState;
+  /** Each cursor as it arrived, in that order. Moves change no state: they go to `onCursorMove`. */
+  cursors: readonly Cursor[];
+  /** Why the last change was not kept. */
+  refusal: string;
+  isRemoved: boolean;
+}
+
+export type LiveBoard = ReturnType<typeof createLiveBoard>;
+
+export function createLiveBoard(boardId: string) {
+  const store = createStore<LiveState>(() => ({
+    blocks: [],
+    connection: "closed",
+    cursors: [],
+    refusal: "",
+    isRemoved: false,
+  }));
+  let socket: ReturnType<typeof createWhiteboardSocket> | undefined;
+  const sync = createBlockSync((change) =>
+    socket?.send(change.type === "object_update" ? { ...change, clock: Date.now() } : change),
+  );
+  const cursors = new Map<string, Cursor>();
+  const moveListeners = new Set<(cursor: Cursor) => void>();
+  let lastCursorAt = 0;
+
+  const showBlocks = () => store.setState({ blocks: sync.listBlocks() });
+  const showCursors = () => store.setState({ cursors: [...cursors.values()] });
+
+  function receive(frame: WhiteboardSocketMessage): void {
+    if (frame.type === "cursor") {
+      const isNew = !cursors.has(frame.user_id);
+      cursors.set(frame.user_id, frame);
+      if (isNew) showCursors();
+      for (const listener of moveListeners) listener(frame);
+    } else if (frame.type === "presence_leave") {
+      if (cursors.delete(frame.user_id)) showCursors();
+    } else if (frame.type === "removed") {
+      socket?.close();
+      store.setState({ isRemoved: true });
+    } else {
+      if (frame.type === "refused") store.setState({ refusal: frame.message });
+      sync.receive(frame);
+      showBlocks();
+    }
+  }
+
+  function change(next: BlockChange): void {
+    sync.change(next);
+    showBlocks();
+  }
+
+  function save(block: WhiteboardBlock): void {
+    if (JSON.stringify(block).length > MAX_BLOCK_LENGTH) store.setState({ refusal: BLOCK_TOO_LARGE });
+    else change({ type: "object_update", object_id: block.id, data: block });
+  }
+
+  return {
+    store,
+    hasUnconfirmed: sync.hasUnconfirmed,
+
+    /** Returns the function that closes the channel. */
+    connect(): () => void {
+      const opened = createWhiteboardSocket({
+        url: socketUrl(boardId),
+        onMessage: receive,
+        onOpen: () => opened.send({ type: "get_snapshot" }),
+        onStateChange(connection) {
+          if (socket !== opened) return;
+          store.setState({ connection });
+          if (connection !== "closed") return;
+          // Who leaves while the line is cut sends no word here, and would stay for ever.
+          cursors.clear();
+          showCursors();
+          sync.disconnect();
+        },
+      });
+      socket = opened;
+      return opened.close;
+    },
+
+    preload(blocks: readonly WhiteboardBlock[]): void {
+      sync.preload(blocks);
+      showBlocks();
+    },
+    add: save,
+    /** Changes the block as it is now. One that was deleted meanwhile stays deleted. */
+    update(id: string, fields: object): void {
+      const block = store.getState().blocks.find((one) => one.id === id);
+      if (block) save({ ...block, ...fields });
+    },
+    remove: (id: string) => change({ type: "object_delete", object_id: id }),
+    clearRefusal: () => store.setState({ refusal: "" }),
+
+    reportPointer({ clientX, clientY }: { clientX: number; clientY: number }, area: Element): void {
+      if (Date.now() - lastCursorAt < CURSOR_INTERVAL_MS) return;
+      lastCursorAt = Date.now();
+      const { left, top } = area.getBoundingClientRect();
+      socket?.send({ type: "cursor", x: clientX - left, y: clientY - top });
+    },
+    /** Returns the function that unsubscribes. */
+    onCursorMove(listener: (cursor: Cursor) => void): () => void {
+      moveListeners.add(listener);
+      return () => void moveListeners.delete(listener);
+    },
+  };
+}
