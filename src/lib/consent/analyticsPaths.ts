@@ -48,7 +48,8 @@ export const hasIdentifier = (path: string): boolean =>
   redactAnalyticsPath(path).split("/").includes(PLACEHOLDER);
 
 const SECRET_PREFIXES = [
-  "/invite/", "/join/",
+  "/invite/",
+  "/join/",
   "/intake/",
   "/magic-login/",
   "/password-reset",
