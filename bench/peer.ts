@@ -47,7 +47,12 @@ function bareStreams() {
 
 export async function run(): Promise<Row[]> {
   const loadWsp3 = createWsp3Loader(async () => peerEngine);
-  const devices = [createTestDevice(), createTestDevice()];
+  const [sender, receiver] = [createTestDevice(), createTestDevice()];
+  const devices = [sender, receiver];
+  await receiver.store.addHolder(
+    (await receiver.store.ensurePersonalVault()).vaultId,
+    await sender.asHolder(),
+  );
   const [from, to] = await Promise.all(
     devices.map(({ store }) => createWsp3Transport({ vaultStore: store, loadWsp3, host: HOST })),
   );

@@ -52,6 +52,25 @@ test("an answer as long as a book shows, and the wire view opens from the compos
   await expect(page.getByText("Write to [REDACTED:email]")).toBeVisible();
 });
 
+test("an exchange that could not be saved says so", async ({ page }) => {
+  await openWindow(page, "#/chat");
+  const usage = { inputTokens: 1, outputTokens: 1, costUsd: 0, latencyMs: 1 };
+  const answer = {
+    content: "Yes.",
+    usage,
+    vendor: "v",
+    model: "m",
+    sourceCount: 0,
+    redactions: 0,
+    sources: [],
+    unsaved: "history",
+  };
+  await page.evaluate(`fakeBridge.answer({ "primaryStage.dispatch": () => (${JSON.stringify(answer)}) })`);
+  await composer(page).fill("Is it?");
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log")).toContainText("could not be saved to your history");
+});
+
 test("the command palette opens the control that it names", async ({ page }) => {
   await openWindow(page, "#/memory");
   await page.getByRole("button", { name: "Search Corvane or run command" }).click();

@@ -1,5 +1,5 @@
 /** Two computers of one user, in two networks with a cable between them, each with its own window. */
-import { writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
 import { type Computer, connectTwoNetworks, createRoom, typeIntoDialog } from "./computers.ts";
@@ -47,8 +47,24 @@ async function ask({ page }: Computer, question: string) {
   await expect(page.getByRole("log")).toContainText("To the marshes.");
 }
 
-/** Two computers that hold one identity, the second one let in by its code. */
-async function pair(run: (desk: Computer, laptop: Computer) => Promise<void>) {
+async function letIn(host: Computer, guest: Computer, guestName: string) {
+  // The devices look for each other every few seconds.
+  await expect(async () => {
+    await button(guest.page, "Show my pairing code").click();
+    await expect(guest.page.locator(".pairing__code")).toBeVisible({ timeout: 1_000 });
+  }).toPass();
+  await expect(devices(host.page)).toContainText(`A device named ${guestName} is asking to join.`);
+  const code = await guest.page.locator(".pairing__code").innerText();
+  await host.page.getByLabel("Code shown on the new device").fill(code);
+  await button(host.page, "Approve this device").click();
+  await expect(devices(guest.page)).toContainText("This device was approved and your vaults arrived.");
+  for (const { page } of [host, guest]) await expect(statusBar(page)).toContainText("2 devices");
+}
+
+type Walk = (desk: Computer, laptop: Computer) => Promise<void>;
+
+/** Two computers that hold one identity. */
+async function withOneIdentity(run: Walk) {
   let cable: ReturnType<typeof connectTwoNetworks> | undefined;
   try {
     cable = connectTwoNetworks();
@@ -64,24 +80,57 @@ async function pair(run: (desk: Computer, laptop: Computer) => Promise<void>) {
       room.start({ name: "laptop", network: second }),
     ]);
     await restore(laptop, await beginAnew(desk));
-
-    // The devices look for each other every few seconds.
-    await expect(async () => {
-      await button(laptop.page, "Show my pairing code").click();
-      await expect(laptop.page.locator(".pairing__code")).toBeVisible({ timeout: 1_000 });
-    }).toPass();
-    await expect(devices(desk.page)).toContainText("A device named laptop is asking to join.");
-    const code = await laptop.page.locator(".pairing__code").innerText();
-    await desk.page.getByLabel("Code shown on the new device").fill(code);
-    await button(desk.page, "Approve this device").click();
-    await expect(devices(laptop.page)).toContainText("This device was approved and your vaults arrived.");
-    for (const { page } of [desk, laptop]) await expect(statusBar(page)).toContainText("2 devices");
     await run(desk, laptop);
   } finally {
     await room.end();
     cable.remove();
   }
 }
+
+/** The second one is let in by its code. */
+const pair = (run: Walk) =>
+  withOneIdentity(async (desk, laptop) => {
+    await letIn(desk, laptop, "laptop");
+    await run(desk, laptop);
+  });
+
+test("what was said before pairing is on both devices, and pairing again brings a damaged vault back", async () => {
+  test.setTimeout(240_000);
+  await withOneIdentity(async (desk, laptop) => {
+    for (const [computer, question] of [
+      [desk, "Where do the geese go?"],
+      [laptop, "And the swans?"],
+    ] as const) {
+      await computer.connectVendor();
+      await ask(computer, question);
+      await openVaults(computer.page);
+    }
+    const expectBoth = async ({ page }: Computer) => {
+      await button(page, "Memory").click();
+      for (const bird of ["geese", "swans"]) await expect(memory(page)).toContainText(bird);
+      await openVaults(page);
+    };
+    await letIn(laptop, desk, "desk");
+    for (const computer of [desk, laptop]) await expectBoth(computer);
+
+    const folder = join(desk.home, ".config/corvane-desktop/vault/vaults");
+    const [name = "", ...others] = readdirSync(folder).filter((file) => file.endsWith(".json"));
+    expect(others).toEqual([]);
+    const file = join(folder, name);
+    await expect(async () => {
+      writeFileSync(file, readFileSync(file, "utf8").replace('"meta":"', '"meta":"AAAA'));
+      await button(desk.page, "Memory").click();
+      await openVaults(desk.page);
+      await expect(statusBar(desk.page)).toContainText("A vault is damaged", { timeout: 2_000 });
+    }).toPass();
+    await expect(desk.page.getByRole("region", { name: "Containers" })).toContainText(
+      "pairing again brings it back",
+    );
+    await letIn(laptop, desk, "desk");
+    await expect(statusBar(desk.page)).toContainText("Synchronized");
+    await expectBoth(desk);
+  });
+});
 
 test("a second device gets what is said on the first, and can remove it", async () => {
   test.setTimeout(240_000);

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createConversationHistoryProvider } from "../core/runtime/history/conversationHistory.ts";
+import { createDataPortabilityProvider } from "../core/runtime/history/dataPortability.ts";
 import { createSharedHistory } from "../core/runtime/history/sharedHistory.ts";
 import { createTurnRecord } from "../core/runtime/history/turnRecord.ts";
 import { createTestDevice, removeTestDevice } from "../core/vault/testing/testDevice.ts";
@@ -34,7 +35,7 @@ async function startComputer() {
     (await history.get({ id: `corvane-desktop:${sessionId}` })).conversation.messages.map(
       ({ content }) => content,
     );
-  return { ...device, client, shared, history, say, titles, read };
+  return { ...device, client, shared, history, say, titles, read, failures };
 }
 
 test("a conversation made on one device is on the other, goes on there, and leaves both when it is removed", async () => {
@@ -85,8 +86,8 @@ test("what was said in private lies in the vault alone, and the history finds an
   await say("s1", "Geese");
   const whisper = (prompt: string) =>
     shared.keep({ sessionId: "s1", vendor: "openai", model: "m", prompt, content: `${prompt}!` }, "private");
-  whisper("My debts");
-  whisper("And my doctor");
+  await whisper("My debts");
+  await whisper("And my doctor");
   expect(await titles()).toEqual(["Geese", "My debts"]);
   expect((await client.request("LIST_CONVERSATIONS")).stats).toEqual({ total: 1 });
   expect(await read("s1")).toEqual(["Geese", "Geese!"]);
@@ -103,4 +104,52 @@ test("what was said in private lies in the vault alone, and the history finds an
   ]);
   expect(await history.retract({ id })).toEqual({ retracted: true });
   expect(await titles()).toEqual(["Geese"]);
+});
+
+const secret = (sessionId: string, prompt: string) => ({
+  sessionId,
+  vendor: "openai",
+  model: "m",
+  prompt,
+  content: "So.",
+});
+
+const removeAll = ({ client, shared }: Awaited<ReturnType<typeof startComputer>>) =>
+  createDataPortabilityProvider({
+    cliPath: "unused",
+    chooseImport: async () => null,
+    chooseExport: async () => null,
+    client,
+    sharedHistory: shared,
+  }).retractAll({});
+
+test("with a locked credential store nothing is deleted, and a turn that is not stored says so", async () => {
+  const computer = await startComputer();
+  const { store, shared, history, say, titles, setLocked, failures } = computer;
+  await store.ensurePersonalVault();
+  await say("s1", "Geese");
+  expect(await shared.keep(secret("s2", "My debts"), "private")).toBeUndefined();
+
+  setLocked(true);
+  const locked = { code: "KEYCHAIN_UNAVAILABLE" };
+  await expect(removeAll(computer)).rejects.toMatchObject(locked);
+  await expect(history.retract({ id: "corvane-desktop:s1" })).rejects.toMatchObject(locked);
+  expect(await shared.keep(secret("s3", "My doctor"), "private")).toBe("history");
+  expect(await say("s4", "Oaks")).toBe("devices");
+  expect(failures.splice(0)).toMatchObject([locked, locked]);
+
+  setLocked(false);
+  expect(await titles()).toEqual(["Geese", "My debts", "Oaks"]);
+  expect(await removeAll(computer)).toEqual({ retracted: 3 });
+});
+
+test("one damaged turn hides no other, and deleting all does not claim to have reached it", async () => {
+  const computer = await startComputer();
+  const { store, shared, titles, damage } = computer;
+  const { vaultId } = await store.ensurePersonalVault();
+  for (const prompt of ["My debts", "My doctor"]) await shared.keep(secret(prompt, prompt), "private");
+  damage(vaultId, "ciphertext");
+  expect(await titles()).toEqual(["My doctor"]);
+  await expect(removeAll(computer)).rejects.toMatchObject({ code: "VAULT_CORRUPT" });
+  expect(await titles()).toEqual([]);
 });

@@ -4,8 +4,8 @@ import { readdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isCredentialFile, isCredentialFolder } from "../shared/sensitivePaths.ts";
 
-const MAX_TREE_ENTRIES = 200;
-const MAX_TREE_DEPTH = 4;
+export const MAX_TREE_ENTRIES = 200;
+export const MAX_TREE_DEPTH = 4;
 const TOOL_FOLDERS = [".git", "node_modules"];
 
 export const isHiddenFolder = (name: string): boolean =>
@@ -60,7 +60,10 @@ export async function listTree(
   let totalBytes = 0;
 
   async function visit(folder: string, parent: string, depth: number): Promise<void> {
-    const found = await files.readdir(folder).catch(() => []);
+    const found = await files.readdir(folder).catch(() => {
+      truncated = true;
+      return [];
+    });
     found.sort((a, b) => compare(a.name, b.name));
     for (const item of found) {
       const { name } = item;

@@ -156,11 +156,11 @@ test("nothing is served before the peer node runs", async () => {
 });
 
 test.each([
-  ["one of the user's devices is connected", [OWN], devices, "synced"],
+  ["one of the user's devices is connected and has no copy yet", [OWN], devices, "syncing"],
   ["nobody is connected", [], devices, "offline"],
   ["only a stranger is connected", ["stranger"], devices, "offline"],
   ["it is for a handle", [OWN], { ...devices, memberId: "@river" }, "offline"],
-])("a share is up to date only while it reaches somebody: %s", async (_, peers, member, state) => {
+])("a share is not up to date before it has reached somebody: %s", async (_, peers, member, state) => {
   const node = { liveSessions: () => peers.map((peerId) => ({ peerId })) } as unknown as Wsp3Node;
   const served = createWsp3ShareEngine({ getNode: () => node, isOwnDevice: async (id) => id === OWN });
   await served.publish({ ...share(), members: [member] });

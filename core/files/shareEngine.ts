@@ -4,7 +4,7 @@ import { basename } from "node:path";
 import { asRecord, clampNumber, cutText } from "../../common/normalise.ts";
 import { writeOwnerFile } from "../shared/ownerFiles.ts";
 import type { PeerCall, PeerHandlers, PeerSession, Wsp3Node } from "../wsp/node.ts";
-import { listTree } from "./listTree.ts";
+import { listTree, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
 import { openShared } from "./sharedPath.ts";
 import {
   type FileShareEngine,
@@ -17,6 +17,8 @@ import {
 
 const CHUNK_BYTES = 24 * 1024;
 const MAX_TRANSFERS = 100;
+/** How much of a folder is listed, page by page, for a device that copies it. */
+const COPY_LIMITS = { maxEntries: 10_000, maxDepth: 32 };
 const DEVICE_NAME = "corvane-desktop";
 
 export interface Download {
@@ -53,6 +55,10 @@ export function createWsp3ShareEngine({
 }: ShareEngineOptions = {}): Wsp3ShareEngine {
   const shares = new Map<string, FileShareRecord>();
   const revoked = new Map<string, Set<string>>();
+  /** By share and peer: the listing that the peer is paging through, and whether its last pass copied everything. */
+  const listings = new Map<string, Tree>();
+  const wholeCopies = new Map<string, boolean>();
+  const copyKey = (shareId: string, peerId: string) => `${shareId}:${peerId}`;
   let log: FileShareTransfer[] = [];
 
   function record(transfer: FileShareTransfer): void {
@@ -102,14 +108,35 @@ export function createWsp3ShareEngine({
     return { shares: visible, deviceName: DEVICE_NAME };
   }
 
+  /** One page of a listing that is made for the first page, so that a change of the folder shifts no entry. */
+  async function listPage(key: string, root: string, offset: number) {
+    const tree = (offset > 0 && listings.get(key)) || (await listTree(root, COPY_LIMITS));
+    const end = offset + MAX_TREE_ENTRIES;
+    const hasMore = end < tree.entries.length;
+    if (hasMore) listings.set(key, tree);
+    else listings.delete(key);
+    return {
+      entries: tree.entries.slice(offset, end),
+      truncated: tree.truncated,
+      ...(hasMore && { next: end }),
+    };
+  }
+
+  /** Without an `offset`, the beginning of the share alone. */
   async function browse(call: PeerCall) {
     const { id, name, path: root } = await shareFor(call);
-    const { entries } = await listTree(root).catch(() => {
+    const { offset } = asRecord(call.body);
+    const listing =
+      offset === undefined
+        ? listTree(root).then(({ entries }) => ({ entries }))
+        : listPage(copyKey(id, call.peerId), root, Math.floor(clampNumber(offset)));
+    const { entries, ...paging } = await listing.catch(() => {
       throw new Error("E_SHARE_NOT_FOUND");
     });
     return {
       shareId: id,
       name,
+      ...paging,
       entries: entries.map(({ path, type, sizeBytes = 0, modifiedAt }) => ({
         name: path.slice(path.lastIndexOf("/") + 1),
         path,
@@ -120,8 +147,17 @@ export function createWsp3ShareEngine({
     };
   }
 
+  /** A device says what came of its pass over a share. */
+  async function recordCopy(call: PeerCall) {
+    const { id } = await shareFor(call);
+    wholeCopies.set(copyKey(id, call.peerId), asRecord(call.body).whole === true);
+    return {};
+  }
+
   async function readChunk(call: PeerCall) {
     const share = await shareFor(call);
+    // The copy was whole, and is catching up with a change now.
+    if (wholeCopies.get(copyKey(share.id, call.peerId))) wholeCopies.delete(copyKey(share.id, call.peerId));
     const { filePath: requested, offset: from, length: wanted } = asRecord(call.body);
     const { file, name, size } = await openShared(share.path, cutText(requested, 4_096));
     try {
@@ -196,16 +232,24 @@ export function createWsp3ShareEngine({
       shares.delete(shareId);
       revoked.delete(shareId);
     },
-    /** Up to date only while a peer is connected that may read it. */
+    /** Up to date only while peers are connected that may read it, and each has reported a whole copy. */
     async status(shareId) {
       const share = shares.get(shareId);
       if (!share) return "offline";
+      const copies: (boolean | undefined)[] = [];
       for (const { peerId } of getNode()?.liveSessions() ?? [])
-        if (await isMember(share, peerId)) return "synced";
-      return "offline";
+        if (await isMember(share, peerId)) copies.push(wholeCopies.get(copyKey(shareId, peerId)));
+      if (copies.length === 0) return "offline";
+      if (copies.includes(false)) return "incomplete";
+      return copies.includes(undefined) ? "syncing" : "synced";
     },
     transfers: () => [...log],
-    handlers: () => ({ "share.list": list, "share.browse": browse, "share.readChunk": readChunk }),
+    handlers: () => ({
+      "share.list": list,
+      "share.browse": browse,
+      "share.readChunk": readChunk,
+      "share.copied": recordCopy,
+    }),
 
     async downloadFromPeer(download) {
       const chunks: Buffer[] = [];

@@ -14,6 +14,7 @@ import {
   type FileShareSummary,
   type FileShareTransfer,
   OWN_DEVICES,
+  SHARE_STATES,
   type ShareKind,
   type ShareState,
 } from "./types.ts";
@@ -57,6 +58,8 @@ export function createSharesStore({
 }: SharesStoreOptions) {
   if (!filePath) throw new Error("createSharesStore requires filePath");
   const { load, change } = createSharesFile(filePath);
+  /** How the copies of other devices' shares stand. Until the first pass after a start, nothing is known. */
+  const copyStates = new Map<string, ShareState>();
 
   const noted = (share: FileShareRecord, text: string): FileShareRecord => ({
     ...share,
@@ -112,22 +115,23 @@ export function createSharesStore({
     for (const { id, memberId } of ended) await attempt(() => engine.revokeMember(id, memberId));
   }
 
-  async function stateOf(shareId: string): Promise<ShareState> {
+  async function stateOf({ id, from }: FileShareRecord): Promise<ShareState> {
+    if (from !== undefined) return copyStates.get(id) ?? "offline";
     try {
-      return oneOf(await engine.status(shareId), ["synced", "syncing", "offline"], "offline");
+      return oneOf(await engine.status(id), SHARE_STATES, "offline");
     } catch {
       return "offline";
     }
   }
 
   async function summarise(share: FileShareRecord): Promise<FileShareSummary> {
-    const syncState = share.from === undefined ? await stateOf(share.id) : "synced";
+    const syncState = await stateOf(share);
     return {
       ...(share.from !== undefined && { from: share.from }),
       shareId: share.id,
       name: share.name,
       memberCount: share.members.length,
-      planeBadge: syncState === "offline" ? "private-device" : "private-synced",
+      planeBadge: syncState === "offline" && share.from === undefined ? "private-device" : "private-synced",
       syncState,
       folderSync: share.folderSync,
       kind: share.kind,
@@ -196,8 +200,7 @@ export function createSharesStore({
 
     async getShareStatus(shareId: string) {
       await sweep();
-      const { id } = find(await load(), shareId);
-      return { shareId: id, syncState: await stateOf(id) };
+      return { shareId, syncState: await stateOf(find(await load(), shareId)) };
     },
 
     async getShare(shareId: string): Promise<FileShareDetail> {
@@ -270,6 +273,8 @@ export function createSharesStore({
       for (const share of await load())
         if (share.from === undefined) await attempt(() => engine.publish(share));
     },
+
+    setCopyState: (shareId: string, state: ShareState): void => void copyStates.set(shareId, state),
 
     /** All that one of the user's other devices shares now. What it no longer does leaves the list, not the disk. */
     receive: (

@@ -3,7 +3,9 @@ import type { TreeEntry } from "./listTree.ts";
 
 export type ShareKind = "folder" | "file";
 export type SharePermission = "read" | "contribute";
-export type ShareState = "synced" | "syncing" | "offline";
+/** `incomplete`: the last pass over the share left something out of the copy. */
+export const SHARE_STATES = ["synced", "syncing", "offline", "incomplete"] as const;
+export type ShareState = (typeof SHARE_STATES)[number];
 
 /** The member that stands for all of the user's other devices. */
 export const OWN_DEVICES = "own-devices";

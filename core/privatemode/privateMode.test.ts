@@ -181,6 +181,8 @@ test("an exchange is kept as it was typed, and only where it is asked for", asyn
   expect(record).toHaveBeenCalledWith(
     expect.objectContaining({ sessionId: "s", prompt: question, content: "Twelve.", vendor: "mistral" }),
   );
+  record.mockResolvedValue("history");
+  expect(await provider.dispatch({ question, sessionId: "s" })).toMatchObject({ unsaved: "history" });
 });
 
 test.each([

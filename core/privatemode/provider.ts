@@ -7,7 +7,7 @@ import { asRecord } from "../../common/normalise.ts";
 import { RULES } from "../../common/redaction/redaction.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
-import type { AnsweredTurn } from "../runtime/history/turnRecord.ts";
+import type { AnsweredTurn, UnsavedTurn } from "../runtime/history/turnRecord.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
 import { LOCAL_ONLY } from "../shared/privacySettings.ts";
@@ -35,8 +35,8 @@ export interface PrivateModeOptions extends ShaperOptions {
   readonly isOnline?: () => boolean;
   readonly timeoutMs?: number;
   /** Keeps an exchange on this computer, where the window asks for it. */
-  readonly record?: (turn: AnsweredTurn) => void;
   readonly bookCall?: (call: BookedCall) => Promise<void>;
+  readonly record?: (turn: AnsweredTurn) => Promise<UnsavedTurn | undefined>;
 }
 
 /** Azure's model is whatever its user has deployed. */
@@ -49,7 +49,7 @@ export function createPrivateModeProvider({
   choices = createChoiceStore(),
   isOnline = () => true,
   timeoutMs = REQUEST_TIMEOUT_MS,
-  record = () => {},
+  record = async () => undefined,
   bookCall,
   ...shaper
 }: PrivateModeOptions): Provider<"primaryStage"> {
@@ -142,8 +142,8 @@ export function createPrivateModeProvider({
         vendor,
         model: modelOf(choice),
       };
-      if (sessionId) record({ ...answer, sessionId, prompt: asked.question });
-      return { ...answer, usage, sourceCount, redactions, sources };
+      const unsaved = sessionId && (await record({ ...answer, sessionId, prompt: asked.question }));
+      return { ...answer, usage, sourceCount, redactions, sources, ...(unsaved && { unsaved }) };
     },
   };
 }

@@ -4,9 +4,7 @@ import { isForModels } from "../runtime/history/sharedHistory.ts";
 import { createYielder } from "../shared/yielder.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";
-import type { VectorStore } from "./types.ts";
-
-const CONVERSATION_SOURCE_PREFIX = "conversation:";
+import { CONVERSATION_SOURCE_PREFIX, type VectorStore } from "./types.ts";
 
 /** The index is one file, so it is not written for each conversation. A crash costs no more than this. */
 const WRITE_EVERY_MS = 1_000;
@@ -58,7 +56,7 @@ export function createIndexer({
     }
     // A conversation that went on is stored again under its id; the last one holds all of it.
     const bundles = new Map(
-      (await vaultStore.readBundles(vault.vaultId))
+      (await vaultStore.readBundles(vault.vaultId, { skipDamaged: true }))
         .filter(isForModels)
         .map((bundle) => [`${CONVERSATION_SOURCE_PREFIX}${bundle.id}`, bundle]),
     );

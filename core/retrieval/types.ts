@@ -1,5 +1,8 @@
 /** The on-device index as the rest of the core process sees it. */
 
+/** The id of any other source is the path of a file or folder. */
+export const CONVERSATION_SOURCE_PREFIX = "conversation:";
+
 export interface RetrievalMatch {
   readonly sourceId: string;
   readonly sourceTitle: string;

@@ -58,6 +58,27 @@ test.each([
   ).toHaveLength(1);
 });
 
+test.each([
+  ["taken from the vault", (path: string) => rmSync(path)],
+  ["that was taken from it earlier", () => undefined],
+])("an index %s keeps only the paths that this device lists", async (_, prepare) => {
+  const { store: vaults, storePath, restart, isMirrored } = start();
+  const { vaultId } = await vaults.ensurePersonalVault();
+  const index = restart();
+  for (const sourceId of ["/theirs", "/mine", "conversation:1"])
+    await index.addDocument({ ...geese, sourceId });
+  await vi.waitFor(async () => expect(await isMirrored(vaultId)).toBe(true));
+  prepare(storePath);
+  const found = async (store: typeof index) =>
+    (await store.query("geese")).map(({ sourceId }) => sourceId).sort();
+  expect(await found(restart({ listAddedPaths: async () => ["/mine"] }))).toEqual([
+    "/mine",
+    "conversation:1",
+  ]);
+  await vi.waitFor(async () => expect(await isMirrored(vaultId)).toBe(true));
+  expect(await found(restart())).toEqual(["/mine", "conversation:1"]);
+});
+
 test("the index follows a new vault key; one that nobody followed is made anew", async () => {
   const { store: vaults, storePath, restart, isMirrored } = start();
   const { vaultId } = await vaults.ensurePersonalVault();

@@ -13,12 +13,14 @@ import { wipe } from "../shared/sodium.ts";
 import type { VaultStore } from "../vault/types.ts";
 import { UnreadableIndexError } from "./indexFile.ts";
 import { createSqliteVecEngine } from "./sqliteVecEngine.ts";
-import type { VectorEngine, VectorStore } from "./types.ts";
+import { CONVERSATION_SOURCE_PREFIX, type VectorEngine, type VectorStore } from "./types.ts";
 import { createVectorStore, type PersistentVectorStore } from "./vectorStore.ts";
 
 export interface VaultBackedStoreOptions {
   readonly vaultStore: Pick<VaultStore, "listVaults" | "deriveSubKey" | "getIndex" | "setIndex">;
   readonly storePath: string;
+  /** The files and folders that were added on this device. With it, the index keeps no others. */
+  readonly listAddedPaths?: () => Promise<string[]>;
   /** The key of an index that an earlier build wrote. */
   readonly legacyKey?: () => Promise<Uint8Array | undefined>;
   readonly retireLegacyKey?: () => Promise<void>;
@@ -57,6 +59,7 @@ async function fileAt(path: string): Promise<Buffer | undefined> {
 export function createVaultBackedVectorStore({
   vaultStore,
   storePath,
+  listAddedPaths,
   legacyKey = async () => undefined,
   retireLegacyKey = async () => undefined,
   createEngine = createSqliteVecEngine,
@@ -125,6 +128,17 @@ export function createVaultBackedVectorStore({
     }
   }
 
+  /** A copy from the vault holds another device's files, which the user could neither see nor remove here. */
+  async function removeUnlistedPaths(store: VectorStore): Promise<boolean> {
+    if (!listAddedPaths) return false;
+    const listed = new Set(await listAddedPaths());
+    const unlisted = (await store.listSources()).filter(
+      ({ sourceId }) => !sourceId.startsWith(CONVERSATION_SOURCE_PREFIX) && !listed.has(sourceId),
+    );
+    for (const source of unlisted) await store.removeDocument(source, { later: true });
+    return unlisted.length > 0;
+  }
+
   /** Takes the first of the copies that opens; whatever did not lie in its place is written there again. */
   async function fill(store: PersistentVectorStore, at: Home): Promise<void> {
     const earlierKey = await legacyKey();
@@ -140,16 +154,18 @@ export function createVaultBackedVectorStore({
     };
 
     const file = await fileAt(storePath);
+    let isFromElsewhere = false;
     if (!(await opens(file, at.key))) {
-      let isFound = await opens(file, earlierKey);
-      if (!isFound) {
+      isFromElsewhere = await opens(file, earlierKey);
+      if (!isFromElsewhere) {
         const copy = await vaultCopy(at);
-        isFound = (await opens(copy, at.key)) || (await opens(copy, earlierKey));
+        isFromElsewhere = (await opens(copy, at.key)) || (await opens(copy, earlierKey));
         if (file) await rename(storePath, `${storePath}.unreadable`);
-        if (!isFound && (file || copy)) onLost();
+        if (!isFromElsewhere && (file || copy)) onLost();
       }
-      if (isFound && !(await isRewritten(store, at))) return;
     }
+    const isShortened = await removeUnlistedPaths(store);
+    if ((isFromElsewhere || isShortened) && !(await isRewritten(store, at))) return;
     if (earlierKey) await retireLegacyKey();
   }
 

@@ -176,10 +176,13 @@ export function createChatRuntimeProvider(
         .catch(rethrowWithCode);
       const turn = resultOf(asRecord(reply.result), request, files?.paths ?? []);
       if (turn.content === "") throw new Error("The model returned an empty response.");
+      if (!request.saveHistory) {
+        onUnsaved(request.sessionId);
+        return turn;
+      }
       // A turn that could not be recorded has still been answered.
-      if (request.saveHistory) await record({ ...request, ...turn }).catch(() => undefined);
-      else onUnsaved(request.sessionId);
-      return turn;
+      const unsaved = await record({ ...request, ...turn }).catch(() => "history" as const);
+      return { ...turn, ...(unsaved && { unsaved }) };
     },
   };
 }

@@ -65,7 +65,7 @@ async function pair(first: Device, ...others: Device[]) {
     await settled(isThere).toBe(true);
     await other.engine.syncNow();
     const entries = async ({ vaultStore }: Device) => (await vaultStore.digest(vaultId)).bundleIds.sort();
-    await settled(() => entries(other)).toEqual(await entries(first));
+    await settled(async () => `${await entries(other)}` === `${await entries(first)}`).toBe(true);
   }
   return vaultId;
 }
@@ -106,6 +106,106 @@ test("what is written on either device, together or apart, is on both", async ()
     { deviceId: desk.id, label: "Desk (this device)", lastSeenAt: expect.any(String) },
     { deviceId: laptop.id, label: "Laptop", lastSeenAt: expect.any(String) },
   ]);
+});
+
+const personalIds = async ({ vaultStore }: Device) =>
+  (await vaultStore.listVaults()).map(({ vaultId }) => vaultId);
+
+async function joinWithTurn(label: string) {
+  const device = await join(label);
+  const { vaultId } = await device.vaultStore.ensurePersonalVault();
+  await device.vaultStore.addBundle(vaultId, conversation(label));
+  return device;
+}
+
+test.each(["older", "newer"])(
+  "both keep what they held before pairing, when the %s one approves",
+  async (host) => {
+    const [older, newer] = [await joinWithTurn("older"), await joinWithTurn("newer")];
+    const vaultId = await (host === "older" ? pair(older, newer) : pair(newer, older));
+    for (const device of [older, newer]) {
+      await settled(() => ids(device, vaultId)).toEqual(["newer", "older"]);
+      await settled(() => personalIds(device)).toEqual([vaultId]);
+      await settled(() => device.engine.getStatus()).toMatchObject({ state: "synced", deviceCount: 2 });
+    }
+  },
+);
+
+test("a device whose partner joins another is told to pair again, and loses nothing by it", async () => {
+  const [desk, laptop, phone] = [
+    await joinWithTurn("desk"),
+    await join("laptop"),
+    await joinWithTurn("phone"),
+  ];
+  const earlier = await pair(desk, laptop);
+  network.setOnline(laptop.id, false);
+  await laptop.vaultStore.addBundle(earlier, conversation("laptop"));
+  const vaultId = await pair(phone, desk);
+  await settled(() => personalIds(desk)).toEqual([vaultId]);
+  await expect(desk.vaultStore.addBundle(earlier, conversation("late"))).rejects.toThrow();
+
+  network.setOnline(laptop.id, true);
+  await laptop.engine.syncNow();
+  await settled(() => laptop.statuses.at(-1)).toMatchObject({ removed: true });
+  await pair(desk, laptop);
+  await settled(() => ids(desk, vaultId)).toEqual(["desk", "laptop", "phone"]);
+});
+
+test("a vault that an earlier pairing left beside the shared one is taken in at the start", async () => {
+  const [older, newer] = [await joinWithTurn("older"), await joinWithTurn("newer")];
+  older.engine.stop();
+  const { vaultId } = await newer.vaultStore.ensurePersonalVault();
+  await newer.vaultStore.addHolder(vaultId, { ...(await older.vaultStore.getDevice()), id: older.id });
+  await older.vaultStore.importEnvelope(newer.vaultStore.serialize(vaultId));
+  await older.engine.start();
+  expect(await personalIds(older)).toEqual([vaultId]);
+  await settled(() => ids(newer, vaultId)).toEqual(["newer", "older"]);
+});
+
+test("a damaged vault is reported until pairing again brings it back, with what was said meanwhile", async () => {
+  const [desk, laptop] = [await joinWithTurn("desk"), await join("laptop")];
+  const vaultId = await pair(desk, laptop);
+  laptop.damage(vaultId, "meta");
+  const standIn = await laptop.vaultStore.ensurePersonalVault();
+  await laptop.vaultStore.addBundle(standIn.vaultId, conversation("meanwhile"));
+  await settled(() => laptop.engine.getStatus()).toMatchObject({
+    state: "offline",
+    damagedFiles: [expect.stringContaining(vaultId)],
+  });
+  await pair(desk, laptop);
+  for (const device of [desk, laptop])
+    await settled(() => ids(device, vaultId)).toEqual(["desk", "meanwhile"]);
+  await settled(() => laptop.engine.getStatus()).toEqual({
+    state: "synced",
+    deviceCount: 2,
+    transport: "direct",
+  });
+});
+
+test("with a locked credential store a device is not in step, and revokes nobody in silence", async () => {
+  const [desk, laptop] = [await join("Desk"), await join("Laptop")];
+  await pair(desk, laptop);
+  desk.setLocked(true);
+  await settled(() => desk.engine.getStatus()).toMatchObject({
+    state: "offline",
+    deviceCount: 2,
+    locked: true,
+  });
+  await expect(desk.engine.revokeDevice({ deviceId: laptop.id })).rejects.toMatchObject({
+    code: "KEYCHAIN_UNAVAILABLE",
+  });
+});
+
+test("a device whose partner is connected but has stopped answering is not in step", async () => {
+  const [desk, laptop] = [await join("Desk"), await join("Laptop")];
+  await pair(desk, laptop);
+  const later = createSyncEngine({
+    ...desk,
+    identity,
+    emit: () => undefined,
+    now: () => Date.now() + 100_000,
+  });
+  expect(await later.getStatus()).toMatchObject({ state: "offline", transport: "direct" });
 });
 
 test("a vault larger than any message comes over in several", async () => {

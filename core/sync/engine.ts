@@ -1,12 +1,17 @@
 /** Runs pairing and replication over one transport, and tells the window how the user's devices stand. */
 import type { IdentityFacade } from "../identity/types.ts";
-import type { VaultStore } from "../vault/types.ts";
+import { messageOf } from "../shared/errors.ts";
+import { log } from "../shared/log.ts";
+import type { VaultStore, VaultSummary } from "../vault/types.ts";
 import { PairingError } from "./errors.ts";
 import { createPairing, formatPairingCode } from "./pairing.ts";
+import { gatherLeftoverVaults } from "./personalVault.ts";
 import { createReplicator } from "./replicator.ts";
 import type { DeviceSyncStatus, DeviceTransport, EmitEvent } from "./types.ts";
 
 const INTERVAL_MS = 30_000;
+/** A device that is connected but can't open its vault answers no pass. After this long it is not in step. */
+const SILENCE_MS = 3 * INTERVAL_MS;
 
 export interface SyncEngine {
   /** Resolves when the first pass has ended, whatever came of it. */
@@ -44,35 +49,49 @@ export function createSyncEngine({
     transport,
     now,
     onApplied: () => void publish().catch(() => undefined),
+    onHeard() {
+      if (!isAnswered) publish().catch(() => undefined);
+    },
     onRemoved: () => void publish().catch(() => undefined),
   });
   const pairing = createPairing({ vaultStore, identity, transport, emit, now });
   let passes = 0;
+  let deviceCount = 1;
+  let isAnswered = false;
   let published: string | undefined;
   let timer: NodeJS.Timeout | undefined;
   let unsubscribe: (() => void) | undefined;
 
   /** The devices that share the personal vault; once removed from it, this device knows of itself alone. */
-  async function personalHolders() {
-    const vaults = await vaultStore.listVaults();
+  async function personalHolders(vaults: readonly VaultSummary[]) {
     const { keyHolders = [], removed = false } = vaults.find(({ kind }) => kind === "personal") ?? {};
     const { deviceId } = await vaultStore.getDevice();
     return { removed, holders: removed ? keyHolders.filter((one) => one.deviceId === deviceId) : keyHolders };
   }
 
   async function status(): Promise<DeviceSyncStatus> {
-    const { holders, removed } = await personalHolders();
+    const survey = await vaultStore.surveyVaults().catch(() => undefined);
+    if (!survey) return { state: "offline", deviceCount, transport: "none", locked: true };
+    const { vaults, damagedFiles } = survey;
+    const isDamaged = damagedFiles.length > 0;
+    const { holders, removed } = await personalHolders(vaults);
+    deviceCount = Math.max(1, holders.length);
     const { deviceId } = await vaultStore.getDevice();
     const others = holders.filter((holder) => holder.deviceId !== deviceId);
     const reachable = transport.peers();
     const isReached = others.some((holder) => reachable.includes(holder.deviceId));
     const kind = isReached ? transport.kind() : "none";
-    const settled = removed || (others.length > 0 && kind === "none") ? "offline" : "synced";
+    isAnswered = others.some(
+      (holder) => now() - Date.parse(vaultStore.peerLastSeen(holder.deviceId) ?? "") < SILENCE_MS,
+    );
+    const settled =
+      removed || isDamaged || (others.length > 0 && (kind === "none" || !isAnswered)) ? "offline" : "synced";
     return {
       state: passes > 0 ? "syncing" : settled,
-      deviceCount: Math.max(1, holders.length),
+      deviceCount,
       transport: kind,
       ...(removed && { removed }),
+      ...(isDamaged && { damagedFiles }),
     };
   }
 
@@ -104,6 +123,10 @@ export function createSyncEngine({
 
   return {
     async start() {
+      // On a failure both vaults stay as they are, until the next start.
+      await gatherLeftoverVaults(vaultStore).catch((failure) =>
+        log.warn(`joining the personal vaults failed: ${messageOf(failure)}`),
+      );
       replicator.start();
       unsubscribe ??= transport.onMessage(async (message) => {
         const hasJoined = await pairing.handle(message).catch(() => false);
@@ -125,7 +148,8 @@ export function createSyncEngine({
 
     async listDevices() {
       const { deviceId: own } = await vaultStore.getDevice();
-      const devices = (await personalHolders()).holders.map(({ deviceId, label }) => {
+      const { holders } = await personalHolders(await vaultStore.listVaults());
+      const devices = holders.map(({ deviceId, label }) => {
         if (deviceId === own)
           return { deviceId, label: `${label} (this device)`, lastSeenAt: new Date(now()).toISOString() };
         const lastSeenAt = vaultStore.peerLastSeen(deviceId);

@@ -10,6 +10,7 @@ import { isCodedError } from "../shared/errors.ts";
 import type { VaultEnvelope, VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import { PairingError, unreachable } from "./errors.ts";
+import { joinGrantedVault } from "./personalVault.ts";
 import {
   type DeviceMessage,
   type DeviceTransport,
@@ -117,9 +118,7 @@ export function createPairing({
       }
     }
     if (imported.length === 0 && failure) throw failure;
-    const vaults = await vaultStore.listVaults();
-    if (vaults.some(({ kind, vaultId }) => kind === "personal" && imported.includes(vaultId)))
-      await vaultStore.discardEmptyPersonalVaults(imported);
+    await joinGrantedVault(vaultStore, imported);
     if (outgoing === request) outgoing = undefined;
     emit("sync.pairingCompleted", { vaultCount: imported.length });
     return true;

@@ -34,6 +34,8 @@ export interface ReplicatorOptions {
   readonly transport: DeviceTransport;
   readonly now?: () => number;
   readonly onApplied?: (applied: Applied) => void;
+  /** A holder's message has been accepted. */
+  readonly onHeard?: () => void;
   /** This device has been removed from the vault. */
   readonly onRemoved?: (vaultId: string) => void;
 }
@@ -43,6 +45,7 @@ export function createReplicator({
   transport,
   now = Date.now,
   onApplied = () => undefined,
+  onHeard = () => undefined,
   onRemoved = () => undefined,
 }: ReplicatorOptions): Replicator {
   let unsubscribe: (() => void) | undefined;
@@ -125,6 +128,7 @@ export function createReplicator({
     if (!sender) return answerFormerHolder(message);
     const { from, vaultId } = sender;
     await vaultStore.recordPeerSeen(from, now());
+    onHeard();
 
     if (message.type === "sync-digest") {
       const { digest, reply } = message.body as DigestBody;

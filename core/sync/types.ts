@@ -59,6 +59,10 @@ export interface DeviceSyncStatus {
   readonly transport: TransportKind;
   /** Another device has removed this one. */
   readonly removed?: boolean;
+  /** The vaults can't be opened at this moment, as with a locked credential store. */
+  readonly locked?: boolean;
+  /** Vault files that do not open, or not whole. */
+  readonly damagedFiles?: string[];
 }
 
 export type EmitEvent = (channel: string, payload: unknown) => void;

@@ -20,6 +20,7 @@ const MESSAGES: Record<Exclude<VaultErrorCode, "ACCESS_DENIED">, string> = {
   CANNOT_EDIT_SELF: "You cannot change your own access.",
   INVALID_FORMAT: "Choose an encrypted or plaintext export.",
   INVALID_DESTINATION: "An export needs a destination.",
+  INDEX_TOO_LARGE: "The search index is too large for a copy in the vault.",
   INVALID_CONTEXT: "A key derivation context must be exactly 8 bytes.",
 };
 
@@ -49,3 +50,7 @@ export const accessDenied = (reason: AclVerdict["reason"]): VaultError =>
 
 export const isVaultError = (failure: unknown, ...codes: VaultErrorCode[]): failure is VaultError =>
   failure instanceof VaultError && (codes.length === 0 || codes.includes(failure.code));
+
+/** Failures that say the local copy is of no use, as opposed to one that can't be read at this moment. */
+export const isDamage = (failure: unknown): boolean =>
+  isVaultError(failure, "VAULT_CORRUPT", "INVALID_VAULT_ID", "NOT_A_KEY_HOLDER", "UNWRAP_FAILED");

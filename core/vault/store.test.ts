@@ -183,6 +183,27 @@ describe("contents", () => {
     expect(Buffer.from((await store.getIndex(vaultId)) ?? []).toString()).toBe("short");
   });
 
+  test("stay within reach beside an index that is too large, and no such index is written", async () => {
+    const { store, dir, restart, file } = device();
+    const { vaultId } = await store.createVault({ name: "Notes" });
+    const other = await device().asHolder();
+    await store.addHolder(vaultId, other);
+    await store.addBundle(vaultId, conversation("a"));
+    await store.setIndex(vaultId, Buffer.alloc(5_000));
+
+    const limited = restart({ maxIndexBytes: 1_000 });
+    expect(await limited.getIndex(vaultId)).toBeNull();
+    expect(await limited.readBundles(vaultId)).toHaveLength(1);
+    await limited.exportVault(vaultId, "encrypted", join(dir, "export.json"));
+    await limited.removeHolder(vaultId, other.id);
+    expect(JSON.parse(file(vaultId))).toMatchObject({ epoch: 2, indexBlob: null });
+
+    await limited.setIndex(vaultId, Buffer.alloc(1_000));
+    expect(await limited.getIndex(vaultId)).toHaveLength(1_000);
+    await expect(limited.setIndex(vaultId, Buffer.alloc(1_001))).rejects.toEqual(refused("INDEX_TOO_LARGE"));
+    expect(JSON.parse(file(vaultId)).indexBlob).toBeNull();
+  });
+
   test("sub-keys follow the content key", async () => {
     const { store } = device();
     const { vaultId } = await store.createVault({ name: "Notes" });
@@ -297,7 +318,14 @@ describe("damaged and foreign files", () => {
     await expect(store.readBundles(vaultId)).rejects.toEqual(refused(code));
     await expect(store.addBundle(vaultId, conversation("b"))).rejects.toEqual(refused(code));
     expect(file(vaultId)).toBe(text);
-    expect(await store.listVaults()).toEqual([]);
+    // A newer version's vault is sound, and may be the personal one.
+    if (code === "VAULT_NEWER_LAYOUT")
+      await expect(store.ensurePersonalVault()).rejects.toEqual(refused(code));
+    else
+      expect(await store.surveyVaults()).toEqual({
+        vaults: [],
+        damagedFiles: [join(dir, "vaults", `${vaultId}.json`)],
+      });
   });
 
   test("a file with other fields or spacing is read, and written back in its usual form", async () => {
@@ -354,12 +382,12 @@ describe("a write that fails", () => {
   });
 
   test("what a killed process left behind goes, a write in progress stays", async () => {
-    const { store, dir } = device();
+    const { store, dir, restart } = device();
     const { vaultId } = await store.createVault({ name: "Notes" });
     const leftover = (pid: number) => join(dir, "vaults", `${vaultId}.json.${pid}.0123456789ab.tmp`);
     // No process has the greatest number that Linux allows.
     for (const pid of [4_194_304, process.ppid]) writeFileSync(leftover(pid), "half");
-    await createVaultStore({ dir, keystore: device().keystore }).listVaults();
+    await restart().listVaults();
     expect([4_194_304, process.ppid].map((pid) => existsSync(leftover(pid)))).toEqual([false, true]);
   });
 

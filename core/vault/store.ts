@@ -5,9 +5,11 @@
 import type { Keystore } from "../identity/types.ts";
 import { createVaultAccess } from "./store/access.ts";
 import { createContentOperations } from "./store/contents.ts";
+import { createDamageCheck } from "./store/damage.ts";
 import { createDeviceAccess } from "./store/device.ts";
 import { createVaultFiles, realFs, type VaultFs } from "./store/files.ts";
 import { createMemberOperations } from "./store/members.ts";
+import { createMoveOperation } from "./store/move.ts";
 import { createReplicationOperations } from "./store/replicate.ts";
 import { createSyncState } from "./store/syncState.ts";
 import type { VaultChangeEvent, VaultStore } from "./types.ts";
@@ -20,6 +22,8 @@ export interface VaultStoreOptions {
   deviceLabel?: string;
   onChange?: (event: VaultChangeEvent) => void;
   fsImpl?: VaultFs;
+  /** The largest search index that a vault carries. */
+  maxIndexBytes?: number;
 }
 
 export function createVaultStore({
@@ -29,13 +33,15 @@ export function createVaultStore({
   deviceLabel = "This device",
   onChange = () => undefined,
   fsImpl: fs = realFs,
+  maxIndexBytes,
 }: VaultStoreOptions): VaultStore {
   if (!dir || !keystore) throw new Error("createVaultStore requires dir and keystore");
-  const files = createVaultFiles({ dir, fs });
+  const files = createVaultFiles({ dir, fs, maxIndexBytes });
   const device = createDeviceAccess({ dir, fs, files, keystore, label: deviceLabel });
   const syncState = createSyncState({ dir, fs, clock });
   const access = createVaultAccess({ files, device, clock, onChange });
-  const parts = { access, files, device, syncState, clock, fs };
+  const damage = createDamageCheck({ access, files, device });
+  const parts = { access, files, device, damage, syncState, clock, fs };
   return {
     getDevice: device.record,
     deriveSecret: device.deriveSecret,
@@ -44,5 +50,6 @@ export function createVaultStore({
     ...createContentOperations(parts),
     ...createMemberOperations(parts),
     ...createReplicationOperations(parts),
+    ...createMoveOperation(parts),
   };
 }

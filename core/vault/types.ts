@@ -126,6 +126,8 @@ export interface VaultMeta {
    * own, the one whose change gives way takes its removals over into the other's.
    */
   removedHolders?: { id: string; at: number }[];
+  /** The vault that took this one's entries. What is left is not listed, and no other device can open it. */
+  replacedBy?: string;
 }
 
 export interface VaultSummary {
@@ -140,6 +142,17 @@ export interface VaultSummary {
   lastSyncAt?: string;
   /** Another device has taken this one out: nothing new reaches this copy. */
   removed?: true;
+}
+
+export interface VaultSurvey {
+  vaults: VaultSummary[];
+  /** Paths of the vault files that do not open on this device, or hold entries that do not. */
+  damagedFiles: string[];
+}
+
+export interface ReadOptions {
+  /** Passes over entries that do not open, in place of failing with VAULT_CORRUPT. */
+  skipDamaged?: boolean;
 }
 
 export interface VaultMember extends AclPolicy {
@@ -220,6 +233,7 @@ export type VaultErrorCode =
   | "CANNOT_EDIT_SELF"
   | "INVALID_FORMAT"
   | "INVALID_DESTINATION"
+  | "INDEX_TOO_LARGE"
   | "INVALID_CONTEXT";
 
 /** Failures are `CodedError`s with a `VaultErrorCode`, or the credential store's own `KEYCHAIN_UNAVAILABLE`. */
@@ -235,8 +249,13 @@ export interface VaultStore {
     historyMode?: HistoryMode;
   }): Promise<{ vaultId: string }>;
   ensurePersonalVault(): Promise<{ vaultId: string; created: boolean }>;
-  /** Personal vaults first, the oldest of them in front; vaults that do not open are left out. */
+  /**
+   * Personal vaults first: one that is shared with other devices, then the oldest. Damaged vaults are left out.
+   * Fails when the personal vault may be one that can't be opened at this moment, as with a locked credential store.
+   */
   listVaults(): Promise<VaultSummary[]>;
+  /** The same list, and what is damaged. */
+  surveyVaults(): Promise<VaultSurvey>;
   addBundle(vaultId: string, bundle: TeskConversation): Promise<{ bundleEntryId: string }>;
   /** Wipes the conversations here. Each device does this for itself: replication carries additions only. */
   removeBundles(
@@ -244,8 +263,9 @@ export interface VaultStore {
     isGone: (bundle: TeskConversation) => boolean,
   ): Promise<Record<string, never>>;
   addFactDelta(vaultId: string, delta: FactDelta): Promise<Record<string, never>>;
-  readBundles(vaultId: string): Promise<TeskConversation[]>;
-  readFacts(vaultId: string): Promise<ResolvedFacts>;
+  readBundles(vaultId: string, options?: ReadOptions): Promise<TeskConversation[]>;
+  readFacts(vaultId: string, options?: ReadOptions): Promise<ResolvedFacts>;
+  /** An index that is too large fails with INDEX_TOO_LARGE, and the outdated copy goes. */
   setIndex(vaultId: string, bytes: Uint8Array): Promise<Record<string, never>>;
   getIndex(vaultId: string): Promise<Uint8Array | null>;
   /** 32 bytes that follow the vault's present content key; the caller wipes them. */
@@ -274,6 +294,7 @@ export interface VaultStore {
   holderKeys(vaultId: string): Promise<ReadonlyMap<string, string>>;
   /** Ids of the devices that lost the key. */
   formerHolders(vaultId: string): Promise<ReadonlySet<string>>;
+  /** Names only the entries that open. */
   digest(vaultId: string): Promise<VaultDigest>;
   /**
    * null when the peer lacks nothing that fits under the limit. An index or entry too large for the limit on
@@ -293,7 +314,8 @@ export interface VaultStore {
    * each other afterwards, also when this one had removed it.
    */
   importEnvelope(envelope: VaultEnvelope, options?: { from?: string }): Promise<{ vaultId: string }>;
-  discardEmptyPersonalVaults(keepIds: readonly string[]): Promise<string[]>;
+  /** Writes the entries into the other vault, and only then gives this one up. */
+  moveVault(vaultId: string, intoId: string): Promise<void>;
   markSynced(vaultId: string, at?: number): Promise<Record<string, never>>;
   recordPeerSeen(deviceId: string, at?: number): Promise<void>;
   /** ISO 8601. */

@@ -3,6 +3,7 @@
  * of all that left this computer.
  */
 import { createFilesProvider } from "../files/filesProvider.ts";
+import { createIndexedPaths } from "../files/indexedPaths.ts";
 import { dataPath } from "../paths.ts";
 import { choosingFirstConnected, createChoiceStore } from "../privatemode/choices.ts";
 import { followDaemonRequests } from "../privatemode/daemonRequests.ts";
@@ -27,7 +28,7 @@ import { once } from "../shared/once.ts";
 import type { VaultChangeEvent } from "../vault/types.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 
-/** With an empty vault gone, another one may be the personal vault. */
+/** With a vault gone, another one may be the personal vault. */
 const NEW_VAULT: VaultChangeEvent["type"][] = ["vault-imported", "vault-synced", "vault-removed"];
 const NEW_CONVERSATIONS = [...NEW_VAULT, "bundle-added", "bundle-removed"];
 const NEW_KEY = [...NEW_VAULT, "holder-removed", "members-revoked"];
@@ -40,6 +41,8 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     createVaultBackedVectorStore({
       vaultStore: stores.getProductionVaultStore(),
       storePath: dataPath(shell, "retrievalIndex"),
+      listAddedPaths: async () =>
+        (await createIndexedPaths(shell.paths.userData).load()).map(({ path }) => path),
       legacyKey: () => readLegacyIndexKey(shell.paths.userData),
       retireLegacyKey: () => retireLegacyIndexKey(shell.paths.userData),
       onLost: () => fillIndex(),

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { LARGEST_MESSAGE } from "../sync/types.ts";
 import { createMessageJoiner, cutMessage, type SyncFragment } from "./fragments.ts";
 
 const cut = (message: unknown) => [...cutMessage(message)];
@@ -48,7 +49,8 @@ test("a peer keeps eight messages open, all peers together a fixed amount, and n
 
   const piece = "A".repeat(32_768);
   const fill = () => {
-    for (let peer = 0; ; peer++) for (let i = 0; i < 1_499; i++) join(`${peer}`, { ...first("x", piece), i });
+    for (let peer = 0; ; peer++)
+      for (let i = 0; i < 1_499; i++) join(`${peer}`, { ...first("x", piece), i }, { holdsVault: true });
   };
   expect(fill).toThrow("E_TOO_MANY_PENDING");
   now += 60_001;
@@ -64,4 +66,17 @@ test("a message that keeps coming is not dropped, however long it takes", () => 
     return join("peer", piece);
   });
   expect(joined.at(-1)).toEqual({ message });
+});
+
+test("strangers take no room from the user's devices, nor from a device that is pairing", () => {
+  const join = createMessageJoiner(() => 0);
+  const d = "A".repeat(32_768);
+  for (let peer = 0; peer < 6; peer++)
+    expect(() => {
+      for (let i = 0; i < 1_499; i++) join(`stranger ${peer}`, { id: "x", i, n: 1_500, d });
+    }).toThrow("E_TOO_MANY_PENDING");
+  const arrives = (peerId: string, bytes: number, holdsVault: boolean) =>
+    cut("x".repeat(bytes)).some((piece) => join(peerId, piece, { holdsVault }));
+  expect(arrives("laptop", LARGEST_MESSAGE - 2, true)).toBe(true);
+  expect(arrives("granting device", LARGEST_MESSAGE / 2 + 1_000_000, false)).toBe(true);
 });

@@ -108,10 +108,11 @@ export async function createWsp3Transport({
         if (!session || !(await accept(body, session))) throw new Error("E_BAD_HELLO");
         return sayHello(vaultStore, node);
       },
-      "corvane.sync": ({ body, peerId }) => {
+      "corvane.sync": async ({ body, peerId }) => {
         const sender = deviceOf(peerId);
         if (!sender) throw new Error("E_UNKNOWN_PEER: say hello first");
-        const joined = joinMessage(peerId, body);
+        const holdsVault = (await deviceKeys()).get(sender.deviceId) === sender.devicePublicKey;
+        const joined = joinMessage(peerId, body, { holdsVault });
         if (joined) deliver(joined.message as DeviceMessage, sender.deviceId);
         return { ok: true };
       },

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createReceivedShares } from "../../core/files/receivedShares.ts";
@@ -49,7 +49,7 @@ test("a shared folder is open to the user's other devices, for as long as they h
   writeFileSync(join(folder, "plan.txt"), "plan ".repeat(20_000));
   const shares = createSharesStore({ filePath: join(desk.dir, "shares.json"), engine: desk.engine });
   const { shareId } = await shares.createShare({ absolutePath: folder, withHandle: "@my-devices" });
-  expect(await shares.getShareStatus(shareId)).toEqual({ shareId, syncState: "synced" });
+  expect(await shares.getShareStatus(shareId)).toEqual({ shareId, syncState: "offline" });
 
   const { vaultId } = await desk.vaultStore.ensurePersonalVault();
   const holder = await laptop.asHolder();
@@ -139,10 +139,61 @@ test("a device keeps copies of what another one of its user shares, and takes no
   expect(readFileSync(copy, "utf8")).toBe("brown");
 });
 
+test("a large and deep folder is copied whole, and both devices say when something was left out", async () => {
+  const [desk, laptop] = [await start("desk"), await start("laptop")];
+  const docs = join(desk.dir, "docs");
+  mkdirSync(join(docs, "a/b/c/d/e"), { recursive: true });
+  writeFileSync(join(docs, "a/b/c/d/e/deep.txt"), "deep");
+  for (let at = 0; at < 210; at++) writeFileSync(join(docs, `${at}.txt`), "x");
+  const storeOf = ({ dir, engine }: typeof desk) =>
+    createSharesStore({ filePath: join(dir, "shares.json"), engine });
+  const [shares, store] = [storeOf(desk), storeOf(laptop)];
+  const { shareId } = await shares.createShare({ absolutePath: docs, withHandle: "@my-devices" });
+  const { vaultId } = await desk.vaultStore.ensurePersonalVault();
+  await desk.vaultStore.addHolder(vaultId, await laptop.asHolder());
+  await laptop.vaultStore.importEnvelope(desk.vaultStore.serialize(vaultId));
+  await laptop.transport.dial({ host: "127.0.0.1", port: desk.node.port });
+  expect((await shares.getShareStatus(shareId)).syncState).toBe("syncing");
+
+  const folder = join(laptop.dir, "received");
+  let node: typeof laptop.node | undefined = laptop.node;
+  const { refresh } = createReceivedShares({
+    folder,
+    store,
+    engine: laptop.engine,
+    getNode: () => node,
+    nameOf: laptop.ownDevices.nameOf,
+  });
+  const statesAfterPass = async () => {
+    await refresh();
+    return Promise.all([shares, store].map(async (side) => (await side.listShares()).shares[0]?.syncState));
+  };
+  const names = (root: string) => readdirSync(root, { recursive: true }).sort();
+  expect(await statesAfterPass()).toEqual(["synced", "synced"]);
+  expect(names(join(folder, "desk/docs"))).toEqual(names(docs));
+
+  writeFileSync(join(docs, "at 10:30.txt"), "x");
+  expect(await statesAfterPass()).toEqual(["incomplete", "incomplete"]);
+  rmSync(join(docs, "at 10:30.txt"));
+  expect(await statesAfterPass()).toEqual(["synced", "synced"]);
+
+  // As a device of an earlier version answers: with the beginning of the share, whatever is asked.
+  node = {
+    ...laptop.node,
+    request: (session, operation, body) =>
+      laptop.node.request(session, operation, { ...(body as object), offset: undefined }),
+  };
+  expect(await statesAfterPass()).toEqual(["incomplete", "incomplete"]);
+  node = undefined;
+  expect((await statesAfterPass())[1]).toBe("offline");
+});
+
 test("after a restart the stored shares are served again", async () => {
   const device = createTestDevice();
   onTestFinished(() => removeTestDevice(device));
   const identity = createTestIdentity();
+  const laptop = await start();
+  await device.store.addHolder((await device.store.ensurePersonalVault()).vaultId, await laptop.asHolder());
   const open = () => {
     const sync = createSync({
       getVaultStore: () => device.store,
@@ -151,12 +202,16 @@ test("after a restart the stored shares are served again", async () => {
       loadPeerEngine: async () => peerEngine,
       getSharesFile: () => join(device.dir, "shares.json"),
       getFiles: () => ({ isPathPicked: () => true, listIndexed: () => ({ entries: [] }) }),
-      network: { host: "127.0.0.1", discovery: { bindHost: "127.0.0.1", listenPort: 0, targets: [] } },
+      network: {
+        host: "127.0.0.1",
+        peers: [{ host: "127.0.0.1", port: laptop.node.port }],
+        discovery: { bindHost: "127.0.0.1", listenPort: 0, targets: [] },
+      },
     });
     onTestFinished(sync.stop);
     return sync.getSharesProvider();
   };
   const { shareId } = await open().createShare({ path: device.dir, withHandle: "@my-devices" });
   const restarted = open();
-  await expect.poll(() => restarted.getShareStatus({ shareId })).toEqual({ shareId, syncState: "synced" });
+  await expect.poll(() => restarted.getShareStatus({ shareId })).toEqual({ shareId, syncState: "syncing" });
 });

@@ -71,6 +71,15 @@ async function stranger(number: number, transport: Wsp3Transport, handlers: Peer
 
 test("a message reaches the device it names, from either side, up to the largest and no further", async () => {
   const [a, b] = [await createDevice(), await createDevice()];
+  // Only a device that holds a vault may send the largest.
+  for (const [{ vaultStore }, other] of [
+    [a, b],
+    [b, a],
+  ] as const)
+    await vaultStore.addHolder((await vaultStore.ensurePersonalVault()).vaultId, {
+      ...other,
+      id: other.deviceId,
+    });
   const left = await open(a);
   const right = await open(b, [at(left)]);
   const [atLeft, atRight] = [heard(left), heard(right)];
@@ -191,4 +200,12 @@ test("without an engine the node says so and a later load tries again", async ()
   });
   expect(await Promise.all([load(), load()])).toEqual([peerEngine, peerEngine]);
   expect(loads).toBe(2);
+});
+
+test("a device that holds no vault gets no room for a large message", async () => {
+  const left = await open(await createDevice());
+  const right = await open(await createDevice(), [at(left)]);
+  await expect(right.send(left.deviceId, { type: "large", text: "x".repeat(26_000_000) })).rejects.toThrow(
+    "E_TOO_MANY_PENDING",
+  );
 });

@@ -2,7 +2,7 @@
 
 import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
-import { MAX_SOURCES, TURN_USAGE } from "./shapes.ts";
+import { MAX_SOURCES, TURN_USAGE, unsavedTurn } from "./shapes.ts";
 
 const chatMode = literal(...CHAT_MODES);
 const verificationLevel = literal(...VERIFY_LEVELS);
@@ -31,6 +31,7 @@ export const chat = {
         vendor: text(1, 128),
         mode: text(1, 40),
         usage: TURN_USAGE,
+        unsaved: optional(unsavedTurn),
         /** Every model that was asked. */
         destinations: optional(
           array(object({ vendor: text(1, 64), model: text(1, 256) }), { maxLength: 50 }),

@@ -1,6 +1,6 @@
 /** Files shared with people and devices, and the on-device index. */
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
-import { fileOrFolder, syncState, transferDirection, transferRoute } from "./shapes.ts";
+import { fileOrFolder, shareState, transferDirection, transferRoute } from "./shapes.ts";
 
 const planeBadge = literal("private-device", "private-synced", "cloud", "session-only");
 const share = object({
@@ -8,7 +8,7 @@ const share = object({
   name: text(1),
   memberCount: number(),
   planeBadge,
-  syncState: optional(syncState),
+  syncState: optional(shareState),
   folderSync: optional(boolean()),
   kind: optional(fileOrFolder),
   askable: optional(boolean()),
@@ -32,7 +32,7 @@ export const files = {
         name: text(1),
         memberCount: number(),
         planeBadge,
-        syncState,
+        syncState: shareState,
         folderSync: boolean(),
         kind: fileOrFolder,
         askable: boolean(),
@@ -108,7 +108,7 @@ export const files = {
     getShareStatus: {
       summary: "Whether a share is in step.",
       params: object({ shareId: text(1) }),
-      result: object({ shareId: text(1), syncState }),
+      result: object({ shareId: text(1), syncState: shareState }),
     },
     choosePath: {
       summary: "Lets the user pick the path that may be indexed or shared next.",

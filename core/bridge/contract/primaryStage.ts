@@ -1,7 +1,7 @@
 /** Private mode: prompts are shaped and redacted here, then sent straight to one vendor. */
 
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
-import { MAX_SOURCES, TURN_USAGE } from "./shapes.ts";
+import { MAX_SOURCES, TURN_USAGE, unsavedTurn } from "./shapes.ts";
 
 const sourceReference = object({ id: text(0, 256), title: text(0, 240) });
 const findingCount = object({ id: text(0, 64), label: text(0, 80), count: number() });
@@ -50,6 +50,7 @@ export const primaryStage = {
         vendor: text(1, 64),
         model: text(1, 256),
         usage: TURN_USAGE,
+        unsaved: optional(unsavedTurn),
         sourceCount: number(),
         redactions: number(),
         sources: array(sourceReference, { maxLength: MAX_SOURCES }),

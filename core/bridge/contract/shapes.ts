@@ -148,12 +148,21 @@ export const transferRoute = literal("direct", "relay", "unknown");
 
 export const syncState = literal("synced", "syncing", "offline");
 
+/** A share is `incomplete` when the last pass over it left something out. */
+export const shareState = literal("synced", "syncing", "offline", "incomplete");
+
 export const syncStatus = object({
   state: syncState,
   deviceCount: number(),
   transport: literal("direct", "relay", "none"),
   removed: optional(boolean()),
+  /** The vaults can't be opened at this moment. */
+  locked: optional(boolean()),
+  damagedFiles: optional(array(text(1))),
 });
+
+/** Why an answered turn was not stored everywhere: it is in no history, or does not reach the other devices. */
+export const unsavedTurn = literal("history", "devices");
 
 export const captureMode = literal("active", "paused", "incognito");
 

@@ -44,7 +44,7 @@ function pageOf({ conversations, stats }: DaemonReply): Page {
 
 export function createConversationHistoryProvider(
   client: IpcClient = createDriftwellIpcClient(),
-  sharedHistory?: Pick<SharedHistory, "remove" | "privateConversations">,
+  sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations">,
 ): Provider<"history", "list" | "search" | "get" | "retract"> {
   /** A vault that can't be opened hides no other conversation. */
   const readPrivate = async () => (await sharedHistory?.privateConversations().catch(() => [])) ?? [];
@@ -87,6 +87,7 @@ export function createConversationHistoryProvider(
       };
     },
     async retract(payload) {
+      await sharedHistory?.checkRemovable(payload);
       const { retracted } = await client.request("RETRACT_CONVERSATION", payload);
       const more = (await sharedHistory?.remove(payload)) ?? 0;
       return { retracted: retracted === true || more > 0 };

@@ -49,7 +49,7 @@ export function createDataPortabilityProvider({
   chooseImport?: (sourceType: SourceType) => Promise<string | null | undefined>;
   chooseExport?: (format: Format) => Promise<string | null | undefined>;
   client?: IpcClient;
-  sharedHistory?: Pick<SharedHistory, "remove" | "privateConversations">;
+  sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations">;
   run?: typeof runDataTool;
 }): Provider<"history", "importHistory" | "exportHistory" | "retractAll"> {
   if (!cliPath) throw new CodedError("PORTABILITY_CLI_MISSING", "Bundled Driftwell CLI is unavailable.");
@@ -103,8 +103,10 @@ export function createDataPortabilityProvider({
 
     async retractAll({ tool }) {
       const only = cutText(tool, 64);
-      const { retracted } = await client.request("RETRACT_ALL_CONVERSATIONS", only ? { tool: only } : {});
-      const more = (await sharedHistory?.remove(only ? { tool: only } : {})) ?? 0;
+      const which = only ? { tool: only } : {};
+      await sharedHistory?.checkRemovable(which);
+      const { retracted } = await client.request("RETRACT_ALL_CONVERSATIONS", which);
+      const more = (await sharedHistory?.remove(which)) ?? 0;
       return { retracted: countOf(retracted) + more };
     },
   };

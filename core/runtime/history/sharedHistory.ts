@@ -10,26 +10,43 @@ import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { NO_VENDOR } from "../../../common/vocabulary.ts";
+import { CodedError } from "../../shared/errors.ts";
 import { isMissing } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 import type { VaultStore } from "../../vault/types.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
 import { conversationsOf, type PrivateConversation } from "./privateConversations.ts";
-import { type AnsweredTurn, createTurnRecord, RECORDING_TOOL, type TurnMode } from "./turnRecord.ts";
+import {
+  type AnsweredTurn,
+  createTurnRecord,
+  RECORDING_TOOL,
+  type TurnMode,
+  type UnsavedTurn,
+} from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
 const REMOVAL = "removed-turns:";
 const TITLE_MAX = 80;
 
+/** One damaged turn hides no other. The sync status reports it, and another device's copy replaces it. */
+const SOUND_ONLY = { skipDamaged: true };
+
+interface Selection {
+  id?: string;
+  tool?: string;
+}
+
 export interface SharedHistory {
-  /** Nobody waits for it: the turn is in this device's history already. */
-  keep(turn: AnsweredTurn, mode: TurnMode): void;
+  /** Never fails, since the turn has been answered; says where it is missing when the vault did not take it. */
+  keep(turn: AnsweredTurn, mode: TurnMode): Promise<UnsavedTurn | undefined>;
+  /** Fails when `remove` could not open the vault now. Asked first, so that nothing is deleted by halves. */
+  checkRemovable(which: Selection): Promise<void>;
   /**
    * Takes a conversation of the daemon's history, or all of one tool, off the other devices too. Answers how many
    * were private, of which the daemon does not know.
    */
-  remove(which: { id?: string; tool?: string }): Promise<number>;
+  remove(which: Selection): Promise<number>;
   privateConversations(): Promise<PrivateConversation[]>;
   /** Brings the daemon's history up to what the vault says. */
   catchUp(): Promise<void>;
@@ -47,6 +64,35 @@ export const isForModels = (bundle: TeskConversation): boolean =>
 const conversationOf = (bundle: TeskConversation) =>
   `${isPrivate(bundle) ? "private" : RECORDING_TOOL}:${sessionOf(bundle)}`;
 
+/** Imported and captured conversations never go into the vault. */
+const mayBeInVault = ({ id, tool = RECORDING_TOOL }: Selection) =>
+  tool === RECORDING_TOOL && (!id || id.startsWith("private:") || id.startsWith(`${RECORDING_TOOL}:`));
+
+function toBundle(
+  { sessionId, vendor, model, prompt, content }: AnsweredTurn,
+  mode: TurnMode,
+): TeskConversation {
+  const timestamp = new Date().toISOString();
+  return {
+    tesk: "0.6.0",
+    id: randomUUID(),
+    tool: RECORDING_TOOL,
+    title: cutBeforeSecret(prompt.trim().replace(/\s+/g, " "), TITLE_MAX) || "Untitled conversation",
+    tags: [mode],
+    created_at: timestamp,
+    messages: [
+      { role: "user", content: prompt, timestamp },
+      {
+        role: "assistant",
+        content,
+        timestamp,
+        model: { id: model.slice(0, 128), provider: vendor.slice(0, 64) },
+      },
+    ],
+    metadata: { [SESSION]: sessionId },
+  };
+}
+
 export function createSharedHistory({
   vaultStore,
   client,
@@ -60,11 +106,15 @@ export function createSharedHistory({
   onFailure: (failure: unknown) => void;
 }): SharedHistory {
   const queue = createKeyedQueue();
-  const inTurn = <T>(task: () => Promise<T>) => queue.run("history", task);
+  /** Behind the turns that are being kept. Those have a queue of their own: an answer waits for no catching up. */
+  const inTurn = <T>(task: () => Promise<T>) =>
+    queue.run("history", () => queue.run("keep", () => undefined).then(task));
 
   const personalVault = async () =>
     (await vaultStore.listVaults()).find(({ kind }) => kind === "personal")?.vaultId;
-  const readTurns = async (vaultId: string) => (await vaultStore.readBundles(vaultId)).filter(sessionOf);
+  const readTurns = async (vaultId: string) =>
+    (await vaultStore.readBundles(vaultId, SOUND_ONLY)).filter(sessionOf);
+  const hasDamage = async () => (await vaultStore.surveyVaults()).damagedFiles.length > 0;
 
   async function readKnown(): Promise<Set<string>> {
     try {
@@ -98,7 +148,7 @@ export function createSharedHistory({
     if (!vaultId) return;
     const turns = await readTurns(vaultId);
     if (turns.length === 0) return;
-    const facts = Object.entries(await vaultStore.readFacts(vaultId));
+    const facts = Object.entries(await vaultStore.readFacts(vaultId, SOUND_ONLY));
     const removed = new Set(facts.flatMap(([key, { value }]) => (key.startsWith(REMOVAL) ? value : [])));
     const gone = turns.filter(({ id }) => removed.has(id));
     const shortened = new Set(gone.filter((turn) => !isPrivate(turn)).map(conversationOf));
@@ -116,51 +166,65 @@ export function createSharedHistory({
     for (const turn of fresh) await record(turn);
   }
 
+  /** False where this device has no vault, and never had one. */
+  async function addTurn(turn: TeskConversation): Promise<boolean> {
+    let vaultId = await personalVault();
+    if (!vaultId && !(await hasDamage())) return false;
+    vaultId ??= (await vaultStore.ensurePersonalVault()).vaultId;
+    // First: the vault's news of the turn leads back here.
+    await markKnown(turn.id);
+    try {
+      await vaultStore.addBundle(vaultId, turn);
+    } catch (failure) {
+      // Pairing may have put another vault in this one's place meanwhile.
+      const successor = await personalVault();
+      if (!successor || successor === vaultId) throw failure;
+      await vaultStore.addBundle(successor, turn);
+    }
+    return true;
+  }
+
+  async function removeTurns(id: string | undefined): Promise<number> {
+    const vaultId = await personalVault();
+    if (!vaultId) return 0;
+    const turns = (await readTurns(vaultId)).filter((turn) => !id || conversationOf(turn) === id);
+    if (turns.length === 0) return 0;
+    const { deviceId } = await vaultStore.getDevice();
+    await vaultStore.addFactDelta(vaultId, {
+      key: `${REMOVAL}${randomUUID()}`,
+      value: turns.map((turn) => turn.id),
+      updatedAt: Date.now(),
+      deviceId,
+    });
+    await bringUpToDate();
+    return new Set(turns.filter(isPrivate).map(conversationOf)).size;
+  }
+
   return {
-    keep({ sessionId, vendor, model, prompt, content }, mode) {
-      inTurn(async () => {
-        const vaultId = await personalVault();
-        if (!vaultId) return;
-        const id = randomUUID();
-        const timestamp = new Date().toISOString();
-        // First: the vault's news of the turn leads back here.
-        await markKnown(id);
-        await vaultStore.addBundle(vaultId, {
-          tesk: "0.6.0",
-          id,
-          tool: RECORDING_TOOL,
-          title: cutBeforeSecret(prompt.trim().replace(/\s+/g, " "), TITLE_MAX) || "Untitled conversation",
-          tags: [mode],
-          created_at: timestamp,
-          messages: [
-            { role: "user", content: prompt, timestamp },
-            {
-              role: "assistant",
-              content,
-              timestamp,
-              model: { id: model.slice(0, 128), provider: vendor.slice(0, 64) },
-            },
-          ],
-          metadata: { [SESSION]: sessionId },
-        });
-      }).catch(onFailure);
+    async keep(turn, mode) {
+      try {
+        const isKept = await queue.run("keep", () => addTurn(toBundle(turn, mode)));
+        return isKept || mode === "smart" ? undefined : "history";
+      } catch (failure) {
+        onFailure(failure);
+        return mode === "smart" ? "devices" : "history";
+      }
     },
 
-    remove: ({ id, tool = RECORDING_TOOL }) =>
+    async checkRemovable(which) {
+      if (mayBeInVault(which)) await personalVault();
+    },
+
+    remove: (which) =>
       inTurn(async () => {
-        const vaultId = tool === RECORDING_TOOL ? await personalVault() : undefined;
-        if (!vaultId) return 0;
-        const turns = (await readTurns(vaultId)).filter((turn) => !id || conversationOf(turn) === id);
-        if (turns.length === 0) return 0;
-        const { deviceId } = await vaultStore.getDevice();
-        await vaultStore.addFactDelta(vaultId, {
-          key: `${REMOVAL}${randomUUID()}`,
-          value: turns.map((turn) => turn.id),
-          updatedAt: Date.now(),
-          deviceId,
-        });
-        await bringUpToDate();
-        return new Set(turns.filter(isPrivate).map(conversationOf)).size;
+        if (!mayBeInVault(which)) return 0;
+        const removed = await removeTurns(which.id);
+        if (!which.id && (await hasDamage()))
+          throw new CodedError(
+            "VAULT_CORRUPT",
+            "The conversations that could be opened were deleted. A damaged vault may hold more: see Settings, Vaults.",
+          );
+        return removed;
       }),
 
     privateConversations: () =>

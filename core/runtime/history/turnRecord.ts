@@ -17,9 +17,12 @@ export interface AnsweredTurn {
 /** What was said in private mode lies in the vault alone, and is never given to a model with a later question. */
 export type TurnMode = "smart" | "private";
 
+/** Where a turn that was to be saved is missing: in any history, or on the other devices. */
+export type UnsavedTurn = "history" | "devices";
+
 export const createTurnRecord =
   (client: IpcClient, sharedHistory?: Pick<SharedHistory, "keep">) =>
-  async (turn: AnsweredTurn): Promise<void> => {
+  async (turn: AnsweredTurn): Promise<UnsavedTurn | undefined> => {
     const { sessionId, prompt, content, vendor, model, recordedAt } = turn;
     const capture = (kind: "prompt" | "response", payload: string) =>
       client.request("CAPTURE", {
@@ -37,5 +40,5 @@ export const createTurnRecord =
     // With private memory the daemon takes nothing, and the encrypted vault alone keeps the turn.
     if (captured === false) return sharedHistory?.keep(turn, "private");
     await capture("response", content);
-    sharedHistory?.keep(turn, "smart");
+    return sharedHistory?.keep(turn, "smart");
   };

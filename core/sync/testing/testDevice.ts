@@ -17,5 +17,6 @@ export async function createDevice(network: MemoryNetwork, deviceLabel: string, 
   const device = createTestDevice({ deviceLabel, clock });
   onTestFinished(() => removeTestDevice(device));
   const { deviceId } = await device.store.getDevice();
-  return { vaultStore: device.store, id: deviceId, transport: network.connect(deviceId) };
+  const { store: vaultStore, damage, setLocked } = device;
+  return { vaultStore, damage, setLocked, id: deviceId, transport: network.connect(deviceId) };
 }

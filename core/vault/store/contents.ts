@@ -6,10 +6,10 @@ import { createKeyedQueue } from "../../shared/queue.ts";
 import { deriveKey, sealStreamInBreaths, wipe } from "../../shared/sodium.ts";
 import { mapYielding } from "../../shared/yielder.ts";
 import { DEFAULT_CHUNK_SIZE, generateContentKey } from "../crypto.ts";
-import { isVaultError, VaultError } from "../errors.ts";
+import { isDamage, isVaultError, VaultError } from "../errors.ts";
 import { resolveFacts, validateBundle } from "../format.ts";
 import type { TeskConversation } from "../tesk.ts";
-import type { FactDelta, VaultEntry, VaultHolder, VaultStore, VaultSummary } from "../types.ts";
+import type { FactDelta, ReadOptions, VaultEntry, VaultHolder, VaultStore, VaultSummary } from "../types.ts";
 import { type Opened, openJson, sealJson, unseal, wrapFor } from "./access.ts";
 import { VAULT_FORMAT_VERSION, VAULT_KINDS, VAULT_LAYOUT_VERSION } from "./envelope.ts";
 import type { StoreParts } from "./parts.ts";
@@ -22,6 +22,7 @@ type ContentOperations = Pick<
   | "createVault"
   | "ensurePersonalVault"
   | "listVaults"
+  | "surveyVaults"
   | "addBundle"
   | "removeBundles"
   | "addFactDelta"
@@ -37,29 +38,51 @@ export function createContentOperations({
   access,
   files,
   device,
+  damage,
   syncState,
   clock,
   fs,
 }: StoreParts): ContentOperations {
   const personal = createKeyedQueue();
 
-  const opened = <T>(entries: readonly VaultEntry[], key: Uint8Array) =>
-    mapYielding(entries, ({ ciphertext }) => openJson(ciphertext, key) as T);
+  /** Null for an entry that is passed over. */
+  function openEntry<T>(
+    vaultId: string,
+    { ciphertext }: VaultEntry,
+    key: Uint8Array,
+    options: ReadOptions,
+  ): T | null {
+    try {
+      return openJson(ciphertext, key) as T;
+    } catch (failure) {
+      damage.forget(vaultId);
+      if (options.skipDamaged) return null;
+      throw failure;
+    }
+  }
 
   /** A removed conversation leaves an empty place: without it, another copy of the vault would bring it back. */
-  const conversations = async (entries: readonly VaultEntry[], key: Uint8Array) =>
-    (await opened<TeskConversation | null>(entries, key)).filter((bundle) => bundle !== null);
+  const openEntries = async <T>(
+    vaultId: string,
+    entries: readonly VaultEntry[],
+    key: Uint8Array,
+    options: ReadOptions = {},
+  ) =>
+    (await mapYielding(entries, (entry) => openEntry<T>(vaultId, entry, key, options))).filter(
+      (value) => value !== null,
+    );
 
   async function summarise(
     vaultId: string,
     ownKeys = device.keys,
-  ): Promise<{ summary: VaultSummary; createdAt: number }> {
+  ): Promise<{ summary: VaultSummary; createdAt: number; isReplaced: boolean }> {
     const outline = await files.outline(vaultId);
-    const look = ({ meta: { name, kind, holders } }: Opened) => {
+    const look = ({ meta: { name, kind, holders, replacedBy } }: Opened) => {
       const lastSyncAt = syncState.last("vaults", vaultId);
       const removedAt = syncState.last("removals", vaultId);
       return {
         createdAt: outline.createdAt,
+        isReplaced: replacedBy !== undefined,
         summary: {
           vaultId,
           name,
@@ -76,9 +99,10 @@ export function createContentOperations({
     return access.using(outline, "read", look, ownKeys);
   }
 
-  /** Every vault that opens, in the order in which they are shown, and why the others do not. */
-  async function survey(): Promise<{ vaults: VaultSummary[]; failures: unknown[] }> {
+  /** Every vault that opens, in the order in which they are shown, and the ids of the damaged ones. */
+  async function survey(): Promise<{ vaults: VaultSummary[]; damagedIds: string[] }> {
     const found: { summary: VaultSummary; createdAt: number }[] = [];
+    const damagedIds: string[] = [];
     const failures: unknown[] = [];
     // One look into the credential store serves the whole list.
     let keys: ReturnType<typeof device.keys> | undefined;
@@ -88,19 +112,27 @@ export function createContentOperations({
     };
     for (const vaultId of await files.ids()) {
       await summarise(vaultId, ownKeys).then(
-        (vault) => found.push(vault),
-        (failure) => failures.push(failure),
+        (vault) => vault.isReplaced || found.push(vault),
+        (failure) => {
+          if (isDamage(failure)) damagedIds.push(vaultId);
+          else if (!isVaultError(failure, "ACCESS_DENIED", "VAULT_NOT_FOUND")) failures.push(failure);
+        },
       );
     }
     const isPersonal = ({ kind }: VaultSummary) => Number(kind === "personal");
+    // A vault that can't be read at this moment may be the personal one: that is not the same as having none.
+    if (failures.length > 0 && !found.some(({ summary }) => isPersonal(summary))) throw failures[0];
+    const isPaired = ({ kind, deviceCount, removed }: VaultSummary) =>
+      Number(kind === "personal" && deviceCount > 1 && !removed);
     found.sort(
       (a, b) =>
         isPersonal(b.summary) - isPersonal(a.summary) ||
+        isPaired(b.summary) - isPaired(a.summary) ||
         byName.compare(a.summary.name, b.summary.name) ||
         a.createdAt - b.createdAt ||
         (a.summary.vaultId < b.summary.vaultId ? -1 : 1),
     );
-    return { vaults: found.map(({ summary }) => summary), failures };
+    return { vaults: found.map(({ summary }) => summary), damagedIds };
   }
 
   const createVault: VaultStore["createVault"] = async ({ name, kind = "team", historyMode }) => {
@@ -153,17 +185,21 @@ export function createContentOperations({
     createVault,
     listVaults: async () => (await survey()).vaults,
 
+    async surveyVaults() {
+      const { vaults, damagedIds } = await survey();
+      for (const { vaultId } of vaults) {
+        // A vault may be moved away meanwhile.
+        const entries = await damage.findDamagedIds(vaultId).catch(() => undefined);
+        if (entries?.size) damagedIds.push(vaultId);
+      }
+      return { vaults, damagedFiles: damagedIds.map(files.path) };
+    },
+
     ensurePersonalVault: () =>
       personal.run("personal", async () => {
         await device.renewIfSeedIsGone();
-        const { vaults, failures } = await survey();
-        const [first] = vaults;
+        const [first] = (await survey()).vaults;
         if (first?.kind === "personal") return { vaultId: first.vaultId, created: false };
-        // A vault that can't be read at this moment may be the personal one; a second would hide its contents.
-        const passing = failures.find(
-          (failure) => !isVaultError(failure) || isVaultError(failure, "DEVICE_KEY_MISSING"),
-        );
-        if (passing !== undefined) throw passing;
         return { ...(await createVault({ name: "Personal", kind: "personal" })), created: true };
       }),
 
@@ -181,7 +217,7 @@ export function createContentOperations({
       await access.rewrite(vaultId, "contribute", async ({ contentKey }, envelope) => ({
         ...envelope,
         bundles: await mapYielding(envelope.bundles, (entry) => {
-          const bundle = openJson(entry.ciphertext, contentKey) as TeskConversation | null;
+          const bundle = openEntry<TeskConversation>(vaultId, entry, contentKey, { skipDamaged: true });
           return bundle && isGone(bundle) ? { ...entry, ciphertext: sealJson(null, contentKey) } : entry;
         }),
       }));
@@ -196,20 +232,22 @@ export function createContentOperations({
       return {};
     },
 
-    readBundles: async (vaultId) =>
-      access.using(await files.read(vaultId), "read", ({ contentKey }, { bundles }) =>
-        conversations(bundles, contentKey),
+    readBundles: async (vaultId, options) =>
+      access.using(await files.readEntries(vaultId), "read", ({ contentKey }, { bundles }) =>
+        openEntries<TeskConversation>(vaultId, bundles, contentKey, options),
       ),
 
-    readFacts: async (vaultId) =>
-      access.using(await files.read(vaultId), "read", async ({ contentKey }, { factDeltas }) =>
-        resolveFacts(await opened<FactDelta>(factDeltas, contentKey)),
+    readFacts: async (vaultId, options) =>
+      access.using(await files.readEntries(vaultId), "read", async ({ contentKey }, { factDeltas }) =>
+        resolveFacts(await openEntries<FactDelta>(vaultId, factDeltas, contentKey, options)),
       ),
 
     async setIndex(vaultId, bytes) {
+      const fits = bytes.length <= files.maxIndexBytes;
       await access.edit(vaultId, "contribute", async ({ contentKey }) => ({
-        indexBlob: await sealStreamInBreaths(bytes, contentKey, DEFAULT_CHUNK_SIZE),
+        indexBlob: fits ? await sealStreamInBreaths(bytes, contentKey, DEFAULT_CHUNK_SIZE) : null,
       }));
+      if (!fits) throw new VaultError("INDEX_TOO_LARGE");
       return {};
     },
 
@@ -229,7 +267,8 @@ export function createContentOperations({
     async exportVault(vaultId, format, destination) {
       if (format !== "encrypted" && format !== "plaintext") throw new VaultError("INVALID_FORMAT");
       if (typeof destination !== "string" || destination === "") throw new VaultError("INVALID_DESTINATION");
-      await access.using(await files.read(vaultId), "read", async ({ contentKey, meta }, envelope) => {
+      const vault = await (format === "encrypted" ? files.read(vaultId) : files.readEntries(vaultId));
+      await access.using(vault, "read", async ({ contentKey, meta }, envelope) => {
         await fs.mkdir(dirname(destination), { recursive: true });
         if (format === "encrypted") return files.export(envelope, destination);
         const readable = {
@@ -237,8 +276,8 @@ export function createContentOperations({
           name: meta.name,
           kind: meta.kind,
           exportedAt: new Date(clock()).toISOString(),
-          bundles: await conversations(envelope.bundles, contentKey),
-          facts: resolveFacts(await opened<FactDelta>(envelope.factDeltas, contentKey)),
+          bundles: await openEntries<TeskConversation>(vaultId, envelope.bundles, contentKey),
+          facts: resolveFacts(await openEntries<FactDelta>(vaultId, envelope.factDeltas, contentKey)),
         };
         await writeOwnerFile(destination, JSON.stringify(readable, null, 2), fs);
       });

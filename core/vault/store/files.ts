@@ -17,7 +17,7 @@ import { isVaultError, VaultError } from "../errors.ts";
 import type { VaultEnvelope } from "../types.ts";
 import { checkEnvelope, isVaultId, type VaultHead } from "./envelope.ts";
 import { ahead, edited, readPieces, textOf, type VaultEdit } from "./pieces.ts";
-import { startScan, UnusualForm } from "./scan.ts";
+import { IDS_ONLY, type Kept, startScan, UnusualForm } from "./scan.ts";
 
 export type VaultFs = OwnerFs &
   Pick<typeof nodeFs, "readFile" | "readdir"> &
@@ -35,7 +35,24 @@ export interface VaultOutline extends VaultHead {
 
 export type VaultFiles = ReturnType<typeof createVaultFiles>;
 
-export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
+/** In the file the index is one text, and a text can't be much longer than twice this. */
+const MAX_INDEX_BYTES = 256 * 1024 * 1024;
+
+export function createVaultFiles({
+  dir,
+  fs,
+  maxIndexBytes = MAX_INDEX_BYTES,
+}: {
+  dir: string;
+  fs: VaultFs;
+  maxIndexBytes?: number | undefined;
+}) {
+  /** Base64 adds a third, and sealing a little more. */
+  const maxIndexLength = maxIndexBytes * 1.5 + 128;
+  const withIndex = (maxLength = maxIndexLength): Kept => ({
+    entries: true,
+    indexLength: Math.min(maxLength, maxIndexLength),
+  });
   const folder = join(dir, "vaults");
   let cleaned = false;
 
@@ -53,10 +70,10 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
     return head;
   }
 
-  function parsed(text: string, vaultId: string): VaultEnvelope {
+  function parsed(content: Buffer, vaultId: string): VaultEnvelope {
     let value: unknown;
     try {
-      value = JSON.parse(text);
+      value = JSON.parse(content.toString("utf8"));
     } catch (cause) {
       throw new VaultError("VAULT_CORRUPT", { cause });
     }
@@ -71,30 +88,38 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
     }
   }
 
-  async function scanned(vaultId: string, keepContents: boolean) {
-    const scan = startScan(keepContents);
+  async function scanned(vaultId: string, kept: Kept) {
+    const scan = startScan(kept);
     let sizeBytes = 0;
     try {
       for await (const piece of await pieces(vaultId)) {
         scan.feed(piece);
         sizeBytes += piece.length;
       }
-      return { envelope: ofItself(scan.finish(), vaultId), sizeBytes };
+      return { envelope: ofItself(scan.finish(), vaultId), sizeBytes, hasIndex: scan.hasIndex };
     } catch (failure) {
       if (!(failure instanceof UnusualForm)) throw failure;
       const content = await fs.readFile(path(vaultId)).catch((cause) => Promise.reject(notFound(cause)));
-      return { envelope: parsed(content.toString("utf8"), vaultId), sizeBytes: content.length };
+      const envelope = parsed(content, vaultId);
+      return { envelope, sizeBytes: content.length, hasIndex: envelope.indexBlob !== null };
     }
   }
 
-  const read = async (vaultId: string): Promise<VaultEnvelope> => (await scanned(vaultId, true)).envelope;
+  /** An index that is too large, for the store or for the caller, is left out: it can be built again. */
+  const read = async (vaultId: string, indexLength?: number): Promise<VaultEnvelope> =>
+    (await scanned(vaultId, withIndex(indexLength))).envelope;
 
   const write = (envelope: VaultEnvelope): Promise<void> =>
     writeOwnerFile(path(envelope.vaultId), textOf(envelope), fs);
 
   return {
     path,
+    maxIndexBytes,
     read,
+    readEntries: async (vaultId: string): Promise<VaultEnvelope> => ({
+      ...(await read(vaultId, 0)),
+      indexBlob: null,
+    }),
     write,
     /** The same text as the vault's own file, at a place that the user chose. */
     export: (envelope: VaultEnvelope, destination: string): Promise<void> =>
@@ -113,8 +138,15 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
         .filter(isVaultId);
     },
 
+    /** Changes with every write of the file. */
+    async stamp(vaultId: string): Promise<string> {
+      const file = await fs.open(path(vaultId), "r").catch((cause) => Promise.reject(notFound(cause)));
+      const { ino, size, ctimeNs } = await file.stat({ bigint: true }).finally(() => file.close());
+      return `${ino}:${size}:${ctimeNs}`;
+    },
+
     async head(vaultId: string): Promise<VaultHead> {
-      const scan = startScan(false);
+      const scan = startScan(IDS_ONLY);
       try {
         for await (const piece of await pieces(vaultId)) {
           scan.feed(piece);
@@ -127,38 +159,38 @@ export function createVaultFiles({ dir, fs }: { dir: string; fs: VaultFs }) {
     },
 
     async outline(vaultId: string): Promise<VaultOutline> {
-      const { envelope, sizeBytes } = await scanned(vaultId, false);
+      const { envelope, sizeBytes, hasIndex } = await scanned(vaultId, IDS_ONLY);
       const { bundles, factDeltas, indexBlob, ...head } = envelope;
       return {
         ...head,
         bundleIds: bundles.map(({ id }) => id),
         factIds: factDeltas.map(({ id }) => id),
-        hasIndex: indexBlob !== null,
+        hasIndex,
         sizeBytes,
       };
     },
 
     /** The whole vault at once, for callers that can't wait. */
-    readSync(vaultId: string): VaultEnvelope {
+    readSync(vaultId: string, indexLength?: number): VaultEnvelope {
       let content: Buffer;
       try {
         content = fs.readFileSync(path(vaultId));
       } catch (failure) {
         throw notFound(failure);
       }
-      const scan = startScan(true);
+      const scan = startScan(withIndex(indexLength));
       try {
         scan.feed(content);
         return ofItself(scan.finish(), vaultId);
       } catch (failure) {
         if (!(failure instanceof UnusualForm)) throw failure;
-        return parsed(content.toString("utf8"), vaultId);
+        return parsed(content, vaultId);
       }
     },
 
     /** Asks `decide` for the change, given the vault's head; without one nothing is written. */
     async edit(vaultId: string, decide: (head: VaultHead) => Promise<VaultEdit | undefined>): Promise<void> {
-      const scan = startScan(false);
+      const scan = startScan(IDS_ONLY);
       const rest = await pieces(vaultId);
       let edit: VaultEdit | undefined;
       let decided = false;

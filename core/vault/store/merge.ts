@@ -1,18 +1,18 @@
 /**
- * Two devices' copies of one vault become one. Entries are united and never deleted; the higher key epoch wins,
+ * Two devices' copies of one vault become one. Entries are united, and only a damaged one is replaced; the higher key epoch wins,
  * and within an epoch the newer control part. Two devices may also have changed the key on their own and stand
  * at one epoch with different keys: the same rule picks the winner, the other side's entries are sealed again
- * under the winner's key, and its removals are made up for by one more change of the key.
+ * under the winner's key, and its changes of the holders are made again on top of the winner's.
  */
 import { timingSafeEqual } from "node:crypto";
-import { fromBase64, wipe } from "../../shared/sodium.ts";
-import { mapYielding } from "../../shared/yielder.ts";
+import { wipe } from "../../shared/sodium.ts";
 import { evaluateAclPolicy } from "../acl-policy.ts";
-import { decryptStream } from "../crypto.ts";
-import { accessDenied, isVaultError, type VaultError } from "../errors.ts";
+import { accessDenied } from "../errors.ts";
 import type { AclAction, ApplyResult, VaultDelta, VaultEntry, VaultEnvelope } from "../types.ts";
-import { actingMember, type Opened } from "./access.ts";
+import { actingMember, type Opened, revised } from "./access.ts";
+import { openable, openableIndex } from "./damage.ts";
 import type { StoreParts } from "./parts.ts";
+import { findCarriedChanges } from "./reconcile.ts";
 import { resealEntries, resealIndex, rotate, withoutHolders } from "./rotation.ts";
 
 const unchanged = (reason: Extract<ApplyResult, { changed: false }>["reason"]): ApplyResult => ({
@@ -28,25 +28,12 @@ function lacking(entries: readonly VaultEntry[], known: Iterable<string> = []): 
   return entries.filter(({ id }) => !seen.has(id) && seen.add(id));
 }
 
-function opens(ciphertext: string, key: Uint8Array): boolean {
-  try {
-    decryptStream(fromBase64(ciphertext), key);
-    return true;
-  } catch {
-    return false;
-  }
-}
+/** The entries with each newcomer in the place of the one with its id, or else at the end. */
+const withEntries = (entries: readonly VaultEntry[], taken: readonly VaultEntry[]): VaultEntry[] => [
+  ...new Map([...entries, ...taken].map((entry) => [entry.id, entry])).values(),
+];
 
-/** Leaves out what does not open: such an entry would make the vault unreadable. */
-export async function openable(entries: readonly VaultEntry[], key: Uint8Array): Promise<VaultEntry[]> {
-  const sound = await mapYielding(entries, ({ ciphertext }) => opens(ciphertext, key));
-  return entries.filter((_, index) => sound[index]);
-}
-
-export const openableIndex = (blob: string | null, key: Uint8Array): string | null =>
-  blob !== null && opens(blob, key) ? blob : null;
-
-export function createMerge({ access, files, device, clock }: StoreParts) {
+export function createMerge({ access, files, device, damage, clock }: StoreParts) {
   /** Whether the device that sent the change may make it, by what this device knows of its member. */
   function senderMay(action: AclAction, { meta }: Opened, from: string | undefined): boolean {
     if (from === undefined) return true;
@@ -54,21 +41,14 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
     return evaluateAclPolicy(actingMember(meta, from).policy, { action, at: clock() }).allowed;
   }
 
-  /** Takes the removals that only this device knows of over into the copy that won. */
-  async function carryRemovals(merged: VaultEnvelope, won: Opened, local: Opened): Promise<VaultEnvelope> {
-    const removedAt = new Map(local.meta.removedHolders?.map(({ id, at }) => [id, at]));
-    const back = won.meta.holders
-      .filter(({ id, addedAt }) => id !== won.deviceId && (removedAt.get(id) ?? 0) >= addedAt)
-      .map(({ id }) => id);
-    const mayShare = evaluateAclPolicy(won.policy, { action: "share", at: clock() }).allowed;
-    if (back.length === 0 || !mayShare) return merged;
-    const { meta, holders } = withoutHolders(won.meta, back);
-    const known = new Set(meta.revoked?.map((entry) => JSON.stringify(entry)));
-    const revoked = [
-      ...(meta.revoked ?? []),
-      ...(local.meta.revoked ?? []).filter((entry) => !known.has(JSON.stringify(entry))),
-    ];
-    return rotate(merged, won, { ...meta, ...(revoked.length > 0 && { revoked }) }, holders, clock());
+  /** Takes the changes of the holders that only this device knows of over into the copy that won. */
+  async function carryChanges(merged: VaultEnvelope, won: Opened, local: Opened): Promise<VaultEnvelope> {
+    const carried = findCarriedChanges(won, local.meta, clock());
+    if (!carried) return merged;
+    if (carried.removedIds.length === 0)
+      return { ...merged, ...revised(merged, won, carried.meta, carried.added) };
+    const { meta, holders } = withoutHolders(carried.meta, carried.removedIds);
+    return rotate(merged, won, meta, holders, clock());
   }
 
   /** The other copy's control and key, with what only this device has sealed under that key. */
@@ -89,13 +69,13 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
       factDeltas: [...factDeltas, ...(await kept(local.factDeltas, factDeltas))],
       indexBlob,
     };
-    return carryRemovals(merged, theirs, mine);
+    return carryChanges(merged, theirs, mine);
   }
 
   /** Runs in the vault's queue, and only when there is a local copy. Nothing is written unless all went well. */
   async function merge(delta: VaultDelta, from?: string): Promise<ApplyResult> {
     const { vaultId } = delta;
-    const outline = await files.outline(vaultId);
+    const outline = await damage.readSoundOutline(vaultId);
     if (delta.epoch < outline.epoch) return unchanged("stale");
     const rekeyed = delta.epoch > outline.epoch;
     if (rekeyed && !delta.full) return unchanged("needs-full-state");
@@ -114,7 +94,6 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
 
     const keys = await device.keys();
     const hasWrap = delta.wrappedKeys.some(({ recipientId }) => recipientId === keys.id);
-    if (controlIsNewer && !hasWrap) return unchanged("removed-from-vault");
 
     const mine = access.unlock(outline, keys);
     let theirs: Opened | undefined;
@@ -122,6 +101,7 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
       const mayShare = senderMay("share", mine, from);
       const mayContribute = senderMay("contribute", mine, from);
       const takesControl = controlIsNewer && mayShare;
+      if (takesControl && !hasWrap) return unchanged("removed-from-vault");
       const takesIndex = bringsIndex && mayShare;
       const takesEntries = hasNewEntries && mayContribute;
       if ((rekeyed && !mayShare) || !(takesControl || takesIndex || takesEntries)) {
@@ -135,7 +115,11 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
       // Within an epoch, a control part under which this device may not even read is not taken.
       if (theirs !== undefined && takesControl && !rekeyed) access.authorise(theirs, "read");
 
-      if (theirs !== undefined && takesControl && (rekeyed || !sameKey)) {
+      if (
+        theirs !== undefined &&
+        takesControl &&
+        (rekeyed || !sameKey || findCarriedChanges(theirs, mine.meta, clock()))
+      ) {
         const local = await files.read(vaultId);
         const kept = rekeyed ? null : resealIndex(local.indexBlob, mine.contentKey, theirKey);
         const merged = await moveOver(local, delta, mine, theirs, kept ?? theirIndex);
@@ -158,7 +142,17 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
       };
       const isEmpty = edit.bundles.length + edit.factDeltas.length === 0 && !edit.control && !edit.indexBlob;
       if (isEmpty) return unchanged("up-to-date");
-      await files.edit(vaultId, async () => edit);
+      const damaged = await damage.findDamagedIds(vaultId);
+      if ([...edit.bundles, ...edit.factDeltas].some(({ id }) => damaged.has(id))) {
+        const local = await files.read(vaultId);
+        await files.write({
+          ...local,
+          ...edit.control,
+          bundles: withEntries(local.bundles, edit.bundles),
+          factDeltas: withEntries(local.factDeltas, edit.factDeltas),
+          indexBlob: edit.indexBlob ?? local.indexBlob,
+        });
+      } else await files.edit(vaultId, async () => edit);
       return { changed: true };
     } finally {
       wipe(mine.contentKey, theirs?.contentKey);
@@ -193,7 +187,3 @@ export function createMerge({ access, files, device, clock }: StoreParts) {
 
   return { merge, join };
 }
-
-/** Failures that say the local copy is of no use, as opposed to one that can't be read at this moment. */
-export const isUseless = (failure: unknown): failure is VaultError =>
-  isVaultError(failure, "VAULT_CORRUPT", "NOT_A_KEY_HOLDER", "UNWRAP_FAILED");

@@ -2,6 +2,7 @@ import fc from "fast-check";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { conversation, createTestDevice, removeTestDevice, type TestDevice } from "../testing/testDevice.ts";
 import type { DeltaLimit, VaultDelta, VaultErrorCode } from "../types.ts";
+import { realFs } from "./files.ts";
 
 const refused = (code: VaultErrorCode) => expect.objectContaining({ name: "VaultError", code });
 const FOREIGN = "00000000-0000-4000-8000-000000000000";
@@ -29,6 +30,9 @@ afterEach(() => devices.forEach(removeTestDevice));
 
 const idOf = async (device: TestDevice) => (await device.store.getDevice()).deviceId;
 const epochOf = async (device: TestDevice) => (await device.store.digest(vaultId)).epoch;
+
+const labelsOn = async ({ store }: TestDevice) =>
+  (await store.getHolders(vaultId)).map(({ label }) => label).sort();
 
 async function send(from: TestDevice, to: TestDevice, limit?: DeltaLimit) {
   const delta = await from.store.makeDelta(vaultId, await to.store.digest(vaultId), limit);
@@ -74,6 +78,17 @@ describe("equal copies", () => {
     expect(b.events.filter((type) => type === "vault-synced")).toHaveLength(2);
   });
 
+  test("an entry that does not open counts as lacking, and a sound copy replaces it", async () => {
+    await exchange(a, b);
+    a.damage(vaultId, "ciphertext");
+    await expect(a.store.readBundles(vaultId)).rejects.toEqual(refused("VAULT_CORRUPT"));
+    expect((await a.store.surveyVaults()).damagedFiles).toHaveLength(1);
+    await b.store.addBundle(vaultId, conversation("new"));
+    await exchange(a, b);
+    await expectEqual(a, b, ["new", "old"]);
+    expect((await a.store.surveyVaults()).damagedFiles).toEqual([]);
+  });
+
   test("two changes of the members at one revision settle on one, whoever hears first", async () => {
     const guests = ["x", "y"].map((deviceLabel) => createTestDevice({ deviceLabel }));
     devices.push(...guests);
@@ -82,6 +97,7 @@ describe("equal copies", () => {
     }
     await exchange(a, b);
     expect(await a.store.getHolders(vaultId)).toEqual(await b.store.getHolders(vaultId));
+    expect(await labelsOn(a)).toEqual(["a", "b", "c", "x", "y"]);
   });
 
   test("a removal reaches the others with all entries, and ends there for the removed device", async () => {
@@ -146,6 +162,43 @@ describe("devices that change the key on their own", () => {
     await a.store.rotateKey(vaultId);
     await exchange(a, b);
     expect((await a.store.getHolders(vaultId)).map(({ label }) => label)).toEqual(["a", "b", "d"]);
+  });
+
+  test("keep a device that only the losing side added, and none that either removed", async () => {
+    const [d, e] = [createTestDevice({ deviceLabel: "d" }), createTestDevice({ deviceLabel: "e" })];
+    devices.push(d, e);
+    for (const device of [d, e]) await a.store.addHolder(vaultId, await device.asHolder());
+    await d.store.importEnvelope(a.store.serialize(vaultId));
+    await a.store.removeHolder(vaultId, await idOf(e));
+    await b.store.removeHolder(vaultId, await idOf(c));
+    await b.store.rotateKey(vaultId);
+    await b.store.addBundle(vaultId, conversation("later"));
+    await exchange(a, b);
+    expect(await labelsOn(b)).toEqual(["a", "b", "d"]);
+    // The copy of d still names e, whom the winning side never knew.
+    await exchange(b, d);
+    await expectEqual(b, d, ["later", "old"]);
+    expect(await labelsOn(d)).toEqual(["a", "b", "d"]);
+  });
+
+  test("keep a member that only the losing side invited in its role, and no new device of a removed one", async () => {
+    const [anna, phone, ben] = ["anna", "phone", "ben"].map((deviceLabel) =>
+      createTestDevice({ deviceLabel }),
+    ) as [TestDevice, TestDevice, TestDevice];
+    devices.push(anna, phone, ben);
+    await a.store.inviteMember(vaultId, { memberId: "anna", role: "share", holder: await anna.asHolder() });
+    await anna.store.importEnvelope(a.store.serialize(vaultId));
+    await exchange(a, b);
+    await anna.store.addHolder(vaultId, await phone.asHolder());
+    await exchange(a, anna);
+    await a.store.inviteMember(vaultId, { memberId: "ben", role: "read", holder: await ben.asHolder() });
+    await b.store.removeMember(vaultId, "anna");
+    await exchange(a, b);
+    expect(await labelsOn(b)).toEqual(["a", "b", "ben", "c"]);
+    expect(await b.store.listMembers(vaultId)).toMatchObject([
+      { isYou: true },
+      { memberId: "ben", role: "read" },
+    ]);
   });
 
   test("all three at once", async () => {
@@ -277,6 +330,10 @@ describe("what others send", () => {
     await expect(a.store.applyDelta({ ...forged, epoch: 9, full: true }, from)).rejects.toEqual(
       refused("ACCESS_DENIED"),
     );
+    await expect(a.store.applyDelta({ ...forged, wrappedKeys: [] }, from)).rejects.toEqual(
+      refused("ACCESS_DENIED"),
+    );
+    expect(await a.store.getVault(vaultId)).not.toHaveProperty("removed");
     const added = { ...genuine, bundles: [entry(genuine.bundles[0]?.ciphertext ?? "")] };
     await expect(a.store.applyDelta(added, from)).rejects.toEqual(refused("ACCESS_DENIED"));
     await expect(a.store.applyDelta(added, { from: "stranger" })).rejects.toEqual(refused("ACCESS_DENIED"));
@@ -383,22 +440,20 @@ describe("pairing", () => {
     },
   );
 
-  test("drops empty personal vaults, and only those", async () => {
-    const make = async (name: string, kind: "personal" | "team") =>
-      (await b.store.createVault({ name, kind })).vaultId;
-    const [empty, kept, team, full] = [
-      await make("empty", "personal"),
-      await make("kept", "personal"),
-      await make("team", "team"),
-      await make("full", "personal"),
-    ];
-    const adding = b.store.addFactDelta(full, { key: "k", value: 1, updatedAt: 1, deviceId: "b" });
-    expect(await b.store.discardEmptyPersonalVaults([kept])).toEqual([empty]);
-    await adding;
-    expect(b.events.filter((type) => type === "vault-removed")).toHaveLength(1);
-    expect((await b.store.listVaults()).map((vault) => vault.vaultId).sort()).toEqual(
-      [vaultId, kept, team, full].sort(),
-    );
+  test("gives a vault up only after its entries are written into the other", async () => {
+    const own = (await b.store.createVault({ name: "Own", kind: "personal" })).vaultId;
+    await b.store.addBundle(own, conversation("mine"));
+    await b.store.addFactDelta(own, { key: "k", value: 1, updatedAt: 1, deviceId: "b" });
+    const failing = (step: "rename" | "rm") =>
+      b.restart({ fsImpl: { ...realFs, [step]: () => Promise.reject(new Error("cut short")) } });
+    for (const step of ["rename", "rm"] as const) {
+      await expect(failing(step).moveVault(own, vaultId)).rejects.toThrow("cut short");
+      expect(await b.titles(own)).toEqual(["mine"]);
+    }
+    await b.store.moveVault(own, vaultId);
+    expect(await b.titles(vaultId)).toEqual(["mine", "old"]);
+    expect(await b.store.readFacts(vaultId)).toHaveProperty("k");
+    await expect(b.store.getVault(own)).rejects.toEqual(refused("VAULT_NOT_FOUND"));
   });
 });
 

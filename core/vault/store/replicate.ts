@@ -3,11 +3,12 @@
  * and ciphertext only, so whoever moves them learns nothing of the contents.
  */
 import { createHash } from "node:crypto";
-import { isVaultError, VaultError } from "../errors.ts";
+import { isDamage, isVaultError, VaultError } from "../errors.ts";
 import type { VaultDigest, VaultEntry, VaultEnvelope, VaultStore } from "../types.ts";
+import { openable, openableIndex } from "./damage.ts";
 import { canonical, checkEnvelope, isVaultId } from "./envelope.ts";
 import type { VaultOutline } from "./files.ts";
-import { createMerge, isUseless, openable, openableIndex } from "./merge.ts";
+import { createMerge } from "./merge.ts";
 import type { StoreParts } from "./parts.ts";
 
 type ReplicationOperations = Pick<
@@ -19,7 +20,6 @@ type ReplicationOperations = Pick<
   | "applyDelta"
   | "serialize"
   | "importEnvelope"
-  | "discardEmptyPersonalVaults"
   | "markSynced"
   | "recordPeerSeen"
   | "peerLastSeen"
@@ -45,7 +45,7 @@ const contentSize = ({ bundles, factDeltas, indexBlob }: VaultEnvelope) =>
   sizeOf(bundles) + sizeOf(factDeltas) + (indexBlob?.length ?? 0);
 
 export function createReplicationOperations(parts: StoreParts): ReplicationOperations {
-  const { access, files, syncState, clock } = parts;
+  const { access, files, damage, syncState, clock } = parts;
   const { merge, join } = createMerge(parts);
 
   const digestOf = (outline: VaultOutline): VaultDigest => ({
@@ -84,10 +84,10 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         ({ meta }) => new Set(meta.removedHolders?.map(({ id }) => id)),
       ),
 
-    digest: async (vaultId) => digestOf(await files.outline(vaultId)),
+    digest: async (vaultId) => digestOf(await damage.readSoundOutline(vaultId)),
 
     async makeDelta(vaultId, remote, { maxBytes = Number.POSITIVE_INFINITY, enoughBytes = maxBytes } = {}) {
-      const outline = await files.outline(vaultId);
+      const outline = await damage.readSoundOutline(vaultId);
       if (remote.epoch > outline.epoch) return null;
       const full = remote.epoch < outline.epoch;
       const known = { bundles: idSet(remote.bundleIds), factDeltas: idSet(remote.factIds) };
@@ -101,10 +101,11 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         outline.factIds.some((id) => !known.factDeltas.has(id));
       if (!controlDiffers && !lacksIndex && !lacksEntries) return null;
 
-      const vault = canonical(await files.read(vaultId));
+      const vault = canonical(await files.read(vaultId, maxBytes));
+      const damaged = await damage.findDamagedIds(vaultId);
       const missing = {
-        bundles: vault.bundles.filter(({ id }) => !known.bundles.has(id)),
-        factDeltas: vault.factDeltas.filter(({ id }) => !known.factDeltas.has(id)),
+        bundles: vault.bundles.filter(({ id }) => !known.bundles.has(id) && !damaged.has(id)),
+        factDeltas: vault.factDeltas.filter(({ id }) => !known.factDeltas.has(id) && !damaged.has(id)),
       };
       const room = maxBytes - JSON.stringify({ ...bare(vault), full }).length;
       if (full && contentSize(vault) <= Math.min(room, enoughBytes)) return { ...vault, full };
@@ -143,7 +144,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
     },
 
     serialize(vaultId, { maxBytes = Number.POSITIVE_INFINITY } = {}) {
-      const vault = canonical(files.readSync(vaultId));
+      const vault = canonical(files.readSync(vaultId, maxBytes));
       const room = maxBytes - JSON.stringify(bare(vault)).length;
       return contentSize(vault) <= room ? vault : bare(vault);
     },
@@ -156,7 +157,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         try {
           await join(given, from);
         } catch (failure) {
-          if (isUseless(failure)) await files.setAside(vaultId);
+          if (isDamage(failure)) await files.setAside(vaultId);
           else if (!isVaultError(failure, "VAULT_NOT_FOUND")) throw failure;
           await adopt(given);
         }
@@ -164,27 +165,6 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
         access.emit("vault-imported", vaultId);
       });
       return { vaultId };
-    },
-
-    async discardEmptyPersonalVaults(keepIds) {
-      const removed: string[] = [];
-      for (const vaultId of await files.ids()) {
-        if (keepIds.includes(vaultId)) continue;
-        // Within the vault's queue, so that nothing can be added between the look and the removal. A vault
-        // that does not open stays.
-        await access
-          .inTurn(vaultId, async () => {
-            const outline = await files.outline(vaultId);
-            const isPersonal = await access.using(outline, "read", ({ meta }) => meta.kind === "personal");
-            const isEmpty = outline.bundleIds.length + outline.factIds.length === 0 && !outline.hasIndex;
-            if (!isPersonal || !isEmpty) return;
-            await files.remove(vaultId);
-            removed.push(vaultId);
-            access.emit("vault-removed", vaultId);
-          })
-          .catch(() => undefined);
-      }
-      return removed;
     },
 
     async markSynced(vaultId, at = clock()) {

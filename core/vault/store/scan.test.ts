@@ -25,7 +25,7 @@ const vault: fc.Arbitrary<VaultEnvelope> = fc.record({
 
 /** The pieces in which a file is read may end anywhere. */
 function scanInPieces(text: Buffer, sizes: readonly number[]): VaultEnvelope {
-  const scan = startScan(true);
+  const scan = startScan({ entries: true, indexLength: Number.POSITIVE_INFINITY });
   for (let at = 0, turn = 0; at < text.length; turn++) {
     const size = sizes[turn % sizes.length] ?? 1;
     scan.feed(Buffer.from(text.subarray(at, at + size)));

@@ -3,6 +3,7 @@
  * parsing tens of megabytes, and a change can copy what stays the same. A file in another form is `UnusualForm`;
  * the caller then parses it as ordinary JSON.
  */
+import { constants } from "node:buffer";
 import type { VaultEntry, VaultEnvelope } from "../types.ts";
 import { canonicalHead, checkEnvelope, type VaultHead } from "./envelope.ts";
 
@@ -11,6 +12,7 @@ export class UnusualForm extends Error {}
 const HEAD_END = Buffer.from(',"bundles":[');
 const QUOTE = 0x22;
 const COMMA = 0x2c;
+const LONGEST_TEXT = constants.MAX_STRING_LENGTH;
 
 /** Where the parts lie in the file and how many entries they have, set once the reading has come that far. */
 export interface Places {
@@ -23,18 +25,30 @@ export interface Places {
   indexEnd?: number;
 }
 
+/** What a scan keeps in memory beside the head and the ids. */
+export interface Kept {
+  readonly entries: boolean;
+  /** An index of more characters than this is passed over, and reads as null. */
+  readonly indexLength: number;
+}
+
+export const IDS_ONLY: Kept = { entries: false, indexLength: 0 };
+
 export interface Scan {
   readonly places: Places;
   /** Known once the pieces fed so far hold it. */
   readonly head: VaultHead | undefined;
+  /** Whether the file holds an index, kept or not. */
+  readonly hasIndex: boolean;
   feed(piece: Buffer): void;
-  /** Call after the last piece. Ciphertexts are empty unless the scan keeps contents. */
+  /** Call after the last piece. Ciphertexts are empty unless the scan keeps entries. */
   finish(): VaultEnvelope;
 }
 
-export function startScan(keepContents: boolean): Scan {
+export function startScan(kept: Kept): Scan {
   const places: Places = {};
   let head: VaultHead | undefined;
+  let hasIndex = false;
   let piece: Buffer = Buffer.alloc(0);
   let at = 0;
   /** Place in the file of the piece's first byte. */
@@ -56,14 +70,15 @@ export function startScan(keepContents: boolean): Scan {
     }
   }
 
-  /** Text up to the closing quotation mark, which is taken too. */
-  function* string(keep: boolean): Generator<undefined, string, Buffer> {
-    let text = "";
+  /** Text up to the closing quotation mark, which is taken too; null for one longer than `maxLength`. */
+  function* string(maxLength: number): Generator<undefined, string | null, Buffer> {
+    let text: string | null = "";
     for (;;) {
       if (at === piece.length) yield* more();
       const end = piece.indexOf(QUOTE, at);
       const stop = end === -1 ? piece.length : end;
-      if (keep) {
+      if (text !== null && text.length + stop - at > maxLength) text = null;
+      if (text !== null) {
         // Looked at piece by piece: a search in the whole text would first join its megabytes, in one long pause.
         const part = piece.toString("latin1", at, stop);
         if (part.includes("\\")) throw new UnusualForm();
@@ -82,10 +97,10 @@ export function startScan(keepContents: boolean): Scan {
     if (piece[at] !== 0x7b) return found;
     for (;;) {
       yield* literal('{"id":"');
-      const id = yield* string(true);
-      if (!/^[\w-]*$/.test(id)) throw new UnusualForm();
+      const id = yield* string(LONGEST_TEXT);
+      if (id === null || !/^[\w-]*$/.test(id)) throw new UnusualForm();
       yield* literal(',"ciphertext":"');
-      const ciphertext = yield* string(keepContents);
+      const ciphertext = (yield* string(kept.entries ? LONGEST_TEXT : 0)) ?? "";
       yield* literal("}");
       found.push({ id, ciphertext });
       yield* more();
@@ -137,7 +152,8 @@ export function startScan(keepContents: boolean): Scan {
     let indexBlob: string | null = null;
     if (piece[at] === QUOTE) {
       at++;
-      indexBlob = yield* string(keepContents);
+      hasIndex = true;
+      indexBlob = yield* string(kept.indexLength);
     } else yield* literal("null");
     places.indexEnd = base + at;
     yield* literal("}");
@@ -151,6 +167,9 @@ export function startScan(keepContents: boolean): Scan {
     places,
     get head() {
       return head;
+    },
+    get hasIndex() {
+      return hasIndex;
     },
     feed(next) {
       if (step.done) throw new UnusualForm();

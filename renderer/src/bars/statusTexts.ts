@@ -19,11 +19,18 @@ export function privacyStatusLabel(
 const SYNC_STATES: Record<string, string> = { synced: "Synchronized", syncing: "Synchronizing" };
 const ROUTES: Record<string, string> = { direct: "Direct connection", relay: "Through the encrypted relay" };
 
-export function summarizeSync({ state, deviceCount, transport, removed }: DeviceSyncStatus) {
+function describeTrouble({ removed, locked, damagedFiles }: DeviceSyncStatus): string | undefined {
+  if (locked) return "Vaults can't be opened";
+  if (damagedFiles?.length) return "A vault is damaged";
+  return removed ? "Removed from your devices" : undefined;
+}
+
+export function summarizeSync(status: DeviceSyncStatus) {
+  const { state, deviceCount, transport } = status;
   const connects = deviceCount > 1 || transport !== "none";
   const progress = state === "synced" && !connects ? "Nothing to synchronize" : SYNC_STATES[state];
   return {
-    state: removed ? "Removed from your devices" : (progress ?? "Offline"),
+    state: describeTrouble(status) ?? progress ?? "Offline",
     devices: `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
     route: connects ? (ROUTES[transport] ?? "No connection") : "Only this device",
   };

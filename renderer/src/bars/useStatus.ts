@@ -42,7 +42,7 @@ export function useSyncStatus(): DeviceSyncStatus {
     const take = (next: DeviceSyncStatus) => {
       if (!gone) setStatus(next);
     };
-    syncBridge.getStatus().then(take, () => {});
+    syncBridge.getStatus().then(take, () => take({ state: "offline", deviceCount: 1, transport: "none" }));
     const stop = syncBridge.onStatusChanged(take);
     return () => {
       gone = true;

@@ -6,10 +6,12 @@ import { afterEach, expect, test, vi } from "vitest";
 import { answerQuestions } from "../../dev/answerQuestions.ts";
 import { sampleAnswers } from "../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../dev/fakeBridge.ts";
+import { StatusBar } from "../bars/StatusBar.tsx";
 import { privacyBridge } from "../lib/bridge/index.ts";
 import { ConnectionsWorkspace } from "./connections/ConnectionsWorkspace.tsx";
 import { DiagnosticsSection } from "./diagnostics/DiagnosticsSection.tsx";
 import { PrivacyWorkspace } from "./privacy/PrivacyWorkspace.tsx";
+import { VaultContainers } from "./vaults/VaultContainers.tsx";
 
 const bridge = (answers: Answers = {}) => {
   const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
@@ -131,4 +133,25 @@ test("the self-test does not pass while the background service is gone", async (
     await screen.findByText("ERROR", { selector: ".card-grid:not(.diagnostics__catalog) .badge" }),
   ).toBeTruthy();
   expect(screen.getByText("WARN", { selector: "strong" })).toBeTruthy();
+});
+
+test("a damaged vault is named, with the way to get it back", async () => {
+  bridge({
+    "sync.getStatus": () => ({
+      state: "offline",
+      deviceCount: 1,
+      transport: "none",
+      damagedFiles: ["/v/1.json"],
+    }),
+  });
+  render(
+    <>
+      <VaultContainers />
+      <StatusBar privacyState={undefined} />
+    </>,
+  );
+  expect((await screen.findByRole("alert")).textContent).toMatch(
+    /pairing again brings it back.*\/v\/1\.json/,
+  );
+  await screen.findByText("A vault is damaged");
 });

@@ -30,7 +30,8 @@ const EXPORTS = [
 ] as const;
 
 export function VaultContainers() {
-  const list = useLoad(vaultBridge.list, { revision: useSyncStatus() });
+  const status = useSyncStatus();
+  const list = useLoad(vaultBridge.list, { revision: status });
   const vaults = list.error ? [] : list.data;
   const { reload } = list;
 
@@ -44,6 +45,13 @@ export function VaultContainers() {
     <section className="containers" aria-label="Containers">
       <h2 className="heading">Containers</h2>
       <FailureLine action="" load={list} />
+      {status.damagedFiles?.map((file) => (
+        <AlertLine key={file}>
+          A vault on this device is damaged, so conversations may be missing. If another of your devices holds
+          it, pairing again brings it back: show a pairing code here and type it on that device. What you say
+          meanwhile is kept. The damaged file is <code>{file}</code>.
+        </AlertLine>
+      ))}
       {vaults?.length === 0 && !list.error && (
         <p className="lead">
           Containers appear here once an identity exists. Each one holds conversations and facts, encrypted on

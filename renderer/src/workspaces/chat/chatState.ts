@@ -16,7 +16,7 @@ export interface ThreadEntry {
   /** Where the turn took place that it belongs to. */
   plane?: DataPlane;
   /** Only an answer of a model has it. */
-  meta?: AnswerTrace & { expectedHigh?: number | null };
+  meta?: AnswerTrace & { expectedHigh?: number | null; unsaved?: Result<"chat.send">["unsaved"] | undefined };
 }
 
 export type VerifyLevel = NonNullable<Payload<"chat.send">["verifyLevel"]>;

@@ -105,7 +105,7 @@ export function createSendRoad({ store, draft, onTrace, activeProject, focusComp
       trace: [],
       verification: null,
     };
-    say(reply.answer, trace);
+    say(reply.answer, { ...trace, unsaved: reply.unsaved });
     onTrace(trace);
   }
 

@@ -8,7 +8,14 @@ import { moment, sizeInWords } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { SHARE_FACTS } from "../../planes/planes.ts";
-import { type Member, memberAccessText, OWN_DEVICES, type ShareDetails, syncText } from "./shareTexts.ts";
+import {
+  copyText,
+  type Member,
+  memberAccessText,
+  OWN_DEVICES,
+  type ShareDetails,
+  syncText,
+} from "./shareTexts.ts";
 
 const POLL_MS = 10_000;
 
@@ -87,13 +94,12 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
           Close
         </Button>
       </header>
-      {share.from ? (
+      {share.from && (
         <p>
-          A copy from {share.from}, which keeps it up to date. It lies in <code>{share.path}</code>.
+          A copy from {share.from}. It lies in <code>{share.path}</code>.
         </p>
-      ) : (
-        <p>{syncText(syncState)}</p>
       )}
+      <p>{share.from ? copyText(syncState) : syncText(syncState)}</p>
       {shownError && <AlertLine>{shownError}</AlertLine>}
 
       <section aria-label="Add to Memory">

@@ -101,10 +101,15 @@ export function SharesWorkspace({ index, onIndexChanged, transfers }: SharesWork
   );
 }
 
+const FOLDER_SYNC_TEXTS: Record<string, string> = {
+  synced: "Synced with your other devices",
+  syncing: "Synchronizing with your other devices",
+  incomplete: "Only partly copied to your other devices",
+};
+
 function audience({ folderSync, memberCount, from, syncState }: Share): string {
-  if (from) return `From ${from}`;
-  if (folderSync)
-    return syncState === "offline" ? "Waiting for your other devices" : "Synced with your other devices";
+  if (from) return syncState === "incomplete" ? `From ${from}, only partly copied` : `From ${from}`;
+  if (folderSync) return FOLDER_SYNC_TEXTS[syncState ?? ""] ?? "Waiting for your other devices";
   return `${memberCount} ${memberCount === 1 ? "person" : "people"}`;
 }
 

@@ -134,3 +134,22 @@ test("the form says that a handle reaches nobody", async () => {
   await user.click(await screen.findByRole("button", { name: "New share" }));
   expect(screen.getByText(/^Sharing with a handle is not possible yet/)).toBeTruthy();
 });
+
+test("a share whose copy is not whole says so on both devices", async () => {
+  const share = {
+    memberCount: 1,
+    planeBadge: "private-synced",
+    folderSync: true,
+    syncState: "incomplete",
+  } as const;
+  open({
+    "files.listShares": () => ({
+      shares: [
+        { ...share, shareId: "a", name: "Sent" },
+        { ...share, shareId: "b", name: "Received", from: "desk" },
+      ],
+    }),
+  });
+  await screen.findByText(/Only partly copied to your other devices/);
+  await screen.findByText(/From desk, only partly copied/);
+});

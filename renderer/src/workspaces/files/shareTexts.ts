@@ -11,8 +11,22 @@ export const OWN_DEVICES_HANDLE: Payload<"files.createShare">["withHandle"] = "@
 
 const OFFLINE =
   "Waiting to connect. Changes are kept on this computer until the sharing engine reaches the other side.";
-const SHARE_SYNC_TEXTS: Record<string, string> = { synced: "Up to date", syncing: "Synchronizing" };
+const LEFT_OUT =
+  "Left out are names with signs such as : or ?, files that can't be read or written, and what lies beyond 10,000 files and folders.";
+const SHARE_SYNC_TEXTS: Record<string, string> = {
+  synced: "Up to date",
+  syncing: "Synchronizing",
+  incomplete: `The copy on another of your devices is not whole. ${LEFT_OUT}`,
+};
 export const syncText = (state: string | undefined): string => SHARE_SYNC_TEXTS[state ?? ""] ?? OFFLINE;
+
+const COPY_TEXTS: Record<string, string> = {
+  ...SHARE_SYNC_TEXTS,
+  incomplete: `This copy is not whole. ${LEFT_OUT}`,
+};
+/** How the copy of another device's share stands. */
+export const copyText = (state: string | undefined): string =>
+  COPY_TEXTS[state ?? ""] ?? "Waiting to connect. This copy may be out of date.";
 
 const TRANSFER_ROUTE_TEXTS: Record<string, string> = {
   direct: "Direct between devices",

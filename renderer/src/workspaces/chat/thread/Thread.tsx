@@ -2,7 +2,7 @@
 
 import { ArrowRight } from "lucide-react";
 import { memo, useEffect, useRef } from "react";
-import { Button, cx, SvgIcon } from "../../../../../ui/index.ts";
+import { AlertLine, Button, cx, SvgIcon } from "../../../../../ui/index.ts";
 import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { destinationsOf } from "../../../trace/answerTrace.ts";
@@ -84,6 +84,12 @@ function PrivateModeLine() {
   );
 }
 
+const UNSAVED_TEXTS = {
+  history: "This exchange could not be saved to your history. Copy what you want to keep.",
+  devices:
+    "This exchange is saved on this computer only: your vault could not take it for your other devices.",
+};
+
 function byline(meta: ThreadEntry["meta"]): string {
   if (meta?.mode === "compare") return `${strategyLabel("compare")} · ${destinationsOf(meta).length} asked`;
   return `${vendorDisplayName(meta?.vendor || "Corvane")} · ${meta?.model || "Response"}`;
@@ -112,6 +118,7 @@ const Turn = memo(function Turn({ entry, onSaveArtifact }: { entry: ThreadEntry 
       </span>
       <p className="turn__by">{byline(meta)}</p>
       <AnswerText text={content} />
+      {meta?.unsaved && <AlertLine>{UNSAVED_TEXTS[meta.unsaved]}</AlertLine>}
       {meta && (
         <footer className="turn__foot">
           <span>{tokensText(meta.usage.inputTokens + meta.usage.outputTokens)}</span>
