@@ -14,6 +14,7 @@ import {
   isDwpKind,
   withoutScope,
 } from "./artifactForm.ts";
+import { BLOCK_KEYS } from "./writeArtifact.ts";
 import { doubleQuoted, indent, readScalar } from "./yamlText.ts";
 
 type Lines = readonly string[];
@@ -176,7 +177,9 @@ export function structuredDocToForm(kind: ArtifactKind, doc: Record<string, unkn
   if (isDwpKind(kind)) return { ...defaultForm(kind), ...common };
   const own = Object.entries(defaultForm(kind)).map(([key, fallback]) => {
     const value = body[key] ?? fallback;
-    return [key, typeof fallback === "number" ? Number(value) || 0 : toText(value)];
+    if (typeof fallback === "number") return [key, Number(value) || 0];
+    // A literal block ends in a line feed that the user never typed.
+    return [key, BLOCK_KEYS.includes(key) ? toText(value).trimEnd() : toText(value)];
   });
   return { ...Object.fromEntries(own), ...common, ...readSpecialFields(kind, body, common) };
 }

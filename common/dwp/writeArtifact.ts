@@ -10,7 +10,7 @@ import {
 } from "./artifactForm.ts";
 import { blockLines, indent, listLines, type Scalar, scalarLine } from "./yamlText.ts";
 
-const BLOCK_KEYS = ["instructions", "custom_css"];
+export const BLOCK_KEYS = ["instructions", "custom_css"];
 
 const lineIfSet = (spaces: number, key: string, value: string | undefined) =>
   value ? [scalarLine(spaces, key, value)] : [];

@@ -1,0 +1,93 @@
+/** A rule from the builder to the next answer, and the library's editors in a real browser. */
+import { readFile } from "node:fs/promises";
+import type { Page } from "@playwright/test";
+import { expect, findBarriers, test } from "./fixtures.ts";
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+async function openRules(page: Page, tab: string) {
+  await page.goto("/app/library?tab=rules");
+  await page.getByRole("tablist", { name: "Rules" }).getByRole("tab", { name: tab }).click();
+}
+
+async function send(page: Page, prompt: string) {
+  await page.goto("/app/chat");
+  await page.getByRole("textbox", { name: "Message" }).fill(prompt);
+  await page.keyboard.press("Enter");
+}
+
+test.beforeEach(async ({ page, signUp }) => {
+  await page.addInitScript(() => localStorage.setItem("dw_user_mode", "advanced"));
+  await signUp(page, { vendors: ["openai"] });
+});
+
+test("a rule from the builder stops the next message, until it is switched off", async ({
+  page,
+  vendors,
+}) => {
+  await openRules(page, "Advanced");
+  await button(page, "✦ New rule (Visual)").click();
+  await page.getByLabel("Rule name").fill("No falcon");
+  await button(page, "+ Add trigger").click();
+  await page.getByRole("menuitem", { name: "Prompt contains phrase" }).click();
+  await page.getByLabel("Phrases (comma-separated)").fill("Project Falcon");
+  await button(page, "+ Add action").click();
+  await page.getByRole("menuitem", { name: "Block prompt" }).click();
+  await page.getByLabel("Rejection message").fill("That name stays here.");
+  expect(await findBarriers(page)).toEqual([]);
+  await button(page, "Save rule →").click();
+  await expect(page.getByText("“No falcon” is in My library.")).toBeVisible();
+
+  await send(page, "Tell me of Project Falcon");
+  await expect(page.getByText("That name stays here.").first()).toBeVisible();
+  expect(vendors.questions).toEqual([]);
+
+  await openRules(page, "My library");
+  await Promise.all([
+    page.waitForResponse(/toggle/),
+    page.getByRole("switch", { name: "No falcon is enabled" }).click(),
+  ]);
+  expect(await findBarriers(page)).toEqual([]);
+  const asked = vendors.nextQuestion();
+  await send(page, "Tell me of Project Falcon");
+  expect((await asked).raw).toContain("Project Falcon");
+});
+
+test("the YAML editor loads when it is first shown, and what it imports is exported again", async ({
+  page,
+}) => {
+  const scripts: string[] = [];
+  page.on("response", async (response) => {
+    if (response.url().endsWith(".js") && (await response.text().catch(() => "")).includes("cm-content"))
+      scripts.push(response.url());
+  });
+  await openRules(page, "My library");
+  const starter = page.getByRole("button", { name: /Friendly tutor/ });
+  await expect(starter).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+  expect(scripts).toEqual([]);
+
+  await starter.click();
+  await expect(page.getByText("✓ Valid guideline document · @me/friendly-tutor@0.1.0")).toBeVisible();
+  await expect(page.getByText("Tone: warm", { exact: true })).toBeVisible();
+  await expect.poll(() => scripts.length).toBeGreaterThan(0);
+  expect(await findBarriers(page)).toEqual([]);
+  await button(page, "Import").click();
+  const [download] = await Promise.all([page.waitForEvent("download"), button(page, "Export YAML").click()]);
+  expect(download.suggestedFilename()).toBe("friendly-tutor.dwg.yml");
+  expect(await readFile(await download.path(), "utf8")).toContain("tone: 'warm'");
+});
+
+test("a copy of a built-in guideline, saved by keyboard, reaches the vendor", async ({ page, vendors }) => {
+  await page.goto("/app/artifacts/new");
+  await page.locator("p", { hasText: "be-concise" }).getByRole("button", { name: "Copy" }).click();
+  await button(page, "Show form").click();
+  await page.getByLabel("Instructions (Markdown)").fill("Answer in verse.");
+  await button(page, "Continue").click();
+  await page.keyboard.press("Control+s");
+  await expect(page.getByText("Artifact saved and enabled.")).toBeVisible();
+  expect(await findBarriers(page)).toEqual([]);
+  const asked = vendors.nextQuestion();
+  await send(page, "Hello");
+  expect((await asked).system).toContain("Answer in verse.");
+});

@@ -1,0 +1,169 @@
+/** The rules library, the playbook editor and the artifact editor, against the real service. */
+import { fireEvent, screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { beforeEach, expect, it, vi } from "vitest";
+import { KIND_STARTER_TEMPLATES } from "../../../../common/dwp/templates.ts";
+import { createRecords } from "../../../../platform/cloud/services/records.ts";
+import { renderPage, startTestService, type TestService } from "../../../../tests/testService.tsx";
+import { encryptBlob } from "../../../lib/crypto/cipher.ts";
+import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
+import { readFileName } from "../../../lib/dwp/api.ts";
+import ArtifactEditor from "../ArtifactEditor.tsx";
+import PlaybookEditor from "../PlaybookEditor.tsx";
+import RulesBehavior from "../RulesBehavior.tsx";
+
+let service: TestService;
+beforeEach(async () => {
+  service = await startTestService();
+});
+
+const click = async (name: string | RegExp, role = "button") =>
+  userEvent.click(await screen.findByRole(role, { name }));
+const fill = (label: string | RegExp, value: string) =>
+  fireEvent.change(screen.getByRole("textbox", { name: label }), { target: { value } });
+const listed = async (path: string) => (await service.account.get(path)).body.items;
+
+async function openTab(name: string) {
+  renderPage(<RulesBehavior />);
+  await click(name, "tab");
+}
+
+it("keeps a composed rule when its import fails, and gives a second one of that name an id of its own", async () => {
+  await openTab("Advanced");
+  const useTemplate = async () =>
+    userEvent.click(within(await screen.findByRole("article", { name: "Cost gate" })).getByRole("button"));
+  await useTemplate();
+  const mend = service.fail("POST /v1/dwp/import");
+  await click("Save rule →");
+  await screen.findByText("Import failed: That did not work.");
+  mend();
+  await click("Save rule →");
+  await useTemplate();
+  await click("Save rule →");
+  await waitFor(async () =>
+    expect(await listed("/policies")).toMatchObject([
+      { artifact_id: "@me/cost-gate-2" },
+      { artifact_id: "@me/cost-gate" },
+    ]),
+  );
+});
+
+it("never writes over rules that were typed into the builder's YAML and have no block", async () => {
+  await openTab("Advanced");
+  await click("✦ New rule (Visual)");
+  const typed = KIND_STARTER_TEMPLATES.policy?.[1]?.yaml ?? "";
+  fill(/YAML/, typed);
+  fill("Rule name", "Other");
+  await screen.findByText(/rules that have no block/);
+  await click("Save rule →");
+  await waitFor(async () => expect(await listed("/policies")).toMatchObject([{ source_yaml: typed }]));
+});
+
+it("shows a failed list as a failure, and puts a switch back that the service refused", async () => {
+  const { id } = (
+    await service.account.post("/v1/dwp/import", { yaml: KIND_STARTER_TEMPLATES.policy?.[0]?.yaml })
+  ).body;
+  const mend = service.fail("GET /policies");
+  await openTab("My library");
+  await screen.findByText("That did not work.");
+  expect(screen.queryByText("Starter templates")).toBeNull();
+  mend();
+  await click("Try again");
+  service.fail(`PATCH /v1/policies/${id}/toggle`);
+  await click(/is enabled/, "switch");
+  await waitFor(() => expect(screen.getByRole("switch").getAttribute("aria-checked")).toBe("true"));
+});
+
+it("tells why a strategy from the form was refused, and opens one as YAML that the form cannot hold", async () => {
+  const yaml =
+    "meta: {tesk: 0.3.0, kind: strategy, id: '@me/s', version: 0.1.0}\ngraph: {nodes: [{id: a, op: generate}], output: a}";
+  await service.account.post("/v1/dwp/import", { yaml });
+  await openTab("My library");
+  await click("Workflows");
+  await click("Edit");
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Strategy YAML" }).value).toBe(yaml);
+  await click("Cancel");
+  await click("+ Create strategy");
+  fill("Strategy ID", "no id");
+  await click("Save strategy");
+  await screen.findByText(/"id" must look like/);
+});
+
+it("sends no vendor key of a Continue configuration", async () => {
+  renderPage(<RulesBehavior />);
+  await click("Import from another tool");
+  await userEvent.click(
+    within(screen.getByRole("article", { name: "Continue config" })).getByRole("button", { name: "Paste" }),
+  );
+  fill(/Or paste/, "models:");
+  await click("Convert to playbooks");
+  await screen.findByText("File is not valid JSON");
+  fill(/Or paste/, '{"models":[{"title":"m","apiKey":"secret"}],"systemMessage":"Be dry."}');
+  await click("Convert to playbooks");
+  await click("Save 1 artifact");
+  await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(1));
+  const [, init] = vi.mocked(fetch).mock.calls.find(([url]) => String(url).includes("continue-config")) ?? [];
+  expect(init?.body).toBe('{"config":{"models":[{"title":"m"}],"systemMessage":"Be dry."}}');
+});
+
+it("ranks packs by the private profile, and installs a restricted one only once it is acknowledged", async () => {
+  const profile_blob = await encryptBlob(getEncryptionKey() ?? new Uint8Array(), {
+    profession_tags: ["security"],
+  });
+  service.cloud.use(createRecords).put(service.account.id, "private-profile", { profile_blob });
+  renderPage(<RulesBehavior />);
+  const first = within((await screen.findAllByRole("article"))[0] as HTMLElement);
+  first.getByText("matched your profession");
+  await userEvent.click(first.getByRole("button", { name: "Install" }));
+  const install = within(screen.getByRole("dialog")).getByRole<HTMLButtonElement>("button", {
+    name: "Install",
+  });
+  expect(install.disabled).toBe(true);
+  await click("I understand and acknowledge", "checkbox");
+  await userEvent.click(install);
+  await screen.findByText(/is installed/);
+  expect(await listed("/guidelines")).toMatchObject([{ name: "Security testing" }]);
+});
+
+it("offers no form for a playbook that failed to load, and then saves and previews its steps", async () => {
+  const { id } = (await service.account.post("/v1/playbooks", { name: "Mine", steps: [] })).body;
+  const mend = service.fail(`GET /v1/playbooks/${id}`);
+  renderPage(<PlaybookEditor />, { at: `/app/playbooks/${id}/edit`, path: "/app/playbooks/:id/edit" });
+  await screen.findByText("Failed to load playbook");
+  expect(screen.queryByRole("button", { name: "Save" })).toBeNull();
+  mend();
+  await click("Try again");
+  await click("+ Add step");
+  await click("Guidelines", "tab");
+  await click("Be concise");
+  await click("Save");
+  await waitFor(async () => expect((await listed("/playbooks"))[0].step_count).toBe(1));
+  await click("Run preview");
+  await screen.findByText(/\[Guideline: Be concise\] Be concise and direct/);
+});
+
+it("follows typed YAML with the form, holds a form change behind the warning, and saves one record however often", async () => {
+  renderPage(<ArtifactEditor />);
+  fill("YAML", "# mine\nkind: memory\nid: tea\nbody:\n  content: Likes tea\n");
+  await screen.findByDisplayValue("Likes tea");
+  fill("Name", "Tea");
+  const yaml = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "YAML" });
+  expect(yaml.value).toContain("# mine");
+  await click("Continue");
+  for (const count of [1, 2]) {
+    await click("Save & enable");
+    await waitFor(() =>
+      expect(service.requests.filter((request) => request === "GET /v1/artifacts")).toHaveLength(count + 1),
+    );
+  }
+  const own = (await service.account.get("/v1/artifacts")).body.artifacts.filter(
+    ({ builtin }: { builtin: boolean }) => !builtin,
+  );
+  expect(own).toMatchObject([{ name: "Tea", body: { content: "Likes tea" }, source_yaml: yaml.value }]);
+});
+
+it.each([
+  [`attachment; filename="a.yml"; filename*=utf-8''%e2%82%ac%20rates`, "€ rates"],
+  ['attachment; filename="a b.yml"', "a b.yml"],
+  ["attachment; filename=a.yml; x=1", "a.yml"],
+])("names a download after %s", (header, name) => expect(readFileName(header)).toBe(name));
