@@ -77,16 +77,11 @@ export function AdvancedAuthoringTab({ onImported }: { onImported(): void }) {
   return (
     <>
       <div className="flow rules-toolbar">
-        <div className="row rules-spread">
+        <div className="row rules-spread rules-baseline">
           <div className="row">
-            <span className="note" aria-hidden="true">
-              Filter:
-            </span>
-            <Segments legend="Filter" value={filter} options={FILTERS} onPick={setFilter} />
-            <span className="note" aria-hidden="true">
-              View:
-            </span>
-            <Segments legend="View" value={view} options={VIEWS} onPick={setView} />
+            <Segments legend="Filter:" value={filter} options={FILTERS} onPick={setFilter} />
+
+            <Segments legend="View:" value={view} options={VIEWS} onPick={setView} />
           </div>
           <div className="row">
             <Button small variant="primary" onClick={() => openBuilder("")}>

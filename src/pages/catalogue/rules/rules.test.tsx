@@ -30,15 +30,15 @@ async function openTab(name: string) {
 
 it("keeps a composed rule when its import fails, and gives a second one of that name an id of its own", async () => {
   await openTab("Advanced");
-  const useTemplate = async () =>
+  const openTemplate = async () =>
     userEvent.click(within(await screen.findByRole("article", { name: "Cost gate" })).getByRole("button"));
-  await useTemplate();
+  await openTemplate();
   const mend = service.fail("POST /v1/dwp/import");
   await click("Save rule →");
   await screen.findByText("Import failed: That did not work.");
   mend();
   await click("Save rule →");
-  await useTemplate();
+  await openTemplate();
   await click("Save rule →");
   await waitFor(async () =>
     expect(await listed("/policies")).toMatchObject([

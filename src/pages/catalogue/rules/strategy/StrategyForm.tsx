@@ -9,16 +9,7 @@ import {
   type StrategyGraph,
   type StrategyNode,
 } from "../../../../../common/dwp/strategyYaml.ts";
-import {
-  Button,
-  CardHeader,
-  Checkbox,
-  Chip,
-  Field,
-  IconButton,
-  Select,
-  TextField,
-} from "../../../../../ui/index.ts";
+import { Button, Checkbox, Chip, Field, IconButton, Select, TextField } from "../../../../../ui/index.ts";
 import { optionsOf } from "../../artifacts/listFields.tsx";
 
 const NAMES = [
@@ -150,23 +141,21 @@ export function StrategyForm({ graph, onChange }: FormProps) {
           ))}
         </div>
       )}
-      <CardHeader
-        title={`Nodes (${nodes.length})`}
-        actions={
-          <Button
-            small
-            onClick={() => onChange({ ...graph, nodes: [...nodes, createNode(`step${nodes.length + 1}`)] })}
-          >
-            + Add node
-          </Button>
-        }
-      />
+      <div className="row rules-spread">
+        <h3 className="heading">Nodes ({nodes.length})</h3>
+        <Button
+          small
+          onClick={() => onChange({ ...graph, nodes: [...nodes, createNode(`step${nodes.length + 1}`)] })}
+        >
+          + Add node
+        </Button>
+      </div>
       <ol className="flow">
         {[...nodes.entries()].map(([at, node]) => (
           <StrategyNodeRow key={at} graph={graph} onChange={onChange} node={node} at={at} />
         ))}
       </ol>
-      <CardHeader title="Constraints" />
+      <h3 className="heading">Constraints</h3>
       <div className="rules-fields">
         {LIMITS.map(([key, label, step]) => (
           <TextField
