@@ -1,6 +1,5 @@
 /** The work pages in the desktop window's frame: under its content policy, without a cookie, with its bearer token. */
-import { existsSync, mkdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { readFileSync } from "node:fs";
 import { expect, test } from "@playwright/test";
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { joinUp, refuseAnalytics, startCloudService } from "./cloudService.ts";
@@ -19,14 +18,17 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
     const { project } = await (
       await web.request.post(`${cloud.origin}/v1/projects`, { data: { title: "Farm" } })
     ).json();
-    const { page, home, address } = await room.startSignIn({ name: "ada" }, cloud.port);
+    const { page, address } = await room.startSignIn({ name: "ada" }, cloud.port);
     await web.goto(address);
     await web.getByRole("button", { name: "Authorize" }).click();
     await expect(page.getByText(email)).toBeVisible();
     // The test's connection would otherwise take the window's downloads for itself.
     const browser = await page.context().browser()?.newBrowserCDPSession();
-    await browser?.send("Browser.setDownloadBehavior", { behavior: "default" });
-    mkdirSync(join(home, "Downloads"), { recursive: true });
+    await browser?.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true });
+    let savedAs = "";
+    browser?.on("Browser.downloadProgress", ({ state, filePath = "" }) => {
+      if (state === "completed") savedAs = filePath;
+    });
 
     const violations: string[] = [];
     page.on(
@@ -56,8 +58,8 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
     await press("Add tasks from Weekly review");
     await expect(frame.getByRole("img", { name: "Timeline of 3 tasks" })).toHaveCSS("height", "72px");
     await press("Download as a spreadsheet file");
-    const file = join(home, "Downloads", "work-report.csv");
-    await expect.poll(() => existsSync(file) && readFileSync(file, "utf8")).toContain("Count the geese,done");
+    await expect.poll(() => savedAs).toMatch(/\/work-report\.csv$/);
+    expect(readFileSync(savedAs, "utf8")).toContain("Count the geese,done");
 
     await follow("← Back to tasks");
     await follow("Forms, workflows and connections");

@@ -3,6 +3,8 @@ import type { Page } from "@playwright/test";
 import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
+// Each walk checks four or five pages for barriers.
+test.slow();
 test.use({
   serviceEnv: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY },
   timezoneId: "America/Los_Angeles",

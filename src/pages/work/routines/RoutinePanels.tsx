@@ -30,10 +30,10 @@ function Panel({
         level={2}
         title={title}
         actions={
-          <>
+          <div className="row">
             {actions}
             <IconButton label="Close" icon={X} onClick={onClose} />
-          </>
+          </div>
         }
       />
       {children}
