@@ -19,7 +19,7 @@ export interface MemoryScope {
 
 export interface MemoryEvidence {
   source_type: string;
-  source_id: string;
+  source_id?: string;
   authority: string;
   relation: string;
   evidence_json?: unknown;

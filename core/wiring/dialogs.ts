@@ -36,7 +36,7 @@ export function createDialogs(shell: Shell) {
         : open("Choose an AI export file", kind, [
             {
               name: "AI conversation exports",
-              extensions: ["json", "jsonl", "md", "markdown", "db", "sqlite", "sqlite3"],
+              extensions: ["json", "jsonl", "csv", "js", "md", "markdown", "db", "sqlite", "sqlite3"],
             },
             { name: "All files", extensions: ["*"] },
           ]),

@@ -1,8 +1,13 @@
 /** From another assistant's archive into the history, and from a remembered fact into the vendor's request. */
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
+import Database from "better-sqlite3";
+import { createLocalHttp, LOCAL_PORT } from "../../platform/daemon/localHttp.ts";
+import { createHistory } from "../../platform/history/history.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
 const conversation = (at: number) => ({
@@ -74,6 +79,37 @@ test("an export is imported twice, doubles nothing, and is found, read and delet
   await press(page, "Confirm");
   await expect(rows).toHaveCount(0);
   expect((await callApi(page, "GET", "/v1/sync/semantic-search?q=train")).hits).toEqual([]);
+});
+
+test("a picked folder goes to the daemon, or is offered as a command when none answers", async ({
+  page,
+  signUp,
+  service,
+}, info) => {
+  const home = info.outputPath("home");
+  const folder = join(home, "Downloads", "my $chats");
+  packExport(folder);
+  const history = createHistory(new Database(":memory:"));
+  const daemon = createLocalHttp({ history, home, origins: [service.origin], log: console.error });
+  await once(daemon.unref().listen(0, "127.0.0.1"), "listening");
+  const { port } = daemon.address() as AddressInfo;
+  await page.route(`http://127.0.0.1:${LOCAL_PORT}/*`, (route) =>
+    route.continue({ url: route.request().url().replace(`:${LOCAL_PORT}`, `:${port}`) }),
+  );
+  async function pickFolder() {
+    await page.goto("/app/import");
+    await page.getByLabel("Choose a folder").setInputFiles(folder);
+  }
+
+  await signUp(page);
+  await pickFolder();
+  await press(page, "Import via daemon");
+  await expect(page.getByText("Imported 25 conversation(s)")).toBeVisible();
+  expect(history.search({ query: "night train", limit: 5 }).total).toBe(1);
+
+  daemon.close().closeAllConnections();
+  await pickFolder();
+  await expect(page.getByText('dw import "my \\$chats"')).toBeVisible();
 });
 
 test("a remembered fact reaches the model, and once it is marked wrong not even through the answer that repeated it", async ({

@@ -188,6 +188,118 @@ test.each(exports)("an export of %s", async (vendor, name, content, messages) =>
   expect(spoken()).toEqual([[vendor, title, messages]]);
 });
 
+const TIME = "2026-01-02T10:00:00.000Z";
+const xItem = (name: string, message: string) => ({
+  grokChatItem: { chatId: "1", createdAt: TIME, sender: { name }, message },
+});
+const fragment = (parent: string, type: string, content: string) => ({
+  parent,
+  message: {
+    fragments: [
+      { type: "THINK", content: "hm" },
+      { type, content },
+    ],
+  },
+});
+
+test.each<[string, string, string, unknown]>([
+  [
+    "claude",
+    "Geese",
+    "conversations.json",
+    [
+      {
+        uuid: "c",
+        name: "Geese",
+        chat_messages: [
+          { sender: "human", text: "", attachments: [{ extracted_content: "Why?" }] },
+          {
+            sender: "assistant",
+            text: "This block is not supported on your current device yet.",
+            content: [{ type: "tool_use", name: "artifacts", input: { content: "Because." } }],
+          },
+        ],
+      },
+    ],
+  ],
+  [
+    "gemini",
+    "Why?",
+    "Takeout/Gemini Apps/MyActivity.json",
+    [
+      { header: "Gemini Apps", title: "Gave feedback", time: TIME },
+      {
+        header: "Gemini Apps",
+        title: "Prompted Why?",
+        time: TIME,
+        safeHtmlItem: [{ html: "<p>Because.</p>" }],
+      },
+    ],
+  ],
+  [
+    "grok",
+    "Geese",
+    "prod-grok-backend.json",
+    {
+      conversations: [
+        {
+          conversation: { conversation_id: "g", title: "Geese" },
+          responses: [
+            { sender: "Human", message: "Why?" },
+            { sender: "grok-3", message: "Because." },
+          ],
+        },
+      ],
+    },
+  ],
+  [
+    "grok",
+    "Why?",
+    "data/grok-chat-item.js",
+    `window.YTD.grok_chat_item.part0 = ${JSON.stringify([xItem("User", "Why?"), xItem("Agent", "Because.")])}`,
+  ],
+  [
+    "deepseek",
+    "Why?",
+    "conversations.json",
+    [
+      {
+        id: "d",
+        mapping: {
+          root: { message: null },
+          1: fragment("root", "REQUEST", "Why?"),
+          2: fragment("1", "RESPONSE", "Because."),
+        },
+      },
+    ],
+  ],
+  [
+    "copilot",
+    "Geese",
+    "copilot-activity-history.csv",
+    `\uFEFFConversation,Time,Author,Message\r\nGeese,${TIME},AI,"Because."\r\nGeese,${TIME},Human,Why?\r\n`,
+  ],
+  [
+    "perplexity",
+    "Geese",
+    "conversations.json",
+    {
+      conversations: [
+        { context_uuid: "p", context_title: "Geese", entries: [{ query: "Why?", answer: "Because." }] },
+      ],
+    },
+  ],
+])("an export as %s delivers it (%s, %s), packed and then bare", async (vendor, title, name, content) => {
+  const source = typeof content === "string" ? content : JSON.stringify(content);
+  const archive = new ZipWriter(new Uint8ArrayWriter());
+  await archive.add("billing.csv", new TextReader('"never closed'));
+  await archive.add(name, new TextReader(source));
+  for (const path of [file("delivered.zip", await archive.close()), file(basename(name), source)]) {
+    await importHistory({ path, history });
+    expect(spoken()).toEqual([[vendor, title, talk]]);
+  }
+});
+
 test("an archive, without credentials, once, and again after a removal", async () => {
   const secret = `sk-${"a1B2".repeat(8)}`;
   const archive = new ZipWriter(new Uint8ArrayWriter());

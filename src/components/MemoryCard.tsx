@@ -12,6 +12,9 @@ export interface MemoryCardProps extends Pick<MemoryCorrectionMenuProps, "projec
 
 export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
   const [title, body] = [memoryTitle(memory), memoryBodyText(memory.body)];
+  // A short memory, or the first line of a longer one, is its own title.
+  const isOwnTitle = body === title || body.startsWith(`${title}\n`);
+  const rest = isOwnTitle ? body.slice(title.length).trim() : body;
   const sourceCount = memory.sources?.length ?? 0;
   const facts = [
     `${sourceCount} evidence ${sourceCount === 1 ? "source" : "sources"}`,
@@ -26,15 +29,14 @@ export function MemoryCard({ memory, ...correction }: MemoryCardProps) {
           {memory.pinned && <Badge>Pinned</Badge>}
         </p>
         <p className="memory-card__line">
-          <strong className={cx("named", body === title ? "memory-card__whole" : "memory-card__cut")}>
+          <strong className={cx("named", isOwnTitle ? "memory-card__whole" : "memory-card__cut")}>
             {title}
           </strong>
           {memory.current_revision !== undefined && (
             <span className="note">revision {memory.current_revision}</span>
           )}
         </p>
-        {/* A short memory is its own title. */}
-        {body !== title && <p className="memory-card__body">{body}</p>}
+        {rest && <p className="memory-card__body">{rest}</p>}
         {Boolean(memory.topics_json?.length) && (
           <p className="row">
             {memory.topics_json?.map((topic) => (

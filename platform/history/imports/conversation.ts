@@ -13,7 +13,7 @@ export interface ImportedConversation {
 }
 
 export const text = (value: unknown): string => (typeof value === "string" ? value : "");
-export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 export const records = (value: unknown): Record<string, unknown>[] => list(value).filter(isRecord);
 
 /** Seconds, milliseconds, date texts and the database forms that exports wrap around them. */
@@ -53,9 +53,8 @@ export function contentOf(value: unknown): string {
   return inner === undefined ? "" : contentOf(inner);
 }
 
+export const digestOf = (value: unknown): string =>
+  createHash("sha256").update(JSON.stringify(value)).digest("hex").slice(0, 32);
+
 export const identityOf = ({ id, messages }: ImportedConversation): string =>
-  id ||
-  createHash("sha256")
-    .update(JSON.stringify(messages.map(({ role, content }) => [role, content])))
-    .digest("hex")
-    .slice(0, 32);
+  id || digestOf(messages.map(({ role, content }) => [role, content]));

@@ -3,11 +3,13 @@ import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises
 import { basename, extname, join } from "node:path";
 import { Reader, TextWriter, ZipReader } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
+import { parseCsv } from "../../../common/imports/copilot.ts";
+import { parseAssignedJson } from "../../../common/imports/grok.ts";
 import { asRecord, parseJson } from "../../../common/normalise.ts";
 
 export interface ImportDocument {
   readonly name: string;
-  /** Parsed JSON, or the text of a Markdown file. */
+  /** Parsed JSON or CSV, or the text of a Markdown file. */
   readonly value: unknown;
   readonly markdown: boolean;
 }
@@ -29,12 +31,33 @@ function parse(source: string): unknown {
   return "role" in asRecord(items[0]) ? { messages: items } : items;
 }
 
+function parseRows(source: string): unknown {
+  try {
+    return parseCsv(source);
+  } catch {
+    return undefined;
+  }
+}
+
+const PARSERS: Record<string, ((source: string) => unknown) | undefined> = {
+  ".json": parse,
+  ".jsonl": parse,
+  ".csv": parseRows,
+  ".js": parseAssignedJson,
+};
+
+function isDocument(name: string): boolean {
+  const kind = extname(name).toLowerCase();
+  // All data files of an archive from X are scripts; one of them holds the chats.
+  if (kind === ".js") return /grok/i.test(basename(name));
+  return kind in PARSERS || MARKDOWN.includes(kind);
+}
+
 function documentOf(name: string, content: string): ImportDocument | undefined {
   const source = content.replace(/^\uFEFF/, "");
   const kind = extname(name).toLowerCase();
   if (MARKDOWN.includes(kind)) return { name: basename(name, kind), value: source, markdown: true };
-  if (kind !== ".json" && kind !== ".jsonl") return undefined;
-  const value = parse(source);
+  const value = PARSERS[kind]?.(source);
   return value === undefined ? undefined : { name: basename(name, kind), value, markdown: false };
 }
 
@@ -92,7 +115,7 @@ async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDo
       if (entry.directory || entry.uncompressedSize > FILE_CAP) continue;
       // As in a folder. An archive made on a Mac has a hidden binary twin of every file.
       if (basename(entry.filename).startsWith(".")) continue;
-      if (!documentKinds.includes(extname(entry.filename).toLowerCase())) continue;
+      if (!isDocument(entry.filename)) continue;
       const document = documentOf(entry.filename, await entry.getData(new TextWriter()));
       if (document) yield document;
     }
@@ -101,8 +124,6 @@ async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDo
     await file.close();
   }
 }
-
-const documentKinds = [".json", ".jsonl", ...MARKDOWN];
 
 /** Every document under the path. Links inside a folder are not followed. */
 export async function* documentsAt(path: string): AsyncGenerator<ImportDocument> {
@@ -117,7 +138,7 @@ export async function* documentsAt(path: string): AsyncGenerator<ImportDocument>
   if (kind === ".zip") yield* fromArchive(path, info.size);
   else if (DATABASES.includes(kind))
     yield { name: basename(path), value: fromDatabase(path), markdown: false };
-  else if (documentKinds.includes(kind) && info.size <= FILE_CAP) {
+  else if (isDocument(path) && info.size <= FILE_CAP) {
     const document = documentOf(path, await readFile(path, "utf8"));
     if (document) yield document;
   }

@@ -4,13 +4,18 @@
  */
 
 import { chatGptMessageText } from "../../../common/imports/chatgpt.ts";
+import { claudeMessageText } from "../../../common/imports/claude.ts";
+import { groupCopilotRows, isCopilotRow } from "../../../common/imports/copilot.ts";
+import { deepSeekFragments, hasFragments } from "../../../common/imports/deepseek.ts";
+import { readGeminiActivity } from "../../../common/imports/gemini.ts";
+import { groupGrokChatItems } from "../../../common/imports/grok.ts";
 import { asRecord, isRecord } from "../../../common/normalise.ts";
 import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import type { ImportVendor } from "../../../common/vocabulary.ts";
 import {
   contentOf,
+  digestOf,
   type ImportedConversation,
-  list,
   messageOf,
   records,
   text,
@@ -18,22 +23,27 @@ import {
 } from "./conversation.ts";
 
 type Item = Record<string, unknown>;
-interface Format {
-  readonly recognises: (item: Item) => boolean;
-  readonly read: (item: Item) => ImportedConversation;
-}
+/** Copilot's export is always told by its columns, so it is no choice of the user's. */
+export type ExportSource = ImportVendor | "copilot";
+
+/** An item is one conversation, or one message of the conversations that `group` puts together. */
+type Format = { readonly recognises: (item: Item) => boolean } & (
+  | { readonly read: (item: Item) => ImportedConversation }
+  | { readonly group: (items: Item[]) => ImportedConversation[] }
+);
 
 /** A conversation kept as a tree: the branch that the user saw last, from its root on. */
 function branchOf(mapping: Item, current: unknown): Item[] {
-  const nodes = Object.values(mapping).filter(isRecord);
-  const leaf = mapping[text(current)] ?? nodes.findLast((node) => list(node.children).length === 0);
+  // New exports name a node's parent, but not its children.
+  const parents = new Set(Object.values(mapping).map((node) => asRecord(node).parent));
+  const leaf = mapping[text(current)] ?? Object.entries(mapping).findLast(([id]) => !parents.has(id))?.[1];
   const branch: Item[] = [];
   const seen = new Set<unknown>();
   for (let node: unknown = leaf; isRecord(node) && !seen.has(node); node = mapping[text(node.parent)]) {
     seen.add(node);
-    if (isRecord(node.message)) branch.unshift(node.message);
+    if (isRecord(node.message)) branch.push(node.message);
   }
-  return branch;
+  return branch.reverse();
 }
 
 /** Messages that nest in `children`: the latest reply to each. A flat list stays as it is. */
@@ -45,15 +55,12 @@ function lastBranchOf(messages: Item[]): Item[] {
 }
 
 const isTree = (item: Item) => isRecord(item.mapping);
-const hasFragments = (item: Item) =>
-  isTree(item) &&
-  Object.values(asRecord(item.mapping)).some((node) =>
-    Array.isArray(asRecord(asRecord(node).message).fragments),
-  );
 
 const withoutTags = (html: string) =>
   html
-    .replace(/<(?:br|\/p|\/li|\/h\d|\/div)[^>]*>/gi, "\n")
+    .replace(/<\/?pre\b[^>]*>/gi, "\n```\n")
+    .replace(/<\/t[dh]>\s*<t[dh]\b[^>]*>/gi, " | ")
+    .replace(/<(?:br|\/p|\/li|\/tr|\/h\d|\/div)[^>]*>/gi, "\n")
     .replace(/<[^>]*>/g, "")
     .replace(/&(?:nbsp|#160);/g, " ")
     .replace(/&lt;/g, "<")
@@ -63,6 +70,17 @@ const withoutTags = (html: string) =>
     .replace(/&amp;/g, "&")
     .replace(/\n{3,}/g, "\n\n")
     .trim();
+
+function fromTimedMessages(
+  head: Pick<ImportedConversation, "id" | "title">,
+  messages: readonly { role: string; content: string; time: string | undefined }[],
+): ImportedConversation {
+  return {
+    ...head,
+    timestamp: timeOf(messages.at(-1)?.time),
+    messages: messages.flatMap(({ role, content, time }) => messageOf(role, content, time)),
+  };
+}
 
 /** A plain list of messages, as most self-hosted assistants export it. */
 function plain(item: Item, messages: unknown): ImportedConversation {
@@ -89,19 +107,19 @@ function plain(item: Item, messages: unknown): ImportedConversation {
 }
 
 /** In the order in which they are tried: the special ones before the general ones. */
-const FORMATS: readonly (readonly [ImportVendor, Format])[] = [
+const FORMATS: readonly (readonly [ExportSource, Format])[] = [
   [
     "deepseek",
     {
-      recognises: hasFragments,
+      recognises: (item) => hasFragments(item.mapping),
       read: (item) => ({
         id: text(item.id),
         title: text(item.title),
         timestamp: timeOf(item.updated_at ?? item.inserted_at),
         messages: branchOf(asRecord(item.mapping), undefined).flatMap((message) =>
-          records(message.fragments)
-            .filter(({ type }) => type === "REQUEST" || type === "RESPONSE")
-            .flatMap(({ type, content }) => messageOf(type, text(content), message.inserted_at)),
+          deepSeekFragments(message).flatMap(({ role, content }) =>
+            messageOf(role, content, message.inserted_at),
+          ),
         ),
       }),
     },
@@ -132,7 +150,7 @@ const FORMATS: readonly (readonly [ImportVendor, Format])[] = [
         title: text(item.name),
         timestamp: timeOf(item.updated_at ?? item.created_at),
         messages: records(item.chat_messages).flatMap((message) =>
-          messageOf(message.sender, text(message.text) || contentOf(message.content), message.created_at),
+          messageOf(message.sender, claudeMessageText(message), message.created_at),
         ),
       }),
     },
@@ -142,30 +160,44 @@ const FORMATS: readonly (readonly [ImportVendor, Format])[] = [
     {
       recognises: (item) => Array.isArray(item.responses) && isRecord(item.conversation),
       read: ({ conversation, responses }) => ({
-        id: text(asRecord(conversation).id),
+        id: text(asRecord(conversation).id ?? asRecord(conversation).conversation_id),
         title: text(asRecord(conversation).title),
         timestamp: timeOf(asRecord(conversation).modify_time ?? asRecord(conversation).create_time),
         messages: records(responses)
-          .map((entry) => asRecord(entry.response))
+          .map((entry) => asRecord(entry.response ?? entry))
           .flatMap(({ sender, message, create_time }) => messageOf(sender, text(message), create_time)),
       }),
     },
   ],
   [
+    "grok",
+    {
+      recognises: (item) => isRecord(item.grokChatItem),
+      group: (items) =>
+        [...groupGrokChatItems(items)].map(([id, messages]) => fromTimedMessages({ id }, messages)),
+    },
+  ],
+  [
+    "copilot",
+    {
+      recognises: isCopilotRow,
+      // The rows have no id. With its first time, a title still names the conversation when it has grown.
+      group: (rows) =>
+        [...groupCopilotRows(rows)].map(([title, messages]) =>
+          fromTimedMessages({ id: digestOf([title, messages[0]?.time]), title }, messages),
+        ),
+    },
+  ],
+  [
     "gemini",
     {
-      recognises: (item) => text(item.header).startsWith("Gemini") && typeof item.title === "string",
+      recognises: (item) => readGeminiActivity(item) !== undefined,
       read: (item) => {
-        const prompt = text(item.title).replace(/^Prompted\s+/, "");
-        const answer = records(item.safeHtmlItem).map(({ html }) => withoutTags(text(html)));
-        return {
-          title: cutBeforeSecret(prompt, 80),
-          timestamp: timeOf(item.time),
-          messages: [
-            ...messageOf("user", prompt, item.time),
-            ...messageOf("model", answer.join("\n"), item.time),
-          ],
-        };
+        const { prompt = "", answerHtml = [], time } = readGeminiActivity(item) ?? {};
+        return fromTimedMessages({ title: cutBeforeSecret(prompt, 80) }, [
+          { role: "user", content: prompt, time },
+          { role: "assistant", content: answerHtml.map(withoutTags).join("\n"), time },
+        ]);
       },
     },
   ],
@@ -174,9 +206,9 @@ const FORMATS: readonly (readonly [ImportVendor, Format])[] = [
     {
       recognises: (item) => records(item.entries).some((entry) => "query" in entry || "query_str" in entry),
       read: (item) => ({
-        id: text(item.id ?? item.uuid),
-        title: text(item.title),
-        timestamp: timeOf(item.updated_at ?? item.created_at),
+        id: text(item.context_uuid ?? item.id ?? item.uuid),
+        title: text(item.context_title ?? item.title),
+        timestamp: timeOf(item.updated_at ?? item.created_at ?? records(item.entries).at(-1)?.created_at),
         messages: records(item.entries).flatMap((entry) => [
           ...messageOf("user", text(entry.query ?? entry.query_str), entry.created_at),
           ...messageOf("assistant", contentOf(entry.answer ?? entry.response), entry.created_at),
@@ -223,19 +255,20 @@ const itemsIn = (document: unknown): Item[] =>
       : [];
 
 export interface ReadExport {
-  readonly vendor: ImportVendor;
+  readonly vendor: ExportSource;
   readonly conversations: ImportedConversation[];
 }
 
 /** The conversations of a JSON export; undefined when no format, or not the one asked for, recognises it. */
 export function readExport(document: unknown, wanted?: ImportVendor): ReadExport | undefined {
   const items = itemsIn(document);
-  const format = FORMATS.find(
+  const found = FORMATS.find(
     ([vendor, { recognises }]) => (!wanted || vendor === wanted) && items.some(recognises),
   );
-  if (!format) return undefined;
-  const [vendor, { recognises, read }] = format;
-  return { vendor, conversations: items.filter(recognises).map(read) };
+  if (!found) return undefined;
+  const [vendor, format] = found;
+  const own = items.filter(format.recognises);
+  return { vendor, conversations: "group" in format ? format.group(own) : own.map(format.read) };
 }
 
 const SPEAKER =

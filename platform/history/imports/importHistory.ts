@@ -6,7 +6,7 @@ import { createYielder } from "../../../core/shared/yielder.ts";
 import type { History } from "../history.ts";
 import { type ImportedConversation, identityOf } from "./conversation.ts";
 import { documentsAt } from "./files.ts";
-import { readExport, readMarkdown } from "./formats.ts";
+import { type ExportSource, readExport, readMarkdown } from "./formats.ts";
 
 export interface ImportReport {
   readonly vendor: string;
@@ -30,12 +30,12 @@ export async function importHistory({
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
   const yieldIfDue = createYielder();
-  let vendor: ImportVendor | undefined;
+  let vendor: ExportSource | undefined;
   let conversations = 0;
   let written = 0;
   let totalMessages = 0;
 
-  function take(from: ImportVendor, conversation: ImportedConversation): void {
+  function take(from: ExportSource, conversation: ImportedConversation): void {
     if (conversation.messages.length === 0) return;
     vendor ??= from;
     conversations++;

@@ -1,5 +1,4 @@
 /** The one way into memory: what the user asserts, captures or shares. Nothing is drawn from chats by itself. */
-import { randomUUID } from "node:crypto";
 import type { AssertionOutcome } from "../../../../common/api/memory.ts";
 import { type MemoryEvidence, memoryBodyText } from "../../../../common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -21,6 +20,7 @@ export interface Assertion {
   readonly content: unknown;
   readonly origin?: keyof typeof ORIGINS;
   readonly tool?: string;
+  /** What it was taken from. Words that the user typed have no such source. */
   readonly sourceId?: string;
   readonly title?: string;
   /** The account's own, unless another is named. */
@@ -75,7 +75,7 @@ export function createAssertions({ db, use }: ServiceContext) {
     });
     const evidence: MemoryEvidence = {
       source_type: origin,
-      source_id: assertion.sourceId ?? randomUUID(),
+      ...(assertion.sourceId && { source_id: assertion.sourceId }),
       authority: ORIGINS[origin].authority,
       relation: target ? "refinement" : "new",
       evidence_json: memoryBodyText(wording.body).slice(0, QUOTE_LENGTH).toWellFormed(),

@@ -44,7 +44,7 @@ export function Evidence({ memory: { sources = [] } }: { memory: MemoryRecord })
                 <p>
                   {source_type} · {authority} · {relation}
                 </p>
-                <code className="memory-code">{source_id}</code>
+                {source_id && <code className="memory-code">{source_id}</code>}
                 {evidence_json != null && <p className="memory-quote">{editableText(evidence_json)}</p>}
               </div>
             </li>
