@@ -13,6 +13,7 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
   const busy = useChat((state) => state.busy);
   const send = useCallback(() => void sendChatTurn(), [sendChatTurn]);
 
+  const contextEnabled = useChat((state) => state.contextEnabled);
   return (
     <form
       className="chat-composer"
@@ -26,7 +27,11 @@ export function Composer({ inputRef }: { inputRef: RefObject<HTMLTextAreaElement
         rows={3}
         dir="auto"
         aria-label="Message Corvane"
-        placeholder="Ask anything. Corvane will carry the useful context across models…"
+        placeholder={
+          contextEnabled
+            ? "Ask anything. Corvane will carry the useful context across models…"
+            : "Ask anything…"
+        }
         value={text}
         onChange={(event) => draft.set(event.target.value)}
         onKeyDown={(event) => {

@@ -23,7 +23,8 @@ export function ConversationPage({ conversation, onRemove }: ConversationPageInp
         </p>
         <h2 className="title">{title}</h2>
         <p className="note">
-          {moment(timestamp)} · {scope} · {messageCount} messages
+          {/* The scope "private" says who may see it, and would be taken for the encrypted chat mode. */}
+          {moment(timestamp)} · {scope === "private" ? "not shared" : scope} · {messageCount} messages
           {projectId && ` · project ${projectId.slice(0, 8)}`}
         </p>
         <Button variant="quiet" small onClick={onRemove}>
