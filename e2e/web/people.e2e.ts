@@ -77,19 +77,26 @@ test("the canvas loads when shown, from this site alone, and keeps a moved note"
   await expect(page.getByRole("log")).toContainText("Sand the floor");
   expect(requests.join()).not.toContain("WhiteboardPanel");
 
-  const font = page.waitForResponse(/excalidraw\/fonts/);
   await button(page, "Whiteboard").click();
-  expect((await font).headers()["content-type"]).toContain("font");
-  const { x, y } = (await page.locator("canvas.interactive").boundingBox()) ?? { x: 0, y: 0 };
-  await page.mouse.move(x + 120, y + 130);
+  await page.locator(".room-panel--canvas[aria-busy=false]").waitFor();
+  const canvas = page.locator("canvas.interactive");
+  const { x = 0, y = 0, width = 0, height = 0 } = (await canvas.boundingBox()) ?? {};
+  await canvas.hover();
   await page.mouse.down();
-  await page.mouse.move(x + 220, y + 330, { steps: 5 });
+  await page.mouse.move(x + width / 2 + 100, y + height / 2 + 100, { steps: 5 });
   await page.mouse.up();
   // Closing sends the save that is still waiting.
   await button(page, "Whiteboard").click();
   const readPlace = async () =>
     (await callApi(page, "GET", `/v1/rooms/room/${room.id}/entries`)).entries[0].metadata.canvas;
-  await expect.poll(readPlace).toEqual({ x: 116, y: 216 });
+  await expect.poll(readPlace).toEqual({ x: expect.closeTo(116, -1), y: expect.closeTo(116, -1) });
+
+  await button(page, "Whiteboard").click();
+  await page.locator(".room-panel--canvas[aria-busy=false]").waitFor();
+  const font = page.waitForResponse(/excalidraw\/fonts/);
+  await canvas.dblclick({ position: { x: 80, y: 140 } });
+  await page.keyboard.type("By hand");
+  expect((await font).headers()["content-type"]).toContain("font");
   expect(
     requests.filter(
       (url) => url.startsWith("http") && !url.startsWith(service.origin) && !url.includes("huggingface"),

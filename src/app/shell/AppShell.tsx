@@ -20,6 +20,9 @@ import { MAIN_CONTENT_ID, usePageTitle } from "./pageTitle.ts";
 import { Sidebar } from "./Sidebar.tsx";
 import { useStoredToggle } from "./useStoredToggle.ts";
 
+/** Their own controls stand in the corner that the Ask widget would cover. */
+const PAGES_WITHOUT_ASK = ["/app/conversation", "/app/rooms/", "/app/whiteboard/"];
+
 /** It brings the help articles along. A page is usable without it, so a widget that fails to arrive is left out. */
 const AskWidget = lazy(
   async () => (await import("../ask/AskWidget.tsx").catch(() => null)) ?? { default: () => null },
@@ -64,7 +67,7 @@ function Frame({ pathname, children }: { pathname: string; children: ReactNode }
           {isChatPage && <SidePanel offersRunSettings={runSettingsOpen && !isMobile} />}
         </div>
       </div>
-      {!isChatPage && !pathname.startsWith("/app/conversation") && (
+      {!isChatPage && !PAGES_WITHOUT_ASK.some((start) => pathname.startsWith(start)) && (
         <Suspense>
           <AskWidget />
         </Suspense>

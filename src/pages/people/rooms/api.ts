@@ -4,7 +4,7 @@ import type { spacesApi } from "../../../../common/api/spaces.ts";
 import type { SPACE_ROLES, SPACE_TYPES } from "../../../../common/vocabulary.ts";
 import { resolveApiBase } from "../../../lib/api/base.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
-import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import { loadOwnKeys } from "../parts/ownKeys.ts";
 
 const call = clientFor<typeof spacesApi & typeof roomsApi>();
 
@@ -12,9 +12,9 @@ export type SpaceType = (typeof SPACE_TYPES)[number];
 export type SpaceRole = (typeof SPACE_ROLES)[number];
 export type CanvasPositions = { entryId: string; x: number; y: number }[];
 
-const withKeys = <Body extends object>(roomId: string, body: Body) => ({
+const withKeys = async <Body extends object>(roomId: string, body: Body) => ({
   params: { roomId },
-  body: { ...body, endpoints: getVendorKeys() },
+  body: { ...body, endpoints: await loadOwnKeys() },
 });
 
 export const listSpaces = async () => (await call("GET /v1/rooms/spaces")).spaces;
@@ -51,17 +51,17 @@ export const loadSummary = (roomId: string) =>
   call("GET /v1/rooms/room/:roomId/ambient", { params: { roomId } });
 
 export const askRoom = async (roomId: string, message: string) =>
-  (await call("POST /v1/rooms/room/:roomId/ask", withKeys(roomId, { message }))).entry;
+  (await call("POST /v1/rooms/room/:roomId/ask", await withKeys(roomId, { message }))).entry;
 export const askAside = async (
   roomId: string,
   question: string,
   contextEntries: { kind: string; content: string }[],
 ) =>
-  (await call("POST /v1/rooms/room/:roomId/aside", withKeys(roomId, { question, contextEntries }))).entry
-    .content;
+  (await call("POST /v1/rooms/room/:roomId/aside", await withKeys(roomId, { question, contextEntries })))
+    .entry.content;
 export const refreshSummary = async (roomId: string) =>
-  (await call("POST /v1/rooms/room/:roomId/ambient/refresh", withKeys(roomId, {}))).synthesis;
+  (await call("POST /v1/rooms/room/:roomId/ambient/refresh", await withKeys(roomId, {}))).synthesis;
 export const synthesizeBoard = async (roomId: string) =>
-  (await call("POST /v1/rooms/room/:roomId/cluster-synthesize", withKeys(roomId, {}))).entry;
+  (await call("POST /v1/rooms/room/:roomId/cluster-synthesize", await withKeys(roomId, {}))).entry;
 export const extractDecisions = async (roomId: string) =>
-  (await call("POST /v1/rooms/room/:roomId/extract-decisions", withKeys(roomId, {}))).entries;
+  (await call("POST /v1/rooms/room/:roomId/extract-decisions", await withKeys(roomId, {}))).entries;

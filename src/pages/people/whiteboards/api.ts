@@ -5,7 +5,7 @@ import type { whiteboardsApi } from "../../../../common/api/people/whiteboards.t
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { pathSegment } from "../../../lib/api/pathSegment.ts";
 import { personaStore } from "../../../lib/stores/personas.ts";
-import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
+import { loadOwnKeys } from "../parts/ownKeys.ts";
 
 const call = clientFor<typeof whiteboardsApi & typeof chatApi>();
 
@@ -47,7 +47,7 @@ export async function askOnBoard(id: string, prompt: string, isRaw: boolean): Pr
     ? { prompt_options: { context_strategy: "off" } }
     : { behavior_id: personaStore.getState().activeId };
   const reply = await call("POST /v1/orchestrate", {
-    body: { prompt, stream: false, whiteboard_id: id, endpoints: getVendorKeys(), ...context },
+    body: { prompt, stream: false, whiteboard_id: id, endpoints: await loadOwnKeys(), ...context },
   });
   return ("content" in reply && reply.content) || "";
 }

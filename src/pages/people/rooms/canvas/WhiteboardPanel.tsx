@@ -13,8 +13,6 @@ import { type CanvasPositions, extractDecisions, savePositions, synthesizeBoard 
 import { addMissingNotes, listMovedNotes } from "./notes.ts";
 
 const SAVE_DELAY_MS = 800;
-/** The kit's toolbar covers the top of the canvas. */
-const INITIAL_VIEW = { appState: { scrollY: 72 } };
 
 export interface WhiteboardPanelProps {
   roomId: string;
@@ -36,8 +34,10 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   const entryCount = entries.length;
   useEffect(() => {
     if (!canvas || !isReady || entryCount === 0) return;
-    const elements = addMissingNotes(canvas.getSceneElements(), latest.current.entries);
+    const before = canvas.getSceneElements();
+    const elements = addMissingNotes(before, latest.current.entries);
     canvas.updateScene({ elements, captureUpdate: CaptureUpdateAction.NEVER });
+    if (before.length === 0) canvas.scrollToContent(elements, { fitToContent: true });
   }, [canvas, isReady, entryCount]);
 
   /** Sends only the notes that were moved here, so that other people's moves stay. */
@@ -68,7 +68,7 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
   }
 
   return (
-    <aside className="room-panel room-panel--canvas" aria-label="Whiteboard">
+    <aside className="room-panel room-panel--canvas" aria-label="Whiteboard" aria-busy={!isReady}>
       <div className="row">
         <p className="note">Whiteboard — drag notes, synthesize when ready</p>
         <ActionButton busyLabel="Synthesizing…" action={() => synthesizeBoard(roomId).then(onEntries)}>
@@ -81,7 +81,6 @@ export default function WhiteboardPanel(props: WhiteboardPanelProps) {
       <div className="room-panel__canvas">
         <Excalidraw
           excalidrawAPI={setCanvas}
-          initialData={INITIAL_VIEW}
           onChange={watch}
           theme={isDark ? "dark" : "light"}
           aiEnabled={false}

@@ -36,7 +36,8 @@ function entryToNoteShape(entry: RoomEntry) {
     strokeWidth: 1,
     roughness: 0,
     customData: { entryId, kind },
-    label: { text, fontSize: 14, fontFamily: FONT_FAMILY.Nunito },
+    // A font of the system: the kit measures a new text without waiting for one of its own.
+    label: { text, fontSize: 14, fontFamily: FONT_FAMILY.Helvetica },
   } as const;
 }
 
