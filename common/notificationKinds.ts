@@ -27,6 +27,11 @@ export const NOTIFICATION_KINDS = {
     description: "A routine, a scheduled agent or a task's run has finished or failed.",
     tier: "activity",
   },
+  submission_reviewed: {
+    label: "Marketplace submissions",
+    description: "An administrator has approved or rejected something that you submitted.",
+    tier: "direct",
+  },
   activity_digest: {
     label: "Activity digest",
     description: "A rollup of the activity that was not mailed by itself.",

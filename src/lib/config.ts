@@ -22,6 +22,7 @@ export const config = {
   webOrigin: env.VITE_WEB_ORIGIN || globalThis.location?.origin || "",
   productSite: env.VITE_PRODUCT_SITE ?? "https://driftwell.example",
   testerPrivacyNotice: env.VITE_TESTER_PRIVACY_NOTICE ?? "https://driftwell.example/privacy#tester-programme",
+  openFormatPage: env.VITE_OPEN_FORMAT_PAGE ?? "https://driftwell.example/tesk",
   contactAddress: env.VITE_CONTACT_ADDRESS ?? "access@corvane.example",
   issueTracker: env.VITE_ISSUE_TRACKER ?? "https://driftwell.example/issues",
 

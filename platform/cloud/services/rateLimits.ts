@@ -24,7 +24,9 @@ export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
       const running = (expiries.get(key) ?? []).filter((time) => time > now());
       if (running.length >= most) {
         const wait = minutes === 1 ? "a minute" : `${minutes} minutes`;
-        throw refuse(429, "rate_limited", `Too many attempts. Wait ${wait} and try again.`);
+        throw refuse(429, "rate_limited", `Too many attempts. Wait ${wait} and try again.`, {
+          retry_after: Math.ceil((Math.min(...running) - now()) / 1_000),
+        });
       }
       expiries.set(key, [...running, now() + minutes * MINUTE_MS]);
     },

@@ -1,6 +1,176 @@
-/** Publish a prompt. */
-import { PageToCome } from "../PageToCome.tsx";
+/** The form that publishes a prompt. */
+import { type ChangeEvent, type FormEvent, useState } from "react";
+import { Link, useNavigate, useSearchParams } from "react-router";
+import type { PromptSubmission } from "../../../common/api/marketplace.ts";
+import { PROMPT_BODY_MAX, PROMPT_KIND } from "../../../common/catalogue/kinds.ts";
+import {
+  Button,
+  Checkbox,
+  ChoiceList,
+  cx,
+  errorText,
+  TextAreaField,
+  TextField,
+  useAction,
+  useLoad,
+} from "../../../ui/index.ts";
+import { PageIntro } from "../../components/PageIntro.tsx";
+import { QueryError } from "../../components/QueryError.tsx";
+import { failureCode } from "../../lib/api/errors.ts";
+import { listCategories } from "./marketplace/api.ts";
+import { ProblemList, toggled } from "./marketplace/formParts.tsx";
+import { publishPrompt } from "./prompts/api.ts";
+import "./marketplace/marketplace.css";
+import "./prompts/publish.css";
+
+const LIST_PATH = "/app/prompts";
+const PROMPT_BODY_WARN = 45_000;
+const MAX_CATEGORIES = 3;
+const VISIBILITIES = [
+  { value: "public", title: "Public", note: "— visible in marketplace" },
+  { value: "unlisted", title: "Unlisted", note: "— only accessible via direct link" },
+] as const;
+
+const EMPTY_FORM: PromptSubmission = {
+  kind: PROMPT_KIND,
+  name: "",
+  description: "",
+  body: "",
+  categories: [],
+  primary_category: "",
+  tags: "",
+  visibility: "public",
+};
+
+function findProblem({ name, description, body, primary_category }: PromptSubmission): string | undefined {
+  if (name.length < 3 || name.length > 200) return "Name must be 3–200 characters.";
+  if (description.length < 10 || description.length > 4_000) return "Description must be 10–4000 characters.";
+  if (body.length < 10 || body.length > PROMPT_BODY_MAX)
+    return `Prompt body must be 10–${PROMPT_BODY_MAX.toLocaleString()} characters.`;
+  return primary_category === "" ? "Select at least one category and mark a primary." : undefined;
+}
+
+const explainFailure = (failure: unknown) =>
+  failureCode(failure) === "SLUG_TAKEN"
+    ? "A prompt with this name already exists. Try adding a qualifier."
+    : errorText(failure);
 
 export default function PromptPublishPage() {
-  return <PageToCome title="Publish a prompt" />;
+  const fork = useSearchParams()[0].get("fork");
+  const navigate = useNavigate();
+  const categories = useLoad(listCategories);
+  const [form, setForm] = useState(EMPTY_FORM);
+  const sending = useAction(explainFailure);
+
+  const bind = (field: "name" | "description" | "body" | "tags") => ({
+    value: form[field],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      setForm({ ...form, [field]: target.value }),
+  });
+
+  function toggleCategory(key: string): void {
+    const chosen = toggled(form.categories, key, MAX_CATEGORIES);
+    const primary = chosen.includes(form.primary_category) ? form.primary_category : (chosen[0] ?? "");
+    setForm({ ...form, categories: chosen, primary_category: primary });
+  }
+
+  async function submitPrompt(event: FormEvent): Promise<void> {
+    event.preventDefault();
+    const problem = findProblem(form);
+    if (problem) return sending.setError(problem);
+    await sending.run(async () => {
+      const { status, slug } = await publishPrompt(form);
+      if (status === "pending_review") navigate(LIST_PATH, { state: { submitted: true, slug } });
+      else navigate(`${LIST_PATH}/${encodeURIComponent(slug)}`);
+    });
+  }
+
+  const isLong = form.body.length >= PROMPT_BODY_WARN;
+  const counter = (
+    <span className={cx("note", isLong && "market-warning")}>
+      {`${form.body.length.toLocaleString()} / ${PROMPT_BODY_MAX.toLocaleString()}${isLong ? " ⚠ Approaching limit" : ""}`}
+    </span>
+  );
+  return (
+    <form className="page flow market-narrow" onSubmit={submitPrompt}>
+      <PageIntro
+        title={fork ? `Fork: ${fork}` : "Publish a prompt"}
+        trail={<Link to={LIST_PATH}>← Back to Prompts</Link>}
+      >
+        Share a prompt with the community. It will not be evaluated or scored automatically.
+      </PageIntro>
+      <TextField
+        label="Name (3–200 chars)"
+        required
+        maxLength={200}
+        placeholder="e.g. Concise technical explainer"
+        {...bind("name")}
+      />
+      <TextAreaField
+        label="Description (10–4000 chars)"
+        required
+        rows={3}
+        maxLength={4_000}
+        placeholder="What does this prompt do? When should someone use it?"
+        {...bind("description")}
+      />
+      <TextAreaField
+        label="Prompt body"
+        hint={counter}
+        required
+        rows={10}
+        face="code"
+        maxLength={PROMPT_BODY_MAX}
+        placeholder="Enter the full prompt text…"
+        {...bind("body")}
+      />
+      <fieldset className="market-fieldset">
+        <legend className="field__label">Categories (max 3 — mark one as primary)</legend>
+        {categories.loading && <p className="note">Loading categories…</p>}
+        <QueryError error={categories.error} onRetry={categories.reload} />
+        <div className="prompt-categories">
+          {categories.data?.map(({ slug, name }) => (
+            <div key={slug}>
+              <Checkbox checked={form.categories.includes(slug)} onChange={() => toggleCategory(slug)}>
+                {name}
+              </Checkbox>
+              {form.categories.includes(slug) && (
+                <input
+                  type="radio"
+                  name="primary"
+                  title="Mark as primary"
+                  aria-label={`Mark as primary: ${name}`}
+                  checked={form.primary_category === slug}
+                  onChange={() => setForm({ ...form, primary_category: slug })}
+                />
+              )}
+            </div>
+          ))}
+        </div>
+      </fieldset>
+      <TextField
+        label="Tags (comma-separated, max 10)"
+        placeholder="e.g. writing, coding, analysis"
+        {...bind("tags")}
+      />
+      <div>
+        <p className="field__label">Visibility</p>
+        <ChoiceList
+          label="Visibility"
+          value={form.visibility}
+          options={VISIBILITIES}
+          onPick={(visibility) => setForm({ ...form, visibility })}
+        />
+      </div>
+      <ProblemList problems={sending.error ? [sending.error] : []} />
+      <div className="row">
+        <Button type="submit" variant="primary" busy={sending.busy && "Publishing…"}>
+          Publish prompt
+        </Button>
+        <Link className="button button--quiet" to={LIST_PATH}>
+          Cancel
+        </Link>
+      </div>
+    </form>
+  );
 }

@@ -99,6 +99,10 @@ function readTrigger(type: string, params: unknown, report: Report): Trigger | u
       return { type, topics: listed("topics") };
     case "blocked_phrases":
       return { type, phrases: listed("phrases") };
+    case "pattern": {
+      const regex = report.text(param("regex"), "regex");
+      return regex === "" ? void report.error('The rule "pattern" needs a "regex".') : { type, regex };
+    }
     case "secret_block":
       report.mapping(params, "params", []);
       return { type };

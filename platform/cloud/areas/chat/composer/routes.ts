@@ -9,6 +9,7 @@ import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.t
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
+import { findPackOf } from "../../../services/privacyPacks/detectors.ts";
 import { findViolations, keepsPlaceholders } from "./preservation.ts";
 import { CLEAN_UP, FULL_REWRITE, instructionsFor, TEMPLATE_VERSION, templateOf } from "./templates.ts";
 
@@ -50,7 +51,7 @@ export default defineRoutes(composerApi, ({ use }) => {
           token,
           pattern_id: rule.id,
           pattern_label: rule.label,
-          source: "built-in",
+          source: findPackOf(rule.id) ?? "built-in",
         })),
       };
     },

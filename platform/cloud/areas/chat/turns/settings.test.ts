@@ -7,6 +7,7 @@ import { TEST_KEY } from "../../../../../core/shared/vendors/testing/testVendors
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/calls.ts";
 import { createAccountPeople } from "../../../services/people.ts";
+import { approve, sampleManifest, submitFile } from "../../catalogue/marketplace/testing/submissions.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";
 import { remember } from "../../memory/testing/memories.ts";
 import { bookCall, MONTHLY_RULE } from "../../usage/testing/calls.ts";
@@ -125,6 +126,16 @@ const inTeam =
 const CAPPED = { locks: { max_tokens: 321 } };
 const ASKS_FOR_MORE = options({ max_tokens: 4_567 });
 
+const installPack =
+  (pseudonymizer_mode: string, thenUninstall = false) =>
+  async (user: ChatUser) => {
+    const slug = approve(scene.cloud, await submitFile(user, sampleManifest({}, user.id)));
+    await prefer({ pseudonymizer_mode })(user);
+    await user.post(`/v1/pseudonymize/packs/${slug}/install`);
+    if (thenUninstall) await user.delete(`/v1/pseudonymize/packs/${slug}`);
+    return { prompt: "See mrn-42-oslo", context: [{ role: "user", content: "And MRN-7-BERGEN" }] };
+  };
+
 const ROWS: Record<string, Row> = {
   "a team's key": { set: inTeam({}), turn: { endpoints: {} }, question: { key: `${TEST_KEY}-team` } },
   "a team's key after the member's own": { set: inTeam({}), question: { key: TEST_KEY } },
@@ -171,6 +182,13 @@ const ROWS: Record<string, Row> = {
     turn: options({ ephemeral: true }),
     refused: "history_locked",
   },
+  "a privacy pack in strict mode": {
+    set: installPack("strict"),
+    sent: ["See [RECORD_1]"],
+    kept: ["oslo", "BERGEN"],
+  },
+  "a privacy pack in balanced mode": { set: installPack("balanced"), sent: ["mrn-42-oslo"] },
+  "a privacy pack, uninstalled": { set: installPack("strict", true), sent: ["mrn-42-oslo"] },
   "the active persona": { set: activatePirate, sent: ["Pirate", "Speak of parrots."] },
   "a persona that is not active": { set: async (user) => void (await addPirate(user)), kept: ["parrots"] },
   "a persona that the turn names": {

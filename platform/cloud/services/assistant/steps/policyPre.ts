@@ -9,6 +9,7 @@ import type { Message } from "../../../../../core/shared/vendors/dialects.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createDlp } from "../../dlp.ts";
+import { createPrivacyPacks } from "../../privacyPacks/privacyPacks.ts";
 import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 
@@ -60,8 +61,12 @@ function requireSendable(turn: Turn): void {
 export function createPolicyPre({ use }: ServiceContext) {
   const dlp = use(createDlp);
   const accountPolicies = use(createPolicies);
+  const privacyPacks = use(createPrivacyPacks);
   /** The preview of a prompt uses the same ones, so it shows what the turn will do. */
-  const createTurnPseudonyms = (turn: Turn): Pseudonyms => dlp.createPseudonyms(redactionModeOf(turn));
+  function createTurnPseudonyms(turn: Turn): Pseudonyms {
+    const mode = redactionModeOf(turn);
+    return dlp.createPseudonyms(mode, privacyPacks.listDetectors(turn.accountId, mode));
+  }
 
   return {
     createTurnPseudonyms,

@@ -1,0 +1,195 @@
+/** Submits an item to the marketplace, from a form or as a YAML file. */
+import { type ChangeEvent, useState } from "react";
+import { AUDIENCES, type Audience, isRunByService } from "../../../../common/catalogue/kinds.ts";
+import { validateTemplate } from "../../../../common/catalogue/validateTemplate.ts";
+import { csvToList, KINDS } from "../../../../common/dwp/artifactForm.ts";
+import { parseJson } from "../../../../common/normalise.ts";
+import {
+  Button,
+  Chip,
+  Dialog,
+  errorText,
+  Segments,
+  TextAreaField,
+  TextField,
+  useAction,
+} from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { notifyToast } from "../../../lib/toastBus.ts";
+import { publishYaml, saveDraft, submitDraft } from "./api.ts";
+import { ChipGroup, ProblemList, toggled } from "./formParts.tsx";
+
+const SUBMIT_KINDS = KINDS;
+const TABS = [
+  { value: "form", label: "Form" },
+  { value: "yaml", label: "Signed YAML (.dwp/.dwg/.dws)" },
+] as const;
+
+const BODY_EXAMPLES = new Map([
+  ["policy", '{"rules": [{"id": "r1", "action": "block", "match": {"type": "regex", "pattern": "secret"}}]}'],
+  ["guideline", '{"instructions": "Answer in short sentences."}'],
+  ["playbook", '{"prompt": "List the risks.", "trigger": {"mode": "keyword", "patterns": ["risks"]}}'],
+  ["persona", '{"instructions": "You are a patient teacher."}'],
+  ["pack", '{"constituent_slugs": ["guideline-be-concise"]}'],
+]);
+
+export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void; onSubmitted(): void }) {
+  const [tab, setTab] = useState<"form" | "yaml">("form");
+  const [form, setForm] = useState({
+    kind: "policy",
+    id: "",
+    version: "1.0.0",
+    name: "",
+    description: "",
+    tags: "",
+    body: "{}",
+    yaml: "",
+  });
+  const [audience, setAudience] = useState<Audience[]>(["pro", "neutral"]);
+  const [issues, setIssues] = useState<string[]>([]);
+  const [save, publish] = [useAction((failure) => `$: ${errorText(failure)}`), useAction()];
+
+  const bind = (field: keyof typeof form) => ({
+    value: form[field],
+    onChange: ({ target: { value } }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+      setForm({ ...form, [field]: field === "id" ? value.toLowerCase() : value }),
+  });
+
+  async function sendForm(forReview: boolean): Promise<void> {
+    const { kind, id, version, name, description } = form;
+    const document = {
+      kind,
+      id,
+      version,
+      name,
+      description,
+      tags: csvToList(form.tags),
+      audience,
+      body: parseJson(form.body),
+    };
+    const found =
+      document.body === undefined ? [{ path: "body", msg: "Invalid JSON" }] : validateTemplate(document);
+    save.clearError();
+    setIssues(found.map(({ path, msg }) => `${path}: ${msg}`));
+    if (found.length > 0) return;
+    await save.run(async () => {
+      await saveDraft(document);
+      if (forReview) await submitDraft(id);
+      notifyToast(
+        forReview
+          ? "Submitted for review."
+          : "Draft saved. It can be read back only in your account's export.",
+        "success",
+      );
+      (forReview ? onSubmitted : onClose)();
+    });
+  }
+
+  const sendYaml = () =>
+    publish.run(async () => {
+      const { signature_valid } = await publishYaml(form.yaml);
+      if (signature_valid) notifyToast("Submitted for review.", "success");
+      else
+        notifyToast(
+          "Submitted for review. It has no valid signature, so it will be listed as unsigned.",
+          "warning",
+        );
+      onSubmitted();
+    });
+
+  const foot =
+    tab === "form" ? (
+      <>
+        <Button disabled={save.busy} onClick={() => sendForm(false)}>
+          Save draft
+        </Button>
+        <Button variant="primary" busy={save.busy && "Submitting…"} onClick={() => sendForm(true)}>
+          Submit for review
+        </Button>
+      </>
+    ) : (
+      <Button
+        variant="primary"
+        disabled={form.yaml.trim() === ""}
+        busy={publish.busy && "Submitting…"}
+        onClick={sendYaml}
+      >
+        Submit for review
+      </Button>
+    );
+
+  return (
+    <Dialog open onOpenChange={onClose} size="xl" title="Submit to Marketplace" foot={foot}>
+      <div className="flow">
+        <div className="market-unlabelled">
+          <Segments legend="How to submit" value={tab} options={TABS} onPick={(picked) => setTab(picked)} />
+        </div>
+        {tab === "form" ? (
+          <>
+            <ChipGroup legend="Kind">
+              {SUBMIT_KINDS.map((kind) => (
+                <Chip key={kind} checked={kind === form.kind} onClick={() => setForm({ ...form, kind })}>
+                  {kind}
+                </Chip>
+              ))}
+            </ChipGroup>
+            <div className="market-pair">
+              <TextField label="ID (kebab-case)" placeholder="my-policy-name" {...bind("id")} />
+              <TextField label="Version" placeholder="1.0.0" {...bind("version")} />
+            </div>
+            <TextField label="Name" placeholder="Human-readable template name" {...bind("name")} />
+            <TextAreaField
+              label="Description"
+              rows={3}
+              placeholder="What does this template do?"
+              {...bind("description")}
+            />
+            <TextField
+              label="Tags (comma-separated)"
+              placeholder="privacy, compliance, strict"
+              {...bind("tags")}
+            />
+            <ChipGroup legend="Audience">
+              {AUDIENCES.map((one) => (
+                <Chip
+                  key={one}
+                  checked={audience.includes(one)}
+                  onClick={() => setAudience(toggled(audience, one))}
+                >
+                  {one}
+                </Chip>
+              ))}
+            </ChipGroup>
+            <TextAreaField
+              label="Body (JSON)"
+              rows={8}
+              face="code"
+              hint={
+                isRunByService(form.kind)
+                  ? `For example: ${BODY_EXAMPLES.get(form.kind)}`
+                  : "This service does not run items of this kind."
+              }
+              {...bind("body")}
+            />
+            <ProblemList problems={save.error ? [save.error] : issues} />
+          </>
+        ) : (
+          <>
+            <p className="note">
+              Paste your signed <code>.dwp.yml</code>, <code>.dwg.yml</code>, or <code>.dws.yml</code> file
+              contents. There is no <code>dw publish</code> command.
+            </p>
+            <TextAreaField
+              label="YAML"
+              rows={14}
+              face="code"
+              placeholder="Paste your signed YAML here..."
+              {...bind("yaml")}
+            />
+            <ActionError text={publish.error} />
+          </>
+        )}
+      </div>
+    </Dialog>
+  );
+}

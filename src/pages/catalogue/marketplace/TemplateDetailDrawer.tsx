@@ -1,0 +1,168 @@
+/** Everything about one marketplace item, and the button that installs it. */
+import type { Installation, TemplateItem } from "../../../../common/api/marketplace.ts";
+import { findBuiltInItem } from "../../../../common/catalogue/builtIn.ts";
+import { estimateTokenCost } from "../../../../common/catalogue/cost.ts";
+import { isInstallable, isRunByService } from "../../../../common/catalogue/kinds.ts";
+import { Badge, Button, Card, cx, DescriptionList, Dialog, Notice, useAction } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { addressOf, installItem } from "./api.ts";
+import { Comments } from "./Comments.tsx";
+import { DrawerSection } from "./DrawerSection.tsx";
+import { RatingBox, Reviews, useReviews } from "./ratings.tsx";
+import { KindBadge } from "./TemplateCard.tsx";
+import { TemplatePreview } from "./TemplatePreview.tsx";
+
+/** Unlike the card's pill, the meter goes by the sign of the tokens alone. */
+function CostMeter({ item }: { item: TemplateItem }) {
+  const { tokens, usd } = estimateTokenCost(item);
+  const saves = tokens < 0;
+  const adding =
+    tokens === 0
+      ? "Zero prompt token overhead (runs deterministically)"
+      : "Injected into active context per turn";
+  return (
+    <Card padding="sm" className="market-spread">
+      <div>
+        <h3 className="heading">Expected Token & Price Impact</h3>
+        <p className="note">{saves ? "Reduces prompt context size on every turn" : adding}</p>
+      </div>
+      <div>
+        <p
+          className={cx(saves && "market-good", tokens > 0 && "cost")}
+        >{`${saves ? "" : "+"}${tokens.toLocaleString()} tokens per turn`}</p>
+        <p className="note">{`${saves ? "Saves " : ""}~$${Math.abs(usd).toFixed(4)}/turn`}</p>
+      </div>
+    </Card>
+  );
+}
+
+function Capabilities({ item: { capabilityWarnings, capabilities = [] } }: { item: TemplateItem }) {
+  const rows =
+    capabilityWarnings ??
+    capabilities.map((capability) => ({ capability, message: capability, highRisk: false }));
+  if (rows.length === 0) return null;
+  return (
+    <DrawerSection title="Required Capabilities & Permissions">
+      <ul>
+        {rows.map(({ capability, message, highRisk }) => (
+          <li key={capability} className={cx("row", highRisk && "market-danger")}>
+            <code>
+              {highRisk && "⚠ "}
+              {capability}
+            </code>
+            {message !== capability && <span>{message}</span>}
+          </li>
+        ))}
+      </ul>
+    </DrawerSection>
+  );
+}
+
+function Members({ slugs }: { slugs: readonly string[] }) {
+  return (
+    <DrawerSection title="Includes">
+      <ul className="stack">
+        {slugs.map((slug) => {
+          const { kind, name } = findBuiltInItem(slug) ?? { kind: slug.split("-")[0] ?? "", name: slug };
+          return (
+            <li key={slug} className="row">
+              <KindBadge kind={kind} /> {name}
+            </li>
+          );
+        })}
+      </ul>
+    </DrawerSection>
+  );
+}
+
+export interface TemplateDetailDrawerProps {
+  tpl: TemplateItem;
+  onClose(): void;
+  onInstalled(item: TemplateItem, reply: Installation): void;
+  onRated(): void;
+}
+
+/** Give it the item's slug and version as its `key`: another item starts afresh. */
+export function TemplateDetailDrawer({ tpl, onClose, onInstalled, onRated }: TemplateDetailDrawerProps) {
+  const install = useAction();
+  const reviews = useReviews(tpl);
+  const address = addressOf(tpl);
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      placement="right"
+      focusesField={false}
+      className="market-drawer"
+      title={tpl.name}
+      description={
+        <span className="row">
+          {`${tpl.kind} · ${tpl.author_handle ?? "@corvane"}`}
+          {(tpl.verified || tpl.source === "builtin") && (
+            <span title="Verified by Corvane">
+              <Badge tone="good">✓ verified</Badge>
+            </span>
+          )}
+        </span>
+      }
+      foot={
+        <>
+          <div className="start">
+            <ActionError text={install.error} />
+          </div>
+          <Button
+            variant="primary"
+            disabled={!isInstallable(tpl.kind)}
+            busy={install.busy && "Installing…"}
+            onClick={() => install.run(async () => onInstalled(tpl, await installItem(tpl)))}
+          >
+            Use this template
+          </Button>
+          <Button onClick={onClose}>Close</Button>
+        </>
+      }
+    >
+      <div className="flow market-drawer__body">
+        {!isRunByService(tpl.kind) && (
+          <Notice kind="warning">
+            This service does not run items of this kind, so the figures below do not apply.{" "}
+            {isInstallable(tpl.kind)
+              ? "Installing keeps a copy among your saved pieces."
+              : "It cannot be installed."}
+          </Notice>
+        )}
+        <RatingBox
+          item={tpl}
+          summary={reviews.data}
+          onRated={() => {
+            void reviews.reload();
+            onRated();
+          }}
+        />
+        <CostMeter item={tpl} />
+        <Capabilities item={tpl} />
+        <DrawerSection title="About">
+          <p className="market-prose">{tpl.description}</p>
+        </DrawerSection>
+        {tpl.kind === "pack" && tpl.constituent_slugs && <Members slugs={tpl.constituent_slugs} />}
+        <div className="market-tags">
+          {tpl.tags.map((tag) => (
+            <Badge key={tag}>{tag}</Badge>
+          ))}
+        </div>
+        <DescriptionList
+          pairs={[
+            ["Downloads", (tpl.downloads ?? 0).toLocaleString()],
+            ["Version", tpl.current_version ?? tpl.version ?? "—"],
+            ["Audience", tpl.audience?.join(", ") || "—"],
+          ]}
+        />
+        <Reviews reviews={reviews} />
+        {address && <Comments address={address} />}
+        <DrawerSection title="Preview">
+          <TemplatePreview template={tpl} />
+        </DrawerSection>
+      </div>
+    </Dialog>
+  );
+}

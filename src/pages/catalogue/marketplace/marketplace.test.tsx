@@ -1,0 +1,142 @@
+import { screen, waitFor, within } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import { expect, test } from "vitest";
+import { createFeedback } from "../../../../platform/cloud/areas/catalogue/marketplace/feedback.ts";
+import { createItems } from "../../../../platform/cloud/areas/catalogue/marketplace/items.ts";
+import {
+  approve,
+  sampleManifest,
+  submitFile,
+  submitPrompt,
+  submitTemplate,
+} from "../../../../platform/cloud/areas/catalogue/marketplace/testing/submissions.ts";
+import { register } from "../../../../platform/cloud/testing/testCloud.ts";
+import { renderPage, startTestService } from "../../../../tests/testService.tsx";
+import Marketplace from "../Marketplace.tsx";
+import PersonasSettings from "../PersonasSettings.tsx";
+import PromptDetailPage from "../PromptDetailPage.tsx";
+import PromptsPage from "../PromptsPage.tsx";
+
+const open = (at: string) =>
+  renderPage(<Marketplace />, { at: `/app/marketplace${at}`, path: "/app/marketplace/:kindSlug?" });
+const press = async (text: string | RegExp) => userEvent.click(await screen.findByText(text));
+const listed = () =>
+  within(screen.getByTestId("marketplace-list"))
+    .queryAllByLabelText(/^View /)
+    .map((card) => card.querySelector("strong")?.textContent);
+
+test("a category narrows its kind, and staff picks can be cleared", async () => {
+  await startTestService();
+  open("/persona?featured=true");
+  await waitFor(() => expect(listed()).toEqual(["Aria", "Sage", "Iris"]));
+  await press("Staff Picks ×");
+  await userEvent.click(screen.getByText("Research", { selector: "button" }));
+  await waitFor(() => expect(listed()).toEqual(["Sage", "Quellen"]));
+  expect(screen.queryByText("Most Popular")).toBeNull();
+});
+
+test("a list that failed to load says so and does not look empty", async () => {
+  (await startTestService()).fail("GET /v1/marketplace/items");
+  open("?source=community");
+  await screen.findByText("That did not work.");
+  expect(screen.queryByText("No templates found.")).toBeNull();
+});
+
+test("reviews come in pages, strangers' markup stays text, and no handle passes for the product's", async () => {
+  const { cloud } = await startTestService();
+  const author = await register(cloud, "corvane@example.org");
+  const item = cloud.use(createItems).get({ slug: approve(cloud, await submitTemplate(author)) });
+  for (let at = 0; at < 22; at++) {
+    cloud.clock.now += 5_000;
+    cloud
+      .use(createFeedback)
+      .rate((await register(cloud, `r${at}@example.org`)).id, item, 5, `<b>Review ${at}</b>`);
+  }
+  open("?source=community");
+  await press("Sea metaphors");
+  await press("Load more (2 remaining)");
+  await screen.findByText("<b>Review 0</b>");
+  screen.getByText("guideline · @user-corvane");
+  expect([screen.queryByText(/Load more/), screen.queryByText("✓ verified")]).toEqual([null, null]);
+});
+
+test("saving a pack first previews it, and the dialog is empty afterwards", async () => {
+  const { account } = await startTestService();
+  await account.post("/v1/templates/guideline-be-concise/install");
+  open("?source=community");
+  await press("✦ Compose pack");
+  await userEvent.type(screen.getByLabelText("Pack name"), "Morning");
+  await press("Be concise");
+  await screen.findByText("No sources yet");
+  await press("Save pack");
+  await screen.findByText(/artifact_refs/);
+  expect((await account.get("/v1/packs")).text).not.toContain("Morning");
+  await press("Save pack");
+  await waitFor(() => expect(screen.queryByText("Compose a pack")).toBeNull());
+  expect((await account.get("/v1/packs")).text).toContain("Morning");
+  await press("✦ Compose pack");
+  expect(screen.getByLabelText<HTMLInputElement>("Pack name").value).toBe("");
+});
+
+test("a privacy pack is uninstalled only after the question", async () => {
+  const { cloud, account } = await startTestService();
+  await account.post(
+    `/v1/pseudonymize/packs/${approve(cloud, await submitFile(account, sampleManifest()))}/install`,
+  );
+  const installed = async () => (await account.get("/v1/pseudonymize/packs/installed")).body.packs;
+  open("?kind=pseudonymizer-pack");
+  await press("Clinic numbers");
+  await press("Uninstall");
+  await press("Cancel");
+  expect(await installed()).toHaveLength(1);
+  await press("Uninstall");
+  await userEvent.click(within(screen.getByRole("alertdialog")).getByText("Uninstall"));
+  await waitFor(async () => expect(await installed()).toEqual([]));
+});
+
+test("prompts come 24 to a page, and another sort starts at the first", async () => {
+  const { cloud, account } = await startTestService();
+  for (let at = 0; at < 25; at++) approve(cloud, await submitPrompt(account, { name: `Prompt ${at}` }));
+  renderPage(<PromptsPage />, { at: "/?tab=prompts&category=legal" });
+  await press("Next →");
+  await screen.findByText("Prompt 0");
+  expect(screen.queryByText("Next →")).toBeNull();
+  await press("Downloads");
+  await screen.findByText("Page 1");
+});
+
+test("a slug in the address cannot aim a request elsewhere", async () => {
+  const { requests } = await startTestService();
+  renderPage(<PromptDetailPage />, { at: "/p/..%2Fuser%3F", path: "/p/:slug" });
+  await press("Save");
+  await screen.findByText("There is no such item.");
+  expect(requests.at(-1)).toBe("POST /v1/marketplace/items/..%2Fuser%3F/1.0.0/save");
+});
+
+test("a profile is made, loses its description, gets an avatar and is deleted", async () => {
+  const { account } = await startTestService();
+  const stored = async () => (await account.get("/v1/corvane/personas")).body.personas[1];
+  renderPage(<PersonasSettings />);
+  await userEvent.click((await screen.findAllByText("+ New profile"))[0] as HTMLElement);
+  await userEvent.type(screen.getByLabelText("Name"), "yes");
+  await userEvent.type(screen.getByLabelText("Description (optional)"), "Agrees");
+  await press("Create profile");
+  await press("Edit");
+  await userEvent.clear(screen.getByLabelText("Description (optional)"));
+  await press("Save changes");
+  await waitFor(async () => expect(await stored()).toMatchObject({ name: "yes", description: null }));
+  expect((await account.get(`/v1/artifacts/${(await stored()).id}`)).body.artifact.source_yaml).toMatch(
+    /^(?!.*Agrees).*name: "yes"/s,
+  );
+
+  await userEvent.click(screen.getAllByLabelText("Change avatar")[1] as HTMLElement);
+  await userEvent.click(await screen.findByLabelText("Orb"));
+  await waitFor(() => expect(document.querySelector('.persona-card [fill="#e879f9"]')).not.toBeNull());
+  expect((await stored()).avatar_ref).toBe("orb");
+
+  await press("Delete");
+  await screen.findByText("Really delete?");
+  await press("Delete");
+  await screen.findByText("No custom profiles yet");
+  expect((await account.delete("/v1/corvane/personas/corvane-default")).status).toBe(403);
+});

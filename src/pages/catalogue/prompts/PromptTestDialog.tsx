@@ -1,0 +1,53 @@
+/** Tries a prompt on a sample input, with a real model. */
+import { useState } from "react";
+import { Button, Dialog, errorText, TextAreaField, useAction } from "../../../../ui/index.ts";
+import { ActionError } from "../../../components/ActionError.tsx";
+import { ApiError } from "../../../lib/api/errors.ts";
+import { TextBox } from "../marketplace/TemplatePreview.tsx";
+import { testPrompt } from "./api.ts";
+
+const UNAVAILABLE = "Eval engine unavailable.";
+
+function explainFailure(failure: unknown): string {
+  if (!(failure instanceof ApiError)) return errorText(failure);
+  const wait = failure.body.retry_after;
+  if (failure.status === 429) return `Rate limit reached. Try again${wait ? ` in ${wait} seconds` : ""}.`;
+  return failure.status === 503 ? UNAVAILABLE : failure.message;
+}
+
+export function PromptTestDialog({ slug, onClose }: { slug: string; onClose(): void }) {
+  const [input, setInput] = useState("");
+  const [result, setResult] = useState<{ output: string; score: number | null }>();
+  const test = useAction(explainFailure);
+  function run(): void {
+    setResult(undefined);
+    void test.run(async () => setResult(await testPrompt(slug, input.trim())));
+  }
+  return (
+    <Dialog open onOpenChange={onClose} size="xl" title="Test prompt">
+      <div className="flow">
+        <TextAreaField
+          label="Sample input"
+          rows={4}
+          placeholder="Enter sample input…"
+          value={input}
+          onChange={(event) => setInput(event.target.value)}
+        />
+        <Button variant="send" disabled={input.trim() === ""} busy={test.busy && "Running…"} onClick={run}>
+          Run
+        </Button>
+        <ActionError text={test.error} />
+        {test.error === UNAVAILABLE && (
+          <p className="note">A test needs a shared key, or yours within 30 minutes of a chat message.</p>
+        )}
+        {result && (
+          <>
+            <h3 className="heading">Output</h3>
+            <TextBox label="Output" text={result.output} />
+            {result.score !== null && <p className="note">Score: {result.score}</p>}
+          </>
+        )}
+      </div>
+    </Dialog>
+  );
+}
