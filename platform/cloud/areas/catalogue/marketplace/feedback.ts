@@ -102,14 +102,12 @@ export function createFeedback({ db, now, use }: ServiceContext) {
     listReviews: (item: Item, { page, limit }: { page: number; limit: number }) => ({
       ...summarise(item),
       total: item.rating_count,
-      reviews: selectRatings
-        .all(item.key, limit, (page - 1) * limit)
-        .map(
-          ({ account_id, ...row }): TemplateReview => ({
-            ...row,
-            author_handle: publicHandleOf(accounts.get(account_id)),
-          }),
-        ),
+      reviews: selectRatings.all(item.key, limit, (page - 1) * limit).map(
+        ({ account_id, ...row }): TemplateReview => ({
+          ...row,
+          author_handle: publicHandleOf(accounts.get(account_id)),
+        }),
+      ),
     }),
 
     listComments: ({ key }: Item): MarketplaceComment[] => selectComments.all(key).map(toComment),
