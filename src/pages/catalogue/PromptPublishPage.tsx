@@ -80,8 +80,8 @@ export default function PromptPublishPage() {
     if (problem) return sending.setError(problem);
     await sending.run(async () => {
       const { status, slug } = await publishPrompt(form);
-      if (status === "pending_review") navigate(LIST_PATH, { state: { submitted: true, slug } });
-      else navigate(`${LIST_PATH}/${encodeURIComponent(slug)}`);
+      if (status === "pending_review") await navigate(LIST_PATH, { state: { submitted: true, slug } });
+      else await navigate(`${LIST_PATH}/${encodeURIComponent(slug)}`);
     });
   }
 
