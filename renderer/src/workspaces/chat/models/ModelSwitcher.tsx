@@ -27,6 +27,7 @@ export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revis
   });
   const search = useRef<HTMLInputElement>(null);
   const { active, catalog, loading } = models;
+  const name = active?.displayName ?? (loading ? "Loading models" : "Choose model");
 
   const report = useRef(onActiveChange);
   report.current = onActiveChange;
@@ -50,13 +51,11 @@ export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revis
           type="button"
           className="pill"
           title={active ? vendorDisplayName(active.vendor) : undefined}
-          aria-label={`Model: ${active?.displayName ?? "Choose model"}`}
+          aria-label={`Model: ${name}`}
         >
           <Mark of={active ? vendorDisplayName(active.vendor) : "◇"} />
           <span className="pill__name" data-drawn={catalog?.stale ? "Last known model" : "Active model"} />
-          <span className="pill__value">
-            {active?.displayName ?? (loading ? "Loading models" : "Choose model")}
-          </span>
+          <span className="pill__value">{name}</span>
         </button>
       }
     >
