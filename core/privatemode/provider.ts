@@ -35,8 +35,8 @@ export interface PrivateModeOptions extends ShaperOptions {
   readonly isOnline?: () => boolean;
   readonly timeoutMs?: number;
   /** Keeps an exchange on this computer, where the window asks for it. */
-  readonly bookCall?: (call: BookedCall) => Promise<void>;
   readonly record?: (turn: AnsweredTurn) => Promise<UnsavedTurn | undefined>;
+  readonly bookCall?: (call: BookedCall) => Promise<void>;
 }
 
 /** Azure's model is whatever its user has deployed. */
