@@ -18,7 +18,7 @@ export interface Recognition {
 }
 export type RecognitionConstructor = new () => Recognition;
 
-export function platformRecognition(): RecognitionConstructor | undefined {
+export function speechRecognitionClass(): RecognitionConstructor | undefined {
   const offered = globalThis as {
     SpeechRecognition?: RecognitionConstructor;
     webkitSpeechRecognition?: RecognitionConstructor;

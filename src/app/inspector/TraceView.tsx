@@ -40,6 +40,7 @@ export function TraceView({ msg, threadId }: { msg: TracedReply | null; threadId
         ...stored,
         cache_hit: stored.cache_hit ?? msg.cache_hit,
         latency_ms: stored.latency_ms ?? msg.latency_ms,
+        _privacy: msg._privacy,
         search_results: msg.search_results,
       }}
     />
@@ -47,7 +48,7 @@ export function TraceView({ msg, threadId }: { msg: TracedReply | null; threadId
 }
 
 function TraceSections({ trace }: { trace: TracedReply }) {
-  const { mode, routing_decision: routing, usage } = trace;
+  const { _privacy: privacy, routing_decision: routing, usage } = trace;
   const stages = traceStagesOf(trace);
   const models = traceAttributionOf(trace);
   const toolChain = listOf(trace.tool_chain ?? trace.toolChain);
@@ -57,7 +58,7 @@ function TraceSections({ trace }: { trace: TracedReply }) {
     (usage?.total_tokens ?? usage?.input_tokens) == null;
   return (
     <>
-      <FactsSection title="Privacy" facts={{ Mode: initialCapital(mode) }} />
+      <FactsSection title="Privacy" facts={{ Mode: initialCapital(privacy) }} />
       <ModelsSection models={models} />
       <PipelineSection stages={stages} />
       <LatencySection trace={trace} />

@@ -39,6 +39,8 @@ export type TracedReply = TimingFields &
     attribution: readonly TraceAttribution[];
     model: string;
     mode: string;
+    /** The privacy mode; `mode` is the way in which the turn was answered. */
+    _privacy: string;
     usage: Loose<
       Record<
         | "input_tokens"

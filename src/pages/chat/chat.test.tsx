@@ -286,12 +286,15 @@ describe("when a turn does not go well", () => {
     await waitFor(async () => expect(await chat.stored()).toEqual(["Question", "From another"]));
   });
 
-  test("when the only key is refused, the page names its vendor and leads to it", async () => {
+  test("when the only key is refused, the page names its vendor until it answers again", async () => {
     chat.vendors.answerNext({ status: 401 });
     chat.open();
     await chat.ask("Question");
     screen.getByText("Could not use openai due to API key authentication. Add or fix your key and retry.");
     screen.getByRole("link", { name: "Fix API key" });
+    await press("Retry");
+    await screen.findByText("Details");
+    expect(screen.queryByText("Fix API key")).toBeNull();
   });
 
   test("a private turn is still private when it is tried again after a change to smart", async () => {

@@ -1,10 +1,10 @@
 /** Loads a BERT token-classification model and finds the named entities of a text of any length with it. */
 import { Tokenizer } from "@huggingface/tokenizers";
 import { env, InferenceSession, Tensor } from "onnxruntime-web/wasm";
-import type { Entity } from "./piiPatterns.ts";
+import type { NamedEntity } from "./piiPatterns.ts";
 import { groupEntities, labelInWindows, splitIntoPieces } from "./wordPieces.ts";
 
-export type EntityModel = (text: string) => Promise<Entity[]>;
+export type EntityModel = (text: string) => Promise<NamedEntity[]>;
 
 /** Keeps the download of some 100 MB between visits. */
 const MODEL_CACHE = "dw-entity-model";

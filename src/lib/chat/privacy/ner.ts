@@ -1,9 +1,9 @@
 /** Named-entity recognition for the page. The model is loaded on first use and runs in a worker. */
 import { config } from "../../config.ts";
 import type { NerReply, NerRequest } from "./nerProtocol.ts";
-import type { Entity } from "./piiPatterns.ts";
+import type { NamedEntity } from "./piiPatterns.ts";
 
-type Pipeline = (text: string) => Promise<Entity[]>;
+type Pipeline = (text: string) => Promise<NamedEntity[]>;
 
 let loading: Promise<Pipeline> | undefined;
 let loaded: Pipeline | undefined;
@@ -58,12 +58,12 @@ async function startPipeline(): Promise<Pipeline> {
 }
 
 /** The people, organisations and places of a text. Fails when the model can't be loaded or run. */
-export async function runNer(text: string): Promise<Entity[]> {
+export async function runNer(text: string): Promise<NamedEntity[]> {
   return text.trim() ? (await loadNerPipeline())(text) : [];
 }
 
 /** Never waits for the download of the model: until it is there, a call starts it and finds nothing. */
-export async function runNerIfLoaded(text: string): Promise<Entity[]> {
+export async function runNerIfLoaded(text: string): Promise<NamedEntity[]> {
   if (!text.trim()) return [];
   if (loaded) return loaded(text);
   loadNerPipeline().catch(() => {});

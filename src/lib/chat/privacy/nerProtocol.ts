@@ -1,6 +1,6 @@
 /** The messages between the page and the worker that runs the entity model, and the worker's side of them. */
 import { type EntityModel, loadEntityModel } from "./entityModel.ts";
-import type { Entity } from "./piiPatterns.ts";
+import type { NamedEntity } from "./piiPatterns.ts";
 
 export interface NerRequest {
   readonly id: number;
@@ -8,7 +8,7 @@ export interface NerRequest {
   readonly text: string;
 }
 
-export type NerReply = { id: number; entities: Entity[] } | { id: number; error: string };
+export type NerReply = { id: number; entities: NamedEntity[] } | { id: number; error: string };
 
 export function createNerHandler(): (request: NerRequest) => Promise<NerReply> {
   let model: Promise<EntityModel> | undefined;

@@ -1,7 +1,7 @@
 /** Finds personal data that has a fixed form: e-mail addresses, API keys, phone and social security numbers. */
 
 /** A finding in a text. Offsets are UTF-16 code units, the end exclusive. */
-export interface Entity {
+export interface NamedEntity {
   readonly entity_group: string;
   readonly start: number;
   readonly end: number;
@@ -41,9 +41,9 @@ const PII_PATTERNS: Readonly<Record<string, Finder>> = {
 };
 
 /** The findings in text order; none overlaps another. */
-export function detectPiiByPattern(text: string): Entity[] {
+export function detectPiiByPattern(text: string): NamedEntity[] {
   const taken = new Uint8Array(text.length);
-  const found: Entity[] = [];
+  const found: NamedEntity[] = [];
   for (const [group, find] of Object.entries(PII_PATTERNS)) {
     for (const [start, end] of find(text)) {
       if (taken.subarray(start, end).includes(1)) continue;

@@ -1,5 +1,5 @@
 /** Numbered placeholders such as [PERSON_001], and putting them into a text. */
-import type { Entity } from "./piiPatterns.ts";
+import type { NamedEntity } from "./piiPatterns.ts";
 
 export const PLACEHOLDER = /\[[A-Z_]{1,16}_\d{3,}\]/g;
 
@@ -8,7 +8,7 @@ export const formatPlaceholder = (label: string, number: number): string =>
 
 /** One placeholder for each distinct word, numbered from the end of the text. */
 export function assignPlaceholders(
-  entities: readonly Entity[],
+  entities: readonly NamedEntity[],
   make: (group: string) => string,
 ): Map<string, string> {
   const byWord = new Map<string, string>();
@@ -21,7 +21,7 @@ export function assignPlaceholders(
 /** `entities` are in text order and don't overlap. */
 export function replaceEntities(
   text: string,
-  entities: readonly Entity[],
+  entities: readonly NamedEntity[],
   placeholders: ReadonlyMap<string, string>,
 ): string {
   let result = "";

@@ -1,6 +1,6 @@
 /** Replaces personal data in a text before it leaves the browser, and puts it back into the answer. */
 import { runNer, runNerIfLoaded } from "./ner.ts";
-import { detectPiiByPattern, type Entity } from "./piiPatterns.ts";
+import { detectPiiByPattern, type NamedEntity } from "./piiPatterns.ts";
 import { assignPlaceholders, formatPlaceholder, PLACEHOLDER, replaceEntities } from "./placeholders.ts";
 
 /** From placeholder to the text that it replaced. */
@@ -41,7 +41,7 @@ const WELL_KNOWN_ORGS = new Set(
    cloudflare vercel heroku stripe twilio slack notion figma linear jira confluence`.split(/\s+/),
 );
 
-export const shouldPseudonymize = ({ entity_group, word }: Entity): boolean =>
+export const shouldPseudonymize = ({ entity_group, word }: NamedEntity): boolean =>
   entity_group === "ORG"
     ? !WELL_KNOWN_ORGS.has(word.replace(/^##/, "").toLowerCase())
     : PSEUDONYM_GROUPS.has(entity_group);
@@ -68,7 +68,7 @@ export const pseudonymizeByPattern = (text: string, excludedWords?: ReadonlySet<
 
 function replaceFindings(
   text: string,
-  named: readonly Entity[],
+  named: readonly NamedEntity[],
   excludedWords?: ReadonlySet<string>,
 ): Pseudonymized {
   const entities = mergeEntities(text, named.filter(shouldPseudonymize), detectPiiByPattern(text)).filter(
@@ -85,9 +85,9 @@ function replaceFindings(
  * A pattern's finding that overlaps a named entity becomes part of it. Dropping the finding would send the rest of
  * "john.doe@firm.example" or of a key in clear, as soon as the model takes a piece of it for a name.
  */
-function mergeEntities(text: string, named: readonly Entity[], byPattern: readonly Entity[]): Entity[] {
+function mergeEntities(text: string, named: readonly NamedEntity[], byPattern: readonly NamedEntity[]): NamedEntity[] {
   const isNamed = new Set(named);
-  const merged: Entity[] = [];
+  const merged: NamedEntity[] = [];
   for (const entity of [...named, ...byPattern].sort((a, b) => a.start - b.start)) {
     const last = merged.at(-1);
     if (!last || last.end <= entity.start) {

@@ -1,5 +1,5 @@
 /** From a text to the word pieces that a BERT model reads, and from their labels back to places in the text. */
-import type { Entity } from "./piiPatterns.ts";
+import type { NamedEntity } from "./piiPatterns.ts";
 
 export interface WordPiece {
   readonly id: number;
@@ -62,8 +62,8 @@ export function groupEntities(
   text: string,
   pieces: readonly WordPiece[],
   labels: readonly string[],
-): Entity[] {
-  const entities: Entity[] = [];
+): NamedEntity[] {
+  const entities: NamedEntity[] = [];
   pieces.forEach((piece, index) => {
     const label = labels[index] ?? OUTSIDE;
     if (label === OUTSIDE) return;

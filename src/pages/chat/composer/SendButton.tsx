@@ -24,7 +24,12 @@ export function SendButton({ locked }: { locked: boolean }) {
   return (
     <span className="composer__send">
       {(isRunning || phase === "preparing") && (
-        <Button small aria-label="Stop generating" onClick={press(stopGeneration)}>
+        <Button
+          small
+          aria-label="Stop generating"
+          // The second click of a double click on Send lands here.
+          onClick={({ detail }) => detail < 2 && press(stopGeneration)()}
+        >
           <SvgIcon of={Square} small /> Stop
         </Button>
       )}

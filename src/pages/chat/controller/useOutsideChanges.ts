@@ -16,6 +16,13 @@ function undecryptableNotice(vendors: readonly string[]): string {
   return `Your saved API ${key} for ${vendors.join(", ")} can't be unlocked on this device, usually because your password changed. Enter ${it} again in Settings, API keys.`;
 }
 
+function useBudgetState(page: ChatPage): void {
+  usePoll(async () => {
+    const state = await getBudgetState().catch(() => undefined);
+    if (state) page.setState({ budgetMode: state.mode ?? null });
+  }, BUDGET_POLL_MS);
+}
+
 export function useOutsideChanges(page: ChatPage): void {
   const readKeys = () => page.setState({ vendorKeys: getVendorKeys() });
   useWindowEvent(VENDOR_KEYS_CHANGED, readKeys);
@@ -38,9 +45,5 @@ export function useOutsideChanges(page: ChatPage): void {
     const mode = modeOfStrategy(detail.strategy);
     if (mode) chooseMode(page, mode);
   });
-
-  usePoll(async () => {
-    const state = await getBudgetState().catch(() => undefined);
-    if (state) page.setState({ budgetMode: state.mode ?? null });
-  }, BUDGET_POLL_MS);
+  useBudgetState(page);
 }

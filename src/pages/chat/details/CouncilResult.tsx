@@ -12,12 +12,14 @@ const AGREEMENT_LEVELS = [
   { id: "contested", label: "Some disagreement detected", tone: "warning" },
   { id: "minority", label: "Significant disagreement", tone: "danger" },
 ] as const;
-const [STRONG_CONSENSUS, MAJORITY_VIEW, , MINORITY] = AGREEMENT_LEVELS;
+const [STRONG_CONSENSUS, , , MINORITY] = AGREEMENT_LEVELS;
+/** Without claims nothing was compared. */
+const UNKNOWN = { label: "Agreement unknown", tone: undefined };
 
 const agreementOf = (claim: { agreement?: string }) => claim.agreement || MINORITY.id;
 
 export function worstAgreement(claims: readonly { agreement?: string }[]) {
-  if (claims.length === 0) return MAJORITY_VIEW;
+  if (claims.length === 0) return UNKNOWN;
   const found = new Set(claims.map(agreementOf));
   return AGREEMENT_LEVELS.findLast(({ id }) => found.has(id)) ?? STRONG_CONSENSUS;
 }

@@ -6,7 +6,7 @@ import type { ContextMeta, ContextSource } from "../../../../common/chat/wire.ts
 import { SvgIcon } from "../../../../ui/index.ts";
 import { MemoryCorrectionMenu } from "../../../components/MemoryCorrectionMenu.tsx";
 import { projectsStore } from "../../../lib/stores/projects.ts";
-import { memoryCount, pluralize } from "../message/labels.ts";
+import { retrievedCount, pluralize } from "../message/labels.ts";
 import {
   groupSourcesByLabel,
   isSavedMemory,
@@ -19,7 +19,7 @@ import {
 export function MemoryUsedList({ contextMeta }: { contextMeta: ContextMeta | null | undefined }) {
   const [open, setOpen] = useState(false);
   const projects = projectsStore((state) => state.projects);
-  const count = memoryCount(contextMeta);
+  const count = retrievedCount(contextMeta);
   if (count === 0) return <p className="note">No memory used</p>;
 
   const sources = contextMeta?.sources ?? [];

@@ -109,15 +109,15 @@ function FinishedReply(props: MessageItemProps) {
           {msg._rewritten}
         </p>
       )}
-      {/* A reply read from history may have been private, so only this visit's smart replies get hints. */}
-      {privacyMode === "smart" && msg._privacy === "smart" && msg.content && (
-        <NextActionHints msg={msg} prompt={prompt} messages={allMessages} onHintAction={props.onHintAction} />
-      )}
       {hasAppendix ? (
         <Suspense>
           <ReplyAppendix msg={msg} prompt={prompt} privacyMode={privacyMode} verifyResult={verifyResult} />
         </Suspense>
       ) : null}
+      {/* A reply read from history may have been private, so only this visit's smart replies get hints. */}
+      {privacyMode === "smart" && msg._privacy === "smart" && msg.content && (
+        <NextActionHints msg={msg} prompt={prompt} messages={allMessages} onHintAction={props.onHintAction} />
+      )}
     </>
   );
 }

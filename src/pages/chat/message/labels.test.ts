@@ -54,7 +54,7 @@ test.each([
 });
 
 test.each([
-  [[], "Broadly consistent"],
+  [[], "Agreement unknown"],
   [[{ agreement: "unheard of" }], "Models agree"],
   [[{ agreement: "contested" }, { agreement: "majority_view" }], "Some disagreement detected"],
   [[{ agreement: "contested" }, {}], "Significant disagreement"],

@@ -21,7 +21,7 @@ export function costInWords(usd: number | undefined): string | null {
   return `about ${usd < 1 ? pluralize(Math.round(usd * 100), "cent") : formatUsd(usd)}`;
 }
 
-export function memoryCount(meta: ContextMeta | null | undefined): number {
+export function retrievedCount(meta: ContextMeta | null | undefined): number {
   const count = meta?.retrieved_count ?? meta?.chunks_used ?? meta?.chunk_count ?? 0;
   return Number.isFinite(count) && count > 0 ? count : 0;
 }
@@ -39,7 +39,7 @@ const LOCAL_VENDORS = new Set(["ollama", "local"]);
 
 export function answerSummaryParts(message: ChatMessage, modelName?: string): string[] {
   const model = modelName ?? formatAnsweringModel(message.model, message.attribution);
-  const memories = memoryCount(message.context_meta);
+  const memories = retrievedCount(message.context_meta);
   const hidden = hiddenItems(message).reduce(
     (sum, item) => sum + (typeof item === "string" ? 1 : (item.count ?? 1)),
     0,
@@ -58,6 +58,9 @@ const MODE_NAMES = new Map([
   ["council", "Council"],
   ["drift", "Drift"],
   ["ensemble", "Drift"],
+  ["compare", "Compare"],
+  ["debate", "Debate"],
+  ["pipeline", "Pipeline"],
 ]);
 
 const present = (parts: unknown[]) => parts.filter(Boolean).map(String);

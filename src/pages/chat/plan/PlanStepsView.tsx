@@ -96,7 +96,7 @@ export default function PlanStepsView({
   );
 }
 
-const STATE_ICONS = {
+const PLAN_STEP_STATES = {
   pending: Square,
   running: LoaderCircle,
   done: SquareCheck,
@@ -122,7 +122,7 @@ function PlanStepRow({
     <li className={`plan-step plan-step--${step.state}`}>
       <IconButton
         label={`${name}: ${step.state}`}
-        icon={STATE_ICONS[step.state]}
+        icon={PLAN_STEP_STATES[step.state]}
         disabled={step.state === "running" || step.state === "failed"}
         onClick={onToggle}
       />

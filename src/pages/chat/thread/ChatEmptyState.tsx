@@ -9,7 +9,7 @@ const CHAT_HOME_SUGGESTIONS = [
 ];
 
 /** The first steps of a new account, as the starter cards and the checklist name them. */
-export const FIRST_STEPS = [
+export const GETTING_STARTED_ITEMS = [
   {
     id: "conversation",
     label: "Ask a question",
@@ -34,7 +34,7 @@ function FirstRunStarter({ onAsk }: { onAsk(): void }) {
   const navigate = useNavigate();
   return (
     <div className="new-chat__starters">
-      {FIRST_STEPS.map(({ id, label, description, path }) => (
+      {GETTING_STARTED_ITEMS.map(({ id, label, description, path }) => (
         <button key={id} type="button" onClick={() => (path ? void navigate(path) : onAsk())}>
           <strong className="heading">{label}</strong> <small>{description}</small>
         </button>

@@ -2,7 +2,7 @@
 import { Circle, CircleCheck, X } from "lucide-react";
 import { IconButton, SvgIcon } from "../../../../ui/index.ts";
 import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
-import { FIRST_STEPS } from "./ChatEmptyState.tsx";
+import { GETTING_STARTED_ITEMS } from "./ChatEmptyState.tsx";
 
 export function GettingStartedChecklist({
   items,
@@ -10,7 +10,7 @@ export function GettingStartedChecklist({
   allSet,
   onClose,
 }: {
-  items: Record<(typeof FIRST_STEPS)[number]["id"], boolean>;
+  items: Record<(typeof GETTING_STARTED_ITEMS)[number]["id"], boolean>;
   doneCount: number;
   allSet: boolean;
   onClose(): void;
@@ -25,7 +25,7 @@ export function GettingStartedChecklist({
       <IconButton label="Close the getting-started list" icon={X} onClick={onClose} />
       {!allSet && !isMobile && (
         <ul className="row note">
-          {FIRST_STEPS.map(({ id, label }) => (
+          {GETTING_STARTED_ITEMS.map(({ id, label }) => (
             <li key={id}>
               <SvgIcon of={items[id] ? CircleCheck : Circle} small />
               {label}

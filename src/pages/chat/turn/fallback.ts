@@ -87,6 +87,8 @@ export async function runVendorFallback(
   turn.putAnswer({
     content: `Could not use ${vendor} due to ${cause}. Add or fix your key and retry.`,
     error: true,
+    retryable: true,
+    plan: turn.plan,
     action: { label: "Open Vendors →", href: "/app/vendors" },
   });
   turn.conversation.setState({ notice });

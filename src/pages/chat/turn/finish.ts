@@ -91,6 +91,7 @@ export function saveTurn(turn: Turn): void {
 function announceAnswer(turn: Turn, answer: ChatMessage): void {
   const { page, plan } = turn;
   page.host?.showTrace(answer);
+  if (page.getState().vendorAuthError === answer.vendor) page.setState({ vendorAuthError: null });
   // A model picked while the answer streamed is meant for the next turn.
   if (page.getState().turnModelOverride === plan.turnModelOverride)
     page.setState({ turnModelOverride: null, turnModelOptions: {} });

@@ -1,6 +1,6 @@
 /** Listens for one utterance at a time with the browser's speech recognition. */
 import { useEffect, useRef, useState } from "react";
-import { platformRecognition, type Recognition } from "../../../../ui/speechRecognition.ts";
+import { speechRecognitionClass, type Recognition } from "../../../../ui/speechRecognition.ts";
 
 export function useSpeechRecognition(onFinal: (transcript: string, language: string) => void) {
   const [listening, setListening] = useState(false);
@@ -13,7 +13,7 @@ export function useSpeechRecognition(onFinal: (transcript: string, language: str
   useEffect(() => () => active.current?.abort(), []);
 
   function start(): void {
-    const Recognizer = platformRecognition();
+    const Recognizer = speechRecognitionClass();
     setInterim("");
     setError(Recognizer ? "" : "Voice dictation is not supported in this browser.");
     if (!Recognizer) return;
@@ -46,7 +46,7 @@ export function useSpeechRecognition(onFinal: (transcript: string, language: str
   }
 
   return {
-    available: platformRecognition() !== undefined,
+    available: speechRecognitionClass() !== undefined,
     listening,
     interim,
     error,

@@ -26,7 +26,7 @@ export function WireXRay(props: WireXRayProps) {
           <span className="xray-shield__label note">
             <SvgIcon of={ShieldCheck} small /> Live Privacy Shield:
           </span>
-          <Pills pills={pills} onToggleBypass={props.onToggleBypass} />
+          <PrivacyShieldBar pills={pills} onToggleBypass={props.onToggleBypass} />
           <Button variant="quiet" small aria-expanded={xrayOpen} onClick={props.onToggleXRay}>
             {xrayOpen ? "Hide Wire X-Ray" : "Inspect Wire Payload"} <KeyCap>Alt+X</KeyCap>
           </Button>
@@ -39,7 +39,7 @@ export function WireXRay(props: WireXRayProps) {
 }
 
 /** Memoised, because a pasted list of addresses makes thousands of pills, and each key press draws the composer. */
-const Pills = memo(function Pills({
+const PrivacyShieldBar = memo(function PrivacyShieldBar({
   pills,
   onToggleBypass,
 }: Pick<WireXRayProps, "pills" | "onToggleBypass">) {

@@ -2,7 +2,9 @@
 
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { createBlock } from "../../../../../common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "../../../../../common/dwp/ruleYaml.ts";
 import { TEST_KEY } from "../../../../../core/shared/vendors/testing/testVendors.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/calls.ts";
@@ -136,8 +138,61 @@ const installPack =
     return { prompt: "See mrn-42-oslo", context: [{ role: "user", content: "And MRN-7-BERGEN" }] };
   };
 
+const addRule = (action: "block" | "redact") => async (user: ChatUser) => {
+  const trigger = createBlock("prompt_phrase", { phrases: "Falcon" });
+  await user.post("/v1/dwp/import", { yaml: generateRuleYaml("Rule", [trigger], [], [createBlock(action)]) });
+  await remember(user, "Falcon keeps my geese");
+};
+const ABOUT_FALCON = {
+  prompt: "Does Falcon keep my geese?",
+  context: [{ role: "user", content: "I met Falcon" }],
+  attachments: [attachment("notes.md", "", "Falcon came")],
+};
+
 const ROWS: Record<string, Row> = {
-  "a team's key": { set: inTeam({}), turn: { endpoints: {} }, question: { key: `${TEST_KEY}-team` } },
+  "a policy that blocks": { set: addRule("block"), turn: ABOUT_FALCON, refused: "policy_blocked" },
+  "a policy that redacts": { set: addRule("redact"), turn: ABOUT_FALCON, sent: ["keeps my geese"], kept: ["Falcon"] },
+  "policies that a team has locked on, also when sent as written": {
+    async set(user) {
+      await addRule("redact")(user);
+      await inTeam({ locks: { apply_policy: true } })(user);
+    },
+    turn: {
+      ...ABOUT_FALCON,
+      ...options({ apply_policy: false }),
+      quick_toggles: { "redact-secrets": "off" },
+    },
+    kept: ["Falcon"],
+  },
+  "the DLP profile, also when sent as written": {
+    async set(user) {
+      scene.cloud.db.prepare("UPDATE accounts SET is_admin = 1 WHERE id = ?").run(user.id);
+      onTestFinished(() => void scene.cloud.db.exec("DELETE FROM dlp_profile"));
+      await user.put("/v1/dlp", { tiers: ["custom"], customPatterns: [], customDenylist: ["Nightingale"] });
+    },
+    turn: { prompt: "Ask Nightingale", quick_toggles: { "redact-secrets": "off" } },
+    kept: ["Nightingale"],
+  },
+  "a playbook": {
+    async set(user) {
+      const steps = [{ kind: "guideline", ref_id: "@driftwell/citation-required", name: "Cite", order: 0 }];
+      await user.post("/v1/playbooks", { name: "Deep dive", steps });
+    },
+    turn: { prompt: "/capability deep-dive geese" },
+    sent: ["Name a source"],
+  },
+  "saved instructions in private mode, as the device has redacted them": {
+    async set(user) {
+      await guide(WEAVING)(user);
+      const { instructions } = (await user.post("/v1/orchestrate/instructions", { prompt: "" })).body;
+      await activatePirate(user);
+      return { redacted_instructions: JSON.parse(JSON.stringify(instructions).replace("Weaving", "[ORG_001]")) };
+    },
+    headers: { "X-DW-Privacy-Mode": "private" },
+    sent: ["Hobbies: [ORG_001]"],
+    kept: ["Weaving", "parrots"],
+  },
+  "a team's key": { set: inTeam({}), turn: { endpoints: {} }, question: { key: `${TEST_KEY}-team` }, reply: { key_owner: "team" } },
   "a team's key after the member's own": { set: inTeam({}), question: { key: TEST_KEY } },
   "a team's key, for a stranger": {
     set: inTeam({ as: "stranger" }),
