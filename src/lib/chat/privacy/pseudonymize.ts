@@ -85,7 +85,11 @@ function replaceFindings(
  * A pattern's finding that overlaps a named entity becomes part of it. Dropping the finding would send the rest of
  * "john.doe@firm.example" or of a key in clear, as soon as the model takes a piece of it for a name.
  */
-function mergeEntities(text: string, named: readonly NamedEntity[], byPattern: readonly NamedEntity[]): NamedEntity[] {
+function mergeEntities(
+  text: string,
+  named: readonly NamedEntity[],
+  byPattern: readonly NamedEntity[],
+): NamedEntity[] {
   const isNamed = new Set(named);
   const merged: NamedEntity[] = [];
   for (const entity of [...named, ...byPattern].sort((a, b) => a.start - b.start)) {

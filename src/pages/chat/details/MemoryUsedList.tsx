@@ -6,7 +6,7 @@ import type { ContextMeta, ContextSource } from "../../../../common/chat/wire.ts
 import { SvgIcon } from "../../../../ui/index.ts";
 import { MemoryCorrectionMenu } from "../../../components/MemoryCorrectionMenu.tsx";
 import { projectsStore } from "../../../lib/stores/projects.ts";
-import { retrievedCount, pluralize } from "../message/labels.ts";
+import { pluralize, retrievedCount } from "../message/labels.ts";
 import {
   groupSourcesByLabel,
   isSavedMemory,

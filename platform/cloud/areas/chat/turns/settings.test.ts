@@ -151,7 +151,12 @@ const ABOUT_FALCON = {
 
 const ROWS: Record<string, Row> = {
   "a policy that blocks": { set: addRule("block"), turn: ABOUT_FALCON, refused: "policy_blocked" },
-  "a policy that redacts": { set: addRule("redact"), turn: ABOUT_FALCON, sent: ["keeps my geese"], kept: ["Falcon"] },
+  "a policy that redacts": {
+    set: addRule("redact"),
+    turn: ABOUT_FALCON,
+    sent: ["keeps my geese"],
+    kept: ["Falcon"],
+  },
   "policies that a team has locked on, also when sent as written": {
     async set(user) {
       await addRule("redact")(user);
@@ -186,13 +191,20 @@ const ROWS: Record<string, Row> = {
       await guide(WEAVING)(user);
       const { instructions } = (await user.post("/v1/orchestrate/instructions", { prompt: "" })).body;
       await activatePirate(user);
-      return { redacted_instructions: JSON.parse(JSON.stringify(instructions).replace("Weaving", "[ORG_001]")) };
+      return {
+        redacted_instructions: JSON.parse(JSON.stringify(instructions).replace("Weaving", "[ORG_001]")),
+      };
     },
     headers: { "X-DW-Privacy-Mode": "private" },
     sent: ["Hobbies: [ORG_001]"],
     kept: ["Weaving", "parrots"],
   },
-  "a team's key": { set: inTeam({}), turn: { endpoints: {} }, question: { key: `${TEST_KEY}-team` }, reply: { key_owner: "team" } },
+  "a team's key": {
+    set: inTeam({}),
+    turn: { endpoints: {} },
+    question: { key: `${TEST_KEY}-team` },
+    reply: { key_owner: "team" },
+  },
   "a team's key after the member's own": { set: inTeam({}), question: { key: TEST_KEY } },
   "a team's key, for a stranger": {
     set: inTeam({ as: "stranger" }),
