@@ -30,7 +30,7 @@ export const PROMPT_KIND = "prompt";
 export const AUDIENCES = ["pro", "neutral", "enterprise"] as const;
 export type Audience = (typeof AUDIENCES)[number];
 
-const RUNNING_KINDS = [
+export const RUNNING_KINDS = [
   "policy",
   "guideline",
   "playbook",

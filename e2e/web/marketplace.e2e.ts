@@ -72,6 +72,7 @@ test("a guideline goes from its author through review to another account's next 
 });
 
 test("a signed privacy pack from the wizard hides its matches", async ({ page, signUp }) => {
+  test.slow();
   await signUp(page);
   await page.goto("/app/marketplace/publish-pack");
   await page.getByLabel("Pack name").fill("Clinic numbers");

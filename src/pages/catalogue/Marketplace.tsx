@@ -102,7 +102,7 @@ export default function Marketplace() {
       <PageHeader
         title="Marketplace"
         stats={[
-          { label: "Items", value: items.length },
+          { label: "Items", value: list.loading && !list.data ? undefined : items.length },
           { label: "Installed", value: installed.length },
         ]}
       />

@@ -1,8 +1,9 @@
 /** The card of a marketplace item, and a shelf of such cards. */
+import type { LucideIcon } from "lucide-react";
 import type { TemplateItem } from "../../../../common/api/marketplace.ts";
 import { estimateTokenCost } from "../../../../common/catalogue/cost.ts";
 import { isRunByService } from "../../../../common/catalogue/kinds.ts";
-import { Badge, Button, Card, Skeleton, StarRating } from "../../../../ui/index.ts";
+import { Badge, Button, Card, Skeleton, StarRating, SvgIcon } from "../../../../ui/index.ts";
 import { MIN_SHELF_SIZE } from "./loaders.ts";
 import { cardLookOf } from "./tables.ts";
 
@@ -21,10 +22,11 @@ export interface TemplateCardProps {
 export function TemplateCard({ tpl, installed = false, onClick }: TemplateCardProps) {
   const cost = estimateTokenCost(tpl);
   return (
-    <button type="button" className="card market-card" aria-label={`View ${tpl.name}`} onClick={onClick}>
+    <div className="card market-card">
+      <button type="button" className="market-card__open" aria-label={`View ${tpl.name}`} onClick={onClick} />
       <span className="market-card__line">
         <span className="market-card__icon" aria-hidden="true">
-          {cardLookOf(tpl.kind)[0]}
+          <SvgIcon of={cardLookOf(tpl.kind)[0]} />
         </span>
         <span className="note">{tpl.source === "builtin" ? "Built-in" : "Community"}</span>
         {/* The description says it too, but its end is often cut off. */}
@@ -56,13 +58,13 @@ export function TemplateCard({ tpl, installed = false, onClick }: TemplateCardPr
         </span>
         <span>{(tpl.downloads ?? 0).toLocaleString()} ↓</span>
       </span>
-    </button>
+    </div>
   );
 }
 
 export interface CatalogueShelfProps {
   title: string;
-  icon?: string;
+  icon?: LucideIcon;
   items: readonly TemplateItem[];
   loading?: boolean;
   /** A shelf with fewer items is not shown. */
@@ -85,7 +87,7 @@ export function CatalogueShelf({
     <section className="market-shelf" aria-label={title}>
       <header>
         <h2>
-          {icon && <span aria-hidden="true">{icon} </span>}
+          {icon && <SvgIcon of={icon} small />}
           {title}
         </h2>
         <Button small variant="quiet" onClick={onSeeAll}>

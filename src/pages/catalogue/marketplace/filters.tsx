@@ -2,7 +2,7 @@
 import { Fragment, type ReactNode } from "react";
 import type { TemplateItem } from "../../../../common/api/marketplace.ts";
 import { isRunByService } from "../../../../common/catalogue/kinds.ts";
-import { Badge, Chip } from "../../../../ui/index.ts";
+import { Badge, Chip, SvgIcon } from "../../../../ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import type { Filters } from "./loaders.ts";
 import { AUDIENCE_FILTERS, KIND_CATEGORIES, KIND_HEADERS, MARKETPLACE_KINDS, SOURCES } from "./tables.ts";
@@ -63,7 +63,7 @@ export function KindFilters({ filters, items, onKind, onParameter }: KindFilters
               key={id}
               label={
                 <>
-                  <span className="market-filter__icon">{icon}</span> {label}
+                  <SvgIcon of={icon} small /> {label}
                 </>
               }
               active={filters.kind === id}
@@ -78,7 +78,7 @@ export function KindFilters({ filters, items, onKind, onParameter }: KindFilters
       <div className="market-kind-chips">
         {MARKETPLACE_KINDS.map(({ id, label, icon }) => (
           <Chip key={id} checked={filters.kind === id} onClick={() => onKind(id)}>
-            {icon} {label}
+            <SvgIcon of={icon} small /> {label}
           </Chip>
         ))}
       </div>
@@ -92,10 +92,8 @@ export function KindHeader({ kind, count }: { kind: string; count: number | unde
   return (
     <div>
       <div className="row">
-        <h2 className="named">
-          <span aria-hidden="true">{row.icon} </span>
-          {row.label}
-        </h2>
+        <SvgIcon of={row.icon} />
+        <h2 className="named">{row.label}</h2>
         {count !== undefined && <Badge>{count} items</Badge>}
         {!isRunByService(kind) && <Badge tone="warning">Not run by this service</Badge>}
       </div>

@@ -20,10 +20,11 @@ import PromptsPage from "../PromptsPage.tsx";
 const open = (at: string) =>
   renderPage(<Marketplace />, { at: `/app/marketplace${at}`, path: "/app/marketplace/:kindSlug?" });
 const press = async (text: string | RegExp) => userEvent.click(await screen.findByText(text));
+const view = async (name: string) => userEvent.click(await screen.findByLabelText(`View ${name}`));
 const listed = () =>
   within(screen.getByTestId("marketplace-list"))
     .queryAllByLabelText(/^View /)
-    .map((card) => card.querySelector("strong")?.textContent);
+    .map((card) => card.getAttribute("aria-label")?.replace("View ", ""));
 
 test("a category narrows its kind, and staff picks can be cleared", async () => {
   await startTestService();
@@ -53,7 +54,7 @@ test("reviews come in pages, strangers' markup stays text, and no handle passes 
       .rate((await register(cloud, `r${at}@example.org`)).id, item, 5, `<b>Review ${at}</b>`);
   }
   open("?source=community");
-  await press("Sea metaphors");
+  await view("Sea metaphors");
   await press("Load more (2 remaining)");
   await screen.findByText("<b>Review 0</b>");
   screen.getByText("guideline · @user-corvane");
@@ -85,7 +86,7 @@ test("a privacy pack is uninstalled only after the question", async () => {
   );
   const installed = async () => (await account.get("/v1/pseudonymize/packs/installed")).body.packs;
   open("?kind=pseudonymizer-pack");
-  await press("Clinic numbers");
+  await view("Clinic numbers");
   await press("Uninstall");
   await press("Cancel");
   expect(await installed()).toHaveLength(1);

@@ -1,4 +1,5 @@
 /** The marketplace's rows of cards: the four shelves, and the recommendations. */
+import { Flame, Sparkle, Sparkles, TrendingUp } from "lucide-react";
 import { Link } from "react-router";
 import type { TemplateItem } from "../../../../common/api/marketplace.ts";
 import { findBuiltInItem } from "../../../../common/catalogue/builtIn.ts";
@@ -9,10 +10,10 @@ import { loadShelves } from "./loaders.ts";
 import { CatalogueShelf } from "./TemplateCard.tsx";
 
 const SHELVES = [
-  ["popular", "Most Popular", "🔥", "sort", "popular"],
-  ["trending", "Trending This Week", "📈", "sort", "trending"],
-  ["newest", "New Arrivals", "✨", "sort", "newest"],
-  ["staffPicks", "Staff Picks", "✦", "featured", "true"],
+  ["popular", "Most Popular", Flame, "sort", "popular"],
+  ["trending", "Trending This Week", TrendingUp, "sort", "trending"],
+  ["newest", "New Arrivals", Sparkles, "sort", "newest"],
+  ["staffPicks", "Staff Picks", Sparkle, "featured", "true"],
 ] as const;
 
 export interface ShelvesProps {

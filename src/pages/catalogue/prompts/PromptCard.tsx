@@ -10,14 +10,16 @@ export function PromptCard({ prompt }: { prompt: MarketplaceItem }) {
   const { slug, name, primary_category, author_id, download_count, composite_score, rating_avg } = prompt;
   const navigate = useNavigate();
   return (
-    <button
-      type="button"
-      className="card market-card"
-      aria-label={`View ${name}`}
-      onClick={() => navigate(`/app/prompts/${encodeURIComponent(slug)}`)}
-    >
+    <div className="card market-card">
+      <button
+        type="button"
+        className="market-card__open"
+        title={name}
+        aria-label={`View ${name}`}
+        onClick={() => navigate(`/app/prompts/${encodeURIComponent(slug)}`)}
+      />
       <span className="market-card__title">
-        <strong title={name}>{name.slice(0, SHOWN_NAME_LENGTH)}</strong>
+        <strong>{name.slice(0, SHOWN_NAME_LENGTH)}</strong>
         <ScoreBadge score={composite_score} />
       </span>
       <span>{primary_category && <Badge>{primary_category}</Badge>}</span>
@@ -26,6 +28,6 @@ export function PromptCard({ prompt }: { prompt: MarketplaceItem }) {
         {rating_avg !== null && <span>★ {rating_avg.toFixed(1)}</span>}
         <span className="market-card__end market-card__author">@{author_id}</span>
       </span>
-    </button>
+    </div>
   );
 }

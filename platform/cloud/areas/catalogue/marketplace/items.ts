@@ -1,6 +1,7 @@
 /** The published items, each in its newest version, with who installed or saved them. Built-in ones are rows like any other. */
 import type { ItemSort } from "../../../../../common/api/marketplace.ts";
 import { findBuiltInItem } from "../../../../../common/catalogue/builtIn.ts";
+import { RUNNING_KINDS } from "../../../../../common/catalogue/kinds.ts";
 import { migrate } from "../../../../database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
@@ -47,6 +48,8 @@ const STEPS = [
 const MOST_INSTALLED = "install_count DESC";
 const BEST_RATED = "1.0 * rating_sum / rating_count DESC, rating_count DESC";
 const NEWEST = "published_at DESC, key DESC";
+/** Among equals, what this service runs stands first. */
+const RUNNING_FIRST = `kind IN (${RUNNING_KINDS.map((kind) => `'${kind}'`).join(", ")}) DESC`;
 const ORDERS: Record<ItemSort, string> = {
   popular: MOST_INSTALLED,
   downloads: MOST_INSTALLED,
@@ -124,7 +127,7 @@ function buildSearch(query: ItemQuery, now: number) {
     words.length > 0 ? "market_words CROSS JOIN market_items ON key = market_words.rowid" : "market_items";
   return {
     sql: `SELECT key FROM ${from} WHERE ${conditions.join(" AND ")}
-      ORDER BY slug = $search DESC, ${ORDERS[sort]}, key LIMIT $limit OFFSET $offset`,
+      ORDER BY slug = $search DESC, ${ORDERS[sort]}, ${RUNNING_FIRST}, key LIMIT $limit OFFSET $offset`,
     values: {
       search,
       audience,
