@@ -43,6 +43,7 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
 
     await frame.getByLabel("New task title").fill("Count the geese");
     await press("Add task");
+    await expect(frame.getByRole("dialog", { name: "Cookie preferences" })).toHaveCount(0);
     await follow("Count the geese");
     vendors.answerNext("Twelve geese.");
     await press("Start");

@@ -61,8 +61,8 @@ export function createPrivateModeProvider({
         method: "POST",
         headers,
         body: JSON.stringify(body),
-        // A redirect would carry prompt and key to another host.
-        redirect: "error",
+        // A redirect would carry prompt and key to another host. With "error", Node.js 20 can lose the signal.
+        redirect: "manual",
         signal: AbortSignal.timeout(timeoutMs),
       });
     } catch (cause) {

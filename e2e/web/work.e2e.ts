@@ -69,7 +69,7 @@ test("a stranger's request is planned, run and accepted", async ({ page, signUp,
   await expect(page.getByText("Status: Done")).toBeVisible();
 });
 
-test("an agent's approval outlasts the service, and a routine runs by hand", async ({
+test("an agent's approval outlasts a kill of the service, and a routine runs by hand", async ({
   page,
   signUp,
   service,
@@ -90,8 +90,17 @@ test("an agent's approval outlasts the service, and a routine runs by hand", asy
   await press(page, "Run now");
   await expect(page.getByText("Waiting for your approval to write_workspace_note")).toBeVisible();
 
+  vendors.answerNext({ text: "Never", ending: "stall" });
+  const asked = vendors.nextQuestion();
+  const cutOff = page.request.post("/api/v1/agents/run", { data: { goal: "Count" } }).catch(() => {});
+  await asked;
   await service.stop();
+  await cutOff;
   await service.start();
+  expect((await callApi(page, "GET", "/v1/agents")).runs).toMatchObject([
+    { status: "failed", output: "The service was stopped during this run." },
+    { status: "awaiting_approval" },
+  ]);
   await page.reload();
   await page
     .getByRole("button", { name: "Goose keeper: Waiting for you, 1 run, 1 waiting for approval" })

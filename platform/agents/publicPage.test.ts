@@ -13,6 +13,8 @@ const server = createServer((request, response) => {
   };
   const location = moved[request.url ?? ""];
   if (location) return void response.writeHead(302, { location }).end();
+  if (request.url === "/feed")
+    return void response.end("<title>Farm</title><item>Geese</item><item>Ducks</item><item>Hens</item>");
   if (request.url === "/long") return void response.end(`<p>Long</p>${" ".repeat(3_000_000)}end`);
   response.writeHead(request.url === "/page" ? 200 : 404).end("<title>Geese</title><p>They &amp; ducks</p>");
 });
@@ -44,6 +46,12 @@ test("a page is read as text, also where it has moved to, and no further than it
   await expect(read("/nowhere")).rejects.toMatchObject({ code: "PAGE_UNAVAILABLE" });
   await expect(read("/inside")).rejects.toThrow(/public web/);
   await expect(read("/loop")).rejects.toThrow(/without end/);
+});
+
+test("a feed is read up to the number of entries that is asked for", async () => {
+  expect(await readPublicPage(`http://farm.test:${port}/feed`, { resolveHost, maxFeedEntries: 2 })).toBe(
+    "Farm\nGeese\nDucks",
+  );
 });
 
 test.each([

@@ -5,7 +5,7 @@ import { get as getSecure } from "node:https";
 import { isIP, type LookupFunction } from "node:net";
 import { isPrivateAddress } from "../../core/shared/privateAddress.ts";
 import { refuse } from "../commands.ts";
-import { readableText } from "./readableText.ts";
+import { cutFeed, readableText } from "./readableText.ts";
 
 const PAGE_CAP = 2 * 1024 * 1024;
 const TEXT_MAX = 20_000;
@@ -25,11 +25,11 @@ export const publicLookup: LookupFunction = (host, options, answer) => {
 };
 
 interface Page {
-  readonly text: string;
+  readonly markup: string;
   readonly movedTo?: string;
 }
 
-function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction, maxLength: number): Promise<Page> {
+function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction): Promise<Page> {
   return new Promise((resolve, reject) => {
     const get = url.protocol === "https:" ? getSecure : getPlain;
     const options = {
@@ -42,7 +42,7 @@ function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction, maxLen
       if (statusCode >= 300 && statusCode < 400 && headers.location) {
         response.destroy();
         if (!URL.canParse(headers.location, url.href)) return reject(new Error("a redirect to no address"));
-        return resolve({ text: "", movedTo: new URL(headers.location, url).href });
+        return resolve({ markup: "", movedTo: new URL(headers.location, url).href });
       }
       if (statusCode !== 200) {
         response.destroy();
@@ -54,7 +54,7 @@ function load(url: URL, signal: AbortSignal, resolveHost: LookupFunction, maxLen
       }
       const pieces: Buffer[] = [];
       let bytes = 0;
-      const finish = () => resolve({ text: readableText(Buffer.concat(pieces).toString("utf8"), maxLength) });
+      const finish = () => resolve({ markup: Buffer.concat(pieces).toString("utf8") });
       response.on("data", (piece: Buffer) => {
         pieces.push(piece);
         bytes += piece.length;
@@ -76,11 +76,13 @@ export async function readPublicPage(
     resolveHost = publicLookup,
     onRequest,
     maxLength = TEXT_MAX,
+    maxFeedEntries,
   }: {
     signal?: AbortSignal;
     resolveHost?: LookupFunction;
     onRequest?: (url: URL) => void;
     maxLength?: number;
+    maxFeedEntries?: number;
   } = {},
 ): Promise<string> {
   const timeout = AbortSignal.timeout(TIMEOUT_MS);
@@ -92,11 +94,12 @@ export async function readPublicPage(
     if (!url || !/^https?:$/.test(url.protocol) || (isIP(host) && isPrivateAddress(host)))
       throw refuse("PAGE_FORBIDDEN", "Only pages of the public web can be read.");
     onRequest?.(url);
-    const page = await load(url, ends, resolveHost, maxLength).catch((failure) => {
+    const page = await load(url, ends, resolveHost).catch((failure) => {
       if (signal?.aborted) throw failure;
       throw refuse("PAGE_UNAVAILABLE", `${url.host} could not be read.`);
     });
-    if (!page.movedTo) return page.text;
+    if (!page.movedTo)
+      return readableText(maxFeedEntries ? cutFeed(page.markup, maxFeedEntries) : page.markup, maxLength);
     next = page.movedTo;
   }
   throw refuse("PAGE_UNAVAILABLE", "The page moves on without end.");

@@ -31,6 +31,14 @@ function withoutMarkup(markup: string): string {
   return [...parts, markup.slice(at)].join("").replaceAll("]]>", " ");
 }
 
+/** An RSS or Atom feed up to the end of its first entries. */
+export function cutFeed(markup: string, maxEntries: number): string {
+  let count = 0;
+  for (const { index } of markup.matchAll(/<\/(?:item|entry)>/gi))
+    if (++count === maxEntries) return markup.slice(0, index);
+  return markup;
+}
+
 export const readableText = (markup: string, max: number): string =>
   withoutMarkup(markup)
     .replace(/&(\w+);/g, (whole, name: string) => ENTITIES[name] ?? whole)

@@ -1,3 +1,5 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
 import { acceptsKey, callVendor, type FailedCall, type VendorConnection } from "./call.ts";
@@ -140,6 +142,20 @@ test("a stream that falls silent is given up, and what it wrote is accounted for
   await expect(ask("openai", "How many?", options)).rejects.toMatchObject({ code: "PROVIDER_TIMEOUT" });
   expect(await vendors.questions.at(-1)?.outcome).toBe("aborted");
   expect(failed).toMatchObject([{ code: "PROVIDER_TIMEOUT", inputTokens: 3, outputTokens: 5 }]);
+});
+
+test("a stream can still be stopped after a garbage collection", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  const stop = new AbortController();
+  const onText = () =>
+    void setImmediate(() => {
+      collectGarbage();
+      stop.abort();
+    });
+  vendors.answerNext({ text: "Twelve", ending: "stall" });
+  await expect(ask("openai", "How many?", { onText, signal: stop.signal })).rejects.toThrow();
+  expect(await vendors.questions.at(-1)?.outcome).toBe("aborted");
 });
 
 const choice = (message: object) => ({ choices: [{ message, finish_reason: "stop" }] });

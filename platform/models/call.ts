@@ -148,7 +148,8 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
         ...settingsBody(model, call),
       }),
       // A redirect would carry the key to another host.
-      redirect: "error",
+      // Not "error": with that, Node.js 20 loses the signal at the next garbage collection, and a stream never stops.
+      redirect: "manual",
       signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
     });
     if (!response.ok) throw await reader.readRefusal(response);

@@ -34,8 +34,14 @@ export async function executeRoutine<Answer extends { readonly content: string }
   signal: AbortSignal,
 ): Promise<RoutineOutcome<Answer>> {
   async function readInput({ type, url = "", query = "", maxItems }: RoutineInput) {
-    if (type === "web" || type === "rss")
-      return `From ${url}:\n${await readPublicPage(url, { signal, onRequest: (page) => host.admitPage?.(page) })}`;
+    if (type === "web" || type === "rss") {
+      const text = await readPublicPage(url, {
+        signal,
+        onRequest: (page) => host.admitPage?.(page),
+        ...(type === "rss" && { maxFeedEntries: maxItems }),
+      });
+      return `From ${url}:\n${text}`;
+    }
     const action = host.findAction(type === "memory" ? "read_context_memory" : "search_web");
     return `About “${query}”:\n${JSON.stringify(await action?.run({ query, maxItems }, signal))}`;
   }

@@ -38,6 +38,14 @@ export interface OwnEncryption {
   readonly keyCheck?: string | undefined;
 }
 
+/** Whether a setting's list of addresses names the account. An address counts only once it is confirmed. */
+export const isListed = (account: Pick<Account, "email" | "email_verified_at">, addresses: string): boolean =>
+  account.email_verified_at !== null &&
+  addresses
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .includes(account.email);
+
 export type Accounts = ReturnType<typeof createAccounts>;
 
 /** The key already has all the strength that the password got from Argon2id, so one quick hash will do. */
@@ -69,14 +77,7 @@ export function createAccounts({ db, now, config: { env } }: ServiceContext) {
   /** The operator names further roles by address. An address counts once it is verified: anybody can type one in. */
   function withRoles(row: Account | undefined): Account | undefined {
     if (!row) return undefined;
-    const roleFrom = (addresses = "") =>
-      row.email_verified_at !== null &&
-      addresses
-        .toLowerCase()
-        .split(/[\s,]+/)
-        .includes(row.email)
-        ? 1
-        : row.is_admin;
+    const roleFrom = (addresses = "") => (isListed(row, addresses) ? 1 : row.is_admin);
     return { ...row, is_admin: roleFrom(env.CORVANE_ADMINS), is_operator: roleFrom(env.CORVANE_OPERATORS) };
   }
   const get = (id: string) => withRoles(byId.get(id)) as Account;

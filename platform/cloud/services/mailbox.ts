@@ -1,6 +1,6 @@
 /**
- * The mails that the service would send. Nothing leaves this computer: they stand in its log and on its local page,
- * and nowhere else, because their links open accounts.
+ * The mails that the service would send. Nothing leaves this computer: they stand on its local page and nowhere else,
+ * because their links open accounts. The log gets subject and link only, since a mail's text can be an account's content.
  */
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
@@ -41,8 +41,8 @@ export function createMailbox({ db, now, log, config: { webOrigin } }: ServiceCo
       const { lastInsertRowid } = insert.run(mail.to, JSON.stringify(sent), senderId);
       trim.run(Number(lastInsertRowid) - KEPT);
       const { link } = linked(sent);
-      const line = `Mail to ${mail.to}: ${mail.subject}. ${mail.text}${link ? ` ${link}` : ""}`;
-      // Mails hold other people's text, which must neither forge a line of the log nor steer the terminal.
+      const line = `Mail to ${mail.to}: ${mail.subject}.${link ? ` ${link}` : ""}`;
+      // Subjects hold other people's text, which must neither forge a line of the log nor steer the terminal.
       log(line.replace(/\p{Cc}+/gu, " "));
     },
     /** The latest first. */

@@ -103,7 +103,8 @@ export function createSession(options: {
       signal: AbortSignal.timeout(CALL_TIMEOUT_MS),
       ...init,
       headers: { ...init.headers, authorization: `Bearer ${held.accessToken}` },
-      redirect: "error",
+      // A redirect would carry the token elsewhere. With "error", Node.js 20 can lose the signal.
+      redirect: "manual",
     });
 
   /** One renewal for everybody who needs it: each ends the tokens of the one before. */

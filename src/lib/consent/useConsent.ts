@@ -1,11 +1,13 @@
 /** The consent state of the banner: asked once, applied at the start of every page. */
 import { useCallback, useEffect, useState } from "react";
+import { isFramed } from "../../theme/colorScheme.ts";
 import { applyAnalyticsConsent } from "./applyConsent.ts";
 import { type ConsentChoice, needsConsentPrompt, readConsent, saveConsent, uploadConsent } from "./record.ts";
 
 export function useConsent() {
   const [consent, setConsent] = useState(readConsent);
-  const [bannerOpen, setBannerOpen] = useState(needsConsentPrompt);
+  // The desktop window's frame has no cookies and reaches no analytics host, so there is nothing to ask.
+  const [bannerOpen, setBannerOpen] = useState(() => needsConsentPrompt() && !isFramed());
 
   useEffect(() => {
     const stored = readConsent();

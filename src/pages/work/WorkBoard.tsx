@@ -133,7 +133,7 @@ function Board({ projectId }: { projectId: string }) {
       >
         Plan tasks, give them to yourself or an agent, and review the results before you mark them done.
       </PageIntro>
-      <p className="row">
+      <p className="row work-links">
         <Link to={workPath(projectId, "plan")}>Plan and report</Link>
         <Link to={workPath(projectId, "setup")}>Forms, workflows and connections</Link>
       </p>

@@ -62,7 +62,7 @@ export function ScheduleBuilder({
   useEffect(() => void onChange?.(expression), [onChange, expression]);
 
   return (
-    <div className="flow">
+    <div className="flow work-schedule">
       <Segments
         legend="Schedule preview"
         value={freq}

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createCalls } from "../../../services/calls.ts";
-import { noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
+import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
 
 const run = { goal: "Look after the geese" };
 type Browser = { get(path: string): Promise<{ text: string; body: ReturnType<JSON["parse"]> }> };
@@ -51,6 +51,22 @@ test("an approval holds once, for the action that was shown", async () => {
   expect((await decide("deny", second.approvalId)).body.run.status).toBe("completed");
   expect(await memoryOf(ada)).toContain("barley");
   expect(await memoryOf(ada)).not.toContain("gravel");
+});
+
+test("a web search waits for approval, and its cost counts for the run", async () => {
+  const { ada, vendors } = await startWorkScene({ env: KEYS_WITH_SEARCH });
+  vendors.answerNext(toolCall("search_web", { query: "price of barley" }));
+  const { runId } = (await ada.post("/v1/agents/run", run)).body;
+  expect(vendors.questions).toHaveLength(1);
+
+  vendors.answerNext("Barley costs 3 crowns.");
+  vendors.answerNext("Buy barley.");
+  const { body } = await ada.post(`/v1/agents/approvals/${runId}`, { decision: "approve" });
+  expect(body.run).toMatchObject({
+    output: "Buy barley.",
+    modelsUsed: [{ turn: 1 }, { turn: 1, used: "perplexity:sonar" }, { turn: 2 }],
+  });
+  expect(vendors.questions[2]?.turns.at(-1)?.content).toContain("Barley costs 3 crowns.");
 });
 
 test("after a kill an approval still waits, and a run that was under way has failed", async () => {
@@ -145,8 +161,11 @@ test("the daily limit pauses a schedule until the next day", async () => {
     runs: [],
     circuitBreakers: { status: "tripped" },
   });
+  const byHand = await (await runDueAt("2031-05-05T11:30:00Z")).post("/v1/agents/run", run);
+  expect(byHand.body).toMatchObject({ status: "failed", output: expect.stringContaining("limit") });
   expect((await overviewOf(await runDueAt("2031-05-06T00:00:00Z"))).runs).toMatchObject([
     { status: "completed" },
+    { status: "failed" },
   ]);
   expect(vendors.questions).toHaveLength(1);
 });

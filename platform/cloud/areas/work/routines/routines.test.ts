@@ -1,15 +1,16 @@
 import { expect, test } from "vitest";
 import { createMailbox } from "../../../services/mailbox.ts";
-import { startWorkScene } from "../testing/workScene.ts";
+import { KEYS_WITH_SEARCH, startWorkScene } from "../testing/workScene.ts";
 
 const yamlOf = (rest: string) => `meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\n${rest}`;
 
 async function startWithRoutine(at: string, rest: string) {
-  const scene = await startWorkScene();
+  const logged: string[] = [];
+  const scene = await startWorkScene({ log: (line) => void logged.push(line) });
   const ada = await scene.runDueAt(at);
   const { id } = (await ada.post("/v1/routines/import", { yaml: yamlOf(rest) })).body.routine;
   await ada.patch(`/v1/routines/${id}/enable`);
-  return { ...scene, ada, id, history: `/v1/routines/${id}/history` };
+  return { ...scene, logged, ada, id, history: `/v1/routines/${id}/history` };
 }
 
 test.each([
@@ -51,7 +52,7 @@ test("after a kill the cut-off run has failed, and three missed days make one ru
 });
 
 test("a result waits for the end of the quiet hours and goes to the account's own address", async () => {
-  const { cloud, vendors, runDueAt } = await startWithRoutine(
+  const { cloud, vendors, runDueAt, logged } = await startWithRoutine(
     "2031-05-05T10:00Z",
     'schedule: {cron: "0 23 * * *", timezone: Europe/Berlin, quiet_hours: "22:00-07:00"}\ndelivery: [{type: email, to: eve@example.org, subject: Brief}]',
   );
@@ -67,6 +68,28 @@ test("a result waits for the end of the quiet hours and goes to the account's ow
   const ada = await runDueAt("2031-05-06T05:00Z");
   expect(mails()).toMatchObject([{ to: "ada@example.org", text: "Feed the geese." }]);
   expect((await ada.get("/v1/notifications")).text).toContain("Feed the geese.");
+  expect(logged.join()).toContain("Brief");
+  expect(logged.join()).not.toContain("geese");
+});
+
+test("a routine reads a search before it asks, and never the service's own network", async () => {
+  const { ada, vendors } = await startWorkScene({ env: KEYS_WITH_SEARCH });
+  const runWith = async (input: string) => {
+    const { routine } = (await ada.post("/v1/routines/import", { yaml: yamlOf(`inputs: [${input}]`) })).body;
+    return (await ada.post(`/v1/routines/${routine.id}/run-now`)).body;
+  };
+  for (const input of [
+    `{type: web, url: "${vendors.origins.openai}"}`,
+    '{type: rss, url: "http://localhost/feed"}',
+  ])
+    expect((await runWith(input)).error).toBe("routine_failed");
+  expect(vendors.questions).toEqual([]);
+
+  vendors.answerNext("Barley costs 3 crowns.");
+  vendors.answerNext("Buy barley.");
+  expect((await runWith("{type: search, query: price of barley}")).output).toBe("Buy barley.");
+  expect(vendors.questions[0]?.body.model).toBe("sonar");
+  expect(JSON.stringify(vendors.questions[1]?.body)).toContain("Barley costs 3 crowns.");
 });
 
 test("an import names the hosts that it really contacts, and refuses what cannot be delivered", async () => {

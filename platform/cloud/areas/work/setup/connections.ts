@@ -11,6 +11,7 @@ import { messageOf } from "../../../../../core/shared/errors.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
+import { type Account, createAccounts, isListed } from "../../../services/accounts.ts";
 import { createProjectRecords } from "../projectRecords.ts";
 import { createWorkItems, type NewItem } from "../tasks/items.ts";
 import { fetchOpenIssues, GITHUB_API, type Issue } from "./github.ts";
@@ -49,9 +50,21 @@ const toItem = ({ id, title, body, html_url, labels, milestone }: Issue): NewIte
   due_at: readDay(milestone?.due_on?.slice(0, 10) ?? ""),
 });
 
+/** The whole project imports with the right of the account that added the connection. */
+type StoredConnection = WorkConnection & { readonly addedBy: string };
+
+const present = ({ addedBy: _, ...connection }: StoredConnection): WorkConnection => connection;
+
 export function createConnections({ db, now, config, use }: ServiceContext) {
-  const items = use(createWorkItems);
-  const connections = use(createProjectRecords)<WorkConnection>("connections", 20);
+  const [items, accounts] = [use(createWorkItems), use(createAccounts)];
+  const connections = use(createProjectRecords)<StoredConnection>("connections", 20);
+
+  /** A token's name is easy to guess. Its setting names, after the token, who may use it besides administrators. */
+  function findToken({ secret_ref, addedBy }: StoredConnection): string | undefined {
+    const [token, ...addresses] = (config.env[TOKEN_PREFIX + secret_ref] ?? "").trim().split(/[\s,]+/);
+    const account: Account | undefined = accounts.get(addedBy);
+    return account && (accounts.isAdmin(account) || isListed(account, addresses.join())) ? token : undefined;
+  }
 
   const addNew = db.transaction((projectId: string, issues: readonly Issue[]): ConnectionSyncResult => {
     let imported = 0;
@@ -64,28 +77,41 @@ export function createConnections({ db, now, config, use }: ServiceContext) {
   });
 
   /** The connection may have been removed during the import. */
-  function note(id: string, change: Partial<WorkConnection>): void {
+  function note(id: string, change: Partial<StoredConnection>): void {
     const found = connections.find(id);
     if (found) connections.put(found.projectId, { ...found.record, ...change });
   }
 
   return {
-    list: connections.list,
-    add(projectId: string, { provider, config: settings, secret_ref }: NewConnection): WorkConnection {
+    list: (projectId: string) => connections.list(projectId).map(present),
+    add(
+      accountId: string,
+      projectId: string,
+      { provider, config: settings, secret_ref }: NewConnection,
+    ): WorkConnection {
       if (provider !== "github") throw badRequest("Only GitHub issues can be imported.");
       const [owner, repo] = [settings.owner?.trim() ?? "", settings.repo?.trim() ?? ""];
       if (!REPOSITORY_NAME.test(owner) || !REPOSITORY_NAME.test(repo))
         throw badRequest("Owner and repository may hold letters, digits, dots, hyphens and _ only.");
-      return connections.put(projectId, { id: randomUUID(), provider, config: { owner, repo }, secret_ref });
+      const connection = { id: randomUUID(), provider, config: { owner, repo }, secret_ref };
+      connections.put(projectId, { ...connection, addedBy: accountId });
+      return connection;
     },
     remove: (accountId: string, id: string) =>
       connections.remove(connections.admit(accountId, id, "write").record.id),
 
     async sync(accountId: string, id: string): Promise<ConnectionSyncResult> {
-      const { config: settings, secret_ref } = connections.admit(accountId, id, "write").record;
+      const connection = connections.admit(accountId, id, "write").record;
+      const { config: settings, secret_ref } = connection;
       try {
-        const token = config.env[TOKEN_PREFIX + secret_ref]?.trim();
-        if (!token) throw refuse(409, "token_missing", `The server has no access token named ${secret_ref}.`);
+        const token = findToken(connection);
+        // A token that is not for this account looks like a missing one, so that nobody learns which names exist.
+        if (!token)
+          throw refuse(
+            409,
+            "token_missing",
+            `The server has no access token named ${secret_ref} for this connection.`,
+          );
         const issues = await fetchOpenIssues(
           `${config.githubOrigin ?? GITHUB_API}/repos/${settings.owner}/${settings.repo}`,
           token,

@@ -62,7 +62,7 @@ export default defineRoutes(setupApi, ({ use }) => {
       connections: connections.list(projects.admit(account.id, params.projectId, "read").id),
     }),
     "POST /v1/work-management/projects/:projectId/connections": ({ account, params, body }) => ({
-      connection: connections.add(projects.admit(account.id, params.projectId, "write").id, body),
+      connection: connections.add(account.id, projects.admit(account.id, params.projectId, "write").id, body),
     }),
     "DELETE /v1/work-management/connections/:id": ({ account, params }) => {
       connections.remove(account.id, params.id);

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
+import { register } from "../../../testing/testCloud.ts";
 import { startWorkScene, WORK } from "../testing/workScene.ts";
 
 async function startWithForm() {
@@ -107,9 +108,13 @@ test("GitHub's open issues are imported once, page by page, with the named token
   }).listen(0, "127.0.0.1");
   await once(server, "listening");
   onTestFinished(() => server.close().closeAllConnections());
-  const { ada, project } = await startWorkScene({
+  const { ada, project, cloud } = await startWorkScene({
     githubOrigin: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    env: { CORVANE_TRACKER_TOKEN_FARM: "right", CORVANE_TRACKER_TOKEN_OLD: "wrong", OTHER: "right" },
+    env: {
+      CORVANE_TRACKER_TOKEN_FARM: "right ben@example.org, cleo@example.org",
+      CORVANE_TRACKER_TOKEN_OLD: "wrong",
+      OTHER: "right",
+    },
   });
   const connect = (secret_ref: string, repo = "gate") =>
     ada.post(`${project}/connections`, { provider: "github", config: { owner: " farm", repo }, secret_ref });
@@ -125,4 +130,18 @@ test("GitHub's open issues are imported once, page by page, with the named token
     { title: "Issue 3", due_at: null },
     { labels: ["bug", "milestone:Spring"], due_at: "2031-03-10T00:00:00.000Z" },
   ]);
+
+  const syncAs = async (email: string, isConfirmed: boolean) => {
+    const user = await register(cloud, email);
+    cloud.db
+      .prepare("UPDATE accounts SET email_verified_at = ? WHERE id = ?")
+      .run(isConfirmed ? 1 : null, user.id);
+    const own = (await user.post("/v1/projects", { title: "Own" })).body.project;
+    const connection = { provider: "github", config: { owner: "farm", repo: "gate" }, secret_ref: "FARM" };
+    const { body } = await user.post(`${WORK}/projects/${own.id}/connections`, connection);
+    return (await user.post(`${WORK}/connections/${body.connection.id}/sync`)).status;
+  };
+  expect(await syncAs("eve@example.org", true), "knowing the name is not enough").toBe(409);
+  expect(await syncAs("cleo@example.org", false), "listed, but not confirmed").toBe(409);
+  expect(await syncAs("ben@example.org", true)).toBe(200);
 });

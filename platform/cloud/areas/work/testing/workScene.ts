@@ -9,6 +9,10 @@ import { createScheduler } from "../../../services/scheduler.ts";
 import { register, startTestCloud } from "../../../testing/testCloud.ts";
 
 export const WORK = "/v1/work-management";
+export const KEYS_WITH_SEARCH = {
+  CORVANE_VENDOR_KEY_OPENAI: TEST_KEY,
+  CORVANE_VENDOR_KEY_PERPLEXITY: TEST_KEY,
+};
 export const toolCall = (tool: string, input: object = {}) => JSON.stringify({ tool, input });
 export const noteCall = (content: string) => toolCall("write_workspace_note", { title: "Geese", content });
 
