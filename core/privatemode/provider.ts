@@ -13,6 +13,7 @@ import { CodedError, isCodedError } from "../shared/errors.ts";
 import { LOCAL_ONLY } from "../shared/privacySettings.ts";
 import { brokeOffError, errorReasonIn } from "../shared/vendors/endings.ts";
 import { VENDORS, type VendorId } from "../shared/vendors/vendors.ts";
+import { withoutRedirects } from "../shared/withoutRedirects.ts";
 import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoice } from "./choices.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 import {
@@ -57,12 +58,10 @@ export function createPrivateModeProvider({
   async function send({ url, headers, body }: ProviderRequest, credential: string): Promise<unknown> {
     let response: Response;
     try {
-      response = await fetchImpl(url, {
+      response = await withoutRedirects(fetchImpl)(url, {
         method: "POST",
         headers,
         body: JSON.stringify(body),
-        // A redirect would carry prompt and key to another host. With "error", Node.js 20 can lose the signal.
-        redirect: "manual",
         signal: AbortSignal.timeout(timeoutMs),
       });
     } catch (cause) {

@@ -1,10 +1,12 @@
 /** One question to one vendor. */
+
 import { CodedError, isCodedError } from "../../core/shared/errors.ts";
 import { isLoopbackHost } from "../../core/shared/privateAddress.ts";
 import { alternating, DIALECTS, type Message } from "../../core/shared/vendors/dialects.ts";
 import { type CutReason, checkEnding } from "../../core/shared/vendors/endings.ts";
 import { sourceList, type WebSource } from "../../core/shared/vendors/sources.ts";
 import { assertHttps, questionAddress, type VendorConnection } from "../../core/shared/vendors/vendors.ts";
+import { withoutRedirects } from "../../core/shared/withoutRedirects.ts";
 import { type AnswerSettings, settingsBody } from "./capabilities.ts";
 import { costOf, estimateTokens, type ModelRef, type TokenUsage, usageOf } from "./catalogue.ts";
 import { createReplyReader, type ReplyReader } from "./replies.ts";
@@ -134,7 +136,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   }
 
   try {
-    response = await send(url, {
+    response = await withoutRedirects(send)(url, {
       method: "POST",
       headers: { "content-type": "application/json", ...dialect.headers(credential) },
       body: JSON.stringify({
@@ -147,9 +149,6 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
         }),
         ...settingsBody(model, call),
       }),
-      // A redirect would carry the key to another host.
-      // Not "error": with that, Node.js 20 loses the signal at the next garbage collection, and a stream never stops.
-      redirect: "manual",
       signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
     });
     if (!response.ok) throw await reader.readRefusal(response);

@@ -3,6 +3,7 @@
  * address on this computer. They lie in the credential store; where there is none, they live as long as the
  * daemon does.
  */
+
 import { randomBytes, timingSafeEqual } from "node:crypto";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -10,6 +11,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { asRecord, cutText } from "../../../common/normalise.ts";
 import type { Keystore } from "../../../core/identity/types.ts";
 import { sharePending } from "../../../core/shared/queue.ts";
+import { withoutRedirects } from "../../../core/shared/withoutRedirects.ts";
 import { refuse } from "../../commands.ts";
 import { readBody } from "./http.ts";
 
@@ -99,12 +101,10 @@ export function createSession(options: {
   }
 
   const call = (held: Tokens, path: string, { aboutAccount, ...init }: CloudRequest = {}) =>
-    (aboutAccount ? accountFetch : send)(`${held.origin}/api${path}`, {
+    withoutRedirects(aboutAccount ? accountFetch : send)(`${held.origin}/api${path}`, {
       signal: AbortSignal.timeout(CALL_TIMEOUT_MS),
       ...init,
       headers: { ...init.headers, authorization: `Bearer ${held.accessToken}` },
-      // A redirect would carry the token elsewhere. With "error", Node.js 20 can lose the signal.
-      redirect: "manual",
     });
 
   /** One renewal for everybody who needs it: each ends the tokens of the one before. */
