@@ -25,3 +25,6 @@ export const COMPLIANCE_REGULATIONS = [
   "ISO27001",
 ] as const;
 export type Regulation = (typeof COMPLIANCE_REGULATIONS)[number];
+
+/** Stands beside every count of blocked injections, whose zero would otherwise read as "none came". */
+export const NO_INJECTION_SCAN = "This service does not scan for prompt injection.";

@@ -40,6 +40,7 @@ const promptOptions = z
     apply_policy: z.boolean(),
     apply_memory: z.boolean(),
     ephemeral: z.boolean(),
+    unsaved: z.boolean(),
     project_id: name,
     context_strategy: name,
     pinned_source_ids: names,

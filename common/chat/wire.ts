@@ -27,6 +27,8 @@ export interface PromptOptions {
   reasoning: string;
   /** The client stores the conversation itself. */
   save_history: false;
+  /** The user keeps this turn out of the history. */
+  unsaved?: true;
   inject_context: boolean;
   rag_breadth?: string;
   prompt_engineering: boolean;

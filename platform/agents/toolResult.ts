@@ -16,6 +16,9 @@ const writeWithin = (result: unknown, textMax: number, listMax: number, cut = cu
     return value;
   });
 
+/** Whether the model is told less than the whole result. */
+export const isTooLong = (result: unknown): boolean => JSON.stringify(result ?? null).length > RESULT_MAX;
+
 /** Shortens the longest texts first, so that a page's elements and tabs outlast its text. */
 export function writeToolResult(result: unknown): string {
   let [textMax, listMax] = [RESULT_MAX, RESULT_MAX];

@@ -7,9 +7,11 @@ import { DAY_MS } from "../periods.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createConversations } from "./conversations/conversations.ts";
 import { createEncryption } from "./encryption.ts";
+import { createScheduler } from "./scheduler.ts";
 
 const PREVIEW_LENGTH = 200;
 const KEPT_PER_ACCOUNT = 1_000;
+const TRIM_JOB = "trim-turn-notes";
 
 export interface TurnNote {
   readonly preview: string;
@@ -33,7 +35,11 @@ const toStageNote = ({ label, stage, status, detail = "", duration_ms }: TraceSt
 });
 
 export function createTurnNotes({ db, now, use }: ServiceContext) {
-  const [encryption, conversations] = [use(createEncryption), use(createConversations)];
+  const [encryption, conversations, scheduler] = [
+    use(createEncryption),
+    use(createConversations),
+    use(createScheduler),
+  ];
   migrate(db, "turn-notes", [
     `CREATE TABLE turn_notes (
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, turn_id TEXT NOT NULL,
@@ -51,13 +57,16 @@ export function createTurnNotes({ db, now, use }: ServiceContext) {
     "DELETE FROM turn_notes WHERE account_id = ? AND conversation_id = ?",
   );
   // A conversation that was never uploaded can't be deleted by its owner, so its notes go after a day.
-  const trim = db.prepare(
+  const removeOld = db.prepare(
     `DELETE FROM turn_notes AS note WHERE account_id = $accountId AND (
        key <= (SELECT key FROM turn_notes WHERE account_id = $accountId ORDER BY key DESC LIMIT 1 OFFSET ${KEPT_PER_ACCOUNT})
-       OR at < $dayAgo AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = note.conversation_id)
+       OR at <= $dayAgo AND NOT EXISTS (SELECT 1 FROM conversations WHERE account_id = $accountId AND id = note.conversation_id)
      )`,
   );
 
+  const trim = (accountId: string) => removeOld.run({ accountId, dayAgo: now() - DAY_MS });
+
+  scheduler.handle(TRIM_JOB, ({ key }) => trim(key));
   conversations.onRemoved((accountId, id) => removeOfConversation.run(accountId, id));
   use(createAccountExport).add((accountId) => ({
     turn_notes: selectAll.all(accountId).map((sealed) => encryption.decryptJson(accountId, sealed)),
@@ -70,7 +79,8 @@ export function createTurnNotes({ db, now, use }: ServiceContext) {
         stages: stages.map(toStageNote),
       };
       insert.run(accountId, turnId, conversationId, now(), encryption.encryptJson(accountId, note));
-      trim.run({ accountId, dayAgo: now() - DAY_MS });
+      trim(accountId);
+      scheduler.schedule({ kind: TRIM_JOB, key: accountId, accountId, dueAt: now() + DAY_MS });
     },
 
     find(accountId: string, turnId: string | null): TurnNote | undefined {

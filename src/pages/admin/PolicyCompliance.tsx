@@ -1,6 +1,7 @@
 /** What the protections did this month across all accounts, and which built features bear on which regulation. */
 import { Link } from "react-router";
 import type { PolicyComplianceSnapshot } from "../../../common/api/admin/compliance.ts";
+import { NO_INJECTION_SCAN } from "../../../common/usage.ts";
 import { Badge, DescriptionList, StatGrid, StatTile, StatusDot, useLoad } from "../../../ui/index.ts";
 import { ReportColumns, ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
@@ -26,7 +27,11 @@ function Snapshot({ snapshot }: { snapshot: PolicyComplianceSnapshot }) {
     <>
       <StatGrid>
         <StatTile label="Redaction hits" value={snapshot.redaction_hits_month} />
-        <StatTile label="Injection blocks" value={snapshot.injection_quarantines_month} />
+        <StatTile
+          label="Injection blocks"
+          value={snapshot.injection_quarantines_month}
+          note={NO_INJECTION_SCAN}
+        />
         <StatTile label="Policy blocks" value={snapshot.policy_blocks_month} />
       </StatGrid>
       <ReportSection
@@ -48,16 +53,19 @@ function Snapshot({ snapshot }: { snapshot: PolicyComplianceSnapshot }) {
       {templates.length + lockedFields.length > 0 && (
         <ReportColumns>
           {templates.length > 0 && (
-            <ReportSection title="Active policy templates">
+            <ReportSection
+              title="Active policy templates"
+              note="Those of your own account: each account has its own."
+            >
               <p className="row">
-                {templates.map((template) => (
+                {[...new Set(templates)].map((template) => (
                   <Badge key={template}>{template}</Badge>
                 ))}
               </p>
             </ReportSection>
           )}
           {lockedFields.length > 0 && (
-            <ReportSection title="Locked fields">
+            <ReportSection title="Locked fields" note="Those of your team.">
               <DescriptionList pairs={lockedFields.map(([field, value]) => [field, String(value)])} />
             </ReportSection>
           )}

@@ -11,12 +11,14 @@ import {
   writeNoteAction,
 } from "../../../agents/actions.ts";
 import type { Tool } from "../../../agents/loop.ts";
+import { isTooLong } from "../../../agents/toolResult.ts";
 import type { ServiceContext } from "../../context.ts";
 import { DAY_MS, startOfDay } from "../../periods.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
 import { pinOf } from "../../services/assistant/models.ts";
-import { createAudit } from "../../services/audit.ts";
+import { createAudit, type NewAuditEvent } from "../../services/audit.ts";
 import { createCallReports } from "../../services/callReports.ts";
+import { createCalls } from "../../services/calls.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRetrieval } from "../../services/retrieval.ts";
@@ -27,12 +29,14 @@ export interface ServiceTool extends Action, Tool {
   readonly isAvailable: boolean;
 }
 
+type ToolStatus = NonNullable<NewAuditEvent["status"]>;
+
 const HARMLESS_EFFECTS = ["none", "database_read"];
 
 export function createWorkTools({ now, use }: ServiceContext) {
   const [assistant, model, audit] = [use(createAssistant), use(createMeteredModel), use(createAudit)];
   const [retrieval, assertions] = [use(createRetrieval), use(createAssertions)];
-  const [reports, projects] = [use(createCallReports), use(createProjects)];
+  const [reports, projects, calls] = [use(createCallReports), use(createProjects), use(createCalls)];
 
   const readSpendingAction = (accountId: string): Action => ({
     id: "driftwell.read-spending",
@@ -82,6 +86,12 @@ export function createWorkTools({ now, use }: ServiceContext) {
     ];
   }
 
+  /** The vendor is the one whose model asked for the tool. A routine reads its inputs without being asked. */
+  function describeCall({ accountId, runId, purpose }: RunBudget, action: string): NewAuditEvent {
+    const asker = purpose === "routine" ? undefined : calls.listOfTurn(accountId, runId).at(-1);
+    return { accountId, kind: "tool_call", action, ...(asker && { vendor: asker.vendor }) };
+  }
+
   function listFor(run: RunBudget): ServiceTool[] {
     const { accountId, projectId } = run;
     const teamId = (projectId && projects.find(accountId, projectId)?.team_id) || undefined;
@@ -91,13 +101,15 @@ export function createWorkTools({ now, use }: ServiceContext) {
       isAvailable: action.name !== "search_web" || canSearch,
       needsApproval: action.sideEffects.some((effect) => !HARMLESS_EFFECTS.includes(effect)),
       async run(input, signal) {
-        let status: "ok" | "error" = "error";
+        const call = describeCall(run, action.name);
+        let status: ToolStatus = "error";
         try {
           const result = await action.run(input, signal);
-          status = "ok";
+          // A routine passes its inputs on whole.
+          status = run.purpose !== "routine" && isTooLong(result) ? "truncated" : "ok";
           return result;
         } finally {
-          audit.append({ accountId, kind: "tool_call", action: action.name, status });
+          audit.append({ ...call, status });
         }
       },
     }));
@@ -105,6 +117,8 @@ export function createWorkTools({ now, use }: ServiceContext) {
 
   return {
     listFor,
+    recordDenial: (run: RunBudget, action: string): void =>
+      audit.append({ ...describeCall(run, action), status: "policy-blocked" }),
     /** The tools as lists show them, outside a run. */
     describe: (accountId: string): Omit<ServiceTool, "run">[] =>
       listFor({ accountId, purpose: "agent", runId: "", limitUsd: 0 }),

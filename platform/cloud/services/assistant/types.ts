@@ -109,6 +109,8 @@ export interface TurnRequest
     /** Left out, the active persona answers a turn that has the layer "profile". */
     personaId: string;
     remembersFiles: boolean;
+    /** Kept out of the history, so the activity log gets no preview of it. */
+    isUnsaved: boolean;
     /** Aborting it ends the vendor's request. */
     signal: AbortSignal;
     timeoutMs: number;

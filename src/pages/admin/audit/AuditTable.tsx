@@ -17,13 +17,14 @@ const AuditBadge = ({ value }: { value: string | null }) => (
 
 const COLUMNS: Column<AuditEvent>[] = [
   { key: "time", header: "Time", cell: (event) => formatDateTime(event.occurred_at) },
-  { key: "vendor", header: "Vendor", cell: (event) => event.vendor ?? "—" },
+  { key: "vendor", header: "Vendor", cell: (event) => event.vendor || "—" },
   {
     key: "residency",
     header: "Residency",
-    cell: (event) => (answersInEurope(event.vendor ?? "") ? "EU/EEA" : "SCC/DPA"),
+    // A blocked turn went to no vendor.
+    cell: ({ vendor }) => (vendor ? (answersInEurope(vendor) ? "EU/EEA" : "SCC/DPA") : "—"),
   },
-  { key: "model", header: "Model", cell: (event) => event.model_id ?? "—" },
+  { key: "model", header: "Model", cell: (event) => event.model_id || "—" },
   { key: "type", header: "Type", cell: (event) => <AuditBadge value={event.call_type} /> },
   { key: "in", header: "Tokens in", numeric: true, cell: (event) => event.tokens_in ?? "—" },
   { key: "out", header: "Tokens out", numeric: true, cell: (event) => event.tokens_out ?? "—" },

@@ -46,6 +46,7 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
     web_search: plan.webSearch,
     reasoning: modelOptions.reasoning ?? plan.reasoning,
     save_history: false,
+    ...(!plan.saveHistory && { unsaved: true }),
     prompt_engineering: plan.promptEngineering,
     ephemeral: turn.ephemeral,
     rephrase_mode: keepsWording(turn) ? "none" : unless(settings.rephraseMode, "light"),

@@ -2,6 +2,7 @@
 import { Ban, ChevronDown, ChevronUp, Lock, Shield, User } from "lucide-react";
 import { useState } from "react";
 import type { PrivacyStats } from "../../../../common/api/usage/analytics.ts";
+import { NO_INJECTION_SCAN } from "../../../../common/usage.ts";
 import { PaneEmptyState, SvgIcon, useLoad } from "../../../../ui/index.ts";
 import { ReportState } from "../../../components/report/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
@@ -42,6 +43,7 @@ function PrivacyCards({ stats }: { stats: PrivacyStats }) {
           </button>
         ))}
       </div>
+      <p className="note">{NO_INJECTION_SCAN}</p>
       {events.length > 0 && (
         <ul
           className="report-list report-list--tight privacy-events"

@@ -4,6 +4,7 @@ import { isoDate } from "../../../../commands.ts";
 import { CSV, fileReply, JSON_LINES, toCsv, toJsonLines } from "../../../files.ts";
 import { readPeriodStart, startOfMonth } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createSafetyEvents } from "../../../services/safetyEvents.ts";
 import { createTeamSettings } from "../../../services/teamSettings.ts";
@@ -11,7 +12,11 @@ import { COMPLIANCE_COLUMNS, createComplianceEvents } from "./complianceEvents.t
 
 export default defineRoutes(complianceApi, ({ now, use }) => {
   const [safetyEvents, listEvents] = [use(createSafetyEvents), use(createComplianceEvents)];
-  const [{ teams }, teamSettings] = [use(createAccountPeople), use(createTeamSettings)];
+  const [{ teams }, teamSettings, artifacts] = [
+    use(createAccountPeople),
+    use(createTeamSettings),
+    use(createArtifacts),
+  ];
   return {
     "GET /v1/admin/analytics/policy-compliance": ({ account }) => {
       const [team] = teams.list(account.id);
@@ -20,7 +25,7 @@ export default defineRoutes(complianceApi, ({ now, use }) => {
         redaction_hits_month: month.dlp_hits + month.pii_replacements,
         injection_quarantines_month: month.injection_quarantines,
         policy_blocks_month: month.policy_blocks,
-        policy_templates: [],
+        policy_templates: artifacts.listEnabled(account.id, "policy").map(({ name }) => name),
         locked_fields: team ? { ...teamSettings.lockedFields.read(team.id) } : {},
         last_updated: isoDate(now()),
       };

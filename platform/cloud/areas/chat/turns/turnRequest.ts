@@ -93,6 +93,7 @@ function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
     redactedInstructions: isPrivate ? body.redacted_instructions : undefined,
     appliesPolicies: options.apply_policy,
     remembersFiles: body.attachment_memory,
+    isUnsaved: options.unsaved,
   };
 }
 

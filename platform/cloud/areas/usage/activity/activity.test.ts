@@ -1,9 +1,14 @@
 /** What real turns leave in the account's own lists, and in the leaderboard. */
 import { expect, test } from "vitest";
+import { createBlock } from "../../../../../common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "../../../../../common/dwp/ruleYaml.ts";
+import { toJsonLines } from "../../../files.ts";
 import { createAccounts } from "../../../services/accounts.ts";
-import { createAudit } from "../../../services/audit.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createTeamSettings } from "../../../services/teamSettings.ts";
+import { register } from "../../../testing/testCloud.ts";
 import { type ChatUser, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { noteCall, startWorkScene, toolCall } from "../../work/testing/workScene.ts";
 import { bookCall } from "../testing/calls.ts";
 
 const scene = setUpChatScene();
@@ -26,6 +31,24 @@ test("a turn's preview holds no secret, and goes with its conversation or with p
   await user.ask();
   scene.cloud.use(createAccounts).setEncryption(user.id, { salt: "x", recoveryCodeHashes: [] });
   expect((await listRows(user))[0]).not.toHaveProperty("prompt_preview");
+});
+
+test.each([
+  ["private", {}, { "X-DW-Privacy-Mode": "private" }],
+  ["kept out of the history", { prompt_options: { unsaved: true } }, {}],
+])("a turn that is %s leaves no preview", async (_, body, headers) => {
+  const user = await scene.newUser();
+  await user.ask(body, headers);
+  expect((await listRows(user))[0]).not.toHaveProperty("prompt_preview");
+});
+
+test("the preview of a conversation that was never uploaded goes after a day", async () => {
+  const { ada, runDueAt } = await startWorkScene();
+  const readLog = async (browser: Pick<typeof ada, "get">) => (await browser.get("/v1/trace")).text;
+  const browser = await runDueAt("2031-05-05T08:00Z");
+  await browser.post("/v1/orchestrate", { prompt: "Geese", mode: "single", session_id: "s1" });
+  expect(await readLog(browser)).toContain("Geese");
+  expect(await readLog(await runDueAt("2031-05-06T08:00Z"))).not.toContain("Geese");
 });
 
 test("an incognito turn counts in the totals and stands in no list", async () => {
@@ -58,17 +81,44 @@ test("messages that were left out of a long conversation are booked as savings",
   ]);
 });
 
-test("the tool audit lists the account's own tool calls", async () => {
-  const [user, other] = [await scene.newUser(), await scene.newUser()];
-  scene.cloud
-    .use(createAudit)
-    .append({ accountId: user.id, kind: "tool_call", vendor: "openai", action: "read_page" });
-  expect(JSON.parse((await user.get("/v1/tool-audit/export")).text)).toMatchObject({
-    tool_name: "read_page",
-    status: "ok",
+test("the tool audit names the vendor that asked, and also holds what the user denied", async () => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  for (const reply of [toolCall("read_spending"), noteCall("Barley"), "Done."]) vendors.answerNext(reply);
+  const { runId } = (await ada.post("/v1/agents/run", { goal: "Go" })).body;
+  await ada.post(`/v1/agents/approvals/${runId}`, { decision: "deny" });
+
+  const { body: events } = await ada.get("/v1/tool-audit/events?vendor=openai");
+  expect(events).toMatchObject([
+    { tool_name: "write_workspace_note", status: "policy-blocked" },
+    { tool_name: "read_spending", status: "ok" },
+  ]);
+  expect((await ada.get("/v1/tool-audit/export")).text).toBe(toJsonLines(events));
+  expect((await ada.get("/v1/tool-audit/events?vendor=mistral")).body).toEqual([]);
+  const ben = await register(cloud, "ben@example.org");
+  expect((await ben.get("/v1/tool-audit/events")).body).toEqual([]);
+});
+
+test("a blocked prompt and a blocked answer count once each, and the administrator sees what is in force", async () => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  const trigger = createBlock("prompt_phrase", { phrases: "Falcon" });
+  const yaml = generateRuleYaml("No birds", [trigger], [], [createBlock("block", { message: "Not here." })]);
+  await ada.post("/v1/dwp/import", { yaml });
+  await ada.post("/v1/orchestrate", { prompt: "About Falcon", mode: "single" });
+  vendors.answerNext("It is Falcon.");
+  expect((await ada.post("/v1/orchestrate", { prompt: "Which?", mode: "single" })).body.answer).toBe(
+    "Not here.",
+  );
+
+  expect((await ada.get("/v1/analytics/privacy-stats")).body.policy_blocks).toBe(2);
+  expect((await ada.get("/v1/analytics/summary")).body.totals.calls).toBe(1);
+  expect((await ada.get("/audit/events?status=policy-blocked")).body.events).toHaveLength(2);
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Farm" })).body;
+  cloud.use(createTeamSettings).lockedFields.write(team.id, { max_tokens: 512 });
+  expect((await ada.get("/v1/admin/analytics/policy-compliance")).body).toMatchObject({
+    policy_blocks_month: 2,
+    policy_templates: ["No birds"],
+    locked_fields: { max_tokens: 512 },
   });
-  expect((await user.get("/v1/tool-audit/events?vendor=mistral")).body).toEqual([]);
-  expect((await other.get("/v1/tool-audit/events")).body).toEqual([]);
 });
 
 test("ratings reach the learning panel, and the public leaderboard for catalogue models with ten of them", async () => {

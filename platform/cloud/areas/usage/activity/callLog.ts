@@ -123,7 +123,7 @@ export function createCallLog({ db, use }: ServiceContext) {
     listEvents: (accountId: string, vendor: string | undefined, limit: number): TraceEvent[] =>
       selectWithBlocked.all({ accountId, vendor: vendor || null, limit }).map((call) => {
         const excerpt = notes.find(accountId, call.turn_id)?.preview;
-        const action = `${call.purpose} · ${call.model}`;
+        const action = [call.purpose, call.model].filter(Boolean).join(" · ");
         return {
           occurred_at: isoDate(call.at),
           vendor: call.vendor,

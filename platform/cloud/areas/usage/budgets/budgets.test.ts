@@ -8,6 +8,7 @@ import { createBudgets } from "../../../services/budgets.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotifications } from "../../../services/notifications.ts";
 import { setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { startWorkScene, toolCall } from "../../work/testing/workScene.ts";
 import { bookCall, MONTHLY_RULE } from "../testing/calls.ts";
 
 const scene = setUpChatScene({ CORVANE_VENDOR_KEY_OPENAI: TEST_KEY });
@@ -19,19 +20,41 @@ async function newUserWithRule(rule = {}) {
   return { ...user, rulePath: `/v1/finops/budgets/${id}`, spend };
 }
 
-test("a hard cap stops every purpose alike", async () => {
-  const user = await newUserWithRule();
-  user.spend(10);
-  expect((await user.ask()).body).toMatchObject({
-    message: "Your monthly budget has reached its limit of $10.00.",
+test("a hard cap stops chat, research, agents and routines, and each says why", async () => {
+  const { ada, cloud, vendors, runDueAt } = await startWorkScene();
+  const browser = await runDueAt("2031-05-05T08:00Z");
+  const yaml = 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\nschedule: {cron: "0 9 * * *"}';
+  const routine = `/v1/routines/${(await browser.post("/v1/routines/import", { yaml })).body.routine.id}`;
+  await browser.patch(`${routine}/enable`);
+  await browser.post("/v1/finops/budgets", MONTHLY_RULE);
+  bookCall(cloud, ada.id, { costUsd: 10 });
+
+  const replies = {
+    chat: await browser.post("/v1/orchestrate", { prompt: "Go", mode: "single" }),
+    research: await browser.post("/v1/research", { prompt: "Go", models: [null, null] }),
+    debate: await browser.post("/v1/devezezaze/debate", { question: "Go" }),
+    agent: await browser.post("/v1/agents/run", { goal: "Go" }),
+    routine: await browser.post(`${routine}/run-now`),
+  };
+  for (const [name, { text }] of Object.entries(replies))
+    expect(text, name).toContain("Your monthly budget has reached its limit of $10.00.");
+  const later = await runDueAt("2031-05-05T09:00Z");
+  expect((await later.get(`${routine}/history`)).body.runs).toMatchObject([
+    { status: "error" },
+    { status: "error" },
+  ]);
+  expect(vendors.questions).toEqual([]);
+});
+
+test("an agent that reaches the cap takes no further step", async () => {
+  const { ada, vendors } = await startWorkScene();
+  await ada.post("/v1/finops/budgets", { ...MONTHLY_RULE, metric: "tokens", quota_tokens: 5_000 });
+  vendors.answerNext({ text: toolCall("read_spending"), outputTokens: 5_000 });
+  expect((await ada.post("/v1/agents/run", { goal: "Go" })).body).toMatchObject({
+    status: "failed",
+    output: expect.stringContaining("has reached its limit"),
   });
-  for (const purpose of ["research", "agent", "routine"])
-    await expect(
-      scene.cloud.use(createAssistant).ask({ accountId: user.id, purpose, prompt: "Go" }),
-    ).rejects.toMatchObject({
-      code: "budget_exceeded",
-    });
-  expect(scene.vendors.questions).toEqual([]);
+  expect(vendors.questions).toHaveLength(1);
 });
 
 test("of twenty requests at once, only those that fit reach the vendor", async () => {

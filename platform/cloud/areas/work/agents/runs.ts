@@ -34,6 +34,14 @@ type Host = AgentHost<ServiceTool>;
 
 const writeGoal = ({ agent, goal }: RunOrder) => [agent.instructions, goal].filter(Boolean).join("\n\n");
 
+const budgetOf = ({ id: runId, accountId, agent, task }: StoredRun): RunBudget => ({
+  runId,
+  accountId,
+  ...task,
+  purpose: task ? "task" : "agent",
+  limitUsd: agent.maxCostUsd,
+});
+
 export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) {
   const [store, model, tools] = [use(createRunStore), use(createMeteredModel), use(createWorkTools)];
   const [calls, notifications] = [use(createCalls), use(createNotifications)];
@@ -92,14 +100,8 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
   }
 
   function hostFor(run: StoredRun, signal: AbortSignal): Host {
-    const { id: runId, accountId, agent, task } = run;
-    const budget: RunBudget = {
-      runId,
-      accountId,
-      ...task,
-      purpose: task ? "task" : "agent",
-      limitUsd: agent.maxCostUsd,
-    };
+    const { agent, task } = run;
+    const budget = budgetOf(run);
     return {
       place: PLACE,
       maxSteps: agent.maxSteps,
@@ -226,6 +228,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
       Object.assign(run, { status: "running", approval: null, decisions: run.decisions + 1 });
       commit(run);
       const isApproved = decision === "approve";
+      if (!isApproved) tools.recordDenial(budgetOf(run), approval.name);
       let actionResult: unknown = null;
       await drive(run, async (host) => {
         const result = await settleCall(run.loop, host, approval, isApproved);

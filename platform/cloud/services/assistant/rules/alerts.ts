@@ -53,7 +53,7 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
       });
   }
 
-  /** A blocked turn reaches no model, but the reports count it. */
+  /** A block is a row of its own, without a model or a cost, so that the reports count it. */
   function bookBlock({ accountId, teamId, projectId, purpose, privacyMode }: Turn): void {
     const blocked = { accountId, privacyMode, status: "policy-blocked" } as const;
     const nothing = { vendor: "", modelId: "", inputTokens: 0, outputTokens: 0, costUsd: 0, latencyMs: 0 };

@@ -54,6 +54,8 @@ export function createPolicies({ use }: ServiceContext) {
     /** The rules whose redirect the model is told before it answers. */
     const redirected = new Map<ActiveRule, string>();
 
+    let hasBlockedAnswer = false;
+
     function findMatches(rule: ActiveRule, text: string) {
       const find = () => [...(matchers.get(rule)?.(text) ?? [])];
       return rule.trigger.type === "pattern" || text.length > WATCHED_LENGTH ? withinLimit(find) : find();
@@ -156,6 +158,9 @@ export function createPolicies({ use }: ServiceContext) {
           if (findAction(rule, "block")) blocker = rule;
           return blocker && "stop";
         });
+        // Several texts of one turn may be blocked; the reports count the turn.
+        if (blocker && !hasBlockedAnswer) bookBlock(turn);
+        hasBlockedAnswer ||= blocker !== undefined;
         return blocker
           ? { text: explainBlock(blocker), isBlocked: true, redirects: [] }
           : { text, isBlocked: false, redirects };

@@ -87,13 +87,14 @@ export function createSave({ use }: ServiceContext) {
       if (!mayKeepText) return { trace: { detail: "trace only" } };
       recentAnswers.keep(turn.id, { accountId, conversationId, teamId, text: reply.answer ?? "" });
       const stages = reply.trace_stages ?? [];
-      turnNotes.keep({
-        accountId,
-        conversationId,
-        turnId: turn.runId ?? turn.id,
-        prompt: routed.screened.prompt,
-        stages,
-      });
+      if (!turn.isUnsaved)
+        turnNotes.keep({
+          accountId,
+          conversationId,
+          turnId: turn.runId ?? turn.id,
+          prompt: routed.screened.prompt,
+          stages,
+        });
       if (!turn.remembersFiles || textFiles.length === 0)
         return { messageId: turn.id, trace: { detail: "trace" } };
       const kept = attachedTexts.add(accountId, conversationId, textFiles);
