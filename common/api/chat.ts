@@ -39,6 +39,7 @@ const promptOptions = z
     inject_context: z.boolean(),
     apply_policy: z.boolean(),
     apply_memory: z.boolean(),
+    show_preview: z.boolean(),
     ephemeral: z.boolean(),
     unsaved: z.boolean(),
     project_id: name,

@@ -34,6 +34,8 @@ export interface PromptOptions {
   prompt_engineering: boolean;
   apply_policy: boolean;
   apply_memory: boolean;
+  /** The routing plan comes first, and the turn waits for the user's agreement. */
+  show_preview: boolean;
   project_id?: string;
   ephemeral: boolean;
   rephrase_mode?: string;

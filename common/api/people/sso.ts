@@ -25,6 +25,7 @@ export const ssoApi = {
   /** Without a certificate the stored one stays. */
   "POST /sso/orgs/:org/sso-config": {
     access: "admin",
+    sessionOnly: true,
     body: ssoConfig.extend({ saml_idp_cert: requiredText(20_000).optional() }),
     reply: emptyReply,
   },

@@ -2,6 +2,7 @@
  * The audit log: an append-only chain in which each entry's hash covers the one before it. It holds no content, and
  * names an account only by a random pseudonym, so deleting the account breaks nothing and leaves nothing personal.
  */
+import { createAccountExport } from "./accountExport.ts";
 import { createHash, randomUUID } from "node:crypto";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
@@ -80,7 +81,7 @@ const hashEntry = (entry: HashedEntry) =>
     .update(JSON.stringify(entry, [...HASHED_FIELDS]))
     .digest("hex");
 
-export function createAudit({ db, now }: ServiceContext) {
+export function createAudit({ db, now, use }: ServiceContext) {
   migrate(db, "audit", [
     `CREATE TABLE audit_events (
       id INTEGER PRIMARY KEY, occurred_at TEXT NOT NULL, actor TEXT NOT NULL, kind TEXT NOT NULL, action TEXT,
@@ -104,6 +105,16 @@ export function createAudit({ db, now }: ServiceContext) {
     .pluck();
   // The account may be gone by the time its last call ends.
   const insertActor = db.prepare("INSERT INTO audit_actors SELECT id, ? FROM accounts WHERE id = ?");
+
+  const selectPage = db.prepare<[string, number], AuditEntry>(
+    "SELECT * FROM audit_events WHERE actor = ? AND id > ? ORDER BY id LIMIT 5000",
+  );
+  function* exportOf(accountId: string) {
+    const actor = selectActor.get(accountId) ?? "";
+    for (let page = selectPage.all(actor, 0); page.length > 0; page = selectPage.all(actor, page.at(-1)?.id ?? 0))
+      yield* page;
+  }
+  use(createAccountExport).add((accountId) => ({ audit_events: exportOf(accountId) }));
 
   function ensureActor(accountId: string): string {
     const known = selectActor.get(accountId);

@@ -1,4 +1,4 @@
-/** Delivers an invitation: by mail, and to the bell of a receiver who has an account already. */
+/** Delivers an invitation: by mail, or as the notification settings say of a receiver who has an account. */
 import type { ServiceContext } from "../context.ts";
 import { createAccounts } from "./accounts.ts";
 import { createMailbox, type Mail } from "./mailbox.ts";
@@ -18,7 +18,8 @@ export function createInvitationMail({ use }: ServiceContext) {
         title: mail.subject,
         body: mail.text,
         path: mail.path,
+        senderId: inviterId,
       });
-    mailbox.send(mail, inviterId);
+    else mailbox.send(mail, inviterId);
   };
 }

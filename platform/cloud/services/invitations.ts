@@ -13,6 +13,10 @@ export function createInvitations({ db, now, use }: ServiceContext) {
   migrate(db, "invitations", [
     `CREATE TABLE IF NOT EXISTS invitations (email TEXT PRIMARY KEY, invited_at INTEGER NOT NULL) STRICT;
     CREATE TABLE IF NOT EXISTS parental_consents (email TEXT PRIMARY KEY, given_at INTEGER NOT NULL) STRICT`,
+    `CREATE TRIGGER invitations_of_account AFTER DELETE ON accounts BEGIN
+      DELETE FROM invitations WHERE email = old.email;
+      DELETE FROM parental_consents WHERE email = old.email;
+    END`,
   ]);
   const invited = db.prepare("SELECT 1 FROM invitations WHERE email = ?");
   const consented = db.prepare("SELECT 1 FROM parental_consents WHERE email = ?");

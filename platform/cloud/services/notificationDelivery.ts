@@ -28,8 +28,9 @@ export function createNotificationDelivery(
       notice TEXT NOT NULL
     ) STRICT;
     CREATE INDEX waiting_notices_by_account ON waiting_notices (account_id, queue)`,
+    "ALTER TABLE waiting_notices ADD COLUMN sender_id TEXT REFERENCES accounts ON DELETE CASCADE",
   ]);
-  const insert = db.prepare("INSERT INTO waiting_notices (account_id, queue, notice) VALUES (?, ?, ?)");
+  const insert = db.prepare("INSERT INTO waiting_notices (account_id, queue, notice, sender_id) VALUES (?, ?, ?, ?)");
   const takeAll = db.prepare<[string, Queue], { key: number; notice: string }>(
     "DELETE FROM waiting_notices WHERE account_id = ? AND queue = ? RETURNING key, notice",
   );
@@ -42,7 +43,7 @@ export function createNotificationDelivery(
   }));
 
   function enqueue(accountId: string, queue: Queue, notice: Notice, dueAt: number): void {
-    insert.run(accountId, queue, JSON.stringify(notice));
+    insert.run(accountId, queue, JSON.stringify(notice), notice.senderId ?? null);
     const earliest = Math.min(dueAt, scheduler.findDueTime(queue, accountId) ?? dueAt);
     scheduler.schedule({ kind: queue, key: accountId, accountId, dueAt: earliest });
   }
@@ -62,13 +63,14 @@ export function createNotificationDelivery(
       enqueue(accountId, "quiet-hours", notice, quietUntil);
       return;
     }
-    const { title, body, path } = notice;
+    const { kind, title, body, path, senderId } = notice;
     if (channels.includes("in_app")) showInApp(accountId, notice);
+    if (notice.isMailed) return;
     if (channels.includes("email"))
-      mailbox.send({ to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) });
+      mailbox.send({ to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) }, senderId);
     else if (tier === "activity") {
       const days = rules.get(accountId).tiers.digest?.cadence === "weekly" ? 7 : 1;
-      enqueue(accountId, "activity-digest", { kind: notice.kind, title, body: "" }, now() + days * DAY_MS);
+      enqueue(accountId, "activity-digest", { kind, title, body: "", senderId }, now() + days * DAY_MS);
     }
   }
 
@@ -78,6 +80,7 @@ export function createNotificationDelivery(
 
   scheduler.handle("activity-digest", ({ key: accountId }) => {
     const titles = dequeue(accountId, "activity-digest").map(({ title }) => title);
+    if (titles.length === 0) return;
     deliver(accountId, {
       kind: "activity_digest",
       title: `Your digest: ${titles.length} ${titles.length === 1 ? "update" : "updates"}`,

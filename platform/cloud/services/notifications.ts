@@ -18,10 +18,14 @@ export interface Notice {
   readonly body: string;
   /** The page of the web app that it is about. */
   readonly path?: string;
+  /** The account that it names. The notice, and its mail, go when that account is deleted. */
+  readonly senderId?: string | undefined;
   /** What it is about, when the account can mute that. */
   readonly scope?: NoticeScope;
   /** Where the user chose the channels for this very thing, as in a budget rule. They hold over the settings. */
   readonly channels?: readonly ("in_app" | "email")[] | undefined;
+  /** Its subject has sent a mail of its own, so it needs none, nor a line in the digest. */
+  readonly isMailed?: boolean;
   /** A second notice with the same key is dropped, such as a budget's warning within one period. */
   readonly onceKey?: string;
 }
@@ -43,12 +47,14 @@ export function createNotifications(context: ServiceContext) {
       account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, once_key TEXT NOT NULL,
       PRIMARY KEY (account_id, once_key)
     ) STRICT, WITHOUT ROWID`,
+    `ALTER TABLE notifications ADD COLUMN sender_id TEXT REFERENCES accounts ON DELETE CASCADE;
+    CREATE INDEX notifications_by_sender ON notifications (sender_id) WHERE sender_id NOT NULL`,
   ]);
   const events = use(createEvents);
   const claimOnceKey = db.prepare("INSERT OR IGNORE INTO notification_once_keys VALUES (?, ?)");
   const insert = db.prepare(
-    `INSERT INTO notifications (id, account_id, kind, title, body, path, created_at)
-     VALUES ($id, $accountId, $kind, $title, $body, $path, $created_at)`,
+    `INSERT INTO notifications (id, account_id, kind, title, body, path, created_at, sender_id)
+     VALUES ($id, $accountId, $kind, $title, $body, $path, $created_at, $senderId)`,
   );
   const trim = db.prepare(
     `DELETE FROM notifications WHERE account_id = $accountId AND key <= (
@@ -71,7 +77,7 @@ export function createNotifications(context: ServiceContext) {
     selectLatest.all(accountId, kind ?? null, limit).map((row) => ({ ...row, read: row.read === 1 }));
   use(createAccountExport).add((accountId) => ({ notifications: list(accountId, KEPT_PER_ACCOUNT) }));
 
-  function showInApp(accountId: string, { kind, title, body, path }: Notice): void {
+  function showInApp(accountId: string, { kind, title, body, path, senderId }: Notice): void {
     const created_at = new Date(now()).toISOString();
     const notification: Notification = {
       id: randomUUID(),
@@ -82,7 +88,7 @@ export function createNotifications(context: ServiceContext) {
       created_at,
       read: false,
     };
-    insert.run({ ...notification, accountId });
+    insert.run({ ...notification, accountId, senderId: senderId ?? null });
     trim.run({ accountId });
     events.publish(notificationTopic(accountId), notification);
   }

@@ -1,13 +1,14 @@
 /** Everything that a new conversation starts from. The composer view and the favourites need no save. */
 import { useState } from "react";
 import type { AppPrefs } from "../../../common/api/settings/preferences.ts";
+import type { AccountPreferences } from "../../../common/preferences.ts";
 import { Badge, ChoiceList, localStore, SaveButton, SwitchRow, useLoad, useSave } from "../../../ui/index.ts";
 import { CHAT_DEFAULT_KEYS } from "../../lib/chat/conversationSettings.ts";
 import { DEFAULT_CHAT_PREFS, pickLike } from "../../lib/chat/preferences.ts";
 import { useComposerView } from "../../lib/preferences/composerView.ts";
 import { readPromptPrefs, savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { useResponsive } from "../../lib/preferences/useBrowser.ts";
-import { loadAppPrefs, loadPreferences, saveAppPrefs } from "./api.ts";
+import { loadAppPrefs, loadPreferences, saveAppPrefs, savePreferences } from "./api.ts";
 import { FavoritesManager } from "./chat/FavoritesManager.tsx";
 import { NEW_CHAT_CHOICES, type NewChatDefaults, readNewChatDefaults } from "./chat/newChatDefaults.ts";
 import { ProSettingsCards } from "./chat/ProSettingsCards.tsx";
@@ -53,13 +54,14 @@ function ComposerViewCard() {
 }
 
 function NewChatDefaultsCard({
+  account,
   values,
   onChange,
 }: {
+  account: AccountPreferences | undefined;
   values: NewChatDefaults;
   onChange(values: NewChatDefaults): void;
 }) {
-  const account = useLoad(loadPreferences).data;
   const accountPrivacy = account ? (account.default_privacy_mode ?? "smart") : "";
   const { verifyMode } = CHAT_DEFAULT_KEYS;
   return (
@@ -89,7 +91,9 @@ function NewChatDefaultsCard({
 export default function ChatDefaults() {
   const [newChat, setNewChat] = useState(readNewChatDefaults);
   const [proSettings, setProSettings] = useState(loadProSettings);
-  const [showPreview, setShowPreview] = useState(() => readChatPrefs().showPreview);
+  const [chosenPreview, setChosenPreview] = useState<boolean>();
+  const account = useLoad(loadPreferences).data;
+  const showPreview = chosenPreview ?? account?.prompt_defaults?.showPreview ?? readChatPrefs().showPreview;
   const [chosenPolicy, setChosenPolicy] = useState<ApprovalPolicy>();
   const accountPolicy = useLoad(loadAppPrefs).data?.prefs.plan_approval_policy;
   const approvalPolicy = chosenPolicy ?? accountPolicy ?? (readChatPrefs().approvalPolicy as ApprovalPolicy);
@@ -103,6 +107,10 @@ export default function ChatDefaults() {
     if (!isStored || readPromptPrefs().showPreview !== showPreview) throw new Error(STORAGE_REFUSED);
     // A policy that the user did not touch must not replace the account's with this browser's.
     if (chosenPolicy) await saveAppPrefs({ plan_approval_policy: chosenPolicy });
+    if (chosenPreview === undefined) return;
+    // The chat lays the account's switches over this browser's whenever it opens.
+    const { prompt_defaults } = await loadPreferences();
+    await savePreferences({ prompt_defaults: { ...prompt_defaults, showPreview } });
   };
   /** An edit takes the "Saved" mark back. */
   const editing =
@@ -118,16 +126,16 @@ export default function ChatDefaults() {
       subtitle="These settings apply to every new chat. Override them per-conversation in the chat toolbar."
     >
       <ComposerViewCard />
-      <NewChatDefaultsCard values={newChat} onChange={editing(setNewChat)} />
+      <NewChatDefaultsCard account={account} values={newChat} onChange={editing(setNewChat)} />
       <FavoritesManager />
       <SettingsCard
         title="Execution Plan"
-        hint="These two are stored, but this version's chat runs no plans. To see model and cost before each request, use “Always show routing plan before sending” under Advanced."
+        hint="A chat's plan is its model and its cost. It has no risky steps in this version, so only the preview and “Approve every plan” pause it."
       >
         <SwitchRow
           title="Preview plan before sending"
           checked={showPreview}
-          onChange={editing(setShowPreview)}
+          onChange={editing<boolean>(setChosenPreview)}
         />
         <SettingsRow
           label="Plan approval"

@@ -11,6 +11,7 @@ import type { notificationSettingsApi } from "../../../common/api/settings/notif
 import type { preferencesApi } from "../../../common/api/settings/preferences.ts";
 import type { storageApi } from "../../../common/api/settings/storage.ts";
 import type { sourcesApi } from "../../../common/api/sources.ts";
+import type { routinesApi } from "../../../common/api/work/routines.ts";
 import type { UserGuidelines } from "../../../common/guidelines.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
@@ -25,6 +26,7 @@ type Api = typeof preferencesApi &
   typeof historyApi &
   typeof memoryApi &
   typeof sourcesApi &
+  typeof routinesApi &
   typeof accountApi &
   typeof recoveryApi &
   typeof secondFactorApi;
@@ -139,23 +141,8 @@ export const revokeApplicationKey = (id: string) => call("DELETE /v1/api-keys/:i
 
 /* Routines */
 
-export interface RoutineSchedule {
-  id: string;
-  name: string;
-  schedule_cron: string | null;
-}
-
-export interface InterestTopic {
-  topic: string;
-  weight: number;
-  signals: number;
-}
-
-const INTERESTS = "/v1/routines/feedback/memory";
-export const loadRoutines = async () =>
-  (await apiClient.get<{ routines?: RoutineSchedule[] }>("/v1/routines"))?.routines ?? [];
+export const loadRoutines = async () => (await call("GET /v1/routines")).routines;
 export const moveRoutines = (timezone: string, ids: string[]) =>
-  apiClient.patch("/v1/routines/bulk-timezone", { timezone, routine_ids: ids });
-export const loadInterests = async () =>
-  (await apiClient.get<{ topics?: InterestTopic[] }>(INTERESTS))?.topics ?? [];
-export const clearInterests = () => apiClient.delete(INTERESTS);
+  call("PATCH /v1/routines/bulk-timezone", { body: { timezone, routine_ids: ids } });
+export const loadInterests = async () => (await call("GET /v1/routines/feedback/memory")).topics;
+export const clearInterests = () => call("DELETE /v1/routines/feedback/memory");

@@ -18,6 +18,12 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     use(createConversations),
     use(createAccountExport),
   ];
+  const listDevices = (accountId: string) =>
+    sessions
+      .list(accountId)
+      .map(({ id, name, platform, last_seen_at }) => ({ id, name, platform, last_seen_at: isoDate(last_seen_at) }));
+  accountExport.add((accountId) => ({ devices: listDevices(accountId) }));
+
   return {
     "GET /v1/auth/me": ({ account }) => ({ user: userOf(account) }),
 
@@ -48,13 +54,7 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     },
 
     "GET /v1/auth/devices": ({ account, session }) => ({
-      devices: sessions.list(account.id).map(({ id, name, platform, last_seen_at }) => ({
-        id,
-        name,
-        platform,
-        last_seen_at: isoDate(last_seen_at),
-        current: id === session.id,
-      })),
+      devices: listDevices(account.id).map((device) => ({ ...device, current: device.id === session.id })),
     }),
 
     "DELETE /v1/auth/devices/:id": ({ account, params }) => {

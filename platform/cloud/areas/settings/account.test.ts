@@ -1,6 +1,7 @@
 /** Application keys, the switch of private encryption, the export and the end of an account. */
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DAY_MS } from "../../periods.ts";
+import { createInvitations } from "../../services/invitations.ts";
 import type { CreateAccessFixture } from "../../testing/areaFixtures.ts";
 import {
   newProof,
@@ -59,6 +60,7 @@ test.each([
   "POST /v1/auth/corvane-2fa/setup",
   "POST /v1/auth/corvane-2fa/disable",
   "POST /v1/user/encryption/enable",
+  "POST /sso/orgs/x/sso-config",
   "DELETE /v1/auth/devices/x",
   "DELETE /v1/auth/me",
 ])("an application key may not %s", async (call) => {
@@ -121,9 +123,67 @@ test("the export is indented JSON with the account's data and none of its secret
     expect(text).not.toContain(secret);
 });
 
+/** A new table with an account's rows belongs into one of these two lists. */
+const SECTION_OF_TABLE: Record<string, string> = {
+  audit_actors: "audit_events",
+  buckets: "custom_storage",
+  market_comments: "marketplace_comments",
+  market_installs: "marketplace_installs",
+  market_items: "marketplace_items",
+  market_ratings: "marketplace_ratings",
+  market_submissions: "marketplace_submissions",
+  memory_revisions: "memories",
+  routine_runs: "routines",
+  rule_pack_installs: "installed_packs",
+  sessions: "devices",
+  share_receipts: "shared_answers",
+  social_connections: "connections",
+  social_events: "feed_events",
+  social_group_members: "groups",
+  social_threads: "group_threads",
+  space_members: "spaces",
+  waiting_notices: "waiting_notifications",
+  whiteboard_participants: "block_whiteboards",
+};
+const SECRETS_AND_BOOKKEEPING = [
+  "account_keys",
+  "bucket_copies",
+  "jobs",
+  "mails",
+  "notification_once_keys",
+  "one_time_tokens",
+  "recovery_codes",
+  "second_factors",
+];
+
+test("every table that refers to accounts has its section in the export", async () => {
+  const tables = cloud.db
+    .prepare<[], string>(
+      `SELECT DISTINCT name FROM sqlite_master, pragma_foreign_key_list(name) WHERE "table" = 'accounts'`,
+    )
+    .pluck()
+    .all()
+    .filter((table) => !SECRETS_AND_BOOKKEEPING.includes(table));
+  const { body } = await ada.get("/v1/auth/export");
+  expect(tables.filter((table) => !((SECTION_OF_TABLE[table] ?? table) in body))).toEqual([]);
+});
+
 test("deleting an account leaves no trace of it in any column of any table", async () => {
   const secret = "only-adas-own";
   for (const createFixture of Object.values(FIXTURES)) await createFixture({ cloud, owner: ada, secret });
+  // Her invitation reaches one account at once, and waits for the end of another's quiet hours.
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: secret })).body;
+  for (const enabled of [false, true]) {
+    const other = await register(cloud, `quiet-${enabled}@example.org`);
+    await other.patch("/v1/account/notification-prefs", { quiet_hours: { enabled, start: "00:00", end: "23:59", tz: "UTC" } });
+    await ada.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: other.email });
+  }
+  // Some rows know her by her address alone.
+  const confirmations = ["isAdult", "notSanctioned", "agreedTerms", "dataAck", "voluntaryAck"];
+  const confirmed = Object.fromEntries(confirmations.map((name) => [name, true]));
+  await ada.post("/api/tester/signup", { email: ada.email, legalName: "Ada Lovelace", ...confirmed });
+  cloud.use(createInvitations).invite(ada.email);
+  cloud.use(createInvitations).giveParentalConsent(ada.email);
   const tablesWithTraces = () =>
     cloud.db
       .prepare<[], string>("SELECT name FROM sqlite_master WHERE type = 'table'")
@@ -135,6 +195,7 @@ test("deleting an account leaves no trace of it in any column of any table", asy
         const traces = table === "audit_events" ? [ada.id, ada.email] : [ada.id, ada.email, secret];
         return traces.some((trace) => cells.includes(trace));
       });
+  expect(tablesWithTraces()).toEqual(expect.arrayContaining(["notifications", "waiting_notices", "tester_applications"]));
   expect(tablesWithTraces().length).toBeGreaterThan(10);
   await ada.delete("/v1/auth/me", { confirm: "DELETE" });
   expect(tablesWithTraces()).toEqual([]);

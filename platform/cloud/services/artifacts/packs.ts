@@ -1,4 +1,5 @@
 /** Packs: the built-in ones, which install copies of their members, and an account's own, which switch theirs on. */
+import { createAccountExport } from "../accountExport.ts";
 import type { Artifact } from "../../../../common/api/artifacts.ts";
 import type { Pack } from "../../../../common/api/rules.ts";
 import { defaultForm, formToArtifactBody, slugify } from "../../../../common/dwp/artifactForm.ts";
@@ -48,6 +49,10 @@ export function createRulePacks({ db, use }: ServiceContext) {
     .prepare<[string], number>("SELECT count(*) FROM rule_pack_installs WHERE pack_id = ?")
     .pluck();
   const insertInstall = db.prepare("INSERT OR IGNORE INTO rule_pack_installs VALUES (?, ?)");
+  const selectInstalled = db
+    .prepare<[string], string>("SELECT pack_id FROM rule_pack_installs WHERE account_id = ?")
+    .pluck();
+  use(createAccountExport).add((accountId) => ({ installed_packs: selectInstalled.all(accountId) }));
 
   /** References to what is gone are passed over. */
   const resolveRefs = (accountId: string, { body }: Artifact): Artifact[] =>

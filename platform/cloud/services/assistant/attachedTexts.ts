@@ -27,7 +27,6 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
     .pluck();
   const store = db.prepare("INSERT OR REPLACE INTO attached_texts VALUES (?, ?, ?, ?)");
   const remove = db.prepare(`DELETE FROM attached_texts ${OF_CONVERSATION}`);
-  const removeAll = db.prepare("DELETE FROM attached_texts WHERE account_id = ?");
 
   const removeOrphans = db.prepare(
     `DELETE FROM attached_texts AS kept WHERE changed_at < ? AND NOT EXISTS
@@ -35,6 +34,10 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
   );
 
   conversations.onRemoved((accountId, id) => remove.run(accountId, id));
+  // A conversation that goes on in Private mode leaves nothing that the service can read.
+  conversations.onSaved((accountId, id) => {
+    if (conversations.find(accountId, id)?.encrypted) remove.run(accountId, id);
+  });
   // A chat with history switched off never uploads its conversation, so nobody could delete its files.
   removeOrphans.run(now() - DAY_MS);
 
@@ -66,7 +69,5 @@ export function createAttachedTexts({ db, now, use }: ServiceContext) {
       store.run(accountId, conversationId, encryption.encryptJson(accountId, kept), now());
       return files.filter((file) => kept.includes(file)).length;
     },
-
-    removeAll: (accountId: string): void => void removeAll.run(accountId),
   };
 }

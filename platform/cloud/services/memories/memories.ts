@@ -39,11 +39,23 @@ export function createMemories({ now, use }: ServiceContext) {
     return { scope, sources, profileField: scope.type === state.scope.type ? state.profileField : null };
   }
 
+  /** Without the wordings that a memory had in a scope which the account may not read. */
+  function listRevisions(row: MemoryRow, readable: readonly Scope[]) {
+    return store.revisionsOf(row).map((entry) => {
+      const state = store.stateAt(row, entry.revision_number);
+      return { ...entry, body: readable.some(({ id }) => id === state?.scope.id) ? state?.body : undefined };
+    });
+  }
+
   function* exportOf(accountId: string) {
+    const readable = scopes.listReadable(accountId);
     let cursor: string | undefined;
     do {
       const page = search.list(accountId, { limit: 200, cursor });
-      yield* page.memories;
+      for (const memory of page.memories) {
+        const row = store.find(memory.id);
+        yield row?.account_id === accountId ? { ...memory, revisions: listRevisions(row, readable) } : memory;
+      }
       cursor = page.next_cursor ?? undefined;
     } while (cursor);
   }

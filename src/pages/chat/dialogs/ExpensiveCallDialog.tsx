@@ -5,10 +5,12 @@ import { formatUsd } from "../../../lib/format.ts";
 
 export function ExpensiveCallDialog({
   response,
+  showsCost,
   onProceed,
   onCancel,
 }: {
   response: ConfirmationRequired;
+  showsCost: boolean;
   onProceed(choice?: "cached"): void;
   onCancel(): void;
 }) {
@@ -20,8 +22,13 @@ export function ExpensiveCallDialog({
       title={response.routing_plan ? "Routing plan" : "Expensive call"}
       description={
         <>
-          {response.routing_plan && `${response.routing_plan} `}This response will cost approximately{" "}
-          <span className="cost">{amount}</span>. Proceed?
+          {response.routing_plan && `${response.routing_plan} `}
+          {showsCost && (
+            <>
+              This response will cost approximately <span className="cost">{amount}</span>.{" "}
+            </>
+          )}
+          Proceed?
         </>
       }
       onOpenChange={onCancel}
@@ -33,7 +40,7 @@ export function ExpensiveCallDialog({
           {response.cached_match_available && (
             <Button onClick={() => onProceed("cached")}>Use cached match instead</Button>
           )}
-          <Button variant="send" onClick={() => onProceed()}>{`Proceed (${amount})`}</Button>
+          <Button variant="send" onClick={() => onProceed()}>{showsCost ? `Proceed (${amount})` : "Proceed"}</Button>
         </>
       }
     />

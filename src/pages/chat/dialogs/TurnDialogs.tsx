@@ -1,6 +1,6 @@
 /** The two questions that a turn can wait for: what to do about personal data, and whether it may cost this much. */
 import { focusMessageBox } from "../composer/MessageBox.tsx";
-import { useChatPage, useConversation, useConversationState } from "../state/context.ts";
+import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { proceedWithExpensiveCall, runPlan } from "../turn/send.ts";
 import { ExpensiveCallDialog } from "./ExpensiveCallDialog.tsx";
 import { PseudonymReviewDialog } from "./PseudonymReviewDialog.tsx";
@@ -10,11 +10,13 @@ export default function TurnDialogs() {
   const conversation = useConversation();
   const preview = useConversationState((state) => state.pseudonymPreview);
   const confirmation = useConversationState((state) => state.confirmPayload);
+  const showsCost = usePageState((state) => state.prefs.showCost);
 
   if (confirmation)
     return (
       <ExpensiveCallDialog
         response={confirmation.reply}
+        showsCost={showsCost || !confirmation.reply.routing_plan}
         onProceed={(choice) => void proceedWithExpensiveCall(page, choice)}
         onCancel={() => conversation.setState({ confirmPayload: null })}
       />

@@ -48,6 +48,7 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
     save_history: false,
     ...(!plan.saveHistory && { unsaved: true }),
     prompt_engineering: plan.promptEngineering,
+    show_preview: plan.showPreview || plan.approvalPolicy === "always",
     ephemeral: turn.ephemeral,
     rephrase_mode: keepsWording(turn) ? "none" : unless(settings.rephraseMode, "light"),
   };

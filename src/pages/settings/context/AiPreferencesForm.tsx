@@ -136,9 +136,6 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
           <SwitchRow
             key={key}
             title={PROMPT_DEFAULT_LABELS[key]}
-            {...((key === "showPreview" || key === "showCost") && {
-              note: "Stored, but this version's chat runs no plans.",
-            })}
             checked={values.prompt_defaults[key]}
             onChange={(on) => change({ prompt_defaults: { ...values.prompt_defaults, [key]: on } })}
           />

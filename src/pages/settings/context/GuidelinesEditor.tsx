@@ -33,9 +33,6 @@ function Form({ stored }: { stored: StoredGuidelines }) {
 
   return (
     <>
-      <div className="row">
-        <ImportExportButtons kind="guideline" activeId={null} />
-      </div>
       {hasActiveGuidelines(guidelines) && (
         <Notice>Guidelines active — your AI responses are shaped by these settings</Notice>
       )}
@@ -107,6 +104,9 @@ export function GuidelinesEditor() {
     <div className="settings-stack">
       <header className="settings-row">
         <h2 className="named">Guidelines</h2>
+        <div className="row">
+          <ImportExportButtons kind="guideline" activeId={null} />
+        </div>
       </header>
       <WhenLoaded query={guidelines} what="your guidelines" label="Loading…">
         {(stored) => <Form stored={stored} />}

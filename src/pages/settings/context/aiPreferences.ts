@@ -85,7 +85,8 @@ export const toFormValues = (stored: AccountPreferences) => ({
   show_actual_cost: stored.show_actual_cost ?? false,
   clean_prompts: stored.clean_prompts ?? false,
   prompt_defaults: Object.fromEntries(
-    PROMPT_DEFAULT_KEYS.map((key) => [key, stored.prompt_defaults?.[key] ?? true]),
+    // The preview starts off, as in the chat: a first save must not put a question before every turn.
+    PROMPT_DEFAULT_KEYS.map((key) => [key, stored.prompt_defaults?.[key] ?? key !== "showPreview"]),
   ) as PromptDefaults,
   system_prompt: stored.system_prompt ?? "",
 });

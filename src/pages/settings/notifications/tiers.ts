@@ -13,11 +13,11 @@ export const NOTIFICATION_TIERS: readonly TierDescription[] = [
   {
     id: "safety",
     label: "Safety",
-    description: "Critical alerts — policy violations, account security. Always delivered.",
+    description: "Critical alerts — budgets at their warning level or limit. Always delivered.",
     locked: true,
   },
-  { id: "direct", label: "Direct", description: "Direct messages and mentions from other users." },
-  { id: "activity", label: "Activity", description: "Likes, replies, room activity, shared memories." },
+  { id: "direct", label: "Direct", description: "Invitations from other users, rule alerts and agents that wait for you." },
+  { id: "activity", label: "Activity", description: "Results of routines, agents and tasks, and rule escalations." },
   { id: "digest", label: "Digest", description: "Daily or weekly email rollup of activity." },
 ];
 

@@ -3,6 +3,7 @@
  * part is invited at once.
  */
 
+import { createAccountExport } from "../../../services/accountExport.ts";
 import { createHash, randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -22,14 +23,23 @@ const VERSION = "v1.1";
 const DOCUMENT = "/tester-supplement-v1.1.html";
 
 export default defineRoutes(testerApi, ({ db, now, config, use }) => {
-  migrate(db, "tester-applications", [
-    "CREATE TABLE IF NOT EXISTS tester_applications (email TEXT PRIMARY KEY, application TEXT NOT NULL, at INTEGER NOT NULL) STRICT",
-  ]);
   const [accounts, invitations, secondFactor] = [
     use(createAccounts),
     use(createInvitations),
     use(createSecondFactor),
   ];
+  migrate(db, "tester-applications", [
+    "CREATE TABLE IF NOT EXISTS tester_applications (email TEXT PRIMARY KEY, application TEXT NOT NULL, at INTEGER NOT NULL) STRICT",
+    `CREATE TRIGGER tester_application_of_account AFTER DELETE ON accounts BEGIN
+      DELETE FROM tester_applications WHERE email = old.email;
+    END`,
+  ]);
+  const selectApplication = db
+    .prepare<[string], string>("SELECT application FROM tester_applications WHERE email = ?")
+    .pluck();
+  use(createAccountExport).add((accountId) => ({
+    tester_application: JSON.parse(selectApplication.get(accounts.get(accountId).email) ?? "null"),
+  }));
   const [tokens, limits] = [use(createOneTimeTokens), use(createRateLimits)];
   const [mailbox, records] = [use(createMailbox), use(createRecords)];
   const supplement = () => readFile(join(config.webFolder, DOCUMENT), "utf8");

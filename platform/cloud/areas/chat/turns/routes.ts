@@ -1,5 +1,6 @@
 /** AI turns: their answers in one piece or as a stream, the stages on the way, and what they will cost. */
 
+import { createPreferences } from "../../../services/preferences.ts";
 import type { Context } from "hono";
 import { chatApi, type TurnBody } from "../../../../../common/api/chat.ts";
 import { Refusal } from "../../../errors.ts";
@@ -24,6 +25,7 @@ import {
   readContextOptions,
   readTurnRequest,
   withoutAdvancedParameters,
+  withPromptDefaults,
 } from "./turnRequest.ts";
 
 const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
@@ -36,7 +38,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     use(createStrategies),
   ];
 
-  const applicationKeys = use(createApplicationKeys);
+  const [applicationKeys, preferences] = [use(createApplicationKeys), use(createPreferences)];
   const [resolveTurn, instructions] = [use(createTurnResolver), use(createInstructions)];
   const askOnBoard = use(createBoardQuestions);
 
@@ -51,8 +53,9 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       calls.markRetried({ accountId, conversationId, turnIndex, model: "" });
   }
 
-  async function answerTurn(body: TurnBody, caller: Caller, c: Context) {
+  async function answerTurn(sent: TurnBody, caller: Caller, c: Context) {
     const { accountId } = caller;
+    const body = withPromptDefaults(sent, preferences.get(accountId).prompt_defaults);
     const topic = traceTopic(accountId, body.session_id);
     const closeTrace = () => events.publish(topic, {}, "close");
     const stop = new AbortController();
@@ -66,7 +69,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const routed = await assistant.plan(request, (stage) => events.publish(topic, stage, "stage"));
       const { turn, route } = routed;
       if (
-        turn.preferences.always_preview &&
+        (turn.preferences.always_preview || body.prompt_options.show_preview) &&
         body.stream &&
         turn.purpose === "chat" &&
         !turn.isCostConfirmed

@@ -1,5 +1,6 @@
 /** Everything that a user can set, set through the API and looked at where it counts: in the vendor's request. */
 
+import { createAssertions } from "../../../services/memories/assertions.ts";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -598,6 +599,20 @@ test("the council mode asks several models, and a routing plan comes before any 
   const { body: plan } = await user.ask(turn);
   expect([plan.routing_plan, scene.vendors.questions]).toEqual([expect.any(String), []]);
   expect((await user.ask({ ...turn, confirm_token: plan.confirm_token })).body.mode).toBe("council");
+});
+
+test("the account's switches hold where a request makes no choice of its own", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/account/preferences", { prompt_defaults: { showPreview: true, applyMemory: false } });
+  scene.cloud.use(createAssertions).remember(user.id, { content: "My geese are called Ida and Otto" });
+  const ask = (more: object) => user.ask({ prompt: "What are my geese called?", ...more });
+  const vendorKnows = () => JSON.stringify(scene.lastQuestion()).includes("Otto");
+
+  expect((await ask({ stream: true })).body.routing_plan).toEqual(expect.any(String));
+  await ask({ stream: true, prompt_options: { show_preview: false } });
+  expect(vendorKnows()).toBe(false);
+  await ask({ prompt_options: { apply_memory: true } });
+  expect(vendorKnows()).toBe(true);
 });
 
 test.each([

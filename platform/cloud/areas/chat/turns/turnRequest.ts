@@ -1,4 +1,5 @@
 /** Translates the body of a chat turn into a request to the assistant. */
+import type { PromptDefaults } from "../../../../../common/preferences.ts";
 import { type TurnBody, turnBody } from "../../../../../common/api/chat.ts";
 import { oneOf } from "../../../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
@@ -15,6 +16,18 @@ import { readAttachments } from "./attachments.ts";
 export type Caller = Pick<TurnRequest, "accountId" | "signal"> & { readonly privacyMode: PrivacyMode };
 
 type ContextFields = Pick<TurnBody, "session_id" | "prompt_options" | "quick_toggles" | "behavior_id">;
+
+/** The account's "Default behavior for every prompt" fills in what the request leaves open. */
+export function withPromptDefaults(body: TurnBody, defaults: Partial<PromptDefaults> = {}): TurnBody {
+  const prompt_options = {
+    inject_context: defaults.injectContext,
+    apply_policy: defaults.applyPolicy,
+    apply_memory: defaults.applyMemory,
+    show_preview: defaults.showPreview,
+    ...body.prompt_options,
+  };
+  return { ...body, prompt_options };
+}
 
 function chooseLayers({ context_strategy, inject_context, apply_memory }: TurnBody["prompt_options"]) {
   // Raw mode adds no saved context at all.

@@ -1,4 +1,5 @@
 /** The feed. What happens in a group is shown to its members alone, everything else to the actor's connections. */
+import { createAccountExport } from "../../../services/accountExport.ts";
 import { randomUUID } from "node:crypto";
 import type { FeedEvent } from "../../../../../common/api/people/social.ts";
 import { isoDate } from "../../../../commands.ts";
@@ -31,6 +32,8 @@ export function createFeed({ db, now, use }: ServiceContext) {
          WHERE status = 'accepted' AND (sender_id = $accountId OR recipient_id = $accountId)))
      ORDER BY at DESC LIMIT $limit`,
   );
+  const selectOwn = db.prepare("SELECT at, action, group_id, title FROM social_events WHERE account_id = ?");
+  use(createAccountExport).add((accountId) => ({ feed_events: selectOwn.all(accountId) }));
 
   return {
     record(accountId: string, action: Action, inGroup?: { groupId: string; title: string }): void {

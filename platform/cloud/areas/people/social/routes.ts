@@ -19,6 +19,7 @@ export default defineRoutes(socialApi, ({ use }) => {
       connections.request(account.id, directory.require(body.recipientId).id);
       notifications.notify(body.recipientId, {
         kind: "invitation",
+        senderId: account.id,
         title: "Connection request",
         body: `@${directory.require(account.id).handle} would like to connect.`,
         path: "/app/connections",

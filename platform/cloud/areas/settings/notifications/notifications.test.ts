@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { NOTIFICATION_KINDS, type NotificationKind } from "../../../../../common/notificationKinds.ts";
 import { DAY_MS } from "../../../periods.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createNotificationRules } from "../../../services/notificationRules.ts";
@@ -7,28 +6,24 @@ import { createNotifications } from "../../../services/notifications.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../../testing/testCloud.ts";
 
-/** One kind for each tier, named after it. */
-const KINDS = { safety: { tier: "safety" }, direct: { tier: "direct" }, activity: { tier: "activity" } };
+const KIND_OF_TIER = { safety: "budget_alert", direct: "agent_approval", activity: "run_result" } as const;
+type Tier = keyof typeof KIND_OF_TIER;
 const ROOM = { kind: "room", id: "r1" };
 
 let cloud: TestCloud;
 let account: TestAccount;
 beforeEach(async () => {
-  Object.assign(NOTIFICATION_KINDS, KINDS);
   cloud = startTestCloud();
   cloud.clock.now = Date.parse("2027-01-15T22:30:00Z");
   account = await register(cloud, "ada@example.org");
 });
-afterEach(() => {
-  for (const kind of Object.keys(KINDS)) Reflect.deleteProperty(NOTIFICATION_KINDS, kind);
-  return cloud.close();
-});
+afterEach(() => cloud.close());
 
 const save = (prefs: object) => account.patch("/v1/account/notification-prefs", prefs);
-const notify = (kind: string) =>
+const notify = (tier: Tier) =>
   cloud
     .use(createNotifications)
-    .notify(account.id, { kind: kind as NotificationKind, title: "News", body: "", scope: ROOM });
+    .notify(account.id, { kind: KIND_OF_TIER[tier], title: "News", body: "", scope: ROOM });
 const mails = () => cloud.use(createMailbox).list();
 const delivered = () => [
   ...cloud
@@ -45,19 +40,32 @@ const quiet = (start: string, end: string) => ({
   quiet_hours: { enabled: true, start, end, tz: "Europe/Berlin" },
 });
 
-test.each<[string, object, string[]]>([
+test.each<[Tier, object, string[]]>([
   ["direct", {}, ["in_app", "email"]],
   ["activity", {}, ["in_app"]],
   ["direct", { tiers: { direct: { enabled: false } } }, []],
   ["direct", { tiers: { direct: { channels: ["email", "sms"] } } }, ["email"]],
-  ["activity", { event_overrides: { activity: { channels: ["email"] } } }, ["email"]],
-  ["direct", { event_overrides: { direct: { channels: [] } } }, []],
+  ["activity", { event_overrides: { run_result: { channels: ["email"] } } }, ["email"]],
+  ["direct", { event_overrides: { agent_approval: { channels: [] } } }, []],
   ["direct", quiet("22:00", "23:00"), ["in_app", "email"]],
   ["safety", { tiers: { safety: { enabled: false } }, ...quiet("23:00", "07:00") }, ["in_app", "email"]],
-])("a %s notice under %j arrives by %j", async (kind, prefs, channels) => {
+])("a %s notice under %j arrives by %j", async (tier, prefs, channels) => {
   expect((await save(prefs)).status).toBe(200);
-  notify(kind);
+  notify(tier);
   expect(delivered()).toEqual(channels);
+});
+
+test.each([
+  [["email", "in_app"], 1, 1],
+  [["in_app"], 0, 1],
+  [[], 0, 0],
+])("an invitation with the channels %j is mailed %i times and shown %i times", async (channels, mailed, shown) => {
+  await save({ event_overrides: { invitation: { channels } } });
+  const ben = await register(cloud, "ben@example.org");
+  const { team } = (await ben.post("/v1/people/CREATE_TEAM", { name: "Library" })).body;
+  await ben.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: account.email });
+  expect(mails().filter(({ subject }) => subject.startsWith("Join Library"))).toHaveLength(mailed);
+  expect(delivered()).toHaveLength(shown);
 });
 
 test("quiet hours hold a notice back until they end in the account's time zone", async () => {

@@ -42,14 +42,16 @@ export function createRoutineDelivery({ now, use }: ServiceContext) {
     const isSuccess = run.status === "success";
     const title = isSuccess ? routine.name : `${routine.name} failed`;
     const path = "/app/routines";
+    const isMailed = isSuccess && routine.deliveries.includes("email");
     notifications.notify(accountId, {
       kind: "run_result",
       title,
       body: run.text.slice(0, NOTICE_LENGTH),
       path,
+      isMailed,
     });
     // Never to an address that the document names: an imported routine could mail the account's memory to anybody.
-    if (isSuccess && routine.deliveries.includes("email"))
+    if (isMailed)
       mailbox.send({
         to: accounts.get(accountId).email,
         subject: routine.subject ?? title,

@@ -47,6 +47,7 @@ export function createRuleAlerts({ db, now, use }: ServiceContext) {
     for (const recipient of listRecipients(accountId, action))
       notifications.notify(recipient, {
         kind,
+        senderId: accountId,
         title: `The rule "${policy.name}" matched`,
         body: `It matched in a conversation of ${recipient === accountId ? "yours" : (name ?? email)}. Further matches within this hour are not reported.`,
         onceKey: `${kind} ${policy.id} ${Math.floor(now() / HOUR_MS)}`,
