@@ -2,10 +2,11 @@
  * The audit log: an append-only chain in which each entry's hash covers the one before it. It holds no content, and
  * names an account only by a random pseudonym, so deleting the account breaks nothing and leaves nothing personal.
  */
-import { createAccountExport } from "./accountExport.ts";
+
 import { createHash, randomUUID } from "node:crypto";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
+import { createAccountExport } from "./accountExport.ts";
 
 /** Stands as `prev_hash` in the first entry. */
 export const GENESIS_HASH = "0".repeat(64);
@@ -111,7 +112,11 @@ export function createAudit({ db, now, use }: ServiceContext) {
   );
   function* exportOf(accountId: string) {
     const actor = selectActor.get(accountId) ?? "";
-    for (let page = selectPage.all(actor, 0); page.length > 0; page = selectPage.all(actor, page.at(-1)?.id ?? 0))
+    for (
+      let page = selectPage.all(actor, 0);
+      page.length > 0;
+      page = selectPage.all(actor, page.at(-1)?.id ?? 0)
+    )
       yield* page;
   }
   use(createAccountExport).add((accountId) => ({ audit_events: exportOf(accountId) }));

@@ -30,7 +30,9 @@ export function createNotificationDelivery(
     CREATE INDEX waiting_notices_by_account ON waiting_notices (account_id, queue)`,
     "ALTER TABLE waiting_notices ADD COLUMN sender_id TEXT REFERENCES accounts ON DELETE CASCADE",
   ]);
-  const insert = db.prepare("INSERT INTO waiting_notices (account_id, queue, notice, sender_id) VALUES (?, ?, ?, ?)");
+  const insert = db.prepare(
+    "INSERT INTO waiting_notices (account_id, queue, notice, sender_id) VALUES (?, ?, ?, ?)",
+  );
   const takeAll = db.prepare<[string, Queue], { key: number; notice: string }>(
     "DELETE FROM waiting_notices WHERE account_id = ? AND queue = ? RETURNING key, notice",
   );
@@ -67,7 +69,10 @@ export function createNotificationDelivery(
     if (channels.includes("in_app")) showInApp(accountId, notice);
     if (notice.isMailed) return;
     if (channels.includes("email"))
-      mailbox.send({ to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) }, senderId);
+      mailbox.send(
+        { to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) },
+        senderId,
+      );
     else if (tier === "activity") {
       const days = rules.get(accountId).tiers.digest?.cadence === "weekly" ? 7 : 1;
       enqueue(accountId, "activity-digest", { kind, title, body: "", senderId }, now() + days * DAY_MS);

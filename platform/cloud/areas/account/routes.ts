@@ -21,7 +21,12 @@ export default defineRoutes(accountApi, ({ now, use }) => {
   const listDevices = (accountId: string) =>
     sessions
       .list(accountId)
-      .map(({ id, name, platform, last_seen_at }) => ({ id, name, platform, last_seen_at: isoDate(last_seen_at) }));
+      .map(({ id, name, platform, last_seen_at }) => ({
+        id,
+        name,
+        platform,
+        last_seen_at: isoDate(last_seen_at),
+      }));
   accountExport.add((accountId) => ({ devices: listDevices(accountId) }));
 
   return {

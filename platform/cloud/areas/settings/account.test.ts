@@ -175,7 +175,9 @@ test("deleting an account leaves no trace of it in any column of any table", asy
   const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: secret })).body;
   for (const enabled of [false, true]) {
     const other = await register(cloud, `quiet-${enabled}@example.org`);
-    await other.patch("/v1/account/notification-prefs", { quiet_hours: { enabled, start: "00:00", end: "23:59", tz: "UTC" } });
+    await other.patch("/v1/account/notification-prefs", {
+      quiet_hours: { enabled, start: "00:00", end: "23:59", tz: "UTC" },
+    });
     await ada.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: other.email });
   }
   // Some rows know her by her address alone.
@@ -195,7 +197,9 @@ test("deleting an account leaves no trace of it in any column of any table", asy
         const traces = table === "audit_events" ? [ada.id, ada.email] : [ada.id, ada.email, secret];
         return traces.some((trace) => cells.includes(trace));
       });
-  expect(tablesWithTraces()).toEqual(expect.arrayContaining(["notifications", "waiting_notices", "tester_applications"]));
+  expect(tablesWithTraces()).toEqual(
+    expect.arrayContaining(["notifications", "waiting_notices", "tester_applications"]),
+  );
   expect(tablesWithTraces().length).toBeGreaterThan(10);
   await ada.delete("/v1/auth/me", { confirm: "DELETE" });
   expect(tablesWithTraces()).toEqual([]);

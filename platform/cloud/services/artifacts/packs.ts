@@ -1,5 +1,5 @@
 /** Packs: the built-in ones, which install copies of their members, and an account's own, which switch theirs on. */
-import { createAccountExport } from "../accountExport.ts";
+
 import type { Artifact } from "../../../../common/api/artifacts.ts";
 import type { Pack } from "../../../../common/api/rules.ts";
 import { defaultForm, formToArtifactBody, slugify } from "../../../../common/dwp/artifactForm.ts";
@@ -8,6 +8,7 @@ import { asRecord, capList, oneOf, textList } from "../../../../common/normalise
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { forbidden, notFound, refuse } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
 import type { Account } from "../accounts.ts";
 import { createArtifacts, type NewArtifact } from "./artifacts.ts";
 import { BUILT_IN_ARTIFACTS } from "./builtIn.ts";

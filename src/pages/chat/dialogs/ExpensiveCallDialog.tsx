@@ -40,7 +40,9 @@ export function ExpensiveCallDialog({
           {response.cached_match_available && (
             <Button onClick={() => onProceed("cached")}>Use cached match instead</Button>
           )}
-          <Button variant="send" onClick={() => onProceed()}>{showsCost ? `Proceed (${amount})` : "Proceed"}</Button>
+          <Button variant="send" onClick={() => onProceed()}>
+            {showsCost ? `Proceed (${amount})` : "Proceed"}
+          </Button>
         </>
       }
     />

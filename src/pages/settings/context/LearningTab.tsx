@@ -63,14 +63,12 @@ function RoutineInterestMemory() {
   return (
     <SettingsCard
       title="Routine interest memory"
-      hint="Corvane tracks which topics you engage with in your daily digests (clicks, thumbs up/down) and adjusts future digests accordingly. Signals expire after 14 days."
+      hint="Corvane tracks which topics you engage with in your daily digests (thumbs up/down) and adjusts future digests accordingly. Signals expire after 14 days."
     >
       {loading && <LoadingState />}
       {error && <p className="note">{NOT_AVAILABLE}</p>}
       {topics?.length === 0 && (
-        <p className="note">
-          No interest signals recorded yet. Start rating or clicking links in your routine digests.
-        </p>
+        <p className="note">No interest signals recorded yet. Start rating your routine digests.</p>
       )}
       {topics?.map(({ topic, weight, signals }) => (
         <SettingsRow key={topic} label={topic} hint={`${signals} ${signals === 1 ? "signal" : "signals"}`}>

@@ -16,8 +16,16 @@ export const NOTIFICATION_TIERS: readonly TierDescription[] = [
     description: "Critical alerts — budgets at their warning level or limit. Always delivered.",
     locked: true,
   },
-  { id: "direct", label: "Direct", description: "Invitations from other users, rule alerts and agents that wait for you." },
-  { id: "activity", label: "Activity", description: "Results of routines, agents and tasks, and rule escalations." },
+  {
+    id: "direct",
+    label: "Direct",
+    description: "Invitations from other users, rule alerts and agents that wait for you.",
+  },
+  {
+    id: "activity",
+    label: "Activity",
+    description: "Results of routines, agents and tasks, and rule escalations.",
+  },
   { id: "digest", label: "Digest", description: "Daily or weekly email rollup of activity." },
 ];
 

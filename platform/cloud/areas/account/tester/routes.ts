@@ -3,7 +3,6 @@
  * part is invited at once.
  */
 
-import { createAccountExport } from "../../../services/accountExport.ts";
 import { createHash, randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
@@ -11,6 +10,7 @@ import { testerApi } from "../../../../../common/api/tester.ts";
 import { migrate } from "../../../../database.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createInvitations } from "../../../services/invitations.ts";
 import { createMailbox } from "../../../services/mailbox.ts";

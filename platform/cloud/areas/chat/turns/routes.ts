@@ -1,6 +1,5 @@
 /** AI turns: their answers in one piece or as a stream, the stages on the way, and what they will cost. */
 
-import { createPreferences } from "../../../services/preferences.ts";
 import type { Context } from "hono";
 import { chatApi, type TurnBody } from "../../../../../common/api/chat.ts";
 import { Refusal } from "../../../errors.ts";
@@ -14,6 +13,7 @@ import { createInstructions } from "../../../services/assistant/steps/instructio
 import type { Turn } from "../../../services/assistant/types.ts";
 import { createCalls } from "../../../services/calls.ts";
 import { createEvents } from "../../../services/events.ts";
+import { createPreferences } from "../../../services/preferences.ts";
 import { createBoardQuestions } from "./boardQuestions.ts";
 import { createConfirmations } from "./confirmations.ts";
 import { createEstimates } from "./estimates.ts";

@@ -1,6 +1,5 @@
 /** Everything that a user can set, set through the API and looked at where it counts: in the vendor's request. */
 
-import { createAssertions } from "../../../services/memories/assertions.ts";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -9,6 +8,7 @@ import { generateRuleYaml } from "../../../../../common/dwp/ruleYaml.ts";
 import { TEST_KEY } from "../../../../../core/shared/vendors/testing/testVendors.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/calls.ts";
+import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { approve, sampleManifest, submitFile } from "../../catalogue/marketplace/testing/submissions.ts";
 import { uploadConversation } from "../../history/testing/conversations.ts";

@@ -1,7 +1,8 @@
 /** Translates the body of a chat turn into a request to the assistant. */
-import type { PromptDefaults } from "../../../../../common/preferences.ts";
+
 import { type TurnBody, turnBody } from "../../../../../common/api/chat.ts";
 import { oneOf } from "../../../../../common/normalise.ts";
+import type { PromptDefaults } from "../../../../../common/preferences.ts";
 import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
 import { REASONING_EFFORTS } from "../../../../models/capabilities.ts";
 import { readKeys } from "../../../services/assistant/callers.ts";

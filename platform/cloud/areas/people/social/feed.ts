@@ -1,10 +1,11 @@
 /** The feed. What happens in a group is shown to its members alone, everything else to the actor's connections. */
-import { createAccountExport } from "../../../services/accountExport.ts";
+
 import { randomUUID } from "node:crypto";
 import type { FeedEvent } from "../../../../../common/api/people/social.ts";
 import { isoDate } from "../../../../commands.ts";
 import { migrate } from "../../../../database.ts";
 import type { ServiceContext } from "../../../context.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
 import { createConnections } from "./connections.ts";
 import { HANDLE } from "./directory.ts";
 import { createGroups } from "./groups.ts";

@@ -35,14 +35,22 @@ test("a conversation that goes on in Private mode leaves no word, in any mode of
     attachment_memory: true,
   };
   await user.ask(turn);
-  expect(listTablesThatHoldTheWord(user.id)).toEqual(expect.arrayContaining(["attached_texts", "turn_notes"]));
+  expect(listTablesThatHoldTheWord(user.id)).toEqual(
+    expect.arrayContaining(["attached_texts", "turn_notes"]),
+  );
 
   const encryption_salt = newProof().argon2Salt;
   await user.post("/v1/user/encryption/enable", {
     encryption_salt,
     recovery_code_hashes: Array(8).fill("ab".repeat(32)),
   });
-  const encrypted = { conversationId: "s1", tool: "dw-web", encrypted: true, blob: "sealed", encryption_salt };
+  const encrypted = {
+    conversationId: "s1",
+    tool: "dw-web",
+    encrypted: true,
+    blob: "sealed",
+    encryption_salt,
+  };
   expect((await user.post("/v1/sync/upload", encrypted)).status).toBe(200);
   for (const more of [
     { mode: "auto", verify_level: "full" },

@@ -59,14 +59,17 @@ test.each([
   [["email", "in_app"], 1, 1],
   [["in_app"], 0, 1],
   [[], 0, 0],
-])("an invitation with the channels %j is mailed %i times and shown %i times", async (channels, mailed, shown) => {
-  await save({ event_overrides: { invitation: { channels } } });
-  const ben = await register(cloud, "ben@example.org");
-  const { team } = (await ben.post("/v1/people/CREATE_TEAM", { name: "Library" })).body;
-  await ben.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: account.email });
-  expect(mails().filter(({ subject }) => subject.startsWith("Join Library"))).toHaveLength(mailed);
-  expect(delivered()).toHaveLength(shown);
-});
+])(
+  "an invitation with the channels %j is mailed %i times and shown %i times",
+  async (channels, mailed, shown) => {
+    await save({ event_overrides: { invitation: { channels } } });
+    const ben = await register(cloud, "ben@example.org");
+    const { team } = (await ben.post("/v1/people/CREATE_TEAM", { name: "Library" })).body;
+    await ben.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: account.email });
+    expect(mails().filter(({ subject }) => subject.startsWith("Join Library"))).toHaveLength(mailed);
+    expect(delivered()).toHaveLength(shown);
+  },
+);
 
 test("quiet hours hold a notice back until they end in the account's time zone", async () => {
   await save(quiet("23:00", "07:00"));
