@@ -19,14 +19,12 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     use(createAccountExport),
   ];
   const listDevices = (accountId: string) =>
-    sessions
-      .list(accountId)
-      .map(({ id, name, platform, last_seen_at }) => ({
-        id,
-        name,
-        platform,
-        last_seen_at: isoDate(last_seen_at),
-      }));
+    sessions.list(accountId).map(({ id, name, platform, last_seen_at }) => ({
+      id,
+      name,
+      platform,
+      last_seen_at: isoDate(last_seen_at),
+    }));
   accountExport.add((accountId) => ({ devices: listDevices(accountId) }));
 
   return {
