@@ -100,6 +100,7 @@ test("the palette's model answers, its trace opens, and the chat loads nothing h
   expect(code).toContain("Session log");
   for (const heavy of [
     "recharts-wrapper",
+    "ZodError",
     "cm-editor",
     "excalidraw-container",
     "Your first week",

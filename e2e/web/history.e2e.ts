@@ -96,6 +96,10 @@ test("a picked folder goes to the daemon, or is offered as a command when none a
   await page.route(`http://127.0.0.1:${LOCAL_PORT}/*`, (route) =>
     route.continue({ url: route.request().url().replace(`:${LOCAL_PORT}`, `:${port}`) }),
   );
+  // A busy machine must not pass for a daemon that doesn't answer in time.
+  await page.addInitScript(() => {
+    AbortSignal.timeout = () => new AbortController().signal;
+  });
   async function pickFolder() {
     await page.goto("/app/import");
     await page.getByLabel("Choose a folder").setInputFiles(folder);

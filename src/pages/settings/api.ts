@@ -56,6 +56,9 @@ export const loadUser = async () => (await call("GET /v1/auth/me")).user;
 export const deleteAccount = () => call("DELETE /v1/auth/me", { body: { confirm: "DELETE" } });
 export const loadExport = () => apiClient.getBlob(call.path("GET /v1/auth/export"));
 export const loadSecondFactor = () => call("GET /v1/auth/corvane-2fa/status");
+export const startSecondFactorSetup = () => call("POST /v1/auth/corvane-2fa/setup");
+export const enableSecondFactor = (code: string) =>
+  call("POST /v1/auth/corvane-2fa/enable", { body: { code } });
 export const disableSecondFactor = (code: string) =>
   call("POST /v1/auth/corvane-2fa/disable", { body: { code } });
 export const requestPasswordReset = (email: string) =>

@@ -6,7 +6,7 @@ import type { ServiceContext } from "../../context.ts";
 import { countShared, keywordsOf } from "../search/words.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { createMemorySearch } from "./search.ts";
-import { createMemoryStore, type MemoryRow, textOf } from "./store.ts";
+import { createMemoryStore, type MemoryRow, revisedTerm, textOf } from "./store.ts";
 
 interface RetiredWording {
   readonly memoryId: string;
@@ -42,8 +42,8 @@ export function createRetiredWordings({ use }: ServiceContext) {
     createDetector({ accountId, readable, text, usedMemoryIds }: Quotation): (piece: string) => boolean {
       const all = scopes.listReadable(accountId);
       const rows = [
-        ...search.findRevisedByTerms(all, keywordsOf(text), MAX_CANDIDATES),
-        ...search.findRevisedByIds(all, usedMemoryIds),
+        ...search.findAnyByTerms(all, keywordsOf(text).map(revisedTerm), MAX_CANDIDATES),
+        ...search.findAnyByIds(all, usedMemoryIds),
       ];
       const ids = rows.map(({ id }) => id);
       const inForce = new Set(search.findByIds(readable, ids).map(({ id }) => id));

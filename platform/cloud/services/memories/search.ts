@@ -32,7 +32,6 @@ const CONDITIONS = {
 };
 const IN_SCOPES = "scope_id IN (SELECT value FROM json_each($scopes))";
 const IN_FORCE = `${IN_SCOPES} AND status = 'active' AND ${EXPIRY.active}`;
-const REVISED = `${IN_SCOPES} AND revision > 1`;
 const QUERY_WORDS = 12;
 
 export function createMemorySearch({ db, now, use }: ServiceContext) {
@@ -123,9 +122,9 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     /** Active memories that hold any of the terms, the best first. */
     findByTerms: prepareFindByTerms(IN_FORCE),
     findByIds: prepareFindByIds(IN_FORCE),
-    /** Memories that were changed after they were made, whatever their status. */
-    findRevisedByTerms: prepareFindByTerms(REVISED),
-    findRevisedByIds: prepareFindByIds(REVISED),
+    /** The same two for memories of any status. */
+    findAnyByTerms: prepareFindByTerms(IN_SCOPES),
+    findAnyByIds: prepareFindByIds(IN_SCOPES),
     /** Those that hold for every answer: the pinned ones, then wishes about the answers themselves. */
     findStanding: (readable: readonly Scope[], limit: number): MemoryRow[] =>
       standing.all({ ...within(readable), limit }),

@@ -91,6 +91,8 @@ const LONGEST_PREFIX = 10;
 
 /** The library is searched while one types, so the index holds the beginnings of words too. */
 export const prefixTerm = (word: string): string => `^${word.slice(0, LONGEST_PREFIX)}`;
+/** A changed memory is also found by the keywords of its earlier revisions. */
+export const revisedTerm = (keyword: string): string => `~${keyword}`;
 export const topicTerm = (topic: string): string => `#${topic}`;
 
 /** A memory's words, with the name of its profile field or the title that it was shared under. */
@@ -144,6 +146,8 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
   const stateOf = ({ account_id, state }: Pick<MemoryRow, "account_id" | "state">): MemoryState =>
     encryption.decryptJson(account_id, state);
 
+  const listStates = (row: MemoryRow): MemoryState[] => states.all(row.key).map(stateOf);
+
   const write = db.transaction((before: MemoryRow | undefined, given: MemoryState, change: Change) => {
     const { type, id, projectId } = given.scope;
     const state = { ...given, scope: { type, id, projectId } };
@@ -168,7 +172,8 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
       now: now(),
       state: sealed,
     }) as MemoryRow;
-    putWords.run(row.key, index.entry(id, termsOf(state)));
+    const earlier = before ? keywordsOf(listStates(before).map(textOf).join("\n")) : [];
+    putWords.run(row.key, index.entry(id, [...termsOf(state), ...earlier.map(revisedTerm)]));
     addRevision.run(row.key, row.revision, ownerId, change.action, change.rationale, now(), sealed);
     return row;
   });
@@ -187,7 +192,7 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
       revisions.all(row.key).map((entry) => ({ ...entry, created_at: isoDate(entry.created_at) })),
 
     /** The state after each revision. */
-    listStates: (row: MemoryRow): MemoryState[] => states.all(row.key).map(stateOf),
+    listStates,
 
     stateAt(row: MemoryRow, number: number): MemoryState | undefined {
       const found = revision.get(row.key, number);

@@ -3,9 +3,9 @@ import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useRef, useState } from "react";
 import { downloadText } from "../../../../ui/download.ts";
 import { Button, Dialog, LinkButton, LoadingState, Notice, useAction } from "../../../../ui/index.ts";
-import { apiClient } from "../../../lib/api/client.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
+import { enableSecondFactor, startSecondFactorSetup } from "../api.ts";
 import { ErrorLine } from "../parts/index.ts";
 import { AuthenticatorCodeField, SHORTEST_CODE } from "./AuthenticatorCodeField.tsx";
 
@@ -27,15 +27,14 @@ export function TotpSetupModal({ onClose, onEnabled }: { onClose(): void; onEnab
     // Each request makes a new key, so one opening asks once.
     if (started.current) return;
     started.current = true;
-    apiClient.post<Enrolment>("/v1/auth/corvane-2fa/setup").then(
+    startSecondFactorSetup().then(
       (reply) => reply?.qr_url && setEnrolment(reply),
       (failure: unknown) => setError(failureText(failure, "Failed to start setup")),
     );
   }, []);
 
   const enable = async (code: string) => {
-    const path = "/v1/auth/corvane-2fa/enable";
-    const reply = await apiClient.post<{ backup_codes?: string[] }>(path, { code });
+    const reply = await enableSecondFactor(code);
     setBackupCodes(reply?.backup_codes ?? []);
     setStep("backup");
   };

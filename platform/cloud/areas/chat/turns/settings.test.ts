@@ -665,3 +665,13 @@ test("a turn leaves no word in the service's files, and an incognito one only it
   const stored = readdirSync(folder).map((name) => readFileSync(join(folder, name), "latin1"));
   expect(stored.join()).not.toMatch(/unmistakably|key-of-the-test-user/);
 });
+
+test("a turn may have 40 MB", async () => {
+  const user = await scene.newUser();
+  const picture = attachment("a.png", "image/png", Buffer.alloc(5 * 1_024 * 1_024));
+  const attachments = Array.from({ length: 5 }, () => picture);
+  const askWith = (length: number) => user.ask({ attachments, filler: "x".repeat(length) });
+  expect((await askWith(5_000_000)).status).toBe(200);
+  expect(JSON.stringify(scene.lastQuestion()).length).toBeGreaterThan(34_000_000);
+  expect((await askWith(5_100_000)).status).toBe(413);
+});

@@ -1,6 +1,6 @@
 /** The usage tools under one heading. */
 import { USAGE_TABS } from "../../lib/navigation/homes.ts";
-import { TabbedToolsPage } from "../settings/TabbedToolsPage.tsx";
+import { TabbedToolsPage } from "./TabbedToolsPage.tsx";
 
 export default function Usage() {
   return (

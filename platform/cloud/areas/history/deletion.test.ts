@@ -1,0 +1,47 @@
+/** What goes when a conversation or a project is deleted, looked for in every table. */
+import { expect, test } from "vitest";
+import { attachment, setUpChatScene } from "../chat/testing/chatScene.ts";
+import { remember } from "../memory/testing/memories.ts";
+import { uploadConversation } from "./testing/conversations.ts";
+
+const scene = setUpChatScene();
+
+function listTablesNaming(column: string, id: string): string[] {
+  const { db } = scene.cloud;
+  return db
+    .prepare<[string], string>(
+      "SELECT m.name FROM sqlite_master m JOIN pragma_table_info(m.name) c WHERE m.type = 'table' AND c.name = ?",
+    )
+    .pluck()
+    .all(column)
+    .filter((table) => db.prepare(`SELECT 1 FROM ${table} WHERE ${column} = ?`).get(id));
+}
+
+test("of a deleted conversation only the ledger's figures stay: no trace, prompt preview or attached text", async () => {
+  const user = await scene.newUser();
+  const attachments = [attachment("geese.txt", "text/plain", "They fly south.")];
+  await user.ask({ session_id: "gone", attachments, attachment_memory: true });
+  await uploadConversation(user, { id: "gone" });
+  expect(listTablesNaming("conversation_id", "gone")).toEqual(
+    expect.arrayContaining(["conversation_turns", "turn_notes", "attached_texts"]),
+  );
+
+  await user.delete("/v1/threads/gone");
+  expect(listTablesNaming("conversation_id", "gone")).toEqual(["calls"]);
+});
+
+test("a project takes its memory, sources and tasks along, and leaves its conversations", async () => {
+  const user = await scene.newUser();
+  const { id } = (await user.post("/v1/projects", { title: "P" })).body.project;
+  await user.post(`/v1/projects/${id}/activate`);
+  await remember(user, "The floor is listed.", { scope_type: "project", scope_id: id });
+  await user.post("/v1/sources", { type: "text", scope: "project", content: "It spans 4.9 m." });
+  await user.post(`/v1/work-management/projects/${id}/items`, { title: "Survey it" });
+  await uploadConversation(user, { id: "chat", projectId: id });
+  expect(listTablesNaming("project_id", id)).toEqual(
+    expect.arrayContaining(["memories", "sources", "work_items"]),
+  );
+
+  expect((await user.delete(`/v1/projects/${id}`)).status).toBe(200);
+  expect(listTablesNaming("project_id", id)).toEqual(["conversations"]);
+});
