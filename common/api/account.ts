@@ -128,7 +128,7 @@ export const secondFactorApi = {
   "POST /v1/auth/corvane-2fa/setup": {
     access: "account",
     sessionOnly: true,
-    reply: reply<{ secret: string }>(),
+    reply: reply<{ secret: string; qr_url: string }>(),
   },
   "POST /v1/auth/corvane-2fa/enable": {
     access: "account",

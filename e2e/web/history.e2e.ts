@@ -93,13 +93,17 @@ test("a picked folder goes to the daemon, or is offered as a command when none a
   const daemon = createLocalHttp({ history, home, origins: [service.origin], log: console.error });
   await once(daemon.unref().listen(0, "127.0.0.1"), "listening");
   const { port } = daemon.address() as AddressInfo;
-  await page.route(`http://127.0.0.1:${LOCAL_PORT}/*`, (route) =>
-    route.continue({ url: route.request().url().replace(`:${LOCAL_PORT}`, `:${port}`) }),
+  // The daemon's own port may be taken, and a busy machine must not pass for a daemon that doesn't answer in time.
+  await page.addInitScript(
+    ({ usual, port }) => {
+      const send = fetch;
+      globalThis.fetch = (url, init) =>
+        String(url).includes(usual)
+          ? send(String(url).replace(usual, `:${port}/`), { ...init, signal: null })
+          : send(url, init);
+    },
+    { usual: `:${LOCAL_PORT}/`, port },
   );
-  // A busy machine must not pass for a daemon that doesn't answer in time.
-  await page.addInitScript(() => {
-    AbortSignal.timeout = () => new AbortController().signal;
-  });
   async function pickFolder() {
     await page.goto("/app/import");
     await page.getByLabel("Choose a folder").setInputFiles(folder);

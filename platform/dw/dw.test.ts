@@ -405,6 +405,27 @@ const dw = (args: string[], options: { home: string; input?: string; cwd?: strin
     },
   });
 
+test("the tool imports Claude Code's sessions by that name, and says what to do for an editor it can't read", () => {
+  const home = join(folder, "coder");
+  const project = join(home, ".claude", "projects", "geese");
+  mkdirSync(project, { recursive: true });
+  const line = (type: string, content: unknown, more = {}) =>
+    JSON.stringify({ type, sessionId: "s", timestamp: TIME, message: { content }, ...more });
+  const lines = [
+    line("user", "A note of the tool's own", { isMeta: true }),
+    line("user", "Why?"),
+    line("user", [{ type: "tool_result", content: "A file" }]),
+    line("assistant", [{ type: "text", text: "Because." }]),
+  ];
+  writeFileSync(join(project, "s.jsonl"), lines.join("\n"));
+  writeFileSync(join(project, "notes.md"), "No session");
+
+  expect(dw(["import", "claude-code"], { home }).stdout).toContain(
+    "1 of 1 claude-code conversations with 2 messages",
+  );
+  expect(dw(["import", "cursor"], { home }).stderr).toContain("Save its chats as Markdown");
+});
+
 test("the tool itself: a folder in, all three formats out, errors as the caller asked for them", () => {
   const home = join(folder, "home");
   const chats = join(folder, "chats");

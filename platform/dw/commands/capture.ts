@@ -11,7 +11,7 @@ import { parseLine } from "../../../core/shared/jsonLines.ts";
 import { createDocuments } from "../../daemon/services/documents.ts";
 import { createPrivacy } from "../../daemon/services/privacy.ts";
 import { type ConversationMessage, createHistory } from "../../history/history.ts";
-import { contentOf } from "../../history/imports/conversation.ts";
+import { spokenIn } from "../../history/imports/formats.ts";
 import { type Command, withDatabase } from "../command.ts";
 
 const CONTENT_MAX = 200_000;
@@ -20,10 +20,8 @@ const CONTENT_MAX = 200_000;
 async function lastAnswer(path: string): Promise<string> {
   const lines = (await readFile(path, "utf8")).trimEnd().split("\n");
   for (const line of lines.reverse()) {
-    const { type, message } = asRecord(parseLine(line));
-    const { content } = asRecord(message);
-    const texts = Array.isArray(content) ? content.filter((part) => asRecord(part).type === "text") : content;
-    if (type === "assistant" && contentOf(texts)) return contentOf(texts);
+    const entry = asRecord(parseLine(line));
+    if (entry.type === "assistant" && spokenIn(entry)) return spokenIn(entry);
   }
   return "";
 }

@@ -23,8 +23,8 @@ import {
 } from "./conversation.ts";
 
 type Item = Record<string, unknown>;
-/** Copilot's export is always told by its columns, so it is no choice of the user's. */
-export type ExportSource = ImportVendor | "copilot";
+/** The last two are always told by their shape, so the choice of a vendor does not list them. */
+export type ExportSource = ImportVendor | "copilot" | "claude-code";
 
 /** An item is one conversation, or one message of the conversations that `group` puts together. */
 type Format = { readonly recognises: (item: Item) => boolean } & (
@@ -70,6 +70,15 @@ const withoutTags = (html: string) =>
     .replace(/&amp;/g, "&")
     .replace(/\n{3,}/g, "\n\n")
     .trim();
+
+/** What was said in one line of a Claude Code transcript: no tool's input or result, and no helper's side talk. */
+export function spokenIn({ type, message, isMeta, isSidechain }: Item): string {
+  if ((type !== "user" && type !== "assistant") || isMeta || isSidechain) return "";
+  const { content } = asRecord(message);
+  return contentOf(
+    Array.isArray(content) ? records(content).filter((part) => part.type === "text") : content,
+  );
+}
 
 function fromTimedMessages(
   head: Pick<ImportedConversation, "id" | "title">,
@@ -189,6 +198,22 @@ const FORMATS: readonly (readonly [ExportSource, Format])[] = [
     },
   ],
   [
+    "claude-code",
+    {
+      recognises: (line) => typeof line.sessionId === "string" && spokenIn(line) !== "",
+      group: (lines) => [
+        fromTimedMessages(
+          { id: text(lines.at(-1)?.sessionId) },
+          lines.map((line) => ({
+            role: text(line.type),
+            content: spokenIn(line),
+            time: text(line.timestamp),
+          })),
+        ),
+      ],
+    },
+  ],
+  [
     "gemini",
     {
       recognises: (item) => readGeminiActivity(item) !== undefined,
@@ -260,7 +285,7 @@ export interface ReadExport {
 }
 
 /** The conversations of a JSON export; undefined when no format, or not the one asked for, recognises it. */
-export function readExport(document: unknown, wanted?: ImportVendor): ReadExport | undefined {
+export function readExport(document: unknown, wanted?: ExportSource): ReadExport | undefined {
   const items = itemsIn(document);
   const found = FORMATS.find(
     ([vendor, { recognises }]) => (!wanted || vendor === wanted) && items.some(recognises),

@@ -1,7 +1,6 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
 import { createPseudonyms } from "../../../common/redaction/pseudonyms.ts";
-import type { ImportVendor } from "../../../common/vocabulary.ts";
 import { createYielder } from "../../../core/shared/yielder.ts";
 import type { History } from "../history.ts";
 import { type ImportedConversation, identityOf } from "./conversation.ts";
@@ -24,7 +23,7 @@ export async function importHistory({
   now = Date.now,
 }: {
   path: string;
-  vendor?: ImportVendor | undefined;
+  vendor?: ExportSource | undefined;
   history: Pick<History, "importConversation" | "indexNew">;
   now?: () => number;
 }): Promise<ImportReport> {

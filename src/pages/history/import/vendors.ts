@@ -39,13 +39,14 @@ const open = (text: string, href: string, label = "Open export settings ↗"): I
   link: { label, href },
 });
 
-const local = (key: string, label: string, stores: string): ImportVendor => ({
+/** An editor that keeps its chats in a form of its own, which the command-line tool can't read. */
+const editor = (key: string, label: string): ImportVendor => ({
   key,
   label,
   steps: [
-    { text: `${label} stores ${stores} locally — no export needed` },
-    { text: "Run this in your terminal:", command: `dw import ${key}` },
-    { text: `Your ${stores} will appear in Corvane Desktop automatically` },
+    { text: `${label} stores chats locally, in a form that Corvane can't read: save them as Markdown files` },
+    { text: "Run this in your terminal:", command: "dw import <path>" },
+    { text: "Your chats will appear in Corvane Desktop automatically" },
   ],
 });
 
@@ -112,7 +113,15 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
     "When ready, download the ZIP file X emails you",
     "Upload the ZIP here — we'll extract the Grok conversations automatically",
   ),
-  local("cursor", "Cursor", "chats"),
-  local("windsurf", "Windsurf", "chats"),
-  local("claude-code", "Claude Code", "sessions"),
+  editor("cursor", "Cursor"),
+  editor("windsurf", "Windsurf"),
+  {
+    key: "claude-code",
+    label: "Claude Code",
+    steps: [
+      { text: "Claude Code stores sessions locally — no export needed" },
+      { text: "Run this in your terminal:", command: "dw import claude-code" },
+      { text: "Your sessions will appear in Corvane Desktop automatically" },
+    ],
+  },
 ];
