@@ -17,7 +17,7 @@ import type { ServiceContext } from "../context.ts";
 import { badRequest, refuse } from "../errors.ts";
 import { CUSTOM_DLP_KIND } from "./calls.ts";
 import { createEncryption } from "./encryption.ts";
-import { compilePattern, createTimeLimit, escapeRegExp, findPatternProblem } from "./userPatterns.ts";
+import { compilePattern, createPatternCheck, createTimeLimit, escapeRegExp } from "./userPatterns.ts";
 
 export const DEFAULT_DLP_PROFILE: DlpProfile = { tiers: ["regex"], customPatterns: [], customDenylist: [] };
 
@@ -31,10 +31,13 @@ interface CustomRule {
   find(text: string): Iterable<readonly [start: number, end: number]>;
 }
 
-function compileCustomPattern({ id, label, pattern }: CustomPattern): CustomRule {
-  const problem = findPatternProblem(pattern);
-  if (problem) throw badRequest(`The pattern "${label}" ${problem}`);
-  return { rule: { id, label }, find: compilePattern(pattern) };
+function compileCustomPatterns(patterns: readonly CustomPattern[]): CustomRule[] {
+  const findPatternProblem = createPatternCheck();
+  return patterns.map(({ id, label, pattern }) => {
+    const problem = findPatternProblem(pattern);
+    if (problem) throw badRequest(`The pattern "${label}" ${problem}`);
+    return { rule: { id, label }, find: compilePattern(pattern) };
+  });
 }
 
 function compileTerm(term: string): CustomRule {
@@ -46,7 +49,7 @@ function compileTerm(term: string): CustomRule {
 }
 
 const compileRules = ({ customPatterns, customDenylist }: DlpProfile) => [
-  ...customPatterns.map(compileCustomPattern),
+  ...compileCustomPatterns(customPatterns),
   ...customDenylist.map(compileTerm),
 ];
 

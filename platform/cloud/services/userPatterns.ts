@@ -5,27 +5,42 @@ import { RE2JS } from "re2js";
 /** RE2's time grows with the text times this size. */
 const MAX_PROGRAM_SIZE = 1_000;
 const MAX_PATTERN_LENGTH = 2_000;
+const CHECK_LIMIT_MS = 3_000;
 
 export type FindSpans = (text: string) => Iterable<readonly [start: number, end: number]>;
 
 const compile = (pattern: string, ignoresCase = false) =>
   RE2JS.compile(RE2JS.translateRegExp(pattern), ignoresCase ? RE2JS.CASE_INSENSITIVE : 0);
 
-/** Completes the sentence 'The pattern "…" '; undefined for a pattern that can run. */
-export function findPatternProblem(pattern: string): string | undefined {
-  try {
-    const isTooComplex =
-      pattern.length > MAX_PATTERN_LENGTH || compile(pattern).programSize() > MAX_PROGRAM_SIZE;
-    return isTooComplex ? "is too complex." : undefined;
-  } catch {
-    return "cannot be used: look-arounds and back-references are not supported.";
-  }
+/**
+ * Gives a check for the patterns of one document, which share its time limit: compiling a short pattern can take a
+ * second. The check completes the sentence 'The pattern "…" ', and gives undefined for a pattern that can run.
+ */
+export function createPatternCheck() {
+  const tooSlow = new Error("The patterns took too long to compile.");
+  const withinLimit = createTimeLimit(CHECK_LIMIT_MS, () => tooSlow);
+  return (pattern: string, ignoresCase = false): string | undefined => {
+    try {
+      const isTooComplex =
+        pattern.length > MAX_PATTERN_LENGTH ||
+        withinLimit(() => compile(pattern, ignoresCase)).programSize() > MAX_PROGRAM_SIZE;
+      return isTooComplex ? "is too complex." : undefined;
+    } catch (failure) {
+      return failure === tooSlow
+        ? "took too long to check."
+        : "cannot be used: look-arounds and back-references are not supported.";
+    }
+  };
 }
 
-/** Compile anew for each turn: an interrupted search may leave a pattern's caches half written. */
+/**
+ * The first search compiles, so that its time limit covers that too. Call this anew for each turn: an interrupted
+ * search may leave a pattern's caches half written.
+ */
 export function compilePattern(pattern: string, ignoresCase = false): FindSpans {
-  const compiled = compile(pattern, ignoresCase);
+  let compiled: RE2JS | undefined;
   return function* find(text) {
+    compiled ??= compile(pattern, ignoresCase);
     for (const matcher = compiled.matcher(text); matcher.find(); )
       if (matcher.end() > matcher.start()) yield [matcher.start(), matcher.end()];
   };
@@ -42,6 +57,7 @@ const watchdog = { script: new Script("work()"), context: createContext({}) };
 export function createTimeLimit(limitMs: number, explain: () => Error) {
   let remainingMs = limitMs;
   return <Result>(work: () => Result): Result => {
+    if (remainingMs <= 0) throw explain();
     const started = performance.now();
     watchdog.context.work = work;
     try {

@@ -1,7 +1,7 @@
 /** What a policy document says, from either layout: rules under a `meta` block, or the artifact editor's patterns. */
 import { oneOf } from "../../../../common/normalise.ts";
 import { VENDOR_IDS } from "../../../models/vendors.ts";
-import { findPatternProblem } from "../userPatterns.ts";
+import { createPatternCheck } from "../userPatterns.ts";
 import type { Report } from "./report.ts";
 
 export type Phase = "pre" | "post";
@@ -205,6 +205,7 @@ export function readPolicy(document: Record<string, unknown>, report: Report): P
 export function checkPolicy(document: Record<string, unknown>, report: Report): void {
   const { rules } = readPolicy(document, report);
   if (rules.length === 0) report.warn("This policy has no rule that this service applies.");
+  const findPatternProblem = createPatternCheck();
   for (const { trigger } of rules) {
     const problem = trigger.type === "pattern" && findPatternProblem(trigger.regex);
     if (problem) report.error(`The pattern "${trigger.regex.slice(0, 60)}" ${problem}`);

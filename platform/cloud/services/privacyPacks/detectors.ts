@@ -41,14 +41,13 @@ export function createPackDetectors(
   const withinLimit = createTimeLimit(TIME_LIMIT_MS, () =>
     refuse(422, "pack_timeout", "A privacy pack took too long on this text, so it was not sent."),
   );
-  let finders: ReturnType<typeof compilePattern>[] | undefined;
+  const finders = patterns.map(({ regex, flags }) => compilePattern(regex, flags?.includes("i")));
   let last: { text: string; spans: Span[][] } | undefined;
 
   function findAll(text: string): Span[][] {
-    finders ??= patterns.map(({ regex, flags }) => compilePattern(regex, flags?.includes("i")));
     const matches = withinLimit(() =>
       patterns.map(({ validate }, at) =>
-        [...(finders?.[at]?.(text) ?? [])].filter(
+        [...(finders[at]?.(text) ?? [])].filter(
           (span) => !validate || VALIDATORS[validate](text.slice(...span)),
         ),
       ),

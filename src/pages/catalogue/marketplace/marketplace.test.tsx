@@ -10,6 +10,7 @@ import {
   submitPrompt,
   submitTemplate,
 } from "../../../../platform/cloud/areas/catalogue/marketplace/testing/submissions.ts";
+import { createAccounts } from "../../../../platform/cloud/services/accounts.ts";
 import { register } from "../../../../platform/cloud/testing/testCloud.ts";
 import { renderPage, startTestService } from "../../../../tests/testService.tsx";
 import Marketplace from "../Marketplace.tsx";
@@ -46,6 +47,7 @@ test("a list that failed to load says so and does not look empty", async () => {
 test("reviews come in pages, strangers' markup stays text, and no handle passes for the product's", async () => {
   const { cloud } = await startTestService();
   const author = await register(cloud, "corvane@example.org");
+  cloud.use(createAccounts).setName(author.id, "Corvane");
   const item = cloud.use(createItems).get({ slug: approve(cloud, await submitTemplate(author)) });
   for (let at = 0; at < 22; at++) {
     cloud.clock.now += 5_000;
@@ -57,7 +59,7 @@ test("reviews come in pages, strangers' markup stays text, and no handle passes 
   await view("Sea metaphors");
   await press("Load more (2 remaining)");
   await screen.findByText("<b>Review 0</b>");
-  screen.getByText("guideline · @user-corvane");
+  screen.getByText(`guideline · @user-${author.id.slice(0, 6)}`);
   expect([screen.queryByText(/Load more/), screen.queryByText("✓ verified")]).toEqual([null, null]);
 });
 

@@ -83,7 +83,7 @@ function drawGlyph(shape: string, c: number, r: number): string {
     case "teardrop":
       return `<ellipse cx="${c}" cy="${c - 0.1 * r}" rx="${0.6 * r}" ry="${r}"`;
     case "crescent":
-      return `<path d="M${at([-0.1, -1])} A${r},${r} 0 1 1 ${at([-0.1, 1])} A${0.7 * r},${0.7 * r} 0 1 0 ${at([-0.1, -1])} Z"`;
+      return `<path d="M${at([-0.1, -1])} A${r},${r} 0 1 1 ${at([-0.1, 1])} A${1.2 * r},${1.2 * r} 0 0 0 ${at([-0.1, -1])} Z"`;
     case "hex":
       return radial(
         6,

@@ -1,14 +1,12 @@
 /** The marketplace prompts that the user has saved. */
 import { useState } from "react";
 import { Link } from "react-router";
+import type { MarketplaceItem } from "../../../../common/api/marketplace.ts";
 import { Badge, Chip, LoadingState, Segments, useLoad } from "../../../../ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { ScoreBadge } from "../prompts/ScoreBadge.tsx";
 import { listSavedPrompts } from "./api.ts";
 
-type SavedPrompt = Awaited<ReturnType<typeof listSavedPrompts>>[number];
-
-const nameOf = ({ meta_name, name, slug }: SavedPrompt) => meta_name || name || slug;
 const SAVED_PROMPT_SORTS = [
   { value: "recent", label: "Recently saved" },
   { value: "score", label: "Score" },
@@ -16,8 +14,8 @@ const SAVED_PROMPT_SORTS = [
 ] as const;
 const ORDERS = {
   recent: () => 0,
-  score: (a: SavedPrompt, b: SavedPrompt) => (b.composite_score ?? -1) - (a.composite_score ?? -1),
-  name: (a: SavedPrompt, b: SavedPrompt) => nameOf(a).localeCompare(nameOf(b)),
+  score: (a: MarketplaceItem, b: MarketplaceItem) => (b.composite_score ?? -1) - (a.composite_score ?? -1),
+  name: (a: MarketplaceItem, b: MarketplaceItem) => a.name.localeCompare(b.name),
 };
 
 export function SavedPromptsTab() {
@@ -60,18 +58,18 @@ export function SavedPromptsTab() {
       </div>
       <div className="rules-grid">
         {shown.map((prompt) => (
-          <Link
-            key={prompt.slug}
-            className="rules-card"
-            to={`/app/prompts/${encodeURIComponent(prompt.slug)}`}
-            aria-label={`View ${nameOf(prompt)}`}
-          >
-            <strong>{nameOf(prompt).slice(0, 60)}</strong>
+          <div key={prompt.slug} className="rules-card rules-card--link">
+            <Link
+              className="rules-card__open"
+              to={`/app/prompts/${encodeURIComponent(prompt.slug)}`}
+              aria-label={`View ${prompt.name}`}
+            />
+            <strong>{prompt.name.slice(0, 60)}</strong>
             <span className="row">
               <ScoreBadge score={prompt.composite_score} pendingLabel="Pending" />
               {prompt.primary_category && <Badge>{prompt.primary_category}</Badge>}
             </span>
-          </Link>
+          </div>
         ))}
       </div>
     </>

@@ -1,18 +1,20 @@
 /** The requests of the rules library. */
 import type { Artifact, artifactsApi, ConvertedArtifact } from "../../../../common/api/artifacts.ts";
+import type { marketplaceApi } from "../../../../common/api/marketplace.ts";
 import type { rulesApi } from "../../../../common/api/rules.ts";
 import type { preferencesApi } from "../../../../common/api/settings/preferences.ts";
 import { withFreeId } from "../../../../common/dwp/document.ts";
 import { isRecord } from "../../../../common/normalise.ts";
 import { parseAIPreference } from "../../../../common/preferences.ts";
-import { apiClient } from "../../../lib/api/client.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { decryptBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { importDocument } from "../../../lib/dwp/api.ts";
 import type { PrivateProfile } from "./packs/recommend.ts";
 
-const call = clientFor<typeof rulesApi & typeof artifactsApi & typeof preferencesApi>();
+const call = clientFor<
+  typeof rulesApi & typeof artifactsApi & typeof marketplaceApi & typeof preferencesApi
+>();
 
 const COLLECTIONS = {
   policy: "policies",
@@ -59,15 +61,8 @@ export const listPacks = async () => (await call("GET /v1/packs")).packs;
 export const installPack = (id: string, acknowledged = false) =>
   call("POST /v1/packs/:id/install", { params: { id }, body: acknowledged ? { acknowledged } : {} });
 export const listBehaviors = async () => (await call("GET /v1/behaviors")).behaviors;
-interface SavedPrompt {
-  slug: string;
-  meta_name?: string;
-  name?: string;
-  primary_category?: string | null;
-  composite_score?: number | null;
-}
 export const listSavedPrompts = async () =>
-  ((await apiClient.get("/v1/marketplace/items/saved?kind=prompt")) as { items: SavedPrompt[] }).items;
+  (await call("GET /v1/marketplace/items/saved", { query: { kind: "prompt" } })).items;
 export const loadPreferredVendor = async () =>
   parseAIPreference((await call("GET /v1/account/preferences")).ai_preference).vendor;
 

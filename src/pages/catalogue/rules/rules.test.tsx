@@ -3,6 +3,10 @@ import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, it, vi } from "vitest";
 import { KIND_STARTER_TEMPLATES } from "../../../../common/dwp/templates.ts";
+import {
+  approve,
+  submitPrompt,
+} from "../../../../platform/cloud/areas/catalogue/marketplace/testing/submissions.ts";
 import { createRecords } from "../../../../platform/cloud/services/records.ts";
 import { renderPage, startTestService, type TestService } from "../../../../tests/testService.tsx";
 import { encryptBlob } from "../../../lib/crypto/cipher.ts";
@@ -87,6 +91,40 @@ it("tells why a strategy from the form was refused, and opens one as YAML that t
   fill("Strategy ID", "no id");
   await click("Save strategy");
   await screen.findByText(/"id" must look like/);
+});
+
+it("lists saved prompts, the last saved first, and sorts and filters them", async () => {
+  for (const [name, category] of [
+    ["Alpha", "legal"],
+    ["Beta", "writing"],
+  ]) {
+    const slug = await submitPrompt(service.account, { name, primary_category: category });
+    await service.account.post(`/v1/marketplace/items/${approve(service.cloud, slug)}/1.0.0/save`);
+  }
+  await openTab("Prompts");
+  const shown = async () =>
+    (await screen.findAllByRole("link", { name: /^View / })).map((link) => link.getAttribute("href"));
+  expect(await shown()).toEqual(["/app/prompts/beta", "/app/prompts/alpha"]);
+  await userEvent.click(screen.getByText("Name"));
+  expect(await shown()).toEqual(["/app/prompts/alpha", "/app/prompts/beta"]);
+  await userEvent.click(screen.getAllByText("writing")[0] as HTMLElement);
+  expect(await shown()).toEqual(["/app/prompts/beta"]);
+});
+
+it("shows what a guideline adds to a turn, and stores its rating", async () => {
+  await service.account.post("/v1/templates/guideline-be-concise/install");
+  await openTab("My library");
+  await screen.findByText(/^\+[1-9]\d*t · Claude <?\$/);
+  await click("Rate this template");
+  await userEvent.click(await screen.findByLabelText(/^(Rate )?4 /));
+  fill("Comment", "Short indeed");
+  await click("Submit");
+  await screen.findByText("Thanks for your rating!");
+  const [{ id }] = await listed("/guidelines");
+  expect(service.cloud.use(createRecords).find(service.account.id, "artifact-rating", id)).toMatchObject({
+    stars: 4,
+    comment: "Short indeed",
+  });
 });
 
 it("sends no vendor key of a Continue configuration", async () => {

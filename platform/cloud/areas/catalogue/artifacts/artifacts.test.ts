@@ -51,8 +51,8 @@ const laughs = [..."bcdefghi"]
 
 it.each([
   ["a: [", "cannot be read"],
-  [`a: &a [x]\n${laughs}`, "cannot be read"],
-  ["a: &a [*a]", "cannot be read"],
+  [`a: &a [x]\n${laughs}`, "20 aliases"],
+  ["a: &a [*a]", "nested too deeply"],
   [`a: ${"[".repeat(20_000)}`, "cannot be read"],
   ["kind: policy\nkind: guideline", "stands twice"],
   [document("policy", "").replace("@me/x", "@me/a b"), '"id" must look like'],

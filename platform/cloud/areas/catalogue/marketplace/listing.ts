@@ -2,7 +2,8 @@
 import type { MarketplaceItem, RatingSummary, TemplateItem } from "../../../../../common/api/marketplace.ts";
 import { findBuiltInItem } from "../../../../../common/catalogue/builtIn.ts";
 import { PROMPT_KIND } from "../../../../../common/catalogue/kinds.ts";
-import { type Account, userOf } from "../../../services/accounts.ts";
+import { slugify } from "../../../../../common/dwp/artifactForm.ts";
+import type { Account } from "../../../services/accounts.ts";
 
 /** What an author submits and an administrator approves. */
 export interface Listing {
@@ -37,10 +38,14 @@ export interface Item extends Listing, RatingSummary {
 
 export const BUILT_IN_AUTHOR = "corvane";
 
-/** Anybody can register an address whose handle would pass for the product's own. */
-export function publicHandleOf(account: Account): string {
-  const { handle } = userOf(account);
-  return handle.toLowerCase().startsWith(BUILT_IN_AUTHOR) ? `user-${handle}` : handle;
+/**
+ * Signed-out visitors see it, so it holds nothing of the e-mail address. The start of the id tells namesakes apart,
+ * and no name passes for the product's own.
+ */
+export function publicHandleOf({ id, name }: Account): string {
+  const slug = slugify((name ?? "").slice(0, 24));
+  const isUsable = slug !== "" && !slug.startsWith(BUILT_IN_AUTHOR) && !name?.includes("@");
+  return `${isUsable ? slug : "user"}-${id.slice(0, 6)}`;
 }
 
 export function toTemplateItem(item: Item): TemplateItem {

@@ -3,6 +3,7 @@ import { beforeAll, describe, expect, test } from "vitest";
 import { BUILTIN_CATALOGUE } from "../../../../../common/catalogue/builtIn.ts";
 import { isInstallable, isRunByService, NOT_RUN_NOTE } from "../../../../../common/catalogue/kinds.ts";
 import { validateDocument } from "../../../services/artifacts/validate.ts";
+import { register } from "../../../testing/testCloud.ts";
 import { type ChatUser, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import {
   approve,
@@ -204,6 +205,55 @@ test.each([
   expect((await admin.post(path, body)).status).toBe(400);
 });
 
+const repeat = (count: number, write: (at: number) => string) =>
+  Array.from({ length: count }, (_, at) => write(at)).join("\n");
+
+test.each([
+  ["many aliases", repeat(3_000, (n) => `a${n}: [&a${n} x, *a${n}]`), "may have 20 aliases"],
+  [
+    "empty lists that double",
+    `a0: &a0 [${"[],".repeat(5_000)}]\n${repeat(10, (n) => `a${n + 1}: &a${n + 1} [*a${n}, *a${n}]`)}`,
+    "too long",
+  ],
+  ["deep lists", `a: ${"[".repeat(40)}${"]".repeat(40)}`, "nested too deeply"],
+  ["a key that hides another", '1: a\n"1": b', "stands twice"],
+  ["a broken line", "a: 1\nb: ]", "at line 2, column 4."],
+])("YAML with %s is refused with its reason", async (_name, yaml_text, reason) => {
+  expect((await admin.post("/v1/marketplace/publish", { yaml_text })).body.message).toContain(reason);
+});
+
+test("what is installed is what was reviewed, whatever its anchors stand on", async () => {
+  const [author, reader] = await newUsers();
+  const yaml_text = [
+    "meta: {tesk: 0.3.0, kind: guideline, id: '@me/anchors', version: 1.0.0, license: &x Sharks, signature: &x Dolphins}",
+    "shape: {instructions: *x}",
+  ].join("\n");
+  await install(
+    reader,
+    approve(scene.cloud, (await author.post("/v1/marketplace/publish", { yaml_text })).body.slug),
+  );
+  expect(await send(reader)).toMatch(/^(?!.*Sharks).*Dolphins/s);
+});
+
+test("a stranger's trigger words cannot stall a turn", async () => {
+  const [author, reader] = await newUsers();
+  const body = {
+    prompt: "Count the masts.",
+    trigger: { mode: "keyword", patterns: [`${"- ".repeat(30)}x`, "- -"] },
+  };
+  await install(reader, await publish(author, { id: "dashes", kind: "playbook", body }));
+  expect(await send(reader, `Title ${"-".repeat(200)}`)).toMatch(/^(?!.*masts).*Title/s);
+});
+
+test("nothing of an author's e-mail address is public", async () => {
+  const author = await register(scene.cloud, "kim.secret@example.org");
+  const item = `/v1/marketplace/items/${approve(scene.cloud, await submitTemplate(author, { id: "by-kim" }))}/1.0.0`;
+  await author.post(`${item}/rate`, { stars: 5 });
+  await author.post(`${item}/comments`, { comment: "Mine." });
+  for (const path of [item, `${item}/reviews`, `${item}/comments`])
+    expect((await admin.get(path)).text).toMatch(/^(?!.*secret).*user-[\da-f]{6}/s);
+});
+
 describe("the built-in items", () => {
   test("all start without figures, and none of what installs would be ignored", async () => {
     const user = await scene.newUser();
@@ -281,14 +331,17 @@ test("trending counts this week's installs, popular all, and a search takes any 
 });
 
 describe("prompts", () => {
-  test("an unlisted one is found by its slug alone, and a name is taken once", async () => {
+  test("an unlisted one is found by its link alone and takes no name, and a public name is taken once", async () => {
     const [author, reader] = await newUsers();
     const fields = { name: "Hidden lighthouse", visibility: "unlisted" };
     const slug = await submitPrompt(author, fields);
     const find = async (q: string) =>
       slugsOf((await reader.get(`/v1/marketplace/items?kind=prompt&q=${q}`)).body.items);
-    expect([await find(""), await find("lighthouse"), await find(slug)]).toEqual([[], [], [slug]]);
-    expect((await author.post("/v1/marketplace/items", samplePrompt(fields))).body.error).toBe("SLUG_TAKEN");
+    expect([await find(""), await find("hidden-lighthouse"), await find(slug)]).toEqual([[], [], [slug]]);
+    await submitPrompt(reader, { name: fields.name });
+    expect((await author.post("/v1/marketplace/items", samplePrompt({ name: fields.name }))).body.error).toBe(
+      "SLUG_TAKEN",
+    );
     await reader.post(`/v1/marketplace/items/${slug}/1.0.0/save`);
     expect((await reader.get("/v1/marketplace/items/saved?kind=prompt")).body.items).toMatchObject([
       { slug, download_count: 1, composite_score: null },

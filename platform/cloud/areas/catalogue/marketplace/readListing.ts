@@ -1,5 +1,5 @@
 /** The three ways to submit an item, each read into a listing. What could not be installed is refused here. */
-import { createHash } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import type { PromptSubmission, TemplateSubmission } from "../../../../../common/api/marketplace.ts";
 import { AUDIENCES, PRIVACY_PACK_KIND, PROMPT_KIND } from "../../../../../common/catalogue/kinds.ts";
 import { validateTemplate } from "../../../../../common/catalogue/validateTemplate.ts";
@@ -60,14 +60,17 @@ export function readPrompt(prompt: PromptSubmission): UnsignedListing {
   if (tags.length > MAX_PROMPT_TAGS) throw badRequest(`A prompt may have ${MAX_PROMPT_TAGS} tags.`);
   if (!categories.includes(primary_category))
     throw badRequest("The primary category must be one of the chosen ones.");
-  const head = { slug: slugOfPrompt(name), kind: PROMPT_KIND, version: "1.0.0", name, description };
+  const isListed = prompt.visibility === "public";
+  // An unlisted prompt is not reviewed, so nobody may come upon its slug by guessing or by searching for a word.
+  const slug = isListed ? slugOfPrompt(name) : `${slugOfPrompt(name)}-${randomBytes(8).toString("hex")}`;
+  const head = { slug, kind: PROMPT_KIND, version: "1.0.0", name, description };
   return {
     ...DEFAULTS,
     ...head,
     tags,
     body,
     categories: [...new Set([primary_category, ...categories])],
-    isListed: prompt.visibility === "public",
+    isListed,
     // Installed, a prompt is a playbook that "/capability" starts.
     yaml: writeDocument({ ...head, kind: "playbook" }, body),
   };

@@ -11,7 +11,7 @@ import {
   validateMetadata,
   validatePatterns,
 } from "../../../../../common/catalogue/manifest.ts";
-import { findPatternProblem } from "../../../services/userPatterns.ts";
+import { createPatternCheck } from "../../../services/userPatterns.ts";
 
 const manifestShape = z.object({
   schema_version: z.literal("1"),
@@ -49,8 +49,9 @@ export function readManifest(value: unknown): { manifest?: PseudonymizerPackMani
     };
   const errors = [...validateMetadata(manifest), ...validatePatterns(manifest.patterns)];
   if (errors.length > 0) return { errors };
+  const findPatternProblem = createPatternCheck();
   for (const [at, { regex, flags }] of manifest.patterns.entries()) {
-    const unusable = findPatternProblem(regex);
+    const unusable = findPatternProblem(regex, flags?.includes("i"));
     const problem = findSyntaxError(regex, flags) || (unusable && `the regular expression ${unusable}`);
     if (problem) errors.push(`Pattern ${at + 1}: ${problem}`);
   }

@@ -1,7 +1,8 @@
 /** Where the trigger of a rule matches in a text. */
 import { DETECTORS, type Detector, SECRETS } from "../../../../../common/redaction/detectors.ts";
+import { refuse } from "../../../errors.ts";
 import type { Trigger } from "../../artifacts/policy.ts";
-import { compilePattern, escapeRegExp, type FindSpans } from "../../userPatterns.ts";
+import { compilePattern, createTimeLimit, escapeRegExp, type FindSpans } from "../../userPatterns.ts";
 import { keywordsOf } from "./topics.ts";
 
 const PII_DETECTOR_IDS = {
@@ -12,6 +13,13 @@ const PII_DETECTOR_IDS = {
 };
 /** Scripts without blanks have no word boundaries to look for. */
 const WORD = "[\\p{sc=Latin}\\p{sc=Cyrillic}\\p{sc=Greek}\\d]";
+
+/** For all texts of one turn. */
+const TIME_LIMIT_MS = 3_000;
+export const createMatchingLimit = () =>
+  createTimeLimit(TIME_LIMIT_MS, () =>
+    refuse(422, "policy_timeout", "This text took too long to check against your rules."),
+  );
 
 function byRegExp(source: string, flags: string): FindSpans {
   const pattern = new RegExp(source, flags);
@@ -29,9 +37,17 @@ const anyOf = (phrases: readonly string[], gap: string) =>
     .map((phrase) => escapeRegExp(phrase).replace(/\s+/g, gap))
     .join("|")})`;
 
-/** Whole words, also with the usual endings. The classes of letters are slow to compile, so they are tested apart. */
+/** Gaps next to hyphens would match the same characters, which takes exponential time on a line of dashes. */
+const mergeGaps = (phrase: string) =>
+  phrase.replace(/[\s_-]+/g, (run) => (/\s/.test(run) ? " " : run)).trim();
+
+/** The classes of letters are slow to compile, so they are tested apart. */
 const IS_WORD = new RegExp(WORD, "u");
-export function findWords(words: readonly string[]): FindSpans {
+
+/** Whole words, also with the usual endings. */
+export function findWords(given: readonly string[]): FindSpans {
+  const words = given.map(mergeGaps).filter(Boolean);
+  if (words.length === 0) return () => [];
   const find = byRegExp(`${anyOf(words, "[\\s_-]+")}(?:s|es|ed|d|ing)?`, "gi");
   return (text) =>
     [...find(text)].filter(([start, end]) => !IS_WORD.test(text.charAt(start - 1) + text.charAt(end)));

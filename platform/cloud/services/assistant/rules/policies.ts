@@ -4,21 +4,18 @@ import { VENDOR_IDS } from "../../../../models/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import type { ActionType, Phase } from "../../artifacts/policy.ts";
-import { createTimeLimit } from "../../userPatterns.ts";
 import { createKeys } from "../keys.ts";
 import { parsePin } from "../models.ts";
 import type { Turn } from "../types.ts";
 import { type ActiveRule, createActiveRules } from "./activeRules.ts";
 import { createRuleAlerts } from "./alerts.ts";
-import { createMatcher, replaceMatches } from "./matchers.ts";
+import { createMatcher, createMatchingLimit, replaceMatches } from "./matchers.ts";
 
 const MASK = "[REDACTED]";
 const REMOVED = "[This message was kept back by one of the user's rules.]";
 const DEFAULT_REDIRECT = "Suggest a safe alternative.";
-/** For all texts of one turn. */
-const TIME_LIMIT_MS = 3_000;
-/** Literal words in a shorter text cannot take long, and the watchdog has a cost of its own. */
-const WATCHED_LENGTH = 20_000;
+/** A search for literal words takes at most their length times the text's. Below this, the watchdog would cost more. */
+const WATCHED_WORK = 1_000_000;
 
 export interface CheckedAnswer {
   /** Redacted; of a blocked answer, the rule's message. */
@@ -34,7 +31,6 @@ const findAction = ({ actions }: ActiveRule, wanted: ActionType) =>
   actions.find(({ type }) => type === wanted);
 const explainBlock = (rule: ActiveRule) =>
   findAction(rule, "block")?.value || `Your rule "${rule.policy.name}" blocks this.`;
-const tooSlow = () => refuse(422, "policy_timeout", "This text took too long to check against your rules.");
 
 export function createPolicies({ use }: ServiceContext) {
   const [listActiveRules, { alert, bookBlock }, keys] = [
@@ -45,7 +41,7 @@ export function createPolicies({ use }: ServiceContext) {
 
   function open(turn: Turn) {
     const rules = turn.appliesPolicies === false ? [] : listActiveRules(turn.accountId);
-    const withinLimit = createTimeLimit(TIME_LIMIT_MS, tooSlow);
+    const withinLimit = createMatchingLimit();
     const matchers = new Map(rules.map((rule) => [rule, createMatcher(rule.trigger)]));
     const textRules = (phase: Phase) =>
       rules.filter((rule) => matchers.get(rule) && rule.phases.includes(phase));
@@ -58,7 +54,8 @@ export function createPolicies({ use }: ServiceContext) {
 
     function findMatches(rule: ActiveRule, text: string) {
       const find = () => [...(matchers.get(rule)?.(text) ?? [])];
-      return rule.trigger.type === "pattern" || text.length > WATCHED_LENGTH ? withinLimit(find) : find();
+      const work = text.length * JSON.stringify(rule.trigger).length;
+      return rule.trigger.type === "pattern" || work > WATCHED_WORK ? withinLimit(find) : find();
     }
 
     /** A rule tells of its match once in a turn. */

@@ -11,18 +11,22 @@ import { readPlaybook } from "../../artifacts/playbook.ts";
 import { createReport } from "../../artifacts/report.ts";
 import type { Instruction } from "../steps/instructions.ts";
 import type { Turn } from "../types.ts";
-import { findWords } from "./matchers.ts";
+import { createMatchingLimit, findWords } from "./matchers.ts";
 
 const CAPABILITY_COMMAND = /(?<!\S)\/capability +(\S+)/g;
 /** Triggers are looked for at the start of a long prompt only. */
 const SEARCHED_LENGTH = 20_000;
 
-function isTriggered({ body }: Artifact, prompt: string): boolean {
+function isTriggered(
+  { body }: Artifact,
+  prompt: string,
+  withinLimit: ReturnType<typeof createMatchingLimit>,
+): boolean {
   const { mode, patterns = [] } = readPlaybook(body, createReport()).trigger ?? {};
   if (mode === "always") return true;
   if (patterns.length === 0) return false;
   if (mode === "intent" && patterns.includes(classifyPrompt(prompt).task_class)) return true;
-  return [...findWords(patterns)(prompt)].length > 0;
+  return withinLimit(() => [...findWords(patterns)(prompt)]).length > 0;
 }
 
 export function createRuleInstructions({ use }: ServiceContext) {
@@ -43,8 +47,11 @@ export function createRuleInstructions({ use }: ServiceContext) {
     const builtIn = BUILT_IN_ARTIFACTS.filter(
       ({ kind, slug }) => kind === "playbook" && !own.some((playbook) => playbook.slug === slug),
     );
+    const withinLimit = createMatchingLimit();
     return [...own, ...builtIn].filter(
-      (playbook) => playbook.enabled && (isNamed(playbook) || (usesTriggers && isTriggered(playbook, start))),
+      (playbook) =>
+        playbook.enabled &&
+        (isNamed(playbook) || (usesTriggers && isTriggered(playbook, start, withinLimit))),
     );
   }
 
