@@ -162,3 +162,57 @@ test("the routing plan comes before a turn, and its cost after it", async ({ pag
   await answered;
   await expect(page.getByRole("article").getByRole("button", { name: /tokens · \$/ })).toBeVisible();
 });
+
+test("the plan preview of the chat defaults pauses a turn, also without its cost", async ({
+  page,
+  signUp,
+  vendors,
+}) => {
+  await signUp(page, { vendors: ["openai"] });
+  await callApi(page, "POST", "/v1/account/preferences", {
+    prompt_defaults: { showPreview: false, showCost: false },
+  });
+  await page.goto("/app/settings/chat?section=defaults");
+  await page.getByRole("switch", { name: "Preview plan before sending" }).click();
+  await button(page, "Save defaults").click();
+  await expect(button(page, "✓ Saved")).toBeVisible();
+
+  await page.goto("/app/chat");
+  const answered = ask(page, "As planned");
+  await expect(page.getByRole("dialog", { name: "Routing plan" })).not.toContainText("$");
+  expect(vendors.questions).toEqual([]);
+  await button(page, "Proceed").click();
+  await answered;
+});
+
+test("a new time zone takes the routines along, and their ratings show as interests", async ({
+  page,
+  signUp,
+}) => {
+  await signUp(page, { vendors: ["openai"] });
+  await callApi(page, "POST", "/v1/account/preferences", { profile_timezone: "Europe/London" });
+  const yaml = 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\nschedule: {cron: "0 8 * * *"}';
+  const { routine } = await callApi(page, "POST", "/v1/routines/import", { yaml });
+  await callApi(page, "PATCH", `/v1/routines/${routine.id}/enable`);
+  await page.goto("/app/settings/account");
+  await page.getByLabel("Timezone").fill("Asia/Kolkata");
+  await button(page, "Save").click();
+  await button(page, "Update 1 routine").click();
+  await expect(page.getByRole("dialog")).toBeHidden();
+  expect((await callApi(page, "GET", "/v1/routines")).routines).toMatchObject([
+    { timezone: "Asia/Kolkata", next_run_at: expect.stringContaining("T02:30") },
+  ]);
+
+  // A turn lends the service the vendor key.
+  await page.goto("/app/chat");
+  await ask(page, "Hello");
+  const { run_id } = await callApi(page, "POST", `/v1/routines/${routine.id}/run-now`);
+  await callApi(page, "POST", "/v1/routines/feedback", { run_id, signal: "thumbs_up" });
+  await page.goto("/app/settings");
+  await page.getByRole("switch", { name: "Advanced mode" }).click();
+  await page.goto("/app/advanced?tab=context");
+  await button(page, "Clear all interest signals").click();
+  await button(page, "Confirm clear").click();
+  await expect(page.getByText("No interest signals recorded yet.")).toBeVisible();
+  expect((await callApi(page, "GET", "/v1/routines/feedback/memory")).topics).toEqual([]);
+});

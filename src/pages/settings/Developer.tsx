@@ -13,6 +13,7 @@ import {
 } from "../../../ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { useResponsive } from "../../lib/preferences/useBrowser.ts";
 import { useCachedQuery } from "../../lib/requestCache.ts";
 import { loadApplicationKeys, revokeApplicationKey } from "./api.ts";
 import { CreateKeyForm } from "./developer/CreateKeyForm.tsx";
@@ -40,7 +41,14 @@ function NewKeyBanner({ fullKey, onDismiss }: { fullKey: string; onDismiss(): vo
   );
 }
 
+const CREATED_COLUMN = {
+  key: "created",
+  header: "Created",
+  cell: ({ created_at }: ApplicationApiKey) => formatDate(created_at),
+};
+
 export default function Developer() {
+  const { isMobile } = useResponsive();
   const { data: keys, loading, error, refetch, setData } = useCachedQuery("api-keys", loadApplicationKeys);
   const [newKey, setNewKey] = useState<string>();
   const [revokingId, setRevokingId] = useState<string>();
@@ -90,7 +98,8 @@ export default function Developer() {
                     <Badge tone={mode_scope === "inherit" ? undefined : "good"}>{mode_scope}</Badge>
                   ),
                 },
-                { key: "created", header: "Created", cell: ({ created_at }) => formatDate(created_at) },
+                // On a phone "Revoke" needs the room.
+                ...(isMobile ? [] : [CREATED_COLUMN]),
                 {
                   key: "expires",
                   header: "Expires",
