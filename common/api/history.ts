@@ -86,6 +86,8 @@ export const historyApi = {
       privacyLevel: z.enum(["private", "personal", "team", "project", "public"]).optional(),
       teskProjectId: id.nullish(),
       encryption_salt: knownEncryptionSalt,
+      /** Of the copy that this one builds on. A conversation that was saved anew since then answers 409. */
+      revision: z.string().optional(),
     }),
     reply: reply<{ id: string }>(),
   },
@@ -124,7 +126,14 @@ export const historyApi = {
   },
   "GET /v1/sync/conversation/:id": {
     access: "account",
-    reply: reply<HistoryListItem & { blob: string; encrypted: boolean; storageMode: "e2e" | "standard" }>(),
+    reply: reply<
+      HistoryListItem & {
+        blob: string;
+        encrypted: boolean;
+        storageMode: "e2e" | "standard";
+        revision: string;
+      }
+    >(),
   },
   "PATCH /v1/sync/conversation/:id": {
     access: "account",

@@ -16,6 +16,7 @@ export interface StoredConversation {
   tool?: string;
   title?: string | null;
   updated_at?: string;
+  revision?: string;
   /** Older records keep their encryption fields, in hex, beside the blob. */
   iv?: string;
   ciphertext?: string;
@@ -88,11 +89,14 @@ const toMessage = (message: Record<string, unknown>): HistoryMessage => ({
 });
 
 /** Loads and decrypts a conversation. Fails with an `ApiError` or an `UnreadableConversation`. */
-export async function loadConversation(id: string): Promise<ConversationRecord> {
+export async function loadConversation(
+  id: string,
+): Promise<ConversationRecord & Pick<StoredConversation, "revision">> {
   const stored = await fetchStoredConversation(id);
   const record = asRecord(await openConversationBody(stored));
   return {
     ...record,
+    revision: stored.revision,
     tool: stored.tool || (textOrUndefined(record.tool) ?? ""),
     title: textOrUndefined(record.title) ?? (stored.title || null),
     created_at: textOrUndefined(record.created_at) ?? "",

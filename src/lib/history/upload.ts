@@ -15,6 +15,8 @@ export interface UploadOptions {
   conversationId?: string;
   privacyLevel?: "personal";
   teskProjectId?: string | undefined;
+  /** Of the stored copy that this one builds on; the upload fails with 409 when there is a newer one. */
+  revision?: string | undefined;
   /** Fails rather than upload what the service could read. */
   onlyEncrypted?: boolean | undefined;
 }
@@ -47,6 +49,7 @@ export interface ChatSave {
   /** The whole conversation, the latest turn included. */
   messages: readonly { role: string; content: string }[];
   projectId?: string | undefined;
+  revision?: string | undefined;
   /** For a conversation in private mode: nothing is uploaded unless it can be encrypted here. */
   onlyEncrypted?: boolean;
 }
@@ -84,6 +87,7 @@ export function saveChatConversation(save: ChatSave): Promise<boolean> {
         conversationId,
         privacyLevel: "personal",
         teskProjectId: save.projectId,
+        revision: save.revision,
         onlyEncrypted: save.onlyEncrypted,
       },
     );

@@ -161,6 +161,29 @@ describe("sending", () => {
     screen.getByRole("button", { name: "Privacy mode: Incognito" });
   });
 
+  test("a turn that another device saves between this one's reading and its upload is kept", async () => {
+    chat.vendors.answerNext("One", "Two");
+    chat.open();
+    await chat.ask("First");
+    await waitFor(async () => expect(await chat.stored()).toEqual(["First", "One"]));
+    const conversationId = chat.params().get("thread");
+    const path = `/v1/sync/conversation/${conversationId}`;
+    const { body: before } = await chat.account.get(path);
+    const record = JSON.parse(before.blob);
+    record.messages.push({ role: "user", content: "Elsewhere" }, { role: "assistant", content: "There" });
+    await chat.account.post("/v1/sync/upload", {
+      conversationId,
+      tool: "dw-web",
+      blob: JSON.stringify(record),
+    });
+
+    chat.script(path, Response.json(before));
+    await chat.ask("Second");
+    await waitFor(async () =>
+      expect(await chat.stored()).toEqual(["First", "One", "Elsewhere", "There", "Second", "Two"]),
+    );
+  });
+
   test("a conversation that can't be loaded is not written over", async () => {
     chat.vendors.answerNext("One");
     const page = chat.open();

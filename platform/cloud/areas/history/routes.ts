@@ -29,6 +29,12 @@ export default defineRoutes(historyApi, ({ now, use }) => {
   const [projects, records] = [use(createProjects), use(createRecords)];
 
   const accounts = use(createAccounts);
+  function requireRevision(accountId: string, id: string, revision: string | undefined): void {
+    if (!revision) return;
+    if (revision !== conversations.revisionOf(conversations.get(accountId, id)))
+      throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
+  }
+
   return {
     "POST /v1/sync/upload": ({ account, body }) => {
       // Either word is enough to keep the service from reading a blob.
@@ -37,6 +43,7 @@ export default defineRoutes(historyApi, ({ now, use }) => {
         knownSalt: body.encryption_salt,
         isReadable: !encrypted,
       });
+      if (body.conversationId) requireRevision(account.id, body.conversationId, body.revision);
       const id = conversations.save(account.id, {
         id: body.conversationId,
         tool: body.tool,
@@ -78,11 +85,16 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       const row = conversations.get(account.id, params.id);
       const hit = toHit(row);
       const blob = conversations.blobOf(account.id, row);
-      return { ...hit, blob, encrypted: row.encrypted === 1, storageMode: hit.storage_mode };
+      return {
+        ...hit,
+        blob,
+        encrypted: row.encrypted === 1,
+        storageMode: hit.storage_mode,
+        revision: conversations.revisionOf(row),
+      };
     },
     "PATCH /v1/sync/conversation/:id": ({ account, params, body: { revision, ...change } }) => {
-      if (revision && revision !== conversations.revisionOf(conversations.get(account.id, params.id)))
-        throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
+      requireRevision(account.id, params.id, revision);
       conversations.replaceBlob(account.id, params.id, change);
       return {};
     },

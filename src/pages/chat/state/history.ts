@@ -1,6 +1,6 @@
 /** Reads a conversation from history and writes it back, without losing what another tab has added meanwhile. */
 import { errorText } from "../../../../ui/index.ts";
-import { failureStatus, isRetryable } from "../../../lib/api/errors.ts";
+import { ApiError, failureStatus, isRetryable } from "../../../lib/api/errors.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { storableMessages } from "../../../lib/chat/outbound.ts";
 import {
@@ -62,16 +62,13 @@ function commonStart<Message extends Said>(
 }
 
 /** Empty for a conversation that history doesn't have. */
-const loadStored = (conversationId: string): Promise<HistoryMessage[]> =>
-  loadConversation(conversationId).then(
-    (record) => record.messages,
-    (failure) => (failureStatus(failure) === 404 ? [] : Promise.reject(failure)),
+const loadStored = (conversationId: string): Promise<{ messages: HistoryMessage[]; revision?: string }> =>
+  loadConversation(conversationId).catch((failure) =>
+    failureStatus(failure) === 404 ? { messages: [] } : Promise.reject(failure),
   );
 
 /** An upload replaces the whole conversation, so the turns of other tabs and devices join this one first. */
-async function mergeStoredTurns(conversation: Conversation): Promise<void> {
-  if (conversation.stored.length === 0) return;
-  const stored = await loadStored(conversation.id);
+function mergeStoredTurns(conversation: Conversation, stored: readonly HistoryMessage[]): void {
   // The second is longer after an upload that arrived while its reply did not.
   const [lastSeen, present] = [
     commonStart(conversation.stored, stored),
@@ -97,19 +94,26 @@ const uploadMessages = (
   conversationId: string,
   messages: readonly (Said & { _privacy?: unknown })[],
   projectId: string | undefined,
+  revision: string | undefined,
 ) =>
   saveChatConversation({
     conversationId,
     prompt: messages.findLast(({ role }) => role === "user")?.content ?? "",
     messages,
     projectId,
+    revision,
     onlyEncrypted: messages.some(({ _privacy }) => _privacy === "private"),
   });
 
+/** Another device saved between this one's reading and its upload. */
+const isOvertaken = (failure: unknown) =>
+  failure instanceof ApiError && failure.code === "conversation_changed";
+
 async function upload({ conversation, projectId }: Save): Promise<void> {
-  await mergeStoredTurns(conversation);
+  const stored = conversation.stored.length > 0 ? await loadStored(conversation.id) : undefined;
+  if (stored) mergeStoredTurns(conversation, stored.messages);
   const messages = finishedTurns(conversation);
-  await uploadMessages(conversation.id, messages, projectId);
+  await uploadMessages(conversation.id, messages, projectId, stored?.revision);
   conversation.stored = messages;
 }
 
@@ -133,7 +137,7 @@ async function updateOutbox({ conversation, projectId }: Save): Promise<void> {
 async function sendEntry(entry: OutboxEntry): Promise<void> {
   if (entry.encrypted) await restoreEncryptionKey();
   const { from, messages, projectId } = await openOutboxEntry(entry);
-  const stored = await loadStored(entry.conversationId);
+  const { messages: stored, revision } = await loadStored(entry.conversationId);
   // An upload may have arrived while its reply did not, also behind the turns of another device.
   const arrived = stored.reduce(
     (most, _, at) => (at < from ? most : Math.max(most, commonStart(messages, stored.slice(at)).length)),
@@ -143,7 +147,7 @@ async function sendEntry(entry: OutboxEntry): Promise<void> {
   const missing = messages.slice(messages[arrived - 1]?.role === "user" ? arrived - 1 : arrived);
   const isDeleted = from > 0 && stored.length === 0;
   if (missing.length > 0 && !isDeleted)
-    await uploadMessages(entry.conversationId, [...stored, ...missing], projectId);
+    await uploadMessages(entry.conversationId, [...stored, ...missing], projectId, revision);
   await removeFromOutbox(entry.id);
 }
 
@@ -185,6 +189,7 @@ async function uploadUntilSaved(save: Save, signedOut: AbortSignal): Promise<voi
       await updateOutbox(save);
       return save.log("info", "Saved to history");
     } catch (failure) {
+      if (isOvertaken(failure)) continue;
       if (attempt === 1) save.log("warn", `Not saved to history: ${errorText(failure)}`);
       if (!canPass(failure)) return;
       await nextChance(signedOut);

@@ -242,6 +242,13 @@ it.each([
   expect(reply.text).toContain(`"${shown}"`);
 });
 
+it("redirects a private turn without the rule's own words, which may hold a name", async () => {
+  const user = await userWith(built(FALCON, { redirect: { alternative: "Refer to Mara Lindqvist." } }));
+  await user.ask({ prompt: "Project Falcon" }, { "X-DW-Privacy-Mode": "private" });
+  expect(scene.lastQuestion().system).toContain("Suggest a safe alternative.");
+  expect(scene.lastQuestion().raw).not.toContain("Mara");
+});
+
 it("rewrites an answer for a guideline in one more call, which is booked", async () => {
   const user = await userWith(
     starter("Concise responder").replace("post_rewrite: false", "post_rewrite: true"),

@@ -52,6 +52,10 @@ export function createPolicies({ use }: ServiceContext) {
 
     let hasBlockedAnswer = false;
 
+    /** A private turn gets the plain wording: the rule's own has not passed the device's search for names. */
+    const readRedirect = ({ value }: { value?: string | undefined }) =>
+      (turn.privacyMode !== "private" && value) || DEFAULT_REDIRECT;
+
     function findMatches(rule: ActiveRule, text: string) {
       const find = () => [...(matchers.get(rule)?.(text) ?? [])];
       const work = text.length * JSON.stringify(rule.trigger).length;
@@ -73,7 +77,7 @@ export function createPolicies({ use }: ServiceContext) {
       report(rule);
       if (findAction(rule, "block")) block(explainBlock(rule));
       const redirect = findAction(rule, "redirect");
-      if (redirect) redirected.set(rule, redirect.value || DEFAULT_REDIRECT);
+      if (redirect) redirected.set(rule, readRedirect(redirect));
     }
 
     /** Calls `onMatch` for each rule that matches, until it answers "stop". */
@@ -151,7 +155,7 @@ export function createPolicies({ use }: ServiceContext) {
         const text = runRules(answerRules, answer, (rule) => {
           report(rule);
           const redirect = findAction(rule, "redirect");
-          if (redirect && !redirected.has(rule)) redirects.push(redirect.value || DEFAULT_REDIRECT);
+          if (redirect && !redirected.has(rule)) redirects.push(readRedirect(redirect));
           if (findAction(rule, "block")) blocker = rule;
           return blocker && "stop";
         });
