@@ -9,6 +9,8 @@ test.use({
   serviceEnv: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY },
   timezoneId: "America/Los_Angeles",
   locale: "en-US",
+  // The whole board is in view: scrolling between the press and the move would end a drag before it begins.
+  viewport: { width: 1280, height: 1000 },
 });
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();

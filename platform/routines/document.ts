@@ -56,11 +56,26 @@ const titleOf = (dwpId: string) => {
   return words.charAt(0).toUpperCase() + words.slice(1);
 };
 
-export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocument {
+function readYaml(yaml: string): unknown {
   const document = parseDocument(yaml);
   const [problem] = document.errors;
   if (problem) throw unreadable(problem.message.split("\n")[0] ?? "");
-  const content: unknown = document.toJS({ maxAliasCount: 100 });
+  try {
+    return document.toJS({ maxAliasCount: 100 });
+  } catch {
+    throw unreadable('an alias is unknown or used too often. Put a value that begins with "*" in quotes.');
+  }
+}
+
+function readDeliveries(delivery: unknown): string[] {
+  const entries = delivery ?? [];
+  const types = Array.isArray(entries) ? entries.map((entry) => trimText(asRecord(entry).type, 40)) : [""];
+  if (types.includes("")) throw unreadable('"delivery" must be a list, and each entry needs a "type".');
+  return [...new Set(types)].slice(0, 10);
+}
+
+export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocument {
+  const content = readYaml(yaml);
   if (!isRecord(content)) throw unreadable("it is no YAML mapping.");
   const meta = asRecord(content.meta);
   const dwpId = trimText(meta.id, 160);
@@ -107,7 +122,7 @@ export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocu
         maxItems: Math.trunc(clampNumber(input.max_items ?? 5, 1, 20)),
       };
     }),
-    deliveries: capList(content.delivery, 10, (value) => trimText(asRecord(value).type, 40) || undefined),
+    deliveries: readDeliveries(content.delivery),
     ...(quietHours && { quietHours }),
     ...(subject && { subject }),
   };

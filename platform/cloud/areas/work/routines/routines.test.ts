@@ -100,6 +100,9 @@ test("an import names the hosts that it really contacts, and refuses what cannot
       .outbound_hosts,
   ).toEqual(["news.example"]);
   expect((await send("delivery: [{type: telegram}]")).message).toContain("cannot deliver by telegram");
+  for (const delivery of ["[telegram]", "{type: email}"])
+    expect((await send(`delivery: ${delivery}`)).message).toContain('"delivery" must be a list');
+  expect((await send("description: *new")).message).toContain("in quotes");
   expect((await send("schedule: {cron: often}")).message).toContain("is not valid");
 });
 
