@@ -28,3 +28,6 @@ export type Regulation = (typeof COMPLIANCE_REGULATIONS)[number];
 
 /** Stands beside every count of blocked injections, whose zero would otherwise read as "none came". */
 export const NO_INJECTION_SCAN = "This service does not scan for prompt injection.";
+
+/** An export of the audit log holds at most this many entries, the newest. */
+export const AUDIT_EXPORT_LIMIT = 10_000;

@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
-import { expect, findBarriers, test } from "./fixtures.ts";
+import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -74,4 +74,14 @@ test("downloaded files have the hashes on the screen; the dashboard and the audi
   await expect(
     page.getByText(`Report Integrity SHA-256: ${await hashOfDownload(page, "Download Signed EU CSV")}`),
   ).toBeVisible();
+});
+
+test("a prompt's preview goes with its conversation", async ({ page }) => {
+  const readLog = async () => JSON.stringify(await callApi(page, "GET", "/v1/trace"));
+  const listIds = async (): Promise<string[]> =>
+    (await callApi(page, "GET", "/v1/conversations")).conversations.map(({ id }: { id: string }) => id);
+  await expect.poll(listIds).toHaveLength(1);
+  expect(await readLog()).toContain("Oak");
+  await callApi(page, "DELETE", `/v1/threads/${await listIds()}`);
+  expect(await readLog()).not.toContain("Oak");
 });

@@ -1,5 +1,6 @@
 /** The audit log of all accounts, for administrators. It holds no content, and names accounts by pseudonyms. */
 import { z } from "zod";
+import { AUDIT_EXPORT_LIMIT } from "../../usage.ts";
 import { type Contract, rawReply, reply } from "../contract.ts";
 import { pageLimit } from "../schemas.ts";
 import { instant } from "../usage/periods.ts";
@@ -21,8 +22,6 @@ export interface AuditChainReport {
   manifest: { chain_root_sha256: string; sha256: string };
   summary: { total_events: number; nis2_dora_resilience: { chain_integrity_verified: boolean } };
 }
-
-export const AUDIT_EXPORT_LIMIT = 10_000;
 
 const word = z.string().max(64).optional();
 const filters = z.object({ vendor: word, after: instant.optional(), before: instant.optional() });

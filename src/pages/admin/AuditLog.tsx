@@ -1,5 +1,6 @@
 /** The audit log of all accounts: its events, its export with a hash, and the check of its chain. */
 import { useState } from "react";
+import { AUDIT_EXPORT_LIMIT } from "../../../common/usage.ts";
 import { AlertLine, Button, downloadText, LoadMore, Notice, useAction } from "../../../ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { HashLine, ReportPage, ReportState } from "../../components/report/index.ts";
@@ -29,9 +30,13 @@ export default function AuditLog() {
   const [verification, download] = [useAction(), useAction()];
   const { call_type: _callType, status: _status, ...exportFilters } = filters;
   const events = list.data?.events ?? [];
-  const countWithin = (days: number) =>
-    events.filter((event) => Date.now() - Date.parse(event.occurred_at) <= days * DAY_MS).length;
   const error = verification.error || download.error || more.error;
+
+  /** Counts the loaded events; a "+" says that further ones may lie beyond them. */
+  function countWithin(days: number): string {
+    const { length } = events.filter((event) => Date.now() - Date.parse(event.occurred_at) <= days * DAY_MS);
+    return list.data?.hasMore && length === events.length ? `${length}+` : String(length);
+  }
 
   async function verify() {
     const result = await verifyAuditChain(exportFilters);
@@ -83,7 +88,8 @@ export default function AuditLog() {
         )}
       </ReportState>
       <p className="note">
-        "SCC/DPA" marks a vendor outside the EU. Contracts with vendors are the operator's to check.
+        "SCC/DPA" marks a vendor outside the EU. Contracts with vendors are the operator's to check. An export
+        holds the newest {AUDIT_EXPORT_LIMIT.toLocaleString()} entries; set "Before" for older ones.
       </p>
     </ReportPage>
   );

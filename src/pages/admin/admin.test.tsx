@@ -26,6 +26,7 @@ test("the audit log finds an old error, pages without doubles, and says when its
   for (let n = 0; n < 60; n += 1) bookCall(cloud, account.id, { status: n === 0 ? "error" : "ok" });
   renderPage(<AuditLog />);
   await expectRows(50);
+  expect(screen.getAllByText("50+")).toHaveLength(3);
   bookCall(cloud, account.id);
   await userEvent.click(screen.getByText("Load more"));
   await expectRows(60);

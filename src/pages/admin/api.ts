@@ -1,4 +1,5 @@
 /** The requests of the administrators' and operators' pages. */
+
 import type {
   AuditChainReport,
   AuditEvent,
@@ -11,6 +12,7 @@ import type { metricsApi } from "../../../common/api/admin/metrics.ts";
 import type { moderationApi } from "../../../common/api/admin/moderation.ts";
 import type { OperatorReports, operatorApi } from "../../../common/api/admin/operator.ts";
 import type { BudgetEnvelope, EnvelopeFields, envelopesApi } from "../../../common/api/budgets.ts";
+import { AUDIT_EXPORT_LIMIT } from "../../../common/usage.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { directJson, directRequest } from "../../lib/api/directRequest.ts";
 
@@ -43,7 +45,7 @@ export async function loadAuditPage(filters: AuditListFilters, offset: number) {
 
 export async function fetchAuditExport(filters: AuditFilters) {
   const response = await directRequest(
-    call.path("GET /audit/export", { query: { ...filters, limit: 10_000 } }),
+    call.path("GET /audit/export", { query: { ...filters, limit: AUDIT_EXPORT_LIMIT } }),
     failsAs("Export failed"),
   );
   return { text: await response.text(), hash: response.headers.get("x-audit-hash") ?? "" };

@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import type { AnalyticsSummary } from "../../../../common/api/usage/analytics.ts";
+import { NO_INJECTION_SCAN } from "../../../../common/usage.ts";
 import { Notice, StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
@@ -78,7 +79,12 @@ function PrivacySummary() {
       >
         <StatGrid>
           {PRIVACY_COUNTERS.map(({ key, label }) => (
-            <StatTile key={key} label={label} value={stats?.[key].toLocaleString() ?? "-"} />
+            <StatTile
+              key={key}
+              label={label}
+              value={stats?.[key].toLocaleString() ?? "-"}
+              note={key === "injection_quarantines" ? NO_INJECTION_SCAN : undefined}
+            />
           ))}
         </StatGrid>
       </ReportSection>

@@ -1,5 +1,6 @@
 /** The audit log for administrators: its calls to models, its export, and the check of its chain. */
-import { AUDIT_EXPORT_LIMIT, type AuditFilters, auditApi } from "../../../../../common/api/admin/audit.ts";
+import { type AuditFilters, auditApi } from "../../../../../common/api/admin/audit.ts";
+import { AUDIT_EXPORT_LIMIT } from "../../../../../common/usage.ts";
 import { fileReply, JSON_LINES, sha256Hex, toJsonLines } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAudit } from "../../../services/audit.ts";
