@@ -154,4 +154,19 @@ describe("the account", () => {
       .toBe("xxl");
     expect(variable("--dw-font-scale")).toBe("1.5");
   });
+
+  it("keeps its settings when its copy fails to load, and gets the change once that works", async () => {
+    const { account, fail, requests } = await startTestService();
+    await account.post("/v1/account/preferences", { appearance: { lineHeight: "2" } });
+    const recover = fail("GET /v1/account/preferences", 400);
+    const { state } = startEngine();
+    state().setAppearance({ ...state().appearance, fontSize: "xxl" });
+    await expect(state().saveToAccount()).rejects.toThrow();
+    expect(requests).not.toContain("POST /v1/account/preferences");
+    recover();
+    await state().saveToAccount();
+    const { appearance } = (await account.get("/v1/account/preferences")).body;
+    expect(appearance).toMatchObject({ lineHeight: "2", fontSize: "xxl" });
+    expect(state().appearance).toEqual(appearance);
+  });
 });

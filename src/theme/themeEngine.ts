@@ -30,6 +30,8 @@ export interface ThemeState extends Look {
   setPreset(presetId: string): void;
   setAppearance(appearance: AppearanceState): void;
   setMatchSystem(on: boolean): void;
+  /** Every change is saved by itself, silently; this one rejects when it fails. */
+  saveToAccount(): Promise<void>;
 }
 
 /** What the user has set wins over what the theme brings, except for the mode. */
@@ -41,45 +43,30 @@ function readStoredLook(): Look {
   return { themeId, overrides, appearance, preset: localStore.get(THEME_KEYS.preset) };
 }
 
-/** One save at a time, so that none overtakes another; of those that waited, the newest is sent. */
-function createSaver() {
-  let waiting: AppearanceState | null = null;
-  let saving = false;
-  return async (appearance: AppearanceState) => {
-    waiting = appearance;
-    if (saving) return;
-    saving = true;
-    while (waiting) {
-      const next = waiting;
-      waiting = null;
-      await saveServerAppearance(next);
-    }
-    saving = false;
-  };
-}
+const changedFields = (before: AppearanceState, after: AppearanceState): Partial<AppearanceState> =>
+  Object.fromEntries(
+    Object.entries(after).filter(([field, value]) => before[field as keyof AppearanceState] !== value),
+  );
 
 export function createThemeEngine() {
-  const saveToAccount = createSaver();
+  /** The user's changes that the account doesn't have yet. */
+  let unsaved: Partial<AppearanceState> | null = null;
+  let lastMerge = Promise.resolve();
   let channel: BroadcastChannel | null = null;
 
   const store = createStore<ThemeState>()((set, get) => ({
     ...readStoredLook(),
     matchSystem: localStore.get(THEME_KEYS.matchSystem) === "true",
     setThemeId(themeId) {
-      const appearance = { ...get().appearance, ...themeToAppearance(themeId, get().overrides) };
+      const traits = themeToAppearance(themeId, get().overrides);
+      const mode = themeModeOf(themeId) ?? traits.theme ?? get().appearance.theme;
       localStore.set(THEME_KEYS.themeId, themeId);
-      localStore.set(
-        THEME_KEYS.lastOfMode[(themeModeOf(themeId) ?? appearance.theme) === "dark" ? "dark" : "light"],
-        themeId,
-      );
-      publish({ themeId, appearance });
+      localStore.set(THEME_KEYS.lastOfMode[mode === "dark" ? "dark" : "light"], themeId);
+      publish(traits, { themeId });
     },
     setOverrides(overrides) {
       localStore.set(THEME_KEYS.overrides, JSON.stringify(overrides));
-      publish({
-        overrides,
-        appearance: { ...get().appearance, ...themeToAppearance(get().themeId, overrides) },
-      });
+      publish(themeToAppearance(get().themeId, overrides), { overrides });
     },
     setPreset(preset) {
       localStore.set(THEME_KEYS.preset, preset);
@@ -88,9 +75,10 @@ export function createThemeEngine() {
         label: _label,
         ...settings
       } = APPEARANCE_PRESETS.find(({ id }) => id === preset) ?? {};
-      publish({ preset, appearance: { ...get().appearance, ...settings } });
+      publish(settings, { preset });
     },
-    setAppearance: (appearance) => publish({ appearance }),
+    setAppearance: (appearance) => publish(changedFields(get().appearance, appearance)),
+    saveToAccount: () => saveChanges({}),
     setMatchSystem(matchSystem) {
       localStore.set(THEME_KEYS.matchSystem, String(matchSystem));
       set({ matchSystem });
@@ -108,8 +96,8 @@ export function createThemeEngine() {
     apply();
   }
 
-  function publish(change: Partial<Look>): void {
-    show(change);
+  function publish(settings: Partial<AppearanceState>, choice: Partial<Look> = {}): void {
+    show({ ...choice, appearance: { ...store.getState().appearance, ...settings } });
     const { appearance, preset, themeId, overrides } = store.getState();
     persistLegacyAppearance(appearance);
     channel?.postMessage({
@@ -119,7 +107,7 @@ export function createThemeEngine() {
       themeId,
       overrides,
     } satisfies ThemeSyncMessage);
-    void saveToAccount(appearance);
+    void saveChanges(settings);
   }
 
   /** Switches to the theme's pair when the system is in the other mode. */
@@ -129,15 +117,41 @@ export function createThemeEngine() {
     if (matchSystem && theme?.pair && theme.appearance.mode !== systemMode()) setThemeId(theme.pair);
   }
 
-  async function adoptAccountAppearance(): Promise<void> {
-    const before = store.getState().appearance;
+  /**
+   * Lays the user's changes over the account's copy, shows the result and saves it. The copy is read first and a
+   * failed read saves nothing, or this tab's defaults would replace the settings that only the account keeps.
+   */
+  async function mergeWithAccount(): Promise<void> {
     const saved = await loadServerAppearance();
+    const changes = unsaved;
     const { appearance: current, themeId } = store.getState();
-    // A change made while the copy was on its way is the newer one.
-    if (!saved || current !== before) return;
-    const appearance = { ...current, ...saved, theme: themeModeOf(themeId) ?? saved.theme ?? current.theme };
+    const merged = { ...current, ...saved, ...changes };
+    const appearance = { ...merged, theme: themeModeOf(themeId) ?? merged.theme };
     show({ appearance });
     if (!isFramed()) persistLegacyAppearance(appearance);
+    if (!changes) return;
+    await saveServerAppearance(appearance);
+    if (unsaved === changes) unsaved = null;
+  }
+
+  /** One merge at a time, so that none overtakes another. */
+  function queueMerge(isNeeded: () => boolean): Promise<void> {
+    const merge = lastMerge.then(() => {
+      if (authStore.getState().isLoggedIn && isNeeded()) return mergeWithAccount();
+    });
+    // The look must never fail a page. What was not saved goes along with the next change.
+    lastMerge = merge.catch(() => {});
+    return merge;
+  }
+
+  function saveChanges(changes: Partial<AppearanceState>): Promise<void> {
+    unsaved = { ...unsaved, ...changes };
+    return queueMerge(() => unsaved !== null);
+  }
+
+  function adoptAccountAppearance(): void {
+    unsaved = null;
+    void queueMerge(() => true);
   }
 
   /** Dresses the document and keeps it in step, until the returned function is called. */
@@ -148,14 +162,14 @@ export function createThemeEngine() {
       const { type, ...look } = data;
       if (type === "appearance") show(look);
     });
+    if (authStore.getState().isLoggedIn) adoptAccountAppearance();
     followSystem();
     const stopWatchingScheme = watchSystemColorScheme(() => {
       apply();
       followSystem();
     });
-    if (authStore.getState().isLoggedIn) void adoptAccountAppearance();
     const stopWatchingSignIn = authStore.subscribe((state, earlier) => {
-      if (state.isLoggedIn && !earlier.isLoggedIn) void adoptAccountAppearance();
+      if (state.isLoggedIn && !earlier.isLoggedIn) adoptAccountAppearance();
     });
     return () => {
       stopWatchingScheme();

@@ -9,7 +9,6 @@ import {
   loadCustomThemes,
   useTheme,
 } from "../../theme/index.ts";
-import { savePreferences } from "./api.ts";
 import { AccentCard, type LockableField, TypeAndSpacingRows } from "./appearance/AppearanceControls.tsx";
 import { AppearancePreview } from "./appearance/AppearancePreview.tsx";
 import { isHexColor } from "./appearance/accentContrast.ts";
@@ -47,7 +46,7 @@ export default function Appearance({
 }: {
   lockedFields?: ReadonlySet<LockableField>;
 }) {
-  const { appearance, matchSystem, setAppearance, setThemeId, setMatchSystem } = useTheme();
+  const { appearance, matchSystem, setAppearance, setThemeId, setMatchSystem, saveToAccount } = useTheme();
   const [showAllControls, setShowAllControls] = useShowAllControls();
   const [hex, setHex] = useState("");
   const [confirm, question] = useConfirmDialog();
@@ -106,11 +105,7 @@ export default function Appearance({
         <ErrorLine text={save.error} />
         <div>
           {/* The engine's own saves fail silently, so "Saved" needs a request of its own to be true. */}
-          <SaveButton
-            save={save}
-            savedLabel="✓ Saved"
-            onClick={() => save.run(() => savePreferences({ appearance: { ...appearance } }))}
-          >
+          <SaveButton save={save} savedLabel="✓ Saved" onClick={() => save.run(saveToAccount)}>
             Save to account
           </SaveButton>
         </div>
