@@ -134,6 +134,15 @@ describe("sending", () => {
     expect(chat.turns().map(({ prompt, context }) => [prompt, context])).toEqual([["Second", []]]);
   });
 
+  test("a turn that is not saved to history leaves no preview in the activity log", async () => {
+    savePromptPrefs({ saveHistory: false });
+    chat.open();
+    await chat.ask("Quiet question");
+    const { body, text } = await chat.account.get("/v1/trace");
+    expect(body).toHaveLength(1);
+    expect(text).not.toContain("Quiet question");
+  });
+
   test("incognito turns stay out of history, also after a change to smart", async () => {
     chat.vendors.answerNext("Secret answer", "Open answer");
     chat.open();

@@ -55,7 +55,7 @@ export function BreachReport() {
                   columns={COLUMNS}
                   rows={rows}
                   rowKey={(row) => row.id}
-                  empty="No breach events recorded."
+                  empty="No breach events recorded: this service keeps no list of a family's policy violations."
                 />
               )}
             </ReportState>
