@@ -161,6 +161,12 @@ test("two browsers end equal after edits at once, a cut line and a restart", asy
   await line?.close();
   await expect(ben.getByText("reconnecting…")).toBeVisible();
   await write(ben, "Sticky note", "Offline");
+  await ben.getByRole("link", { name: "Chat", exact: true }).first().click();
+  await ben.waitForURL(/chat/);
+  await ben.goBack();
+  await expect(ben.getByText("Offline", { exact: true })).toBeVisible();
+  ben.once("dialog", (dialog) => dialog.accept());
+  await ben.reload();
   await write(page, "Code", "span = 6");
   isCut = false;
   await expectBoth("Offline", "span = 6");

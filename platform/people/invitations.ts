@@ -1,9 +1,9 @@
-/** Invitations into a space. One ends when it is accepted, revoked or too old, or when its sender has left. */
+/** Invitations into a space. One ends when it is accepted, revoked or too old, or when its sender may no longer send it. */
 import { randomUUID } from "node:crypto";
 import { isEmailAddress } from "../../common/normalise.ts";
 import { isoDate, refuse } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
-import type { Members, Role, Space } from "./members.ts";
+import { type Members, RIGHT_OF_ROLE, type Role, type Space } from "./members.ts";
 
 export interface Invitation {
   readonly id: string;
@@ -19,6 +19,10 @@ export type SendInvitation = (invitation: Invitation, space: Space) => void;
 
 export const INVITATION_DAYS = 7;
 const MAX_PENDING = 200;
+
+/** A project administrator may invite members and viewers. */
+const isDelegated = (sender: Role | undefined, invited: Role) =>
+  sender === "project_admin" && (invited === "member" || invited === "viewer");
 
 export type Invitations = ReturnType<typeof createInvitations>;
 
@@ -46,21 +50,25 @@ export function createInvitations(options: {
   );
   const drop = db.prepare("DELETE FROM space_invitations WHERE space_id = ? AND id = ?");
 
-  const pendingIn = (spaceId: string): Invitation[] => ofSpace.all(isoDate(now()), spaceId);
+  function isBackedBySender({ inviterId, spaceId, role }: Invitation): boolean {
+    const sender = members.find(inviterId, spaceId)?.role;
+    return sender !== undefined && (RIGHT_OF_ROLE[sender] === "manage" || isDelegated(sender, role));
+  }
+
+  const pendingIn = (spaceId: string): Invitation[] =>
+    ofSpace.all(isoDate(now()), spaceId).filter(isBackedBySender);
   const revoke = (spaceId: string, id: string): boolean => drop.run(spaceId, id).changes > 0;
 
   return {
     pendingIn,
     revoke,
-    isPendingFor: (email: string): boolean => toAddress.get(isoDate(now()), email) !== undefined,
-    find: (id: string): Invitation | undefined => one.get(isoDate(now()), id),
+    isPendingFor: (email: string): boolean => toAddress.all(isoDate(now()), email).some(isBackedBySender),
+    find: (id: string): Invitation | undefined => one.all(isoDate(now()), id).find(isBackedBySender),
 
     /** A new one to the same address takes the place of the old one. */
     invite(inviterId: string, spaceId: string, address: string, role: Role): Invitation {
-      const isDelegated =
-        members.find(inviterId, spaceId)?.role === "project_admin" &&
-        (role === "member" || role === "viewer");
-      const space = members.admit(inviterId, spaceId, isDelegated ? "write" : "manage");
+      const right = isDelegated(members.find(inviterId, spaceId)?.role, role) ? "write" : "manage";
+      const space = members.admit(inviterId, spaceId, right);
       const email = address.trim().toLowerCase();
       if (!isEmailAddress(email)) throw refuse("INVALID_EMAIL", "Enter a valid e-mail address.");
       if (members.of(spaceId).some((member) => member.email === email))

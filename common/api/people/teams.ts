@@ -86,6 +86,8 @@ export const teamsApi = {
     body: z.object({ name: teamName }),
     reply: reply<{ team: TeamRecord }>(),
   },
+  /** The locks of all the account's teams that hold for it. */
+  "GET /v1/teams/binding-locks": { access: "account", reply: reply<{ locked_fields: TeamLockedFields }>() },
   "PATCH /v1/teams/:id": {
     access: "account",
     body: z.object({ name: teamName, role_override_matrix: overrideMatrix }).partial(),

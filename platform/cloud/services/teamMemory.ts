@@ -4,6 +4,7 @@ import type { TeamMemory } from "../../../common/api/people/teams.ts";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { badRequest } from "../errors.ts";
+import { createAccountExport } from "./accountExport.ts";
 import { createEncryption } from "./encryption.ts";
 import { createAccountPeople } from "./people.ts";
 
@@ -17,21 +18,33 @@ export function createTeamMemory({ db, use }: ServiceContext) {
       sealed_content BLOB NOT NULL
     ) STRICT;
     CREATE INDEX team_memories_by_team ON team_memories (team_id, key)`,
+    "ALTER TABLE team_memories ADD COLUMN author_id TEXT REFERENCES accounts ON DELETE SET NULL",
   ]);
   const select = db.prepare<[string], { id: string; sealed: Buffer }>(
     "SELECT id, sealed_content AS sealed FROM team_memories WHERE team_id = ? ORDER BY key",
   );
-  const insert = db.prepare("INSERT INTO team_memories (id, team_id, sealed_content) VALUES (?, ?, ?)");
+  const selectOfAuthor = db.prepare<[string], { id: string; team_id: string; sealed: Buffer }>(
+    "SELECT id, team_id, sealed_content AS sealed FROM team_memories WHERE author_id = ? ORDER BY key",
+  );
+  const insert = db.prepare(
+    "INSERT INTO team_memories (id, team_id, author_id, sealed_content) VALUES (?, ?, ?, ?)",
+  );
   const remove = db.prepare("DELETE FROM team_memories WHERE team_id = ? AND id = ?");
+
+  use(createAccountExport).add((accountId) => ({
+    team_memories: selectOfAuthor
+      .all(accountId)
+      .map(({ sealed, ...fact }) => ({ ...fact, content: encryption.decryptShared(sealed) })),
+  }));
 
   return {
     list: (teamId: string): TeamMemory[] =>
       select.all(teamId).map(({ id, sealed }) => ({ id, content: encryption.decryptShared(sealed) })),
-    add(teamId: string, content: string): TeamMemory {
+    add(teamId: string, authorId: string, content: string): TeamMemory {
       if (select.all(teamId).length >= MAX_FACTS)
         throw badRequest(`A team can keep at most ${MAX_FACTS} facts. Remove one first.`);
       const id = randomUUID();
-      insert.run(id, teamId, encryption.encryptShared(content));
+      insert.run(id, teamId, authorId, encryption.encryptShared(content));
       return { id, content };
     },
     remove: (teamId: string, id: string): boolean => remove.run(teamId, id).changes > 0,

@@ -1,14 +1,16 @@
-/** What the chat leaves in this browser about an account, and the next account must not start with. */
+/** What the chat and the whiteboards leave in this browser about an account, and the next account must not start with. */
 
 import { localStore, sessionStore } from "../../../ui/storage.ts";
 import { ACTIVE_PRIVACY_KEY } from "../api/privacyMode.ts";
 
 export const CONVERSATION_SETTINGS_PREFIX = "dw_cs_";
+export const UNSENT_BLOCKS_PREFIX = "dw_unsent_blocks_";
 export const TOKENS_SUMMARY_KEY = "dw_tokens_summary";
 
 export function clearChatTraces(): void {
   for (const key of localStore.keys())
-    if (key.startsWith(CONVERSATION_SETTINGS_PREFIX)) localStore.remove(key);
+    if (key.startsWith(CONVERSATION_SETTINGS_PREFIX) || key.startsWith(UNSENT_BLOCKS_PREFIX))
+      localStore.remove(key);
   localStore.remove("dw_prompt_prefs");
   sessionStore.remove(TOKENS_SUMMARY_KEY);
   sessionStore.remove(ACTIVE_PRIVACY_KEY);

@@ -36,7 +36,7 @@ const call = clientFor<
 
 const ORCHESTRATE = call.path("POST /v1/orchestrate");
 /** The first turn waits for what the page loads at its opening, so none of it may take long. */
-const OPENING = { timeoutMs: 8000 };
+export const OPENING = { timeoutMs: 8000 };
 
 /** Empty when the session has ended. */
 export type TurnReply = OrchestrateResult | ConfirmationRequired;

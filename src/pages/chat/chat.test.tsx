@@ -1,5 +1,7 @@
 import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { createAccountPeople } from "../../../platform/cloud/services/people.ts";
+import { register } from "../../../platform/cloud/testing/testCloud.ts";
 import { installEntityModel } from "../../../tests/entityWorker.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
@@ -40,6 +42,20 @@ function showAllControls(): void {
 }
 
 describe("sending", () => {
+  test("a team's locks win over the member's choice to save nothing and to rewrite nothing", async () => {
+    const owner = await register(chat.cloud, "owner@example.org");
+    const { id } = (await owner.post("/v1/teams", { name: "Library" })).body.team;
+    chat.cloud.use(createAccountPeople).members.add(id, chat.account.id, "member");
+    await owner.put(`/v1/teams/${id}/locked-fields`, { save_history: true, prompt_engineering: true });
+    await chat.account.post("/v1/account/preferences", {
+      prompt_defaults: { saveHistory: false, promptEngineering: false },
+    });
+    chat.open();
+    await chat.ask("Hello [[say: Good day.]]");
+    await waitFor(async () => expect(await chat.stored()).toContain("Good day."));
+    expect(chat.turns()[0]?.prompt_options).toMatchObject({ prompt_engineering: true });
+  });
+
   test("what is set in the composer and on other pages reaches the vendor", async () => {
     await chat.account.post("/v1/account/preferences", { system_prompt: "Answer like a librarian." });
     showAllControls();

@@ -21,7 +21,8 @@ const team: SetUp = async (owner, role, actor, other) => {
   if (actor) people().members.add(id, actor.id, role as Role);
   await owner.post(`/v1/teams/${id}/keys/openai`, { key: "k" });
   const { memory } = (await owner.post(`/v1/teams/${id}/memory`, { content: "x" })).body;
-  return { id, memory: memory.id, room: people().rooms.listOfSpace(id)[0]?.id ?? "" };
+  const invite = people().invitations.invite(owner.id, id, "invited@example.org", "member").id;
+  return { id, invite, memory: memory.id, room: people().rooms.listOfSpace(id)[0]?.id ?? "" };
 };
 const board: SetUp = async (owner, role, actor, other) => {
   const { id } = (await owner.post("/v1/whiteboards", { title: "Board" })).body;
@@ -39,6 +40,7 @@ const group: SetUp = async (owner, _role, actor, other) => {
 const MANAGERS = "owner admin lead parent";
 const WRITERS = `${MANAGERS} project_admin member`;
 const ALL = `${WRITERS} viewer guest`;
+const SYNTHESIS = '{"groups": [{"title": "x", "notes": [1]}], "decisions": []}';
 const BODY = {
   name: "x",
   title: "x",
@@ -62,6 +64,7 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
       ["POST /v1/teams/:id/invite", "owner", { email: "b@example.org", role: "project_admin" }],
       ["GET /v1/teams/:id/invites", MANAGERS],
       ["POST /v1/teams/:id/invites", MANAGERS, { email: "c@example.org", role: "admin" }],
+      ["DELETE /v1/teams/:id/invites/:invite", MANAGERS],
       ["GET /v1/teams/:id/keys", MANAGERS],
       ["POST /v1/teams/:id/keys/groq", MANAGERS],
       ["DELETE /v1/teams/:id/keys/openai", MANAGERS],
@@ -90,6 +93,9 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
       ["POST /v1/rooms/room/:room/ask", WRITERS, { ...BODY, endpoints: keysFor("openai") }],
       ["POST /v1/rooms/room/:room/ambient/refresh", WRITERS, { endpoints: keysFor("openai") }],
       ["POST /v1/rooms/room/:room/aside", ALL, { ...BODY, contextEntries: [], endpoints: keysFor("openai") }],
+      ["POST /v1/rooms/room/:room/cluster-synthesize", WRITERS, { endpoints: keysFor("openai") }],
+      ["POST /v1/rooms/room/:room/extract-decisions", WRITERS, { endpoints: keysFor("openai") }],
+      ["POST /v1/rooms/spaces/:id/invites", MANAGERS, { email: "d@example.org", role: "admin" }],
       ["PATCH /v1/rooms/spaces/:id/members/:other/role", MANAGERS, { role: "guest" }],
       ["DELETE /v1/rooms/spaces/:id/members/:other", MANAGERS],
     ],
@@ -101,6 +107,7 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
       ["GET /v1/whiteboards/:id", "owner editor guest viewer"],
       ["GET /v1/whiteboards/:id/participants", "owner editor guest viewer"],
       ["PATCH /v1/whiteboards/:id", "owner editor guest"],
+      ["POST /v1/whiteboards/:id/participants/heartbeat", "owner editor guest viewer"],
       ["POST /v1/whiteboards/:id/invite", "owner editor"],
       ["PATCH /v1/whiteboards/:id/participants/:other", "owner editor", { role: "editor" }],
       ["DELETE /v1/whiteboards/:id/participants/:other", "owner editor"],
@@ -116,7 +123,9 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
       ["GET /v1/social/groups/:id", "owner member"],
       ["GET /v1/social/groups/:id/threads", "owner member"],
       ["POST /v1/social/groups/:id/threads", "owner member"],
+      ["GET /v1/social/shared/group/:id", "owner member"],
       ["DELETE /v1/social/groups/:id/members/:other", "owner"],
+      ["POST /v1/social/groups/:id/members", "owner"],
       ["DELETE /v1/social/groups/:id/members/:owner", ""],
       ["DELETE /v1/social/groups/:id", "owner"],
     ],
@@ -126,16 +135,18 @@ const KINDS: Record<string, [SetUp, string, [request: string, allowed: string, b
 const newUsers = async () => [await scene.newUser(), await scene.newUser(), await scene.newUser()] as const;
 
 test.each(Object.entries(KINDS))("who may do what in a %s", async (_kind, [setUp, roles, actions]) => {
-  const [owner, guest, other] = await newUsers();
   for (const role of [...roles.split(" "), "stranger"]) {
+    const [owner, guest, other] = await newUsers();
     const ids = await setUp(owner, role, ["owner", "stranger"].includes(role) ? undefined : guest, other);
     const known: Record<string, string> = { ...ids, owner: owner.id, other: other.id };
     for (const [request, allowed, body = BODY] of actions) {
       const [method = "", path = ""] = request.replace(/:(\w+)/g, (_, name) => known[name] ?? "").split(" ");
+      scene.vendors.reset();
+      scene.vendors.answerNext(SYNTHESIS);
       const { status } = await (role === "owner" ? owner : guest).send(
         method,
         path,
-        method === "GET" ? undefined : body,
+        method === "GET" ? undefined : body === BODY ? { ...BODY, userId: other.id } : body,
       );
       const expected = role === "stranger" ? 404 : allowed.split(" ").includes(role) ? 200 : 403;
       expect(status, `${role}: ${request}`).toBe(expected);

@@ -5,6 +5,7 @@ import { readStoredObject, sessionStore } from "../../../../ui/storage.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { CONTINUE_MODEL_KEY } from "../../../lib/chat/preferences.ts";
+import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import {
@@ -14,6 +15,7 @@ import {
   getCommandState,
   getModelCatalog,
   getTokensSummary,
+  OPENING,
   patchAppPrefs,
 } from "../api.ts";
 import { sendOutbox } from "../state/history.ts";
@@ -36,6 +38,10 @@ async function loadLearning(page: ChatPage): Promise<void> {
 
 async function loadCatalog(page: ChatPage): Promise<void> {
   page.setState({ catalog: await getModelCatalog() });
+}
+
+async function loadTeamLocks(page: ChatPage): Promise<void> {
+  page.setState({ lockedPrefs: await loadLockedPrefs(OPENING) });
 }
 
 async function loadSavedKeys(page: ChatPage): Promise<void> {
@@ -83,8 +89,8 @@ export function startOpeningLoads(page: ChatPage): void {
   const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) =>
     Promise.allSettled(loads.map((load) => load(page)));
   takeContinueModel(page);
-  // A turn sent before these have arrived could go out in the wrong privacy mode, or without the user's key.
-  page.loading = settle(loadAccountPreferences, loadCatalog, loadSavedKeys).then(() => {
+  // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key or past a lock.
+  page.loading = settle(loadAccountPreferences, loadCatalog, loadSavedKeys, loadTeamLocks).then(() => {
     page.loading = null;
   });
   void settle(loadAppPrefs, loadLearning, loadTokensSummary, loadCommandState);

@@ -23,6 +23,8 @@ export interface PageState {
 
   prefs: ChatPrefs;
   conversationOverrides: Partial<ChatPrefs>;
+  /** A team's locks, which win over both. */
+  lockedPrefs: Partial<ChatPrefs>;
   turnModelOverride: ModelPin | null;
   turnModelOptions: ModelOptionValues;
   freeRouter: boolean;
@@ -70,6 +72,7 @@ export function createChatPage(
     excludedWords: new Set(),
     prefs: { ...DEFAULT_CHAT_PREFS, ...pickLike(DEFAULT_CHAT_PREFS, readPromptPrefs()) },
     conversationOverrides: {},
+    lockedPrefs: {},
     turnModelOverride: null,
     turnModelOptions: {},
     activeBehavior: null,

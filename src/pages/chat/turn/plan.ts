@@ -33,7 +33,7 @@ export function vendorHintText(route: {
 export function planTurn(state: PageState, prompt = state.input): TurnPlan {
   const { prefs, freeRouter, account } = state;
   const { chatMode, composerPrivacy } = state.conversation.getState().settings;
-  const chosen = { ...prefs, ...state.conversationOverrides };
+  const chosen = { ...prefs, ...state.conversationOverrides, ...state.lockedPrefs };
   const classified = classifyPrompt(prompt);
   const modelPin = settleModelPin(state, composerPrivacy);
   const turnModelOverride = freeRouter ? FREE_ROUTER_MODEL : state.turnModelOverride;

@@ -69,7 +69,7 @@ export function TeamMembersTab({ team, onChange }: TeamTabProps) {
       <Section title="Members">
         <LoadedList list={{ ...members, reload: members.refetch }} what="the members" empty="No members yet">
           {(member) => (
-            <li key={member.user_id}>
+            <li key={member.user_id} className="team-member">
               <Avatar name={member.email} />
               <div className="ruled-list__main">
                 <strong>{member.email}</strong>

@@ -8,7 +8,7 @@ type Table = {
 export const TEAM_LOCKABLE_FIELDS: Table = {
   apply_policy: {
     label: "Apply team policy",
-    description: "Enforce team-level AI policies on all conversations",
+    description: "Enforce each member's own AI policies on all conversations",
     first: true,
   },
   save_history: {
@@ -33,7 +33,7 @@ export const TEAM_LOCKABLE_FIELDS: Table = {
   },
   web_search: {
     label: "Allow web search",
-    description: "Members can use web search during AI conversations",
+    description: "Members always use web search, where their model offers it",
     first: true,
   },
   reasoning: {

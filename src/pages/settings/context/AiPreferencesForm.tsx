@@ -1,4 +1,5 @@
 /** How a model is chosen and how it answers, for every conversation of the account. */
+
 import { useState } from "react";
 import { Link } from "react-router";
 import {
@@ -17,6 +18,7 @@ import {
   useLoad,
   useSave,
 } from "../../../../ui/index.ts";
+import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { clearRoutingTelemetry, loadPreferences, savePreferences } from "../api.ts";
 import { FavoritesManager } from "../chat/FavoritesManager.tsx";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
@@ -72,6 +74,7 @@ function CrowdWisdomPanel({ onTelemetryCleared }: Props) {
 function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferences }) {
   const [values, setValues] = useState(() => toFormValues(stored));
   const save = useSave(2500);
+  const { data: locked = {} } = useLoad(() => loadLockedPrefs());
   const change = (fields: Partial<typeof values>) => setValues({ ...values, ...fields });
   const { mode, vendor, ...fields } = values;
   const store = () => savePreferences({ ai_preference: formatAIPreference(mode, vendor), ...fields });
@@ -136,6 +139,7 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
           <SwitchRow
             key={key}
             title={PROMPT_DEFAULT_LABELS[key]}
+            {...(key in locked && { note: "Your team has locked this on, whatever you choose here." })}
             checked={values.prompt_defaults[key]}
             onChange={(on) => change({ prompt_defaults: { ...values.prompt_defaults, [key]: on } })}
           />

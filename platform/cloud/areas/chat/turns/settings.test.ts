@@ -245,6 +245,22 @@ const ROWS: Record<string, Row> = {
     turn: { ...ABOUT_GEESE, ...options({ apply_memory: false }) },
     sent: ["geese are kept"],
   },
+  "locked web search": {
+    set: inTeam({ locks: { web_search: true } }),
+    turn: { endpoints: keysFor("openai", "perplexity"), ...options({ web_search: false }) },
+    question: { model: expect.stringMatching(/^sonar/) },
+  },
+  "locked policies": {
+    async set(user) {
+      const triggers = [createBlock("prompt_phrase", { phrases: "geese" })];
+      await user.post("/v1/dwp/import", {
+        yaml: generateRuleYaml("Geese", triggers, [], [createBlock("block", { message: "Not here." })]),
+      });
+      await inTeam({ locks: { apply_policy: true } })(user);
+    },
+    turn: { ...ABOUT_GEESE, ...options({ apply_policy: false }) },
+    refused: "policy_blocked",
+  },
   "locked history": {
     set: inTeam({ locks: { save_history: true } }),
     turn: options({ ephemeral: true }),

@@ -48,6 +48,9 @@ export default defineRoutes(ssoApi, ({ config: { webOrigin }, log, use }) => {
     try {
       const account = accounts.find(await serviceProvider.readEmail(org, config, state, answer));
       if (!account) throw new Error("Its address has no account.");
+      // An administrator chooses the provider, and so could sign in as anybody it vouches for.
+      if (accounts.isOperator(account) && !accounts.isOperator(accounts.get(org)))
+        throw new Error("It names an operator, and the organisation's administrator is none.");
       return trips.issueCode(account.id, state);
     } catch (failure) {
       log(`A single sign-on answer was refused: ${JSON.stringify((failure as Error).message.slice(0, 300))}`);

@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { inflateRawSync } from "node:zlib";
 import * as samlify from "samlify";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { createAccounts } from "../../../services/accounts.ts";
 import { createSecondFactor } from "../../../services/secondFactor.ts";
 import {
   register,
@@ -34,13 +35,19 @@ function createProvider() {
 
 let cloud: TestCloud;
 let ada: TestAccount;
+let eve: TestAccount;
 let provider: ReturnType<typeof createProvider>;
 beforeAll(async () => {
-  cloud = startTestCloud();
+  cloud = startTestCloud({ env: { CORVANE_ADMINS: "eve@other.example" } });
   ada = await register(cloud, "ada@example.org");
-  await register(cloud, "eve@other.example");
+  eve = await register(cloud, "eve@other.example");
   provider = createProvider();
-  await ada.post(`/sso/orgs/${ada.id}/sso-config`, {
+  await setUpOrganisation(ada);
+});
+afterAll(() => cloud.close());
+
+const setUpOrganisation = (admin: TestAccount) =>
+  admin.post(`/sso/orgs/${admin.id}/sso-config`, {
     protocol: "saml",
     provider_name: "generic",
     email_domain: "example.org",
@@ -48,18 +55,17 @@ beforeAll(async () => {
     saml_idp_sso_url: `${ENTITY}/sso`,
     saml_idp_cert: provider.signingCert,
   });
-});
-afterAll(() => cloud.close());
 
 async function startLogin({
+  org = ada.id,
   email = "ada@example.org",
   idp = provider.idp,
   ageMs = 0,
   edit = (xml: string) => xml,
 } = {}) {
   const browser = cloud.browser();
-  const sp = samlify.ServiceProvider({ metadata: (await browser.get(`/sso/saml/metadata/${ada.id}`)).text });
-  const query = new URL((await browser.get(`/sso/saml/login/${ada.id}`)).headers.get("location") ?? "")
+  const sp = samlify.ServiceProvider({ metadata: (await browser.get(`/sso/saml/metadata/${org}`)).text });
+  const query = new URL((await browser.get(`/sso/saml/login/${org}`)).headers.get("location") ?? "")
     .searchParams;
   const [, id] =
     / ID="([^"]+)"/.exec(String(inflateRawSync(Buffer.from(query.get("SAMLRequest") ?? "", "base64")))) ?? [];
@@ -71,7 +77,7 @@ async function startLogin({
 
   /** Posts the answer as the provider's page does; returns what the callback page is given. */
   async function post(SAMLResponse = answer) {
-    const { headers } = await cloud.request(`${WEB}/api/sso/saml/acs/${ada.id}`, {
+    const { headers } = await cloud.request(`${WEB}/api/sso/saml/acs/${org}`, {
       method: "POST",
       headers: { origin: ENTITY },
       body: new URLSearchParams({ SAMLResponse, RelayState: query.get("RelayState") ?? "" }),
@@ -97,6 +103,24 @@ test.each([
   ["unsigned", () => ({ edit: (xml: string) => xml.replace(/<ds:Signature.*<\/ds:Signature>/s, "") })],
   ["changed", () => ({ email: "x@example.org", edit: (xml: string) => xml.replaceAll("x@", "ada@") })],
   ["signed by somebody else", () => ({ idp: createProvider().idp })],
+  [
+    "wrapped around a forged assertion",
+    () => ({
+      email: "x@example.org",
+      edit: (xml: string) =>
+        xml.replace(
+          /<saml:Assertion.*<\/saml:Assertion>/s,
+          (signed) => signed.replaceAll("x@", "ada@") + signed,
+        ),
+    }),
+  ],
+  [
+    "cut short by a comment",
+    () => ({
+      email: "ada@example.org.evil.example",
+      edit: (xml: string) => xml.replaceAll("org.evil", "org<!---->.evil"),
+    }),
+  ],
   ["expired", () => ({ ageMs: 3_600_000 })],
   ["for another domain", () => ({ email: "eve@other.example" })],
   ["for an address without an account", () => ({ email: "new@example.org" })],
@@ -104,6 +128,13 @@ test.each([
   const login = await startLogin(options());
   expect((await login.exchange(await login.post())).error).toBe("sso_refused");
   expect((await login.browser.get("/v1/auth/me")).status).toBe(401);
+});
+
+test("an administrator cannot become the operator through a provider of their own", async () => {
+  cloud.use(createAccounts).setVerified(eve.id);
+  expect((await setUpOrganisation(eve)).status).toBe(200);
+  const login = await startLogin({ org: eve.id });
+  expect((await login.exchange(await login.post())).error).toBe("sso_refused");
 });
 
 test("the second factor is still asked for", async () => {

@@ -41,6 +41,9 @@ export default defineRoutes(teamsApi, ({ use }) => {
       teams: teams.list(account.id).map((team) => describe(team, account)),
     }),
     "POST /v1/teams": ({ account, body }) => ({ team: describe(teams.add(account.id, body.name), account) }),
+    "GET /v1/teams/binding-locks": ({ account }) => ({
+      locked_fields: Object.assign({}, ...settings.listBindingLocks(account.id).map(({ locks }) => locks)),
+    }),
     "PATCH /v1/teams/:id": (request) => {
       const team = admit(request, "manage");
       const { name = team.name, role_override_matrix: matrix } = request.body;
@@ -128,7 +131,7 @@ export default defineRoutes(teamsApi, ({ use }) => {
 
     "GET /v1/teams/:id/memory": (request) => ({ memories: memory.list(admit(request, "read").id) }),
     "POST /v1/teams/:id/memory": (request) => ({
-      memory: memory.add(admit(request, "write").id, request.body.content),
+      memory: memory.add(admit(request, "write").id, request.account.id, request.body.content),
     }),
     "DELETE /v1/teams/:id/memory/:memoryId": (request) => {
       if (!memory.remove(admit(request, "write").id, request.params.memoryId))

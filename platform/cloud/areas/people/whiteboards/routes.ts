@@ -104,6 +104,8 @@ export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
 
     "GET /v1/whiteboards/:id/participants": ({ account, params }) => {
       const { id, role } = boards.admit(account.id, params.id, "read");
+      // The page asks for this list and the board at once, and must not find its own user away.
+      participants.markActive(id, account.id);
       const isManager = BOARD_RIGHTS[role].includes("manage");
       return {
         participants: participants

@@ -81,6 +81,27 @@ test("changes are confirmed and relayed or else refused, and a removed member go
   expect(await adas.next()).toMatchObject({ type: "refused" });
 });
 
+test("junk frames change nothing, and a socket whose session has ended gets no further change", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  await ben.post("/v1/whiteboards/join", (await ada.post(`${path}/invite`)).body);
+  const [adas, bens] = [await connect(id, ada), await connect(id, ben)];
+  const deep = `${"[".repeat(50_000)}${"]".repeat(50_000)}`;
+  bens.socket.send(`{"type":"object_update","object_id":"a","data":{"id":"a","type":"x","deep":${deep}}}`);
+  bens.socket.send("{");
+  bens.send({ type: "object_update", object_id: "a", data: { id: "b", type: "x" } });
+  bens.send({ type: "removed" });
+  bens.send({ type: "cursor", x: 1, y: 2, user_id: ada.id });
+  expect(await adas.next()).toMatchObject({ type: "cursor", user_id: ben.id });
+  expect((await ada.get(path)).body.blocks).toEqual([]);
+
+  const heard: string[] = [];
+  bens.socket.on("message", (data) => heard.push(String(data)));
+  const closed = once(bens.socket, "close");
+  await ben.post("/v1/auth/logout");
+  adas.write("after the sign-out");
+  expect([(await closed)[0], heard]).toEqual([1008, []]);
+});
+
 test("an AI block is redacted and reads no memory, and a guest spends the inviter's budget up to the cap", async () => {
   const { ada, ben, id, path } = await shareBoard();
   await remember(ada, "My geese are called Waddle");

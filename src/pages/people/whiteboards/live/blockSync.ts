@@ -51,6 +51,9 @@ export function createBlockSync(send: (change: BlockChange) => void) {
     listBlocks: () => unconfirmed.reduce(applyChange, confirmed),
     hasUnconfirmed: () => unconfirmed.length > 0,
 
+    /** Without a line, hands the waiting changes over. Those on a live line are on their way, and must not be sent twice. */
+    takeOffline: (): BlockChange[] => (isLive ? [] : unconfirmed.splice(0)),
+
     /** The blocks of the REST reply, which count only until the first snapshot. */
     preload(blocks: readonly WhiteboardBlock[]): void {
       if (!hasSnapshot) confirmed = blocks;

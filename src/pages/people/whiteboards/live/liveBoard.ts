@@ -8,9 +8,11 @@ import {
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
 } from "../../../../../common/people/whiteboards.ts";
+import { authStore } from "../../../../lib/stores/auth.ts";
 import { socketUrl } from "../api.ts";
 import { createBlockSync } from "./blockSync.ts";
 import { type ConnectionState, createWhiteboardSocket } from "./socket.ts";
+import { keepUnsentChanges, takeUnsentChanges } from "./unsentChanges.ts";
 
 const CURSOR_INTERVAL_MS = 34;
 
@@ -94,7 +96,25 @@ export function createLiveBoard(boardId: string) {
         },
       });
       socket = opened;
-      return opened.close;
+
+      const restore = () => {
+        for (const unsent of takeUnsentChanges(boardId)) change(unsent);
+      };
+      const putAway = () => {
+        // A socket can take minutes to notice that the network is gone.
+        if (!navigator.onLine) sync.disconnect();
+        if (!store.getState().isRemoved) keepUnsentChanges(boardId, sync.takeOffline());
+      };
+      restore();
+      window.addEventListener("pageshow", restore);
+      window.addEventListener("pagehide", putAway);
+      return () => {
+        window.removeEventListener("pageshow", restore);
+        window.removeEventListener("pagehide", putAway);
+        // Signing out has just cleared this browser of the account.
+        if (authStore.getState().isLoggedIn) putAway();
+        opened.close();
+      };
     },
 
     preload(blocks: readonly WhiteboardBlock[]): void {

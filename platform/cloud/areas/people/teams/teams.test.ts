@@ -1,0 +1,58 @@
+import { expect, onTestFinished, test } from "vitest";
+import { createAccountPeople } from "../../../services/people.ts";
+import { register, startTestCloud } from "../../../testing/testCloud.ts";
+import { bookCall } from "../../usage/testing/calls.ts";
+
+async function startTeam() {
+  const cloud = startTestCloud();
+  onTestFinished(() => cloud.close());
+  const [ada, ben] = [await register(cloud, "ada@example.org"), await register(cloud, "ben@example.org")];
+  const { id } = (await ada.post("/v1/teams", { name: "Farm" })).body.team;
+  cloud.use(createAccountPeople).members.add(id, ben.id, "admin");
+  return { cloud, ada, ben, id, path: `/v1/teams/${id}` };
+}
+
+test("an invitation ends with its sender's right to invite", async () => {
+  const { cloud, ada, ben, id, path } = await startTeam();
+  const accomplice = await register(cloud, "eve@example.org");
+  await ben.post(`${path}/invites`, { email: "eve@example.org", role: "admin" });
+  const token = cloud.lastLink().replace("/invite/", "");
+  await ada.patch(`/v1/rooms/spaces/${id}/members/${ben.id}/role`, { role: "member" });
+  expect((await accomplice.post(`/v1/invites/${token}/accept`)).status).toBe(404);
+  expect((await ada.get(`${path}/invites`)).body.invites).toEqual([]);
+});
+
+test("an export holds the facts that the account wrote, and a fact outlasts its author", async () => {
+  const { ada, ben, id, path } = await startTeam();
+  await ada.post(`${path}/memory`, { content: "Ada's fact" });
+  await ben.post(`${path}/memory`, { content: "Ben's fact" });
+  expect((await ben.get("/v1/auth/export")).body.team_memories).toMatchObject([
+    { team_id: id, content: "Ben's fact" },
+  ]);
+  await ben.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect((await ada.get(`${path}/memory`)).body.memories).toHaveLength(2);
+});
+
+test("the spend report counts this month's calls of the team, under pseudonyms, for administrators alone", async () => {
+  const { cloud, ada, ben, id: teamId } = await startTeam();
+  const { now } = cloud.clock;
+  cloud.clock.now -= 40 * 86_400_000;
+  bookCall(cloud, ada.id, { teamId, costUsd: 100 });
+  cloud.clock.now = now;
+  bookCall(cloud, ben.id, { costUsd: 50 });
+  bookCall(cloud, ada.id, { teamId, costUsd: 1 });
+  bookCall(cloud, ben.id, { teamId, costUsd: 3 });
+  bookCall(cloud, ben.id, { teamId, costUsd: 2, status: "error" });
+
+  const { body, text } = await ada.get("/v1/admin/analytics/team-spend");
+  expect(body).toMatchObject({
+    team_name: "Farm",
+    total_cost_usd: 6,
+    avg_per_seat_usd: 3,
+    seat_count: 2,
+    waste_estimate_usd: 2,
+    top_users: [{ cost_usd: 5 }, { cost_usd: 1 }],
+  });
+  expect(text).not.toContain(ben.id.slice(0, 8));
+  expect((await ben.get("/v1/admin/analytics/team-spend")).status).toBe(403);
+});

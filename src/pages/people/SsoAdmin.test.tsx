@@ -1,0 +1,43 @@
+import { rootCertificates } from "node:tls";
+import { fireEvent, screen } from "@testing-library/react";
+import { expect, test } from "vitest";
+import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import SsoAdmin from "./SsoAdmin.tsx";
+
+const fill = (label: RegExp, value = "") =>
+  fireEvent.change(screen.getByLabelText(label), { target: { value } });
+const save = () => fireEvent.click(screen.getByRole("button", { name: /Save single sign-on/ }));
+
+test("the form needs a good load and a real certificate, and a later save keeps provider and certificate", async () => {
+  const { account, fail } = await startTestService();
+  const mend = fail(`GET /sso/orgs/${account.id}`);
+  const first = renderPage(<SsoAdmin />);
+  const retry = await screen.findByRole("button", { name: "Try again" });
+  expect(screen.queryByRole("button", { name: /Save/ })).toBeNull();
+  mend();
+  fireEvent.click(retry);
+
+  await screen.findByLabelText(/^Email domain/);
+  fill(/^Identity provider$/, "auth0");
+  fill(/^Email domain/, "Example.org");
+  fill(/^Identity provider entity/, "urn:idp");
+  fill(/single sign-on address/, "https://idp.example.org/sso");
+  save();
+  await screen.findByText("Identity provider certificate is required for initial setup");
+  fill(/certificate/, "no certificate");
+  save();
+  await screen.findByText(/The certificate could not be read/);
+  fill(/certificate/, rootCertificates[0]);
+  save();
+  await screen.findByText("Saved!");
+
+  first.unmount();
+  renderPage(<SsoAdmin />);
+  await screen.findByLabelText(/leave blank to keep existing certificate/);
+  fill(/^Identity provider entity/, "urn:other");
+  save();
+  await screen.findByText("Saved!");
+  expect((await account.get(`/sso/orgs/${account.id}`)).body.sso_configs).toMatchObject([
+    { provider_name: "auth0", email_domain: "example.org", saml_idp_entity_id: "urn:other" },
+  ]);
+});
