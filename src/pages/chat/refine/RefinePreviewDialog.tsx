@@ -80,7 +80,6 @@ export default function RefinePreviewDialog({
               className="input"
               aria-label="Rewrite"
               rows={8}
-              // biome-ignore lint/a11y/noAutofocus: the button that had the focus has just made way for this field
               autoFocus
               value={edited}
               onChange={(event) => setEdited(event.target.value)}

@@ -18,6 +18,7 @@ export interface EditableTextProps {
 }
 
 /** Browsers keep one line break after the last line of an editable element. */
+// biome-ignore lint/performance/useDomNodeTextContent: only the rendered text has the line breaks
 const readText = (element: HTMLElement) => (element.innerText ?? element.textContent).replace(/\n$/, "");
 
 export function EditableText({
