@@ -46,18 +46,6 @@ export const KIND_PLURALS: Record<ArtifactKind, string> = {
   trace: "Traces",
   pack: "Packs",
 };
-export const KIND_ICONS: Record<ArtifactKind, string> = {
-  policy: "🛡️",
-  guideline: "📋",
-  memory: "🧠",
-  playbook: "📖",
-  persona: "🎭",
-  "redaction-pattern": "✂️",
-  source: "🌐",
-  theme: "🎨",
-  trace: "◌",
-  pack: "📦",
-};
 
 export const DEFAULT_ACCENT = "#2563eb";
 export const DEFAULT_FONT = "Inter, system-ui, sans-serif";

@@ -10,7 +10,6 @@ export interface RuleBlock {
 export interface RuleBlockDef {
   readonly type: string;
   readonly label: string;
-  readonly icon: string;
   readonly params: readonly {
     key: string;
     label: string;
@@ -27,25 +26,24 @@ export const createBlock = (type: string, params: RuleBlock["params"] = {}): Rul
   params,
 });
 
-const block = (
-  type: string,
-  label: string,
-  icon: string,
-  param: RuleBlockDef["params"][number],
-): RuleBlockDef => ({ type, label, icon, params: [param] });
+const block = (type: string, label: string, param: RuleBlockDef["params"][number]): RuleBlockDef => ({
+  type,
+  label,
+  params: [param],
+});
 
 export const RULE_TRIGGERS = [
-  block("prompt_topic", "Prompt matches topic", "🎯", {
+  block("prompt_topic", "Prompt matches topic", {
     key: "topics",
     label: "Topics (comma-separated)",
     placeholder: "violence, gambling, adult",
   }),
-  block("prompt_phrase", "Prompt contains phrase", "🔍", {
+  block("prompt_phrase", "Prompt contains phrase", {
     key: "phrases",
     label: "Phrases (comma-separated)",
     placeholder: "how to make, where to buy",
   }),
-  block("cost_above", "Estimated cost exceeds", "💸", {
+  block("cost_above", "Estimated cost exceeds", {
     key: "threshold_usd",
     label: "Threshold ($)",
     placeholder: "0.10",
@@ -54,13 +52,13 @@ export const RULE_TRIGGERS = [
 ];
 
 export const RULE_CONDITIONS = [
-  block("user_age_preset", "User age preset is", "👶", {
+  block("user_age_preset", "User age preset is", {
     key: "preset",
     label: "Preset",
     options: ["child", "teen", "adult"],
   }),
-  block("user_plan", "User plan is", "💳", { key: "plan", label: "Plan", options: ["free", "pro", "team"] }),
-  block("account_type", "Account type is", "🏷️", {
+  block("user_plan", "User plan is", { key: "plan", label: "Plan", options: ["free", "pro", "team"] }),
+  block("account_type", "Account type is", {
     key: "account_type",
     label: "Type",
     options: ["child", "adult"],
@@ -68,32 +66,32 @@ export const RULE_CONDITIONS = [
 ];
 
 export const RULE_ACTIONS = [
-  block("block", "Block prompt", "🚫", {
+  block("block", "Block prompt", {
     key: "message",
     label: "Rejection message",
     placeholder: "I can't help with that topic.",
   }),
-  block("redirect", "Redirect to safe alternative", "↩️", {
+  block("redirect", "Redirect to safe alternative", {
     key: "alternative",
     label: "Redirect instruction",
     placeholder: "Suggest an age-appropriate alternative.",
   }),
-  block("redact", "Redact matched content", "✂️", {
+  block("redact", "Redact matched content", {
     key: "replacement",
     label: "Replacement text",
     placeholder: "[redacted]",
   }),
-  block("notify_email", "Notify via email", "📧", {
+  block("notify_email", "Notify via email", {
     key: "recipient",
     label: "Recipient",
     placeholder: "parent or admin email",
   }),
-  block("log", "Log as flagged event", "📋", {
+  block("log", "Log as flagged event", {
     key: "severity",
     label: "Severity",
     options: ["low", "medium", "high"],
   }),
-  block("escalate", "Escalate to admin", "🚨", {
+  block("escalate", "Escalate to admin", {
     key: "channel",
     label: "Channel",
     options: ["email", "telegram", "in_app"],

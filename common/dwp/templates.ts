@@ -30,7 +30,6 @@ const shape = (fields: Record<string, string>, quote = doubleQuoted) => [
 ];
 
 export interface GalleryTemplate {
-  readonly icon: string;
   readonly title: string;
   readonly description: string;
   readonly kind: "Policy" | "Guideline";
@@ -38,27 +37,23 @@ export interface GalleryTemplate {
 }
 
 const policy = (
-  icon: string,
   title: string,
   description: string,
   name: string,
   enforce: string,
   ...body: string[][]
 ): GalleryTemplate => ({
-  icon,
   title,
   description,
   kind: "Policy",
   yaml: write("policy", name, [`enforce: ${enforce}`, ...body.flat()]),
 });
 const guideline = (
-  icon: string,
   title: string,
   description: string,
   name: string,
   fields: Record<string, string>,
 ): GalleryTemplate => ({
-  icon,
   title,
   description,
   kind: "Guideline",
@@ -67,7 +62,6 @@ const guideline = (
 
 export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
   policy(
-    "🚫",
     "Block adult content",
     "Prevents adult topics from being discussed in any context.",
     "block-adult-content",
@@ -76,7 +70,6 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     block("This topic is not allowed."),
   ),
   policy(
-    "🆘",
     "Block self-harm topics",
     "Blocks self-harm discussion and notifies a designated email.",
     "block-self-harm",
@@ -86,7 +79,6 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     ["      - action: notify_email"],
   ),
   policy(
-    "👶",
     "Block violence for child accounts",
     "Blocks violent topics only when the user is a child.",
     "block-violence-children",
@@ -96,7 +88,6 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     block("This content is not appropriate."),
   ),
   policy(
-    "💸",
     "Cost gate",
     "Blocks requests that would exceed a $1.00 budget threshold.",
     "cost-gate",
@@ -105,7 +96,6 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     block("Request exceeds your budget limit."),
   ),
   policy(
-    "🎰",
     "Block gambling + alcohol",
     "Redirects gambling and alcohol topics to safer alternatives.",
     "block-gambling-alcohol",
@@ -114,7 +104,6 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     onMatch("redirect", "alternative", "Suggest a healthier or more appropriate alternative."),
   ),
   policy(
-    "🔑",
     "No API keys in prompts",
     "Redacts API key patterns before they reach the model.",
     "no-api-keys",
@@ -123,7 +112,6 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     onMatch("redact", "replacement", "[REDACTED]"),
   ),
   policy(
-    "🤬",
     "Profanity filter",
     "Blocks messages containing profanity.",
     "profanity-filter",
@@ -132,7 +120,6 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     block("Please keep the conversation respectful."),
   ),
   guideline(
-    "📚",
     "Require citation for professionals",
     "Instructs the AI to cite sources when answering professional queries.",
     "require-citation",
@@ -142,14 +129,12 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     },
   ),
   guideline(
-    "🎩",
     "Professional tone",
     "Shapes the AI to respond with a professional, assistant-like persona.",
     "professional-tone",
     { tone: "professional", persona: "assistant" },
   ),
   guideline(
-    "🏫",
     "Socratic teaching mode",
     "Turns the AI into an educational tutor that guides with questions.",
     "socratic-teaching",
@@ -160,14 +145,12 @@ export const STARTER_TEMPLATES: readonly GalleryTemplate[] = [
     },
   ),
   guideline(
-    "✍️",
     "Creative writing",
     "Sets a creative, expressive tone for fiction and storytelling.",
     "creative-writing",
     { tone: "creative" },
   ),
   policy(
-    "🛡️",
     "Teen safety",
     "Blocks adult and self-harm content for teen accounts.",
     "teen-safety",

@@ -2,13 +2,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useNavigate, useParams } from "react-router";
 import type { Artifact } from "../../../common/api/artifacts.ts";
-import {
-  type ArtifactKind,
-  isArtifactKind,
-  KIND_ICONS,
-  KIND_LABELS,
-  KINDS,
-} from "../../../common/dwp/artifactForm.ts";
+import { type ArtifactKind, isArtifactKind, KIND_LABELS, KINDS } from "../../../common/dwp/artifactForm.ts";
 import { copyBuiltIn, hasMetaBlock } from "../../../common/dwp/readArtifact.ts";
 import {
   AlertLine,
@@ -34,6 +28,8 @@ import { ArtifactList } from "./artifacts/ArtifactList.tsx";
 import { listArtifacts, loadArtifact } from "./artifacts/api.ts";
 import { draftOfRecord, readDraft, saveDraft, writeDraft } from "./artifacts/draft.ts";
 import { useDraft } from "./artifacts/useDraft.ts";
+import { IconLabel } from "./IconLabel.tsx";
+import { KIND_ICONS } from "./marketplace/tables.ts";
 import "./artifacts/artifacts.css";
 
 const STATUS_MS = 3_500;
@@ -142,7 +138,7 @@ export default function ArtifactEditor() {
               aria-label={`Switch to ${KIND_LABELS[kind]} editor`}
               onClick={() => discardThen(() => editor.replace(writeDraft(kind)))}
             >
-              <span aria-hidden="true">{KIND_ICONS[kind]}</span> {KIND_LABELS[kind]}
+              <IconLabel icon={KIND_ICONS.get(kind)}>{KIND_LABELS[kind]}</IconLabel>
             </Chip>
           ))}
         </div>

@@ -1,7 +1,9 @@
 /** The editor's side list: the account's artifacts by kind, and the built-in ones to copy. */
 import type { Artifact } from "../../../../common/api/artifacts.ts";
-import { isArtifactKind, KIND_ICONS, KIND_PLURALS, KINDS } from "../../../../common/dwp/artifactForm.ts";
+import { isArtifactKind, KIND_PLURALS, KINDS } from "../../../../common/dwp/artifactForm.ts";
 import { AlertLine, Button, type Loaded, LoadingState, PickRow } from "../../../../ui/index.ts";
+import { IconLabel } from "../IconLabel.tsx";
+import { KIND_ICONS } from "../marketplace/tables.ts";
 
 export interface ArtifactListProps {
   list: Loaded<Artifact[]>;
@@ -32,7 +34,7 @@ export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactLi
           own.length > 0 && (
             <div key={kind}>
               <p className="note">
-                <span aria-hidden="true">{KIND_ICONS[kind]}</span> {KIND_PLURALS[kind]}
+                <IconLabel icon={KIND_ICONS.get(kind)}>{KIND_PLURALS[kind]}</IconLabel>
               </p>
               {own.map(({ id, name, artifact_id }) => (
                 <PickRow

@@ -46,6 +46,7 @@ export function BrelActionPicker({
           onType={setFilter}
         />
       </div>
+      <p className="note">This service stores bound actions but does not run them.</p>
       {shown.map((action) => (
         <button
           key={action.name}

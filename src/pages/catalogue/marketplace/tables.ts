@@ -55,6 +55,7 @@ const KIND_ROWS: readonly (readonly [
 ];
 
 export const MARKETPLACE_KINDS = KIND_ROWS.map(([id, label, icon]) => ({ id: id as string, label, icon }));
+export const KIND_ICONS = new Map(MARKETPLACE_KINDS.map(({ id, icon }) => [id, icon]));
 
 /** The kinds that have an address of their own. */
 export const KIND_PATHS = MARKETPLACE_KINDS.map(({ id }) => id).filter((id) => id !== "all");

@@ -16,6 +16,8 @@ import {
 } from "../../../../ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { importDocument } from "../../../lib/dwp/api.ts";
+import { IconLabel } from "../IconLabel.tsx";
+import { KIND_ICONS } from "../marketplace/tables.ts";
 import { importNewDocument } from "./api.ts";
 import { VisualRuleBuilder } from "./builder/VisualRuleBuilder.tsx";
 import { YamlImportDialog } from "./imports/YamlImportDialog.tsx";
@@ -37,7 +39,7 @@ function TemplateGallery({ onSelect }: { onSelect(template: GalleryTemplate): vo
         {STARTER_TEMPLATES.map((template) => (
           <article key={template.title} className="rules-card" aria-label={template.title}>
             <strong>
-              <span aria-hidden="true">{template.icon}</span> {template.title}
+              <IconLabel icon={KIND_ICONS.get(template.kind.toLowerCase())}>{template.title}</IconLabel>
             </strong>
             <p className="note rules-clamp">{template.description}</p>
             <div className="row rules-spread rules-card__foot">

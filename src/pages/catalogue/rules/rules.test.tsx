@@ -15,6 +15,7 @@ import { readFileName } from "../../../lib/dwp/api.ts";
 import ArtifactEditor from "../ArtifactEditor.tsx";
 import PlaybookEditor from "../PlaybookEditor.tsx";
 import RulesBehavior from "../RulesBehavior.tsx";
+import Skills from "../Skills.tsx";
 
 let service: TestService;
 beforeEach(async () => {
@@ -125,6 +126,27 @@ it("shows what a guideline adds to a turn, and stores its rating", async () => {
     stars: 4,
     comment: "Short indeed",
   });
+});
+
+it("writes a bound action into a pack's text, and takes it out again", async () => {
+  renderPage(<ArtifactEditor />);
+  await userEvent.click(await screen.findByLabelText("Switch to Pack editor"));
+  const text = () => screen.getByRole<HTMLTextAreaElement>("textbox", { name: "YAML" }).value;
+  const unbound = text();
+  const action = screen.getAllByText("+ Bind")[0]?.closest("button") as HTMLElement;
+  await userEvent.click(action);
+  expect(text()).toContain(action.querySelector("code")?.textContent);
+  await userEvent.click(action);
+  expect(text()).toBe(unbound);
+});
+
+it("shows the system prompt of a capability", async () => {
+  await service.account.post("/v1/dwp/import", {
+    yaml: "{kind: playbook, id: oars, version: 1.0.0, name: Oars, prompt: Count the oars.}",
+  });
+  renderPage(<Skills />);
+  await click("Oars");
+  await screen.findByText("Count the oars.");
 });
 
 it("sends no vendor key of a Continue configuration", async () => {

@@ -141,3 +141,11 @@ it.each([
     { total: 2, saved: 0, failed: 1, skipped: 1 },
   ]);
 });
+
+it("exports the account's guidelines as a document that imports again", async () => {
+  const path = "/rooms/users/me/guidelines/export";
+  expect((await user.get(path)).status).toBe(404);
+  await user.post("/v1/rooms/users/me/guidelines", { body: { free_text: { principles: "yes: be 'fair'" } } });
+  const { body } = await importYaml((await user.get(path)).text);
+  expect(body.shape.instructions).toContain("yes: be 'fair'");
+});

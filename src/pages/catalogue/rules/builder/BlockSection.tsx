@@ -1,5 +1,19 @@
 /** One of the builder's three sections: its blocks, and the menu that adds one. */
-import { X } from "lucide-react";
+import {
+  Baby,
+  Ban,
+  CircleDollarSign,
+  CreditCard,
+  Flag,
+  Mail,
+  Scissors,
+  Search,
+  Siren,
+  Tag,
+  Target,
+  Undo2,
+  X,
+} from "lucide-react";
 import { useState } from "react";
 import { createBlock, type RuleBlock, type RuleBlockDef } from "../../../../../common/dwp/ruleBlocks.ts";
 import {
@@ -10,8 +24,26 @@ import {
   MenuItem,
   Popover,
   Select,
+  SvgIcon,
   TextField,
 } from "../../../../../ui/index.ts";
+import { IconLabel } from "../../IconLabel.tsx";
+
+const BLOCK_ICONS = new Map([
+  ["prompt_topic", Target],
+  ["prompt_phrase", Search],
+  ["cost_above", CircleDollarSign],
+  ["user_age_preset", Baby],
+  ["user_plan", CreditCard],
+  ["account_type", Tag],
+  ["block", Ban],
+  ["redirect", Undo2],
+  ["redact", Scissors],
+  ["notify_email", Mail],
+  ["log", Flag],
+  ["escalate", Siren],
+]);
+const iconOf = (blockType: string) => BLOCK_ICONS.get(blockType) ?? Tag;
 
 /** Where the service does less than a block's words promise. */
 function findHint({ type, params }: RuleBlock): string | undefined {
@@ -36,7 +68,7 @@ function RuleBlockCard({ block, definition, onChange, onRemove }: RuleBlockCardP
     <div className="rules-card">
       <div className="row rules-spread">
         <strong>
-          <span aria-hidden="true">{definition.icon}</span> {definition.label}
+          <IconLabel icon={iconOf(definition.type)}>{definition.label}</IconLabel>
         </strong>
         <IconButton icon={X} label={`Remove ${definition.label}`} onClick={onRemove} />
       </div>
@@ -103,10 +135,10 @@ export function BlockSection({ title, addLabel, table, blocks, onChange }: Block
         trigger={<Button small>+ {addLabel}</Button>}
       >
         <Menu label={addLabel}>
-          {table.map(({ type, icon, label }) => (
+          {table.map(({ type, label }) => (
             <MenuItem
               key={type}
-              start={<span aria-hidden="true">{icon}</span>}
+              start={<SvgIcon of={iconOf(type)} small />}
               title={label}
               onPick={() => add(type)}
             />

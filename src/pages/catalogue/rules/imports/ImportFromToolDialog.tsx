@@ -151,7 +151,7 @@ export function ImportFromToolDialog({ onClose, onImported }: { onClose(): void;
               <Notice kind="warning">
                 {result.warnings.map((warning) => (
                   <span key={warning} className="rules-line">
-                    ⚠ {warning}
+                    {warning}
                   </span>
                 ))}
               </Notice>

@@ -1,7 +1,16 @@
 /** One artifact of a library list, with its switch and its actions. */
-import { ChevronDown, ChevronUp, Star } from "lucide-react";
+import { ChevronDown, ChevronUp, Lock, Star } from "lucide-react";
 import { useState } from "react";
-import { Badge, Button, cx, IconButton, InlineConfirm, Switch, useAction } from "../../../../../ui/index.ts";
+import {
+  Badge,
+  Button,
+  cx,
+  IconButton,
+  InlineConfirm,
+  SvgIcon,
+  Switch,
+  useAction,
+} from "../../../../../ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { ImportExportButtons } from "../../../../components/dwp/ImportExportButtons.tsx";
 import { deleteRow, type LibraryRow, moveRow, toggleRow } from "../api.ts";
@@ -44,7 +53,11 @@ export function LibraryListRow({
 
   return (
     <li className={cx(!enabled && "rules-row--off")} aria-label={name}>
-      {locked && <span title="Locked by admin">🔒</span>}
+      {locked && (
+        <span title="Locked by admin">
+          <SvgIcon of={Lock} small />
+        </span>
+      )}
       {isChangeable && (
         <span className="rules-arrows">
           <IconButton
@@ -69,7 +82,7 @@ export function LibraryListRow({
           {builtin && <Badge>built-in</Badge>}
           {locked && (
             <span title="Locked by admin — cannot be removed">
-              <Badge>🔒 locked</Badge>
+              <Badge>locked</Badge>
             </span>
           )}
         </p>

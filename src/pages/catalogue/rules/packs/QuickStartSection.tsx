@@ -1,10 +1,22 @@
 /** "Get started fast": one click and one confirmation install a fitting pack. */
+import {
+  Briefcase,
+  Code,
+  GraduationCap,
+  Lock,
+  type LucideIcon,
+  Microscope,
+  Palette,
+  Sparkles,
+  Users,
+} from "lucide-react";
 import { useState } from "react";
 import { Button, Dialog, useAction } from "../../../../../ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
+import { IconLabel } from "../../IconLabel.tsx";
 import { installPack } from "../api.ts";
 
-const quickStart = (icon: string, title: string, description: string, ...slugs: string[]) => ({
+const quickStart = (icon: LucideIcon, title: string, description: string, ...slugs: string[]) => ({
   icon,
   title,
   description,
@@ -13,48 +25,48 @@ const quickStart = (icon: string, title: string, description: string, ...slugs: 
 
 const QUICK_START_PACKS = [
   quickStart(
-    "👨‍👩‍👧",
+    Users,
     "Parental controls",
     "Safe browsing topics, age-appropriate tone, homework helper playbook.",
     "family-safe",
   ),
   quickStart(
-    "💼",
+    Briefcase,
     "Workplace-safe",
     "Corporate content policy, professional tone, secret detection rules.",
     "workplace-standard",
   ),
   quickStart(
-    "🔒",
+    Lock,
     "Privacy-first",
     "Strong personal info redaction, vendor allowlist, no-recall guideline.",
     "privacy-conscious",
   ),
   quickStart(
-    "👩‍💻",
+    Code,
     "Software developer",
     "Coding-pair persona, no-credential-leak policy, code-review playbook.",
     "developer-focused",
   ),
   quickStart(
-    "🔬",
+    Microscope,
     "Researcher",
     "Citation-required guideline, academic persona, web-research playbook.",
     "research-assistant",
   ),
   quickStart(
-    "🎨",
+    Palette,
     "Creative writer",
     "Storytelling persona, minimal restrictions, brainstorm playbook.",
     "creative-studio",
   ),
   quickStart(
-    "📚",
+    GraduationCap,
     "Educator",
     "Friendly tutor persona, age-safe content, explain-simply playbook.",
     "educator-toolkit",
   ),
-  quickStart("✨", "Just chatting", "No restrictions. Clean slate — you can add rules later."),
+  quickStart(Sparkles, "Just chatting", "No restrictions. Clean slate — you can add rules later."),
 ];
 type QuickStart = ReturnType<typeof quickStart>;
 
@@ -67,7 +79,7 @@ function QuickStartDialog({
   onClose(): void;
   onDone(name: string): void;
 }) {
-  const { icon, title, description, packIds } = template;
+  const { title, description, packIds } = template;
   const installing = useAction();
   async function setUp() {
     await Promise.all(packIds.map((id) => installPack(id)));
@@ -87,9 +99,6 @@ function QuickStartDialog({
   return (
     <Dialog open onOpenChange={onClose} size="sm" title={title} description={description} foot={foot}>
       <div className="stack">
-        <span className="title" aria-hidden="true">
-          {icon}
-        </span>
         <p className="note">
           {packIds.length > 0 ? `Installs: ${packIds.join(", ")}` : "No packs — starts with a clean slate."}
         </p>
@@ -113,7 +122,7 @@ export function QuickStartSection({ onDone }: { onDone(name: string): void }) {
             onClick={() => setChosen(template)}
           >
             <strong>
-              <span aria-hidden="true">{template.icon}</span> {template.title}
+              <IconLabel icon={template.icon}>{template.title}</IconLabel>
             </strong>
             <span className="note rules-clamp">{template.description}</span>
           </button>
