@@ -122,6 +122,24 @@ export async function typeIntoDialog(title: string, text: string, lastKey = "Ret
   await keys("key", lastKey);
 }
 
+/** Cancels each request of the system to unlock the credential store, until the returned function is called. */
+export function refuseEveryUnlock(): () => Promise<void> {
+  const stop = new AbortController();
+  const keys = (command: string) =>
+    promisify(execFile)("xdotool", command.split(" "), { signal: stop.signal, timeout: 3_000 });
+  const refusing = (async () => {
+    // Looking for a dialog fails while there is none, and when it closes meanwhile.
+    while (!stop.signal.aborted)
+      await keys("search --sync --onlyvisible --name Unlock.Login.Keyring windowactivate --sync")
+        .then(() => keys("key Escape"))
+        .catch(() => {});
+  })();
+  return () => {
+    stop.abort();
+    return refusing;
+  };
+}
+
 /** For a computer whose vendors are all played by one local server, under their own addresses. */
 export function vendorsAt(origin: string): NodeJS.ProcessEnv {
   const script = `const own = globalThis.fetch;

@@ -6,7 +6,7 @@ import { expect, type Page, test } from "@playwright/test";
 import { generateMnemonic, identityFromMnemonic } from "../core/identity/crypto.ts";
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration, freePort, startCloudService } from "./cloudService.ts";
-import { createRoom, processesOf, typeIntoDialog, vendorsAt } from "./computers.ts";
+import { createRoom, processesOf, refuseEveryUnlock, typeIntoDialog, vendorsAt } from "./computers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
@@ -90,6 +90,31 @@ test("a locked credential store is named, on the first start and on a later one,
   expect(await identity()).toEqual(before);
 });
 
+test("a credential store that locks meanwhile is neither an empty history nor a device in step", async () => {
+  const { page, lockKeyring, connectVendor, end } = await room.start({ name: "mara" });
+  await button(page, "Use Corvane without an account").click();
+  await connectVendor();
+  await button(page, "Chat").first().click();
+  await ask(page, "Where do the grey geese go?");
+
+  await lockKeyring();
+  const stopRefusing = refuseEveryUnlock();
+  try {
+    expect(await page.evaluate("corvaneDesktop.history.retractAll({})")).toMatchObject({
+      error: { code: "KEYCHAIN_UNAVAILABLE" },
+    });
+    expect(await page.evaluate("corvaneDesktop.sync.getStatus()")).toMatchObject({
+      data: { state: "offline", locked: true },
+    });
+    await button(page, "Memory").first().click();
+    await expect(page.getByText("Private conversations are not shown")).toBeVisible({ timeout: 60_000 });
+    await expect(page.getByText("No conversations found")).toBeHidden();
+  } finally {
+    // The application can't end while the system still asks for the password.
+    await end().finally(stopRefusing);
+  }
+});
+
 test("a folder answers here, and what is secret in a question reaches no vendor", async () => {
   const folder = join(room.folder, "Floor model");
   mkdirSync(folder);
@@ -130,8 +155,6 @@ test("signed in through the browser: every strategy, a project, and its work pag
     await browser.goto(address);
     await browser.getByRole("button", { name: "Reject all" }).click();
     await browser.getByRole("link", { name: "Sign in →" }).click();
-    await browser.getByRole("link", { name: "Request alpha access" }).click();
-    await browser.getByRole("link", { name: "Create your account" }).click();
     await fillRegistration(browser, "mara@harbour.example");
     await acceptAgreement(browser);
     await browser.getByRole("button", { name: "Authorize" }).click();

@@ -1,7 +1,10 @@
 /** The application checks itself in its real window, with its real daemon, as any new user would find it. */
 import { execFile } from "node:child_process";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdtemp, readFile, rename, rm } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
@@ -54,3 +57,29 @@ for (const [way, prepare] of Object.entries(WAYS))
       await rm(folder, { recursive: true, force: true });
     }
   });
+
+test("a self-check does not use the session in the user's credential store", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "corvane-e2e-"));
+  const asked: unknown[] = [];
+  const usersService = createServer((request, response) => {
+    asked.push(request.url);
+    response.end("{}");
+  }).listen(0, "127.0.0.1");
+  await once(usersService, "listening");
+  const origin = `http://127.0.0.1:${(usersService.address() as AddressInfo).port}`;
+  const session = JSON.stringify({ origin, accessToken: "access", refreshToken: "refresh" });
+  const signIn = `new (require("@napi-rs/keyring").Entry)("driftwell-runtime", "session").setPassword(process.argv[1])`;
+  const script = '"$0" -e "$1" "$2" && xvfb-run -a "$0" dist/core/launch.js';
+  try {
+    const { stdout } = await run(
+      "dbus-run-session",
+      ["--", "tools/withKeyring.sh", "sh", "-c", script, process.execPath, signIn, session],
+      { env: { ...process.env, HOME: folder, CORVANE_SMOKE_TEST: "1" } },
+    );
+    expect(stdout).toContain("bridge-check: ");
+    expect(asked).toEqual([]);
+  } finally {
+    usersService.close().closeAllConnections();
+    await rm(folder, { recursive: true, force: true });
+  }
+});

@@ -137,6 +137,7 @@ test("with a locked credential store nothing is deleted, and a turn that is not 
   expect(await shared.keep(secret("s3", "My doctor"), "private")).toBe("history");
   expect(await say("s4", "Oaks")).toBe("devices");
   expect(failures.splice(0)).toMatchObject([locked, locked]);
+  expect(await history.list({ limit: 9 })).toMatchObject({ total: 2, locked: true });
 
   setLocked(false);
   expect(await titles()).toEqual(["Geese", "My debts", "Oaks"]);

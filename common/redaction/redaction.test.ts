@@ -44,6 +44,7 @@ const places: [name: string, place: (secret: string) => string][] = [
   ["JSON", (secret) => JSON.stringify({ id: 7, value: secret, next: null })],
   ["a line of JSON text", (secret) => JSON.stringify({ text: `Here it is:\n${secret}\nThanks` })],
   ["a coloured log", (secret) => `INFO \x1b[32m${secret}\x1b[0m`],
+  ["a match that grep has coloured", (secret) => `\x1b[01;31m\x1b[K${secret}\x1b[m\x1b[K`],
   ["a coloured log in JSON", (secret) => JSON.stringify(`\x1b[1;32m${secret}\x1b[0m`)],
 ];
 

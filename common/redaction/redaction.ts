@@ -14,9 +14,9 @@ export interface Detection {
 /** As the user reads them, in the order of precedence. */
 export const RULES: readonly RedactionRule[] = DETECTORS.flat().map(({ id, label }) => ({ id, label }));
 
-/** A colour code of a terminal, also written as an escape, or a backslash escape of JSON and source code. */
+/** A colour or erase code of a terminal, also written as an escape, or a backslash escape of JSON and source code. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: a colour code begins with one
-const ESCAPE = /(?:\x1b|\\(?:u001b|x1b|033|e))\[[\d;]{0,32}m|\\(?:[bfnrt]|u[0-9a-f]{4})/gi;
+const ESCAPE = /(?:\x1b|\\(?:u001b|x1b|033|e))\[[\d;]{0,32}[mK]|\\(?:[bfnrt]|u[0-9a-f]{4})/gi;
 
 /**
  * The letter that ends an escape would join the word behind it and hide where a secret begins. So the text is read

@@ -193,7 +193,8 @@ export function createSync({
 
   return {
     syncProvider: {
-      getStatus: async () => (await getSyncEngine())?.getStatus(),
+      // A locked credential store hides the identity. The engine that runs already then says that it is locked.
+      getStatus: async () => ((await getSyncEngine()) ?? (await building))?.getStatus(),
       listDevices: async () => (await needSyncEngine()).listDevices(),
       requestPairing: async () => (await needSyncEngine()).requestPairing(),
       pairDevice: async (params) => (await needSyncEngine()).approvePairing(params),

@@ -8,13 +8,14 @@ import { messageOf } from "../../core/shared/errors.ts";
 import { endWithHost } from "./hostWatch.ts";
 import { startDaemon } from "./index.ts";
 import { LOCAL_PORT } from "./localHttp.ts";
+import { createSystemKeystore } from "./services/secrets.ts";
 
 process.umask(0o077);
 process.title = "dw-daemon";
 
 startDaemon({
   endpoint: resolveEndpoint(),
-  ...(isSmokeTest() && { keystore: createInMemoryKeystore() }),
+  secrets: isSmokeTest() ? createInMemoryKeystore() : createSystemKeystore(),
   tokenFile: DEFAULT_TOKEN_FILE,
   importPage: {
     origins: [

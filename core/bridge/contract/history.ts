@@ -4,7 +4,12 @@ import { array, boolean, literal, number, object, optional, text } from "../sche
 import { fileOrFolder, historyDetail, historySummary } from "./shapes.ts";
 
 const exportFormat = literal("json", "csv", "markdown");
-const historyListAnswer = object({ conversations: array(historySummary), total: number() });
+const historyListAnswer = object({
+  conversations: array(historySummary),
+  total: number(),
+  /** The private conversations are missing, because their vault can't be opened at this moment. */
+  locked: optional(boolean()),
+});
 
 export const history = {
   summary: "The conversation history kept on this computer.",

@@ -46,15 +46,18 @@ export function createConversationHistoryProvider(
   client: IpcClient = createDriftwellIpcClient(),
   sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations">,
 ): Provider<"history", "list" | "search" | "get" | "retract"> {
-  /** A vault that can't be opened hides no other conversation. */
-  const readPrivate = async () => (await sharedHistory?.privateConversations().catch(() => [])) ?? [];
+  /** A vault that can't be opened hides no other conversation: the answer is then undefined. */
+  const readPrivate = async () =>
+    sharedHistory ? sharedHistory.privateConversations().catch(() => undefined) : [];
 
   async function withPrivate(
     { conversations, total }: Page,
     { limit = PAGE, tool }: Payload<"history.list">,
     fits: (conversation: PrivateConversation) => boolean = () => true,
   ): Promise<Page> {
-    const own = (await readPrivate()).filter((one) => (!tool || one.tool === tool) && fits(one));
+    const stored = await readPrivate();
+    if (!stored) return { conversations: conversations.slice(0, limit), total, locked: true };
+    const own = stored.filter((one) => (!tool || one.tool === tool) && fits(one));
     const all = [...conversations, ...own.map(summaryOf)].sort((a, b) => b.timestamp - a.timestamp);
     return { conversations: all.slice(0, limit), total: total + own.length };
   }
@@ -66,7 +69,7 @@ export function createConversationHistoryProvider(
         matches(one, query.query),
       ),
     async get(payload) {
-      const own = (await readPrivate()).find(({ id }) => id === payload.id);
+      const own = (await readPrivate())?.find(({ id }) => id === payload.id);
       const conversation = own
         ? asRecord(own)
         : asRecord((await client.request("GET_CONVERSATION", payload)).conversation);

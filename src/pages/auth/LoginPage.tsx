@@ -1,7 +1,7 @@
 /** The sign-in page: another provider, e-mail and password, or the vault that an earlier sign-in left here. */
 import { ArrowUpRight } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
-import { useNavigate, useSearchParams } from "react-router";
+import { Navigate, useNavigate, useSearchParams } from "react-router";
 import { SvgIcon } from "../../../ui/index.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
@@ -15,6 +15,7 @@ import { completePasswordSignIn, type SignInAttempt, sendLogin, userOf } from ".
 import { SecondFactorScreen } from "./SecondFactorScreen.tsx";
 import { SignInForm } from "./SignInForm.tsx";
 import { UnlockForm } from "./UnlockForm.tsx";
+import { useInviteOnly } from "./useInviteOnly.ts";
 
 export function LoginPage() {
   const navigate = useNavigate();
@@ -24,6 +25,7 @@ export function LoginPage() {
   const [notice, setNotice] = useState("");
   const [secondStep, setSecondStep] = useState<SignInAttempt | null>(null);
   const [vaultNeeded, setVaultNeeded] = useState(false);
+  const hasNoAccounts = useInviteOnly() === false;
 
   useEffect(() => rememberNextPath(next), [next]);
   useEffect(() => {
@@ -49,6 +51,9 @@ export function LoginPage() {
     setMode("login");
   };
 
+  // The service's own redirect never sees a move inside the app. Who just deleted the last account wants no new one.
+  if (hasNoAccounts && !query.has("deleted"))
+    return <Navigate replace to={{ pathname: "/register", search: query.toString() }} />;
   if (vaultNeeded) return <VaultSetupNeededDialog onResolved={goOn} />;
   if (secondStep) {
     return (

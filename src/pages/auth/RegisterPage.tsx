@@ -1,9 +1,8 @@
 /** The sign-up page. The password never leaves the browser, as at every later sign-in. */
 import { useEffect, useState } from "react";
-import { Link, useNavigate } from "react-router";
+import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, Checkbox, Disclosure, Notice, TextField, useAction } from "../../../ui/index.ts";
 import { sessionStore } from "../../../ui/storage.ts";
-import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureCode, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
@@ -20,9 +19,11 @@ import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
 import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
 import { newPasswordError } from "./newPassword.ts";
+import { rememberNextPath } from "./nextPath.ts";
 import { ParentalConsent } from "./ParentalConsent.tsx";
 import { ProviderLinks } from "./ProviderLinks.tsx";
 import { deviceFields, userOf } from "./passwordSignIn.ts";
+import { useInviteOnly } from "./useInviteOnly.ts";
 
 /** The code that a parent needs, from either place where the service may put it. */
 function consentTokenOf(failure: unknown): string {
@@ -31,20 +32,13 @@ function consentTokenOf(failure: unknown): string {
   return body.error?.details?.consent_token ?? body.consent_token ?? "";
 }
 
-function useInviteOnly(): boolean {
-  const [inviteOnly, setInviteOnly] = useState(false);
-  useEffect(() => {
-    fetch(`${resolveApiBase()}/v1/corvane/site-config`)
-      .then((response) => response.json())
-      .then((site: { invite_only?: unknown }) => setInviteOnly(Boolean(site.invite_only)))
-      .catch(() => {});
-  }, []);
-  return inviteOnly;
-}
-
 export function RegisterPage() {
   const navigate = useNavigate();
   const inviteOnly = useInviteOnly();
+  const next = useSearchParams()[0].get("next");
+  useEffect(() => {
+    if (next) rememberNextPath(next);
+  }, [next]);
   const [email, setEmail] = useState("");
   const [password, setPassword] = useState("");
   const [dateOfBirth, setDateOfBirth] = useState("");

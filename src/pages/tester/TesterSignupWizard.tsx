@@ -23,6 +23,7 @@ import { ContactAgreementStep, EligibilityStep, OptionalProfileStep } from "./wi
 interface TesterSignupResult {
   alreadyApproved?: boolean;
   message?: string;
+  canRegister?: boolean;
 }
 
 const STEPS = [EligibilityStep, ContactAgreementStep, OptionalProfileStep] as const;
@@ -189,21 +190,35 @@ function focusField(id: string): void {
   (target?.querySelector<HTMLElement>('[tabindex="0"]') ?? target)?.focus();
 }
 
-function Outcome({ title, children }: { title: string; children: string }) {
+function Outcome({
+  title,
+  children,
+  canRegister = false,
+}: {
+  title: string;
+  children: string;
+  canRegister?: boolean | undefined;
+}) {
   return (
     <TesterPageFrame>
       <div role="status">
         <h1 className="title">{title}</h1>
         <p className="lead">{children}</p>
       </div>
-      <a href="/">Back to Corvane</a>
+      {canRegister ? (
+        <Link className="button button--primary" to="/register">
+          Create your account
+        </Link>
+      ) : (
+        <a href="/">Back to Corvane</a>
+      )}
     </TesterPageFrame>
   );
 }
 
-function Receipt({ alreadyApproved, message }: TesterSignupResult) {
+function Receipt({ alreadyApproved, message, canRegister }: TesterSignupResult) {
   return alreadyApproved ? (
-    <Outcome title="You're already in">
+    <Outcome title="You're already in" canRegister={canRegister}>
       {message || "You already have access — check your email for the invite link."}
     </Outcome>
   ) : (

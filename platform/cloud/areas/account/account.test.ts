@@ -81,6 +81,7 @@ test("an invitation into a team admits its address, and an application says to r
     .post("/api/tester/signup", { email: "cleo@example.org", legalName: "Cleo", ...confirmations });
   expect(body).toEqual({
     alreadyApproved: true,
+    canRegister: true,
     message: expect.stringContaining("Create your account now"),
   });
   expect(await tryToRegister("cleo@example.org")).toBe(200);

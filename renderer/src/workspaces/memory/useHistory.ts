@@ -17,6 +17,8 @@ export const NO_FILTERS: HistoryFilters = { query: "", tool: "", source: "", day
 
 const TYPING_PAUSE = 180;
 const DAY = 86_400_000;
+const LOCKED_TEXT =
+  "Private conversations are not shown, because their vault can't be opened right now. Unlock the system's credential store and try again.";
 
 export function useHistory(filters: HistoryFilters, onError: (text: string) => void) {
   const { query, tool, source, days } = filters;
@@ -42,7 +44,7 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
       setListState("loading");
       report.current("");
       try {
-        const { conversations, total } = await historyBridge.findConversations({
+        const { conversations, total, locked } = await historyBridge.findConversations({
           query,
           ...(tool && { tool }),
           ...(source && { source }),
@@ -53,7 +55,8 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
         if (!query && !tool && !source && !days)
           setTools([...new Set(conversations.map((one) => one.tool))].sort());
         select((id) => (conversations.some((one) => one.id === id) ? id : (conversations[0]?.id ?? null)));
-        setListState("ready");
+        if (locked) report.current(LOCKED_TEXT);
+        setListState(locked ? "error" : "ready");
       } catch (error) {
         if (!isNewest()) return;
         report.current(errorText(error));

@@ -98,6 +98,7 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
         invitations.invite(email);
         return {
           alreadyApproved: true,
+          canRegister: true,
           message: "You are approved. Create your account now, with this email address.",
         };
       }
