@@ -127,6 +127,29 @@ test("the palette's model answers, its trace opens, and the chat loads nothing h
   expect(await findBarriers(page)).toEqual([]);
 });
 
+test("the palette's profile and strategy reach the vendors", async ({ page, signUp, vendors }) => {
+  await signUp(page, { vendors: ["anthropic", "mistral"] });
+
+  await page.getByRole("button", { name: "Account menu" }).click();
+  await page.getByRole("menuitemcheckbox", { name: "Advanced features" }).click();
+  await page.keyboard.press("Escape");
+
+  // Made elsewhere, after this tab has loaded its profiles.
+  await callApi(page, "POST", "/v1/corvane/personas", { name: "Pirate", description: "Speak of parrots." });
+  await page.keyboard.press("Control+k");
+  await page.getByRole("option", { name: /^Pirate/ }).click();
+  await expect
+    .poll(async () => {
+      const { personas, active_id } = await callApi(page, "GET", "/v1/corvane/personas");
+      return personas.find(({ id }: { id: string }) => id === active_id)?.name;
+    })
+    .toBe("Pirate");
+  await runCommand(page, "Multi-perspective strategy");
+  await askInChat(page, "Hello");
+  const asPirate = vendors.questions.filter(({ system }) => system?.includes("Speak of parrots."));
+  expect(new Set(asPirate.map(({ model }) => model)).size).toBeGreaterThan(1);
+});
+
 test("the chat in its frame can be read in every theme", async ({ page, signUp }) => {
   test.slow();
   await signUp(page, { vendors: ["mistral"] });

@@ -75,7 +75,12 @@ function PaletteSearch({
       // The open chat has its conversation in the address, which a navigation would drop.
       if (pathname !== "/app/chat") void navigate("/app/chat");
     },
-    activatePersona: (id) => void personaStore.getState().activate(id),
+    async activatePersona(id) {
+      const { _personas, hydrate, activate } = personaStore.getState();
+      // The palette's list is the newer one, and the store ignores a profile that it doesn't know.
+      if (!_personas.some((persona) => persona.id === id)) await hydrate();
+      await activate(id);
+    },
   });
   const items = entries
     .filter(({ label }) => matchesSubsequence(label, query))

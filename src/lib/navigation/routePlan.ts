@@ -78,7 +78,7 @@ export const routePlan: readonly RoutePlanEntry[] = [
 
   ...rows("hidden", [
     ["/app/conversation/:id", "from History"],
-    ["/app/session/:id", "from a reply, as its cost breakdown"],
+    ["/app/session/:id", "a conversation's cost breakdown, no link"],
     ["/app/share-target", "from the system's share sheet"],
     ["/app/projects/:projectId/work", "from Projects: the task board"],
     ["/app/projects/:projectId/work/plan", "from the task board: plan, report and templates"],
@@ -92,9 +92,9 @@ export const routePlan: readonly RoutePlanEntry[] = [
     ["/app/artifacts/new", "from a reply, or the Library's saved pieces"],
     ["/app/artifacts/:id", "from the Library's saved pieces"],
     ["/app/artifacts/:id/edit", "from the Library's saved pieces"],
-    ["/app/digest", "from the morning brief"],
+    ["/app/digest", "a placeholder, no link"],
     ["/app/settings/vendors/bulk", "from the Settings group of model providers"],
-    ["/app/billing/spend/by-context", "from Usage"],
+    ["/app/billing/spend/by-context", "from the help on analytics"],
     ["/app/help/:slug", "from Help"],
     ["/app/team", "from the workspace switcher"],
     ["/app/groups/:groupId", "from Groups"],

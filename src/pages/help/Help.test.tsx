@@ -1,7 +1,9 @@
 import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
-import { renderPage } from "../../../tests/testService.tsx";
+import { getHelpArticle } from "../../../common/help/articles.ts";
+import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { ADVANCED_TABS, SETTINGS_GROUP_SECTIONS, SETTINGS_GROUPS } from "../../lib/navigation/homes.ts";
 import Help from "./Help.tsx";
 
 const open = (at: string) => renderPage(<Help />, { at, path: "/app/help/:slug?" });
@@ -28,4 +30,30 @@ it("searches from two characters on, and a result ends the search", async () => 
   await userEvent.click(screen.getByRole("button", { name: /SIEM/ }));
   expect(marked()).toEqual(["Audit logs & compliance export"]);
   expect(screen.getByRole<HTMLInputElement>("searchbox").value).toBe("");
+});
+
+it("names the settings as their pages do", () => {
+  const overview = getHelpArticle("settings-overview")?.body ?? "";
+  const places = [...SETTINGS_GROUPS, ...Object.values(SETTINGS_GROUP_SECTIONS).flat(), ...ADVANCED_TABS];
+  expect(places.filter(({ label }) => !overview.includes(label))).toEqual([]);
+});
+
+it("shows examples that the service takes and runs whole", async () => {
+  const { account } = await startTestService();
+  const examplesOf = (slug: string) =>
+    Array.from(getHelpArticle(slug)?.body.matchAll(/```yaml\n([^`]+)```/g) ?? [], ([, yaml]) => ({ yaml }));
+  // The first example is a head without a body.
+  const reports = await Promise.all(
+    examplesOf("dwp-format")
+      .slice(1)
+      .map(async (example) => (await account.post("/v1/dwp/validate", example)).body),
+  );
+  expect(reports).toMatchObject(
+    ["policy", "guideline", "playbook"].map((kind) => ({
+      kind,
+      ok: true,
+      warnings: ["This document is not signed."],
+    })),
+  );
+  expect((await account.post("/v1/routines/import", examplesOf("page-routines")[0])).status).toBe(200);
 });

@@ -32,7 +32,7 @@ function drawInline(piece: HelpInline): ReactNode {
     case "code":
       return <code>{piece.text}</code>;
     case "link":
-      if (piece.target.startsWith("/app/help/")) return <Link to={piece.target}>{piece.text}</Link>;
+      if (piece.target.startsWith("/app/")) return <Link to={piece.target}>{piece.text}</Link>;
       return (
         <a href={piece.target} target="_blank" rel="noopener noreferrer">
           {piece.text}

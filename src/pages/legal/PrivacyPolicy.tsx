@@ -21,6 +21,11 @@ const SUB_PROCESSORS = [
     "By the host’s own terms",
   ],
   [
+    "Your browser’s speech service, if you dictate",
+    "Hears what you say, before any redaction",
+    "By the browser maker’s own terms",
+  ],
+  [
     "Your own storage provider, if you name one",
     "Stores encrypted copies of your conversations",
     "The region that you choose",
@@ -99,7 +104,10 @@ export default function PrivacyPolicy() {
             Incognito: "no conversation, only the figures of each call.",
             "Vendor keys":
               "a copy that your browser has encrypted. A key that comes with a message is held in memory for 30 minutes.",
-            Usage: "the time, model, tokens and cost of each call.",
+            Usage:
+              "the time, model, tokens and cost of each call. For a saved Smart chat also its trace and the beginning of the question, which go when you delete the conversation.",
+            "Attached files": "the text of a file, with its conversation; no originals.",
+            "Teams and rooms": "what you write there, which their other members can read.",
             "Bug reports": "what you wrote, with technical details of your browser and its latest errors.",
             "Audit log": "figures under a pseudonym, without content. It stays after an account is deleted.",
           }}
@@ -107,9 +115,10 @@ export default function PrivacyPolicy() {
       </LegalSection>
       <LegalSection heading="4. Routing telemetry" id="crowd-wisdom">
         <p>
-          Your ratings of answers are kept with the model and the class of the question. They steer your own
-          routing, and count without your name in this service’s table of evaluations. They are not passed on.
-          You may object at any time: “Clear my routing telemetry” on the Advanced page erases them.
+          Your ratings of answers, and whether you copied or retried them, are kept with the model and the
+          class of the question. They steer your own routing, and count without your name in this service’s
+          table of evaluations. They are not passed on. You may object at any time: “Clear my routing
+          telemetry” on the Advanced page erases them.
         </p>
       </LegalSection>
       <LegalSection heading="5. How a message reaches a vendor" id="two-tier">
@@ -163,8 +172,8 @@ export default function PrivacyPolicy() {
       <LegalSection heading="11. The marketplace and the tester programme" id="tester-program">
         <p>
           What you publish in the marketplace, and your reviews and comments, can be read by others together
-          with your name. If you apply as a tester, we keep your application; the <TesterSupplementLink />{" "}
-          says more.
+          with a handle made from your display name. If you apply as a tester, we keep your application; the{" "}
+          <TesterSupplementLink /> says more.
         </p>
       </LegalSection>
       <LegalSection heading="12. Changes and contact">

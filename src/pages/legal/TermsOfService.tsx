@@ -48,9 +48,9 @@ export default function TermsOfService() {
       </LegalSection>
       <LegalSection heading="4. Routing telemetry">
         <p>
-          We record which model answered which class of question and how you rated it, to choose models for
-          you. Rating is voluntary: without ratings nothing is learned. “Clear my routing telemetry” on the
-          Advanced page erases what you have given.
+          We record which model answered which class of question and whether you rated, copied or retried the
+          answer, to choose models for you. Private and Incognito turns teach nothing. “Clear my routing
+          telemetry” on the Advanced page erases what you have given.
         </p>
       </LegalSection>
       <LegalSection heading="5. Your content">
