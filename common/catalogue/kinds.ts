@@ -1,5 +1,5 @@
 /** The kinds of marketplace items, and what this service does with each. */
-import { isArtifactKind } from "../dwp/artifactForm.ts";
+import { KINDS as ARTIFACT_KINDS, isArtifactKind } from "../dwp/artifactForm.ts";
 
 export const ITEM_KINDS = [
   "extension",
@@ -11,16 +11,7 @@ export const ITEM_KINDS = [
   "schema",
   "eval-rubric",
   "knowledge-slice",
-  "policy",
-  "guideline",
-  "memory",
-  "playbook",
-  "persona",
-  "redaction-pattern",
-  "source",
-  "theme",
-  "trace",
-  "pack",
+  ...ARTIFACT_KINDS,
 ] as const;
 export type ItemKind = (typeof ITEM_KINDS)[number];
 
