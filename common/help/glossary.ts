@@ -106,7 +106,7 @@ export const GLOSSARY_TERMS = {
   dlp: concept(
     "dlp",
     "Secret detection",
-    "Automatically finds and blocks sensitive data — like API keys, passwords, or credentials — before it reaches an AI model.",
+    "Automatically finds and replaces sensitive data — like API keys, passwords, or credentials — before it reaches an AI model.",
   ),
   byok: concept(
     "byok",
@@ -192,7 +192,7 @@ export const GLOSSARY_TERMS = {
   "budget-scope": concept(
     "budgets",
     "Budget period",
-    "How often the budget resets — per message cycle, daily, weekly, or monthly.",
+    "How often the budget resets — daily, weekly, or monthly. A cycle is the calendar month too.",
   ),
   "budget-metric": concept(
     "budgets",
