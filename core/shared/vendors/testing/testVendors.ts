@@ -119,6 +119,8 @@ export async function startTestVendors(
     serve(request, response).catch(() => response.destroy());
   };
   const server = certificate ? createTlsServer(certificate, listener) : createServer(listener);
+  // Idle connections are the client's to close. In a busy process this side would close one that was just taken again.
+  server.keepAliveTimeout = 0;
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const origin = `${certificate ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`;
   return {
