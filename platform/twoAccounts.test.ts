@@ -1,7 +1,9 @@
 /** People with accounts, each with a daemon of their own, who meet at the account service. */
 
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createModelCatalogProvider } from "../core/runtime/modelCatalog.ts";
 import { createProjectWorkspaceProvider } from "../core/runtime/projectWorkspace.ts";
+import { createSharedCommandsProvider } from "../core/runtime/sharedCommands.ts";
 import { createTeamsProvider } from "../core/runtime/teams.ts";
 import { createSessions } from "./cloud/services/sessions.ts";
 import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testing/testCloud.ts";
@@ -30,6 +32,8 @@ async function computerOf(name: string) {
     ...openTestWindow(daemon),
     teams: createTeamsProvider(daemon),
     projects: createProjectWorkspaceProvider(daemon.client),
+    commands: createSharedCommandsProvider(daemon.client),
+    models: createModelCatalogProvider(daemon.client),
     signIn: async () => daemon.signIn(line.origin, await desktopTokens(browser)),
     daemon,
     browser,
@@ -230,4 +234,67 @@ test("an account's projects go with a session that ended with the daemon", async
   await daemon.secrets.deleteSecret("session");
   await daemon.restart();
   await expect(projects.preview({ id })).rejects.toThrow("no longer exists");
+});
+
+const MINI = { vendor: "openai", modelId: "gpt-5.4-mini" };
+const changeOnWeb = ({ browser }: Computer, args: object) =>
+  browser.post("/v1/commands/execute", {
+    protocolVersion: 1,
+    commandId: "settings.update",
+    confirmed: true,
+    args,
+  });
+const stateOnWeb = async ({ browser }: Computer) => (await browser.get("/v1/commands/state")).body.state;
+
+test("signed in, the shared settings are the account's, and a stale change overwrites nothing", async () => {
+  const ada = await computerOf("ada");
+  const { commands, models, daemon } = ada;
+  await commands.execute({ args: { strategy: "debate" }, confirmed: true });
+  await ada.signIn();
+  expect((await commands.state()).state).toEqual({ strategy: "auto", revision: 0 });
+
+  const args = { vendor: MINI.vendor, model: MINI.modelId };
+  const change = { args, confirmed: true, expectedRevision: 0, idempotencyKey: "first" } as const;
+  expect(await commands.execute(change)).toMatchObject({ changed: true, state: { ...args, revision: 1 } });
+  expect(await commands.execute(change)).toMatchObject({ replayed: true });
+  expect(await stateOnWeb(ada)).toMatchObject({ model: "openai:gpt-5.4-mini", updatedBy: "desktop" });
+
+  await changeOnWeb(ada, { vendor: "mistral" });
+  expect((await commands.state()).state).toMatchObject({ vendor: "mistral", revision: 2, updatedBy: "web" });
+  expect((await models.list()).selected?.vendor).toBe("mistral");
+  expect(await commands.execute({ args, confirmed: true, expectedRevision: 1 })).toMatchObject({
+    status: "conflict",
+    state: { vendor: "mistral" },
+  });
+  expect(await stateOnWeb(ada)).toMatchObject({ vendor: "mistral", revision: 2 });
+
+  await models.select(MINI);
+  expect(await stateOnWeb(ada)).toMatchObject({ model: "openai:gpt-5.4-mini", revision: 3 });
+
+  await daemon.client.request("LOGOUT");
+  expect((await commands.state()).state).toMatchObject({ strategy: "debate", revision: 1 });
+});
+
+test("offline or with local only, a shared change is refused, and a model selected meanwhile stays", async () => {
+  const ada = await computerOf("ada");
+  const { commands, models, daemon, line } = ada;
+  await ada.signIn();
+  await changeOnWeb(ada, { vendor: "mistral" });
+  await commands.state();
+  const change = { args: { strategy: "debate" }, confirmed: true } as const;
+
+  line.cut();
+  await expect(commands.execute(change)).rejects.toThrow("can't be reached");
+  await line.mend();
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  await expect(commands.execute(change)).rejects.toThrow("local only");
+  await expect(commands.state()).rejects.toThrow("local only");
+  await models.select(MINI);
+  expect(await stateOnWeb(ada)).toMatchObject({ vendor: "mistral", revision: 1 });
+
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
+  await daemon.restart();
+  await changeOnWeb(ada, { strategy: "council" });
+  expect((await commands.state()).state).toMatchObject({ strategy: "council", revision: 2 });
+  expect((await models.list()).selected).toEqual(MINI);
 });

@@ -26,6 +26,13 @@ test("the last 500 entries come back after a restart, also behind a line that wa
   expect(readFileSync(filePath, "utf8")).not.toContain("secret");
 });
 
+test("the poll for the shared settings pushes nothing out of the list", () => {
+  const ledger = createTraceLedger({ limit: 3 });
+  const [question, poll] = ["POST /v1/chat", "GET /api/v1/commands/state"];
+  for (const summary of [poll, question, question, poll, poll]) ledger.record(request(summary));
+  expect(ledger.list().map(({ summary }) => summary)).toEqual([poll, question, question]);
+});
+
 test("a full disk, or a window that is gone, keeps no request from being sent", () => {
   const emit = vi.fn(() => {
     throw new Error("page is gone");

@@ -6,6 +6,7 @@ import { randomUUID } from "node:crypto";
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readSync } from "node:fs";
 import { dirname } from "node:path";
 import { isRecord, parseJson } from "../../common/normalise.ts";
+import { isRepeatedPoll } from "../../common/traceEntries.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
 
 const LIMIT = 500;
@@ -74,12 +75,18 @@ export function createTraceLedger({
   limit = LIMIT,
 }: TraceLedgerOptions = {}): TraceLedger {
   const entries: TraceLedgerEntry[] = [];
+  function add(entry: TraceLedgerEntry): void {
+    const repeated = entries.findLastIndex((earlier) => isRepeatedPoll(earlier, entry));
+    if (repeated >= 0) entries.splice(repeated, 1);
+    entries.push(entry);
+    if (entries.length > limit) entries.shift();
+  }
   /** A line that was cut off must not swallow the next one. */
   let isTorn = false;
   if (filePath !== undefined) {
     try {
       const stored = lastLines(filePath, limit);
-      entries.push(...stored.lines.flatMap(asEntry));
+      for (const entry of stored.lines.flatMap(asEntry)) add(entry);
       isTorn = stored.isTorn;
     } catch {
       // Nothing has been recorded yet, or nothing can be read.
@@ -107,8 +114,7 @@ export function createTraceLedger({
       const written = { id: randomUUID(), timestamp: now(), destination, plane, summary };
       attempt(() => append(written));
       const entry = { ...written, ...(preview && { preview }) };
-      entries.push(entry);
-      if (entries.length > limit) entries.shift();
+      add(entry);
       attempt(() => emit("system.traceEntryAdded", { ...entry }));
       return entry;
     },

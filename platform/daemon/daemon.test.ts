@@ -203,6 +203,7 @@ test("personal details are hidden from the vendor and back in the answer; local 
 });
 
 test("sentences propose changes of the shared settings, and a revision guards them", async () => {
+  await client.request("LOGOUT");
   const { resolve } = createNaturalCommandProvider(client);
   const { state, execute } = createSharedCommandsProvider(client);
   const proposed = await resolve({ prompt: "Switch to GPT-4o mini from OpenAI and use the council" });

@@ -106,9 +106,12 @@ test("only the user's chain stands in for a model without a key, and the shared 
   await models.setFallbacks({ models: [firstOf("mistral")] });
   expect((await turn()).vendor).toBe("mistral");
 
+  await daemon.client.request("LOGOUT");
   const shared = createSharedCommandsProvider(daemon.client);
   await shared.execute({ args: { vendor: "openai" }, confirmed: true });
+  await daemon.signIn();
   expect((await turn()).vendor).toBe("openai");
+  await daemon.client.request("LOGOUT");
   await models.select(firstOf("mistral"));
   expect((await shared.state()).state.vendor).toBe("mistral");
 });

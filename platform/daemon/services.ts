@@ -18,6 +18,7 @@ import { createProjects, type Projects } from "./services/projects.ts";
 import { createRepositories, type Repositories } from "./services/repositories.ts";
 import { createSystemKeystore } from "./services/secrets.ts";
 import { createSession, type Session } from "./services/session.ts";
+import { createDaemonSharedSettings, type SharedSettings } from "./services/sharedSettings.ts";
 import { createToolHost, type ToolHost } from "./services/toolHost.ts";
 
 export interface Services {
@@ -30,6 +31,7 @@ export interface Services {
   /** The model vendors whose keys the user has stored. */
   readonly connections: Connections;
   readonly choices: Choices;
+  readonly sharedSettings: SharedSettings;
   readonly privacy: Privacy;
   readonly history: History;
   readonly projects: Projects;
@@ -78,6 +80,7 @@ export function createServices(options: ServiceOptions): Services {
   });
   const accountService = createAccountService(session, privacy);
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
+  const sharedSettings = createDaemonSharedSettings({ documents, session, accountService, choices, now });
   const assistant = createAssistant({
     db,
     now,
@@ -103,6 +106,7 @@ export function createServices(options: ServiceOptions): Services {
     secrets,
     connections,
     choices,
+    sharedSettings,
     privacy,
     history,
     projects,

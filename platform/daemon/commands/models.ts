@@ -1,12 +1,11 @@
 /** The model catalogue and the user's choices in it. */
 
 import { asRecord } from "../../../common/normalise.ts";
-import { createSharedSettings } from "../../models/sharedSettings.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_FALLBACKS = 5;
 
-export const models: CreateCommandGroup = ({ choices, documents, now }) => ({
+export const models: CreateCommandGroup = ({ choices, sharedSettings }) => ({
   commands: {
     LIST_MODELS() {
       const selected = choices.selected();
@@ -19,13 +18,11 @@ export const models: CreateCommandGroup = ({ choices, documents, now }) => ({
         stale: false,
       };
     },
-    SELECT_MODEL({ vendor, modelId }) {
+    async SELECT_MODEL({ vendor, modelId }) {
       const selected = choices.known(vendor, modelId);
+      // A model can be selected offline and with "Local only" too; it then holds on this computer alone.
+      await sharedSettings.announceSelection(selected).catch(() => {});
       choices.select(selected);
-      // Shared settings that name a vendor would otherwise go on naming one that no longer answers.
-      const shared = createSharedSettings(documents, now);
-      if (shared.state().vendor)
-        shared.execute({ change: { vendor: selected.vendor, model: selected.modelId }, surface: "desktop" });
       return { selected, synced: false };
     },
     SET_MODEL_FAVORITE({ vendor, modelId, favorite }) {

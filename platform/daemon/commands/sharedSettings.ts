@@ -2,13 +2,11 @@
 import { asRecord, cutText } from "../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../common/vocabulary.ts";
 import { refuse, requiredText } from "../../commands.ts";
-import { createSharedSettings, type SettingsChange, understand } from "../../models/sharedSettings.ts";
+import { type SettingsChange, understand } from "../../models/sharedSettings.ts";
 import { isVendorId } from "../../models/vendors.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
-export const sharedSettings: CreateCommandGroup = ({ documents, choices, assistant, now }) => {
-  const settings = createSharedSettings(documents, now);
-
+export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, choices, assistant }) => {
   function changeIn(value: unknown): SettingsChange {
     const { vendor, model, strategy } = asRecord(value);
     if (vendor !== undefined && !isVendorId(vendor))
@@ -25,14 +23,6 @@ export const sharedSettings: CreateCommandGroup = ({ documents, choices, assista
   }
   const vendorHolding = (modelId: unknown) =>
     choices.models().find((model) => model.modelId === modelId)?.vendor;
-
-  /** Without a model named, the vendor's first answers, unless one of its models is selected already. */
-  function selectShared(vendor: string, modelId: string | undefined): void {
-    if (!modelId && choices.selected()?.vendor === vendor) return;
-    const first = choices.models().find((model) => model.vendor === vendor && !model.deprecated);
-    // Azure has no model before it is connected; its turns are then refused with that reason.
-    if (isVendorId(vendor)) choices.select({ vendor, modelId: modelId ?? first?.modelId ?? "deployment" });
-  }
 
   return {
     commands: {
@@ -75,21 +65,16 @@ export const sharedSettings: CreateCommandGroup = ({ documents, choices, assista
         };
       },
 
-      GET_COMMAND_STATE: () => ({ state: settings.state(), events: settings.events() }),
+      GET_COMMAND_STATE: () => settings.read(),
 
-      EXECUTE_SHARED_COMMAND(args) {
+      async EXECUTE_SHARED_COMMAND(args) {
         if (args.confirmed !== true)
           throw refuse("CONFIRMATION_REQUIRED", "The shared settings only change after a confirmation.");
-        const change = changeIn(args.args);
-        const result = settings.execute({
-          change,
-          surface: "desktop",
+        const result = await settings.execute({
+          change: changeIn(args.args),
           idempotencyKey: cutText(args.idempotencyKey, 90),
           expectedRevision: args.expectedRevision,
         });
-        const { vendor, model } = result.state;
-        if (vendor && change.vendor && result.status === "completed" && !result.replayed)
-          selectShared(vendor, model);
         return { result };
       },
     },

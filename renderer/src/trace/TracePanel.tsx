@@ -2,6 +2,7 @@
 
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
+import { isRepeatedPoll } from "../../../common/traceEntries.ts";
 import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import { localStore } from "../../../ui/storage.ts";
 import { useSyncStatus } from "../bars/useStatus.ts";
@@ -31,7 +32,11 @@ function useLedger() {
       () => !gone && setState("unreadable"),
     );
     const stop = systemBridge.onTraceEntryAdded((entry) =>
-      setEntries((list) => (list.some(({ id }) => id === entry.id) ? list : [entry, ...list].slice(0, KEPT))),
+      setEntries((list) =>
+        list.some(({ id }) => id === entry.id)
+          ? list
+          : [entry, ...list.filter((earlier) => !isRepeatedPoll(earlier, entry))].slice(0, KEPT),
+      ),
     );
     return () => {
       gone = true;
