@@ -58,6 +58,7 @@ export function createSyncEngine({
   let passes = 0;
   let deviceCount = 1;
   let isAnswered = false;
+  let wasLocked = false;
   let published: string | undefined;
   let timer: NodeJS.Timeout | undefined;
   let unsubscribe: (() => void) | undefined;
@@ -70,7 +71,10 @@ export function createSyncEngine({
   }
 
   async function status(): Promise<DeviceSyncStatus> {
-    const survey = await vaultStore.surveyVaults().catch(() => undefined);
+    const survey = await vaultStore.surveyVaults().catch((failure) => {
+      if (!wasLocked) log.warn(`the vaults can't be opened: ${messageOf(failure)}`);
+    });
+    wasLocked = !survey;
     if (!survey) return { state: "offline", deviceCount, transport: "none", locked: true };
     const { vaults, damagedFiles } = survey;
     const isDamaged = damagedFiles.length > 0;

@@ -14,5 +14,7 @@ export function listen(cloud: Cloud, port: number, { sharesGlobals = false } = {
     hostname: "127.0.0.1",
     port,
   }) as Server;
+  // Idle connections are the client's to close. After a long request this side would close one that was just taken again.
+  server.keepAliveTimeout = 0;
   return server.on("upgrade", cloud.upgrade);
 }
