@@ -43,6 +43,7 @@ const places: [name: string, place: (secret: string) => string][] = [
   ["a log", (secret) => `2026-12-26T08:43:34Z INFO request user=7 value=${secret} took 12 ms`],
   ["JSON", (secret) => JSON.stringify({ id: 7, value: secret, next: null })],
   ["a line of JSON text", (secret) => JSON.stringify({ text: `Here it is:\n${secret}\nThanks` })],
+  ["an address's query", (secret) => `GET /send?text=Here%20it%20is%0A${secret}&to=7`],
   ["a coloured log", (secret) => `INFO \x1b[32m${secret}\x1b[0m`],
   ["a match that grep has coloured", (secret) => `\x1b[01;31m\x1b[K${secret}\x1b[m\x1b[K`],
   ["a coloured log in JSON", (secret) => JSON.stringify(`\x1b[1;32m${secret}\x1b[0m`)],

@@ -14,9 +14,13 @@ export interface Detection {
 /** As the user reads them, in the order of precedence. */
 export const RULES: readonly RedactionRule[] = DETECTORS.flat().map(({ id, label }) => ({ id, label }));
 
-/** A colour or erase code of a terminal, also written as an escape, or a backslash escape of JSON and source code. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: a colour code begins with one
-const ESCAPE = /(?:\x1b|\\(?:u001b|x1b|033|e))\[[\d;]{0,32}[mK]|\\(?:[bfnrt]|u[0-9a-f]{4})/gi;
+/**
+ * A colour or erase code of a terminal, also written as an escape; a backslash escape of JSON and source code; a
+ * percent escape of white space, a quote or "=".
+ */
+const ESCAPE =
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: a colour code begins with one
+  /(?:\x1b|\\(?:u001b|x1b|033|e))\[[\d;]{0,32}[mK]|\\(?:[bfnrt]|u[0-9a-f]{4})|%(?:0[9ad]|2[02]|3d)/gi;
 
 /**
  * The letter that ends an escape would join the word behind it and hide where a secret begins. So the text is read

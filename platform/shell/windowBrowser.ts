@@ -60,7 +60,7 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
           "--app=data:text/html,<title>Corvane Desktop</title>",
           `--window-size=${USUAL_SIZE.width},${USUAL_SIZE.height}`,
           "--class=corvane-desktop",
-          // Leaves only editing and spelling in a field's menu: no way to the developer tools.
+          // Leaves only editing in a field's menu: no way to the developer tools.
           "--force-app-mode",
           // The browser warns, in a bar over the page, of the rules for hosts below; not with this.
           "--test-type",

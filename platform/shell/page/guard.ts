@@ -47,7 +47,7 @@ export function guard(binding: string): void {
       true,
     );
 
-  // A text field keeps its menu, for spelling and pasting.
+  // A text field keeps its menu, for editing.
   addEventListener(
     "contextmenu",
     (event) => {
