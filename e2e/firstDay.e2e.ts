@@ -82,8 +82,11 @@ test("a locked credential store is named, on the first start and on a later one,
 
   await lockKeyring();
   await page.reload();
-  await refuseToUnlock();
-  await expect(page.getByRole("alert")).toContainText("Corvane can't reach your keys");
+  // Every read asks, so a pass in the background may have put its question in front of the page's.
+  const stopRefusing = refuseEveryUnlock();
+  await expect(page.getByRole("alert"))
+    .toContainText("Corvane can't reach your keys", { timeout: 60_000 })
+    .finally(stopRefusing);
   await button(page, "Try again").click();
   await unlock();
   await expect(page.getByText("No conversations found")).toBeVisible();

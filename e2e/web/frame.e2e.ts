@@ -94,6 +94,11 @@ test("the palette's model answers, its trace opens, and the chat loads nothing h
     "response",
     (response) => void (response.url().endsWith(".js") && scripts.push(response.text().catch(() => ""))),
   );
+  let releaseKeys = () => {};
+  const keysReleased = new Promise<void>((resolve) => {
+    releaseKeys = resolve;
+  });
+  await page.route("**/v1/byok", (route) => keysReleased.then(() => route.continue()));
   await page.goto("/app/chat");
   await page.getByRole("textbox", { name: "Message" }).waitFor();
   const code = (await Promise.all(scripts)).join();
@@ -111,6 +116,9 @@ test("the palette's model answers, its trace opens, and the chat loads nothing h
 
   await page.keyboard.press("Control+k");
   await page.getByRole("combobox").fill("mistral large");
+  // The account's keys arrive while the palette is open.
+  await expect(page.getByText('No results for "mistral large"')).toBeVisible();
+  releaseKeys();
   await page
     .getByRole("option", { name: /^Mistral Large/ })
     .first()

@@ -1,5 +1,5 @@
 /** Ctrl or Cmd with K: a search over everything that can be opened or switched. */
-import { useState } from "react";
+import { useReducer, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { CommandList, Dialog, KeyCap, SvgIcon, useLoad } from "../../../ui/index.ts";
 import { useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
@@ -7,6 +7,7 @@ import { filterAvailableModels } from "../../lib/preferences/modelFilter.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
+import { VENDOR_KEYS_CHANGED } from "../../lib/vault/vendorKeys.ts";
 import { useTheme } from "../../theme/ThemeProvider.tsx";
 import { listModels } from "../inspector/api.ts";
 import { listConversations, listPersonas } from "./api.ts";
@@ -33,6 +34,9 @@ export function CommandPalette() {
   const { data: conversations = [] } = useLoad(listConversations, atEachOpening);
   const { data: personas = [] } = useLoad(listPersonas, atEachOpening);
   const { data: models } = useLoad(listModels, { enabled: openings > 0 });
+  // The account's keys may still be on their way when the palette opens.
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  useWindowEvent(VENDOR_KEYS_CHANGED, () => redraw());
 
   return (
     <Dialog
