@@ -21,7 +21,7 @@ export function SpendTiles({ data }: { data: SpendData }) {
       <StatTile
         label={<Term k="token">Tokens saved</Term>}
         value={formatCompactCount(state?.tokens_saved ?? 0)}
-        note="via compression & cache"
+        note="via compression"
         tone="good"
       />
       <StatTile
