@@ -86,11 +86,15 @@ export async function startDaemon(daemon: DaemonOptions) {
     });
     const http = importPage && createLocalHttp({ ...importPage, history: services.history, log });
     http?.listen(importPage?.port, "127.0.0.1");
+    services.accountSync.start();
     return {
       server: ipc.server,
+      /** A pass of the account's sync, ahead of its time. */
+      syncAccount: services.accountSync.runNow,
       async stop() {
         http?.close();
         services.session.cancelFlow();
+        await services.accountSync.stop();
         await ipc.close();
         for (const group of served) group.close?.();
         db.close();

@@ -5,6 +5,7 @@ import type { Database } from "../database.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
 import { type AccountService, createAccountService } from "./services/accountService.ts";
+import { type AccountSync, createAccountSync } from "./services/accountSync.ts";
 import { type Actions, createActions } from "./services/actions.ts";
 import { type Agents, createAgents } from "./services/agents.ts";
 import { createAgentTools } from "./services/agentTools.ts";
@@ -38,6 +39,8 @@ export interface Services {
   /** The user's account at the cloud service. */
   readonly session: Session;
   readonly accountService: AccountService;
+  /** Whatever follows the account adds its step here. */
+  readonly accountSync: AccountSync;
   readonly outgoing: Outgoing;
   /** `ask` puts a question to the connected models, in any chat mode. */
   readonly assistant: Assistant;
@@ -79,6 +82,7 @@ export function createServices(options: ServiceOptions): Services {
     accountFetch: outgoing.toAccount,
   });
   const accountService = createAccountService(session, privacy);
+  const accountSync = createAccountSync({ session, privacy, accountService, log });
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
   const sharedSettings = createDaemonSharedSettings({ documents, session, accountService, choices, now });
   const assistant = createAssistant({
@@ -112,6 +116,7 @@ export function createServices(options: ServiceOptions): Services {
     projects,
     session,
     accountService,
+    accountSync,
     outgoing,
     assistant,
     actions,

@@ -62,6 +62,7 @@ export async function startTestDaemon(answer: Answer = ({ turns }) => `Heard: ${
         body: JSON.stringify({ ...tokens, nonce }),
       });
     },
+    syncAccount: () => daemon.syncAccount(),
     async restart(options?: object) {
       await daemon.stop();
       daemon = await start(options);
