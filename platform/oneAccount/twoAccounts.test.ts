@@ -1,43 +1,30 @@
 /** People with accounts, each with a daemon of their own, who meet at the account service. */
 
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createModelCatalogProvider } from "../core/runtime/modelCatalog.ts";
-import { createProjectWorkspaceProvider } from "../core/runtime/projectWorkspace.ts";
-import { createSharedCommandsProvider } from "../core/runtime/sharedCommands.ts";
-import { createTeamsProvider } from "../core/runtime/teams.ts";
-import { createSessions } from "./cloud/services/sessions.ts";
-import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testing/testCloud.ts";
-import { startTestDaemon, type TestDaemon } from "./daemon/testing/testDaemon.ts";
-import { openBoard, openTestWindow } from "./daemon/testing/testWindow.ts";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
+import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
+import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
+import { createTeamsProvider } from "../../core/runtime/teams.ts";
+import { createSessions } from "../cloud/services/sessions.ts";
+import { register, type TestCloud } from "../cloud/testing/testCloud.ts";
+import { openBoard, openTestWindow } from "../daemon/testing/testWindow.ts";
+import { startComputer, startService } from "./testing/computers.ts";
 
 let cloud: TestCloud;
-const daemons: TestDaemon[] = [];
 beforeEach(() => {
-  cloud = startTestCloud();
-});
-afterEach(async () => {
-  for (const daemon of daemons.splice(0)) {
-    await daemon.stop();
-    expect(daemon.logged).toEqual([]);
-  }
-  await cloud.close();
+  cloud = startService();
 });
 
 async function computerOf(name: string) {
-  const daemon = await startTestDaemon();
-  daemons.push(daemon);
-  const browser = await register(cloud, `${name}@example.org`);
-  const line = await cloud.openLine();
+  const computer = await startComputer(cloud, name);
+  const { daemon } = computer;
   return {
     ...openTestWindow(daemon),
     teams: createTeamsProvider(daemon),
     projects: createProjectWorkspaceProvider(daemon.client),
     commands: createSharedCommandsProvider(daemon.client),
     models: createModelCatalogProvider(daemon.client),
-    signIn: async () => daemon.signIn(line.origin, await desktopTokens(browser)),
-    daemon,
-    browser,
-    line,
+    ...computer,
   };
 }
 type Computer = Awaited<ReturnType<typeof computerOf>>;
