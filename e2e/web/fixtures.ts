@@ -17,7 +17,7 @@ export interface SignUpOptions {
   readonly vendors?: readonly string[];
 }
 
-interface Fixtures {
+export interface Fixtures {
   /** Settings of the service, by `test.use({ serviceEnv })`. */
   serviceEnv: Record<string, string>;
   vendors: TestVendors;
