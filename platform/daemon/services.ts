@@ -21,6 +21,7 @@ import { createSystemKeystore } from "./services/secrets.ts";
 import { createSession, type Session } from "./services/session.ts";
 import { createDaemonSharedSettings, type SharedSettings } from "./services/sharedSettings.ts";
 import { createToolHost, type ToolHost } from "./services/toolHost.ts";
+import { createUsage, type Usage } from "./services/usage.ts";
 
 export interface Services {
   /** For a group's own tables. */
@@ -42,6 +43,8 @@ export interface Services {
   /** Whatever follows the account adds its step here. */
   readonly accountSync: AccountSync;
   readonly outgoing: Outgoing;
+  /** What the calls to models have cost, here and in the account. */
+  readonly usage: Usage;
   /** `ask` puts a question to the connected models, in any chat mode. */
   readonly assistant: Assistant;
   /** What the daemon can do by itself, for the window and for agents. */
@@ -85,14 +88,12 @@ export function createServices(options: ServiceOptions): Services {
   const accountSync = createAccountSync({ session, privacy, accountService, log });
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
   const sharedSettings = createDaemonSharedSettings({ documents, session, accountService, choices, now });
+  const usage = createUsage({ db, documents, session, privacy, accountService, accountSync, now });
   const assistant = createAssistant({
-    db,
-    now,
     connections,
     choices,
     privacy,
-    documents,
-    session,
+    usage,
     origins,
     fetch: outgoing.toVendors,
   });
@@ -118,6 +119,7 @@ export function createServices(options: ServiceOptions): Services {
     accountService,
     accountSync,
     outgoing,
+    usage,
     assistant,
     actions,
     repositories,

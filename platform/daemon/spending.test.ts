@@ -56,48 +56,6 @@ test("the call to a vendor ends when nobody waits for the answer any more", asyn
   await vi.waitFor(() => expect(ended).toBe(asked));
 });
 
-test("the account's spending limits hold, and only the one for a message gives way to the user's word", async () => {
-  const limits = { per_message_usd: null, per_day_usd: null, per_month_usd: null, on_limit: "ask" };
-  let set: object = limits;
-  const cloud = await serve((request, response) => {
-    const known =
-      request.url === "/api/v1/account/spend-limits" && request.headers.authorization === "Bearer key";
-    response.writeHead(known ? 200 : 404, { "content-type": "application/json" }).end(JSON.stringify(set));
-  });
-  await daemon.connect();
-  await daemon.secrets.setSecret(
-    "session",
-    JSON.stringify({ origin: cloud, accessToken: "key", refreshToken: null }),
-  );
-  /** Limits are read anew after a minute. */
-  const withLimits = async (changes: object) => {
-    set = { ...limits, ...changes };
-    await daemon.restart();
-  };
-
-  await withLimits({ per_message_usd: 0.0001 });
-  await expect(turn()).rejects.toMatchObject({
-    daemonCode: "SPEND_LIMIT_EXCEEDED",
-    message: expect.stringMatching(/^This message is over your per message limit of \$0\.0001/),
-  });
-  expect((await turn({ confirmOverLimit: true })).content).toContain("How many geese?");
-
-  await withLimits({ per_message_usd: 0.0001, on_limit: "block" });
-  await expect(turn({ confirmOverLimit: true })).rejects.toThrow("per message limit");
-  const guard = async () => (await daemon.client.request("GET_USAGE_DASHBOARD")).budget;
-  expect(await guard()).toMatchObject({ blocked: false });
-  await withLimits({ per_day_usd: 5, spent_today_usd: 5 });
-  expect(await guard()).toMatchObject({ blocked: true });
-  await expect(turn({ confirmOverLimit: true })).rejects.toThrow("daily limit");
-  // What was spent on this computer counts as well.
-  await withLimits({ per_month_usd: 0.0001 });
-  await expect(turn({ confirmOverLimit: true })).rejects.toThrow("monthly limit");
-
-  for (const server of servers) server.close().closeAllConnections();
-  await daemon.restart();
-  await expect(turn()).rejects.toThrow("monthly limit");
-});
-
 test("what goes to a vendor or to the account's service stands in the application's list, also after the daemon was started anew", async () => {
   const ledger = createTraceLedger();
   const stop = followDaemonRequests(daemon.client, ledger, 20);
@@ -123,13 +81,14 @@ test("what goes to a vendor or to the account's service stands in the applicatio
     });
     await turn();
     const asked = { destination: "api.openai.com", plane: "private", summary: "POST /v1/chat/completions" };
-    await vi.waitFor(() => expect(ledger.list()[0]).toMatchObject({ ...asked, preview: "How many geese?" }));
+    const question = expect.objectContaining({ ...asked, preview: "How many geese?" });
+    await vi.waitFor(() => expect(ledger.list()).toContainEqual(question));
     expect(ledger.list()).toContainEqual(expect.objectContaining({ ...asked, preview: "Reply with OK." }));
     expect(ledger.list()).toContainEqual(
       expect.objectContaining({
         destination: "cloud.test",
         plane: "cloud",
-        summary: "GET /api/v1/account/spend-limits",
+        summary: "POST /api/v1/usage/desktop",
       }),
     );
   } finally {

@@ -126,6 +126,7 @@ export function sampleAnswers(scene: Scene = "at-home"): Answers {
       return launch;
     },
     "system.getUsageDashboard": () => ({
+      scope: "account",
       usage: {
         inputTokens: 1_912_400,
         outputTokens: 388_412,

@@ -86,6 +86,8 @@ export const system = {
       summary: "This month's model cost, the budget and the spend per vendor.",
       params: null,
       result: object({
+        /** Whose figures these are. The account's include what only this computer knows. */
+        scope: literal("computer", "account", "account-last-known"),
         usage: object({
           inputTokens: number(),
           outputTokens: number(),

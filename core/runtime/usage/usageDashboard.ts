@@ -1,11 +1,11 @@
 /** This month's usage and spend, as the daemon has booked them. */
 
-import { asRecord, capList, clampNumber, cutText } from "../../../common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf } from "../../../common/normalise.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
 export function createUsageDashboardProvider(
-  // The daemon may ask the account for its limits first.
+  // The daemon may ask the account for its figures first.
   client: IpcClient = createDriftwellIpcClient({ timeoutMs: 5_000 }),
   /** Hands the daemon the calls that it has missed. */
   bookMissedCalls: () => Promise<void> = async () => {},
@@ -18,6 +18,7 @@ export function createUsageDashboardProvider(
       const budget = asRecord(reply.budget);
       const { averageLatencyMs, averageQuality } = usage;
       return {
+        scope: oneOf(reply.scope, ["account", "account-last-known"], "computer"),
         usage: {
           inputTokens: clampNumber(usage.inputTokens),
           outputTokens: clampNumber(usage.outputTokens),

@@ -1,9 +1,9 @@
 /** Sums and groups over the ledger, in SQL. Every report is put together from these, so all figures agree. */
 import type { ServiceContext } from "../context.ts";
 import { DAY_MS } from "../periods.ts";
-import { createCalls } from "./calls.ts";
+import { createCalls, DESKTOP_PURPOSE } from "./calls.ts";
 
-/** Which calls count. Without an owner, those of the whole service. */
+/** Which calls count. Without an owner, all that the service made itself. */
 export interface CallScope {
   readonly accountId?: string | undefined;
   readonly teamId?: string | undefined;
@@ -62,6 +62,8 @@ const MEASURES = {
   personal_redactions: "total(personal_redactions)",
   quarantines: "total(quarantines)",
   blocked: "total(status = 'policy-blocked')",
+  latency_ms: "total(latency_ms) FILTER (WHERE status = 'ok')",
+  answered: "total(status = 'ok')",
   avg_latency_ms: "coalesce(avg(latency_ms) FILTER (WHERE status = 'ok'), 0)",
   p50_ms: "round(coalesce(percentile(latency_ms, 50), 0))",
   p95_ms: "round(coalesce(percentile(latency_ms, 95), 0))",
@@ -90,6 +92,7 @@ export function createCallReports({ db, use }: ServiceContext) {
       scope.accountId !== undefined && "account_id = $accountId",
       scope.teamId !== undefined && "team_id = $teamId",
       scope.projectId !== undefined && "project_id = $projectId",
+      scope.accountId === undefined && `purpose != '${DESKTOP_PURPOSE}'`,
       "at >= $since",
       CONDITIONS[scope.only ?? "sent"],
     ].filter(Boolean);

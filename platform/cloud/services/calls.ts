@@ -14,6 +14,9 @@ import { createAccountExport } from "./accountExport.ts";
 const BASELINE_RATES = { input: 0.000003, output: 0.000015 };
 const EXPORT_PAGE = 1_000;
 
+/** The purpose of the calls that a desktop made itself and reported. Nobody but its owner vouches for them. */
+export const DESKTOP_PURPOSE = "desktop";
+
 /** The kind under which findings of the administrator's own patterns and deny list are booked. */
 export const CUSTOM_DLP_KIND = "Custom DLP rule";
 /** Kinds of redactions that count as secrets. All others are personal details. */

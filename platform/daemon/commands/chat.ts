@@ -43,6 +43,7 @@ export const chat: CreateCommandGroup = (services) => {
           instructions: known.instructions,
           preferredVendors: known.preferredVendors,
           verifyLevel: oneOf(args.verify_level, VERIFY_LEVELS, "basic"),
+          incognito: args.save_history === false,
           overLimitConfirmed: args.confirm_over_limit === true,
           signal,
           ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),

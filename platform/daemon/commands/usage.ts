@@ -1,11 +1,12 @@
 /** What this month's answers have used and cost. */
+import { groupBy, sumBy } from "../../../common/figures.ts";
 import { clampNumber } from "../../../common/normalise.ts";
 import { refuse, requiredText } from "../../commands.ts";
 import { isVendorId } from "../../models/vendors.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
-import type { Spending } from "../services/assistant.ts";
+import { isBlocked } from "../services/spendingLimits.ts";
 
-export const usage: CreateCommandGroup = ({ assistant, now }) => ({
+export const usage: CreateCommandGroup = ({ usage, now }) => ({
   commands: {
     /** A call that private mode made itself. */
     BOOK_MODEL_CALL(args) {
@@ -20,26 +21,37 @@ export const usage: CreateCommandGroup = ({ assistant, now }) => ({
         costUsd: clampNumber(args.costUsd),
         latencyMs: count(args.latencyMs),
       };
-      assistant.bookOnce(call, count(args.at) || now());
+      usage.bookPrivateCall(call, count(args.at) || now());
       return { booked: true };
     },
 
     async GET_USAGE_DASHBOARD() {
-      const today = new Date(now());
-      const vendors = assistant.spending(new Date(today.getFullYear(), today.getMonth(), 1).getTime());
-      const sum = (pick: (spending: Spending) => number) =>
-        vendors.reduce((total, one) => total + pick(one), 0);
-      const calls = sum((one) => one.calls);
+      const { scope, spending, averageQuality } = await usage.readMonth();
+      const answered = sumBy(spending, (row) => row.answered);
+      const ownKeys = spending.filter((row) => row.key_source === "own");
+      const managed = spending.filter((row) => row.key_source !== "own");
       return {
+        scope,
         usage: {
-          inputTokens: sum((one) => one.inputTokens),
-          outputTokens: sum((one) => one.outputTokens),
-          // Every answer comes through a key of the user's own; none is billed to the account.
-          costUsd: 0,
-          ...(calls > 0 && { averageLatencyMs: Math.round(sum((one) => one.latencyMs) / calls) }),
+          inputTokens: sumBy(spending, (row) => row.tokens_in),
+          outputTokens: sumBy(spending, (row) => row.tokens_out),
+          costUsd: sumBy(managed, (row) => row.cost_usd),
+          ...(answered > 0 && {
+            averageLatencyMs: Math.round(sumBy(spending, (row) => row.latency_ms) / answered),
+          }),
+          ...(averageQuality && { averageQuality }),
         },
-        budget: { mode: "own keys", blocked: await assistant.isBlocked() },
-        vendorSpend: vendors.map(({ vendor, costUsd, calls }) => ({ vendor, estimatedUsd: costUsd, calls })),
+        budget: {
+          mode: managed.length > 0 ? "shared keys" : "own keys",
+          blocked: isBlocked(usage.readLimits()),
+        },
+        vendorSpend: [...groupBy(ownKeys, (row) => row.vendor)]
+          .map(([vendor, rows]) => ({
+            vendor,
+            estimatedUsd: sumBy(rows, (row) => row.cost_usd),
+            calls: sumBy(rows, (row) => row.calls),
+          }))
+          .sort((a, b) => b.estimatedUsd - a.estimatedUsd),
       };
     },
   },

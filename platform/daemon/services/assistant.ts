@@ -9,7 +9,6 @@ import { isLoopbackHost } from "../../../core/shared/privateAddress.ts";
 import type { Message } from "../../../core/shared/vendors/dialects.ts";
 import { withCutNote } from "../../../core/shared/vendors/endings.ts";
 import { refuse } from "../../commands.ts";
-import type { Database } from "../../database.ts";
 import { findModel, type ModelRef } from "../../models/catalogue.ts";
 import { conductTurn, type TurnAnswer } from "../../models/conduct.ts";
 import { estimateCost } from "../../models/estimate.ts";
@@ -19,10 +18,9 @@ import type { VendorId } from "../../models/vendors.ts";
 import { mapVerificationTexts } from "../../models/verify.ts";
 import type { Choices } from "./choices.ts";
 import type { Connections } from "./connections.ts";
-import type { Documents } from "./documents.ts";
 import type { Privacy } from "./privacy.ts";
-import type { Session } from "./session.ts";
-import { createSpendingLimits } from "./spendingLimits.ts";
+import { requireWithinLimits } from "./spendingLimits.ts";
+import type { Usage } from "./usage.ts";
 
 export interface Question {
   readonly prompt: string;
@@ -41,6 +39,8 @@ export interface Question {
   readonly budgetUsd?: number;
   /** The user wants this message sent although it goes over the limit for one. */
   readonly overLimitConfirmed?: boolean;
+  /** The account lists none of the calls; they only count in its totals. */
+  readonly incognito?: boolean;
   readonly signal?: AbortSignal;
 }
 
@@ -50,15 +50,6 @@ export interface Answer extends Omit<TurnAnswer, "contributions"> {
   readonly destinations: readonly ModelRef[];
   /** False when no model is connected and the built-in text stands in for an answer. */
   readonly answered: boolean;
-}
-
-export interface Spending {
-  readonly vendor: string;
-  readonly calls: number;
-  readonly inputTokens: number;
-  readonly outputTokens: number;
-  readonly costUsd: number;
-  readonly latencyMs: number;
 }
 
 export type Assistant = ReturnType<typeof createAssistant>;
@@ -83,47 +74,14 @@ const systemText = (instructions = "", context = "") =>
     .join("\n\n");
 
 export function createAssistant(options: {
-  db: Database;
-  now: () => number;
   connections: Connections;
   choices: Choices;
   privacy: Privacy;
-  documents: Documents;
-  session: Pick<Session, "cloud">;
+  usage: Usage;
   origins: Partial<Record<VendorId, string>>;
   fetch?: typeof fetch;
 }) {
-  const { db, now, connections, choices, privacy, documents, session, origins } = options;
-  db.exec(`CREATE TABLE IF NOT EXISTS model_calls (
-    at INTEGER NOT NULL, vendor TEXT NOT NULL, model TEXT NOT NULL,
-    input_tokens INTEGER NOT NULL, output_tokens INTEGER NOT NULL, cost_usd REAL NOT NULL, latency_ms INTEGER NOT NULL
-  ) STRICT; CREATE INDEX IF NOT EXISTS model_calls_by_time ON model_calls (at)`);
-  const insertCall = db.prepare("INSERT INTO model_calls VALUES (?, ?, ?, ?, ?, ?, ?)");
-  const book = (
-    { vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs }: AnsweredCall,
-    at = now(),
-  ) => void insertCall.run(at, vendor, modelId, inputTokens, outputTokens, costUsd, latencyMs);
-  const findCall = db.prepare("SELECT 1 FROM model_calls WHERE at = ? AND model = ? AND latency_ms = ?");
-  /** Private mode hands a call in again when it has heard no reply to the first time. */
-  function bookOnce(call: AnsweredCall, at: number): void {
-    if (!findCall.get(at, call.modelId, call.latencyMs)) book(call, at);
-  }
-
-  /** What was spent since a moment, by vendor, the dearest first. */
-  const spending = (since: number): Spending[] =>
-    db
-      .prepare<[number], Spending>(
-        `SELECT vendor, count(*) AS calls, sum(input_tokens) AS inputTokens, sum(output_tokens) AS outputTokens,
-           sum(cost_usd) AS costUsd, sum(latency_ms) AS latencyMs
-         FROM model_calls WHERE at >= ? GROUP BY vendor ORDER BY costUsd DESC, vendor`,
-      )
-      .all(since);
-  const limits = createSpendingLimits({
-    documents,
-    session,
-    now,
-    spentSince: (since) => spending(since).reduce((total, { costUsd }) => total + costUsd, 0),
-  });
+  const { connections, choices, privacy, usage, origins } = options;
 
   /** The connected models that the settings and the question allow to be asked. */
   async function reachable(localOnly: boolean) {
@@ -171,7 +129,8 @@ export function createAssistant(options: {
     const expected = estimateCost({ mode, members, characters });
     if (question.budgetUsd !== undefined && expected > question.budgetUsd)
       throw refuse("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
-    await limits.check(expected, question.overLimitConfirmed === true);
+    const turn = await usage.startTurn(question);
+    requireWithinLimits(usage.readLimits(), expected, question.overLimitConfirmed === true);
 
     const { hide, reveal } = privacy.pseudonyms();
     const system = hide(systemText(instructions, context));
@@ -188,11 +147,11 @@ export function createAssistant(options: {
       verifyLevel,
       origins,
       timeoutMs: TURN_TIMEOUT_MS,
-      onCall: (call) => book(call),
+      onCall: turn.book,
       ...(system && { system }),
       ...(options.fetch && { fetch: options.fetch }),
       ...(signal && { signal }),
-    });
+    }).finally(turn.end);
     const wasAsked = ({ vendor, modelId }: ModelRef) =>
       answer.stages.some((stage) => stage.vendor === vendor && stage.modelId === modelId);
     return {
@@ -205,9 +164,6 @@ export function createAssistant(options: {
   }
 
   return {
-    spending,
-    bookOnce,
-    isBlocked: limits.isBlocked,
     reachable,
     ask,
 

@@ -8,6 +8,14 @@ import { VENDOR_NAMES } from "../../lib/vendorName.ts";
 export const spendVendorName = (id: string): string =>
   VENDOR_NAMES[id] ?? id.charAt(0).toUpperCase() + id.slice(1);
 
+const SCOPE_NOTES: Record<UsageDashboard["scope"], string> = {
+  computer: "These are the calls of this computer. Months begin at midnight UTC.",
+  account:
+    "These are your account's calls, from the web app and all your computers, and this computer's Private ones, which the account never learns of. Months begin at midnight UTC.",
+  "account-last-known":
+    "Your account can't be asked right now. These are its last known figures, with this computer's calls since.",
+};
+
 export function UsageSection() {
   const { data, error, reload } = useLoad(systemBridge.getUsageDashboard);
 
@@ -39,7 +47,7 @@ export function UsageSection() {
 }
 
 function Dashboard({
-  dashboard: { usage, budget, vendorSpend },
+  dashboard: { scope, usage, budget, vendorSpend },
   error,
   onRetry,
 }: {
@@ -110,6 +118,7 @@ function Dashboard({
           </table>
         )}
       </section>
+      <p className="note">{SCOPE_NOTES[scope]}</p>
     </div>
   );
 }
