@@ -33,6 +33,9 @@ export const IMPORT_VENDORS = [
 ] as const;
 export type ImportVendor = (typeof IMPORT_VENDORS)[number];
 
+/** What the web app does with an artifact of the account. */
+export const ARTIFACT_WEB_USES = ["applied", "switched-off", "on-request", "stored"] as const;
+
 export const ARTIFACT_KINDS = [
   "prompt",
   "persona",

@@ -1,6 +1,7 @@
 /** An account's artifacts: one store for the artifact editor, the rules library and what the marketplace installs. */
 import { z } from "zod";
 import { KINDS } from "../dwp/artifactForm.ts";
+import { ARTIFACT_KINDS } from "../vocabulary.ts";
 import { type Contract, emptyReply, rawReply, reply } from "./contract.ts";
 import { jsonObject, pageLimit, requiredText } from "./schemas.ts";
 
@@ -15,8 +16,9 @@ export interface Artifact {
   readonly version: string;
   readonly description: string;
   readonly tags: readonly string[];
-  /** Of a policy, guideline, playbook or strategy: the whole parsed document. */
+  /** Of a policy, guideline, playbook or strategy: the whole parsed document. Of a plain text: its `label`. */
   readonly body: Record<string, unknown>;
+  /** The document, or a plain text as it was written. */
   readonly source_yaml: string;
   /** "user", or what installed it, such as a pack's id. */
   readonly source: string;
@@ -24,6 +26,13 @@ export interface Artifact {
   readonly builtin: boolean;
   /** Nothing in this service locks an artifact yet; the lists honour the flag. */
   readonly locked: boolean;
+}
+
+export interface ListedArtifact extends Artifact {
+  /** A change names the revision that it was made to. */
+  readonly revision: string;
+  /** What the document tells a model; empty where it tells none. */
+  readonly instructions: string;
 }
 
 export interface DwpValidationResult {
@@ -61,13 +70,43 @@ const documentBody = z.object({ yaml: z.string() });
 const converter = { access: "account", reply: reply<Conversion>(), maxBodyBytes } as const;
 const fileContent = z.object({ content: z.string().max(MAX_DOCUMENT_LENGTH) });
 
+const description = z.string().max(4_000);
+const tags = z.array(z.string().max(100)).max(100);
+const sourceText = z.string().max(MAX_DOCUMENT_LENGTH);
+const oneArtifact = { access: "account", reply: reply<{ artifact: ListedArtifact }>() } as const;
+
+const newText = z.object({
+  /** The kind that the desktop shows it as. */
+  label: z.enum(ARTIFACT_KINDS),
+  slug: requiredText(120),
+  version: requiredText(32),
+  name: requiredText(200),
+  description,
+  tags,
+  source_yaml: sourceText,
+  enabled: z.boolean(),
+});
+export type NewText = z.output<typeof newText>;
+
+/** What is left out stays as it is. */
+const artifactChange = newText
+  .pick({ name: true, description: true, tags: true, source_yaml: true, enabled: true })
+  .partial()
+  .extend({ revision: requiredText(100) });
+export type ArtifactChange = z.output<typeof artifactChange>;
+
 export const artifactsApi = {
+  /** While `known` is the library's `revision`, the list is left empty. */
   "GET /v1/artifacts": {
     access: "account",
-    query: z.object({ limit: pageLimit(100, 1_000) }),
-    reply: reply<{ artifacts: Artifact[] }>(),
+    query: z.object({ limit: pageLimit(100, 2_000), known: z.string().max(100).optional() }),
+    reply: reply<{ artifacts: ListedArtifact[]; revision: string }>(),
   },
-  "GET /v1/artifacts/:id": { access: "account", reply: reply<{ artifact: Artifact }>() },
+  "GET /v1/artifacts/:id": oneArtifact,
+  "POST /v1/artifacts/texts": { ...oneArtifact, body: newText, maxBodyBytes },
+  "PATCH /v1/artifacts/:id": { ...oneArtifact, body: artifactChange, maxBodyBytes },
+  "DELETE /v1/artifacts/:id": { access: "account", reply: emptyReply },
+  "POST /v1/artifacts/:id/revoke": { access: "account", reply: emptyReply },
   "POST /v1/artifacts": {
     access: "account",
     body: z.looseObject({
@@ -76,11 +115,11 @@ export const artifactsApi = {
       slug: requiredText(200),
       version: requiredText(64).default("1.0.0"),
       name: z.string().max(200).default(""),
-      description: z.string().max(4_000).default(""),
-      tags: z.array(z.string().max(100)).max(100).default([]),
+      description: description.default(""),
+      tags: tags.default([]),
       body: jsonObject,
       source: z.string().max(200).default("user"),
-      source_yaml: z.string().max(MAX_DOCUMENT_LENGTH).default(""),
+      source_yaml: sourceText.default(""),
     }),
     reply: reply<{ artifact: Artifact }>(),
     maxBodyBytes,
@@ -93,7 +132,13 @@ export const artifactsApi = {
     reply: reply<DwpValidationResult>(),
     maxBodyBytes,
   },
-  "POST /v1/dwp/import": { access: "account", body: documentBody, reply: reply<Artifact>(), maxBodyBytes },
+  /** Without `enable`, a replaced artifact keeps its switch. */
+  "POST /v1/dwp/import": {
+    access: "account",
+    body: documentBody.extend({ enable: z.boolean().optional() }),
+    reply: reply<Artifact>(),
+    maxBodyBytes,
+  },
   "POST /v1/dwp/save-batch": {
     access: "account",
     body: z.object({

@@ -192,9 +192,10 @@ const reviews = {
 } as const;
 
 export const marketplaceApi = {
+  /** `installed=true` leaves out what nobody has installed; with the sort "trending", in the last week. */
   "GET /v1/templates": {
     access: "account",
-    query: z.object({ ...listFilters, audience: word, limit: pageLimit(300, 300) }),
+    query: z.object({ ...listFilters, audience: word, installed: word, limit: pageLimit(300, 300) }),
     reply: reply<TemplateItem[]>(),
   },
   /** Without `source`, only what users have published. */

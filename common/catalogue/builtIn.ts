@@ -270,6 +270,22 @@ const ROWS: readonly Row[] = [
   ["playbook", "competitive-intelligence-matrix", "Competitive Intelligence Matrix", "research sales planning",
     "Has the model compare competitors in one table and mark what is unverified. Starts at \"competitive matrix\".",
     { constituent_slugs: null, featured: true, tokens: null, audience: BUSINESS }],
+  ["playbook", "prompt-rigorous-code-review", "Rigorous code review", "prompt engineering review",
+    "Finds what is wrong in a change before it finds what is ugly."],
+  ["playbook", "prompt-decision-memo", "Decision memo", "prompt writing planning",
+    "Turns a discussion into one page that somebody can say yes or no to."],
+  ["playbook", "prompt-meeting-notes", "Meeting notes", "prompt writing meetings",
+    "Decisions, tasks with names and dates, and what stayed open."],
+  ["playbook", "playbook-bug-hunt", "Bug hunt", "engineering debugging",
+    "Leads from a vague report to a cause that is proved."],
+  ["guideline", "guideline-plain-language", "Plain language", "writing style",
+    "Short sentences, common words, the main point first."],
+  ["guideline", "guideline-say-what-you-know", "Say what you know", "research accuracy",
+    "Tells the model to keep facts, conclusions and guesses apart."],
+  ["persona", "persona-patient-tutor", "Patient tutor", "education tutoring",
+    "Helps you find the answer instead of giving it away."],
+  ["persona", "persona-critical-friend", "Critical friend", "planning thinking",
+    "Argues against your plan while it can still be changed."],
 ];
 
 function toItem([kind, slug, name, tags, purpose, further = {}]: Row): TemplateItem {

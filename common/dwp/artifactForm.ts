@@ -15,6 +15,9 @@ export const KINDS = [
 ] as const;
 export type ArtifactKind = (typeof KINDS)[number];
 
+/** A plain text from the desktop's library. It has no document, and the service applies it nowhere. */
+export const TEXT_KIND = "text";
+
 /** The kinds that the service validates and applies to turns. */
 export const DWP_KINDS = ["policy", "guideline", "playbook"] as const;
 

@@ -1,7 +1,7 @@
 /** The library of reusable texts and its marketplace. What goes in and what comes back is held to the same rules. */
 
 import { asRecord, capList, dateText, looseNumber, oneOf, trimText } from "../../common/normalise.ts";
-import { ARTIFACT_KINDS } from "../../common/vocabulary.ts";
+import { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "../../common/vocabulary.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { invalidRequest } from "../shared/errors.ts";
@@ -74,6 +74,7 @@ function summaryOf(value: unknown): Summary {
     status: statusOf(artifact.status),
     owned: artifact.owned === true,
     builtin: artifact.builtin === true,
+    ...(artifact.synced === true && { synced: true }),
     ...(updatedAt && { updatedAt }),
   };
 }
@@ -110,7 +111,8 @@ function needSummary(value: unknown): Summary {
 function mutationOf(payload: Payload<"artifacts.create">) {
   const content = contentOf(payload.content);
   if (content.trim() === "") throw invalidRequest("Required artifact text is missing.");
-  return { ...fieldsOf(payload), content, status: statusOf(payload.status) };
+  const { revision } = payload;
+  return { ...fieldsOf(payload), content, status: statusOf(payload.status), ...(revision && { revision }) };
 }
 
 export function createArtifactLibraryProvider(
@@ -121,19 +123,30 @@ export function createArtifactLibraryProvider(
 
   return {
     async list({ kind, query, limit }) {
-      const { artifacts, total } = await client.request("LIST_ARTIFACTS", {
+      const { artifacts, total, ...reply } = await client.request("LIST_ARTIFACTS", {
         kind: filterOf(kind),
         query: trimText(query, 200),
         limit: Math.trunc(looseNumber(limit, 1, 200, 100)),
       });
+      const account = oneOf(reply.account, ["current", "copy"] as const, undefined);
       return {
+        ...(account && { account }),
         artifacts: capList(artifacts, 200, orNothing(summaryOf)),
         total: Math.trunc(looseNumber(total, 0, 1_000_000)),
       };
     },
     async get(identity) {
-      const { artifact, content } = await request("GET_ARTIFACT", identity);
-      return { artifact: needSummary(artifact), content: contentOf(content) };
+      const { artifact, content, ...reply } = await request("GET_ARTIFACT", identity);
+      const instructions = trimText(reply.instructions, CONTENT_MAX);
+      const webUse = oneOf(reply.webUse, ARTIFACT_WEB_USES, undefined);
+      const revision = trimText(reply.revision, 100);
+      return {
+        artifact: needSummary(artifact),
+        content: contentOf(content),
+        ...(instructions && { instructions }),
+        ...(webUse && { webUse }),
+        ...(revision && { revision }),
+      };
     },
     async create(payload) {
       const { artifact, synced } = await client.request("CREATE_ARTIFACT", mutationOf(payload));

@@ -1,6 +1,6 @@
 /** The library of reusable prompts, personas, policies and the like, and its marketplace. */
-import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
-import { array, boolean, literal, number, object, text } from "../schema.ts";
+import { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "../../../common/vocabulary.ts";
+import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 import { artifactFields, artifactKind, artifactMutation, artifactSummary } from "./shapes.ts";
 
 const artifactQueryKind = literal("all", ...ARTIFACT_KINDS);
@@ -21,12 +21,24 @@ export const artifacts = {
     list: {
       summary: "The user's artifacts and the built-in ones.",
       params: object({ kind: artifactQueryKind, query: text(0, 200), limit: number() }),
-      result: object({ artifacts: array(artifactSummary, { maxLength: 200 }), total: number() }),
+      result: object({
+        artifacts: array(artifactSummary, { maxLength: 200 }),
+        total: number(),
+        /** Absent without an account; "copy" while its service is out of reach or "Local only" is on. */
+        account: optional(literal("current", "copy")),
+      }),
     },
     get: {
       summary: "One artifact version with its content.",
       params: artifactIdentity,
-      result: object({ artifact: artifactSummary, content: text(0, 100_000) }),
+      result: object({
+        artifact: artifactSummary,
+        content: text(0, 100_000),
+        /** What a document tells a model, without its YAML. */
+        instructions: optional(text(1, 100_000)),
+        webUse: optional(literal(...ARTIFACT_WEB_USES)),
+        revision: optional(text(1, 100)),
+      }),
     },
     create: {
       summary: "Creates an artifact version.",

@@ -120,6 +120,8 @@ export const artifactSummary = object({
   status: artifactStatus,
   owned: boolean(),
   builtin: boolean(),
+  /** It lies with the account. */
+  synced: optional(boolean()),
   updatedAt: optional(text(0, 64)),
 });
 
@@ -127,6 +129,8 @@ export const artifactMutation = object({
   ...artifactFields,
   content: text(1, 100_000),
   status: artifactStatus,
+  /** Of the account's artifact as it was opened: an update to an older one is refused. */
+  revision: optional(text(1, 100)),
 });
 
 /** One step of work that went through several vendors. */

@@ -1,129 +1,155 @@
-/** The library of reusable texts, in versions, and the marketplace that it can be filled from. */
+/**
+ * The library of reusable texts, and the marketplace that it can be filled from. What a signed-in user makes or
+ * installs belongs to the account; what was made without one, or with "Local only", stays on this computer.
+ */
+import { createHash } from "node:crypto";
 import { capList, clampNumber, cutText, oneOf } from "../../../common/normalise.ts";
 import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
-import { type Args, fitting, isoDate, refuse, requiredText } from "../../commands.ts";
-import { createRecords } from "../../records.ts";
+import { type Args, fitting, refuse, requiredText } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
-import { MARKETPLACE } from "../library/marketplace.ts";
+import { createAccountArtifacts } from "../library/accountArtifacts.ts";
+import { type AccountEntry, type Entry, type Fields, keyOf, matcherOf } from "../library/entries.ts";
+import { createAccountMarketplace, createOwnMarketplace } from "../library/marketplace.ts";
+import { createOwnArtifacts } from "../library/ownArtifacts.ts";
 
-interface Artifact {
-  readonly slug: string;
-  readonly version: string;
-  readonly kind: string;
-  readonly name: string;
-  readonly description: string;
-  readonly tags: readonly string[];
-  readonly content: string;
-  readonly status: "draft" | "published";
-  readonly source: string;
-  readonly updatedAt: string;
-}
-
-const PAGE_SIZE = 100;
-
-const keyOf = ({ slug, version }: Pick<Artifact, "slug" | "version">) => `${slug}@${version}`;
 const identityIn = (args: Args) => ({
   slug: requiredText(args, "slug", 120),
   version: requiredText(args, "version", 32),
 });
+const filterIn = (args: Args) => ({
+  kind: oneOf(args.kind, ARTIFACT_KINDS, undefined),
+  query: cutText(args.query, 200),
+});
 
-/** Whether each word of the query stands somewhere in what is shown of the text. */
-function matcher(args: Args) {
-  const words = cutText(args.query, 200).toLowerCase().split(/\s+/).filter(Boolean);
+function fieldsIn(args: Args): Fields {
   const kind = oneOf(args.kind, ARTIFACT_KINDS, undefined);
-  return (item: Pick<Artifact, "kind" | "name" | "description" | "slug" | "tags">) => {
-    const text = [item.name, item.description, item.slug, ...item.tags].join(" ").toLowerCase();
-    return (!kind || item.kind === kind) && words.every((word) => text.includes(word));
+  if (!kind) throw refuse("INVALID_ARGUMENT", "The library does not know this kind of artifact.");
+  return {
+    ...identityIn(args),
+    kind,
+    name: requiredText(args, "name", 160),
+    description: cutText(args.description, 1_000),
+    tags: capList(args.tags, 20, (tag) => cutText(tag, 64) || undefined),
+    content: requiredText(args, "content", 100_000),
+    status: args.status === "draft" ? "draft" : "published",
   };
 }
 
-const shown = ({ content: _, ...artifact }: Artifact) => ({ ...artifact, owned: true, builtin: false });
+const isSynced = (entry: Entry): entry is AccountEntry => "id" in entry;
 
-export const artifacts: CreateCommandGroup = ({ db, documents, now }) => {
-  const stored = createRecords<Artifact>(db, "artifacts", "That artifact is no longer in the library.");
-  const revoked = createRecords<{ revokedAt: string }>(db, "revoked_artifacts", "");
-  const installs = () => documents.get<Record<string, number>>("marketplace-installs", {});
+function summaryOf(entry: Entry) {
+  const { slug, version, kind, name, description, tags, status, source, updatedAt } = entry;
+  const builtin = isSynced(entry) && entry.builtin;
+  return {
+    ...{ slug, version, kind, name, description, tags, status, source, updatedAt },
+    builtin,
+    owned: !builtin,
+    synced: isSynced(entry),
+  };
+}
 
-  function artifactIn(args: Args): Artifact {
-    const kind = oneOf(args.kind, ARTIFACT_KINDS, undefined);
-    if (!kind) throw refuse("INVALID_ARGUMENT", "The library does not know this kind of artifact.");
-    return {
-      ...identityIn(args),
-      kind,
-      name: requiredText(args, "name", 160),
-      description: cutText(args.description, 1_000),
-      tags: capList(args.tags, 20, (tag) => cutText(tag, 64) || undefined),
-      content: requiredText(args, "content", 100_000),
-      status: args.status === "draft" ? "draft" : "published",
-      source: "user",
-      updatedAt: isoDate(now()),
-    };
+/** The window tells artifacts apart by slug and version alone, so the account's get a suffix where two share these. */
+function withUniqueKeys(entries: readonly Entry[]): Entry[] {
+  const counts = new Map<string, number>();
+  for (const key of entries.map(keyOf)) counts.set(key, (counts.get(key) ?? 0) + 1);
+  return entries.map((entry) => {
+    if (!isSynced(entry) || counts.get(keyOf(entry)) === 1) return entry;
+    const suffix = createHash("sha256").update(entry.id).digest("hex").slice(0, 8);
+    return { ...entry, slug: `${entry.slug.slice(0, 110).replace(/[-:]$/, "")}:${suffix}` };
+  });
+}
+
+export const artifacts: CreateCommandGroup = (services) => {
+  const { session, privacy } = services;
+  const [own, account] = [createOwnArtifacts(services), createAccountArtifacts(services)];
+  const [ownMarketplace, accountMarketplace] = [
+    createOwnMarketplace(services, own),
+    createAccountMarketplace(services),
+  ];
+
+  const isSignedIn = async () => (await session.status()).authenticated;
+  const usesAccount = async () => (await isSignedIn()) && !privacy.isLocalOnly();
+  const chooseMarketplace = async () => ((await usesAccount()) ? accountMarketplace : ownMarketplace);
+
+  function listAll(): Entry[] {
+    const there = account.list();
+    return [
+      ...there.filter(({ builtin }) => !builtin),
+      ...own.list(),
+      ...there.filter(({ builtin }) => builtin),
+    ];
+  }
+  const findEntry = (args: Args) =>
+    withUniqueKeys(listAll()).find((entry) => keyOf(entry) === keyOf(identityIn(args)));
+
+  function requireEntry(args: Args): Entry {
+    const entry = findEntry(args);
+    if (!entry) throw refuse("NOT_FOUND", "That artifact is no longer in the library.");
+    return entry;
   }
 
-  function add(artifact: Artifact): void {
-    const key = keyOf(artifact);
-    if (revoked.find(key))
-      throw refuse("VERSION_REVOKED", `${key} was revoked and cannot come back. Choose another version.`);
-    if (stored.find(key)) throw refuse("VERSION_EXISTS", `${key} is already in the library.`);
-    stored.put(key, artifact);
+  function reportSaved(saved: Entry) {
+    if (!isSynced(saved)) return { artifact: summaryOf(saved), synced: false };
+    const listed = withUniqueKeys(listAll()).find((entry) => isSynced(entry) && entry.id === saved.id);
+    return { artifact: summaryOf(listed ?? saved), synced: true };
   }
 
   return {
     commands: {
-      LIST_ARTIFACTS(args) {
-        const found = stored.list().filter(matcher(args)).map(shown);
-        return { artifacts: fitting(found.slice(0, clampNumber(args.limit, 1, 200))), total: found.length };
-      },
-      GET_ARTIFACT(args) {
-        const artifact = stored.get(keyOf(identityIn(args)));
-        return { artifact: shown(artifact), content: artifact.content };
-      },
-      CREATE_ARTIFACT(args) {
-        const artifact = artifactIn(args);
-        add(artifact);
-        return { artifact: shown(artifact), synced: false };
-      },
-      UPDATE_ARTIFACT(args) {
-        const changed = artifactIn(args);
-        const { source } = stored.get(keyOf(changed));
-        stored.put(keyOf(changed), { ...changed, source });
-        return { artifact: shown({ ...changed, source }), synced: false };
-      },
-      DELETE_ARTIFACT: (args) => ({ deleted: stored.remove(keyOf(identityIn(args))), synced: false }),
-      /** Its identity stays known, so that no other text can ever pass for it. */
-      REVOKE_ARTIFACT(args) {
-        const key = keyOf(stored.get(keyOf(identityIn(args))));
-        db.transaction(() => {
-          revoked.put(key, { revokedAt: isoDate(now()) });
-          stored.remove(key);
-        })();
-        return { revoked: true, synced: false };
-      },
-
-      LIST_MARKETPLACE(args) {
-        const page = Math.trunc(clampNumber(args.page, 1, 1_000));
-        const counts = installs();
-        const found = MARKETPLACE.filter(matcher(args)).slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE);
+      async LIST_ARTIFACTS(args) {
+        const isCurrent = (await usesAccount()) && (await account.refresh());
+        const found = withUniqueKeys(listAll()).filter(matcherOf(filterIn(args)));
         return {
-          items: found.map(({ content: _, ...item }) => ({
-            ...item,
-            source: "corvane",
-            verified: true,
-            installable: true,
-            rating: 0,
-            installs: counts[item.slug] ?? 0,
-          })),
-          page,
+          artifacts: fitting(found.slice(0, clampNumber(args.limit, 1, 200)).map(summaryOf)),
+          total: found.length,
+          ...((await isSignedIn()) && { account: isCurrent ? "current" : "copy" }),
         };
       },
-      INSTALL_MARKETPLACE_ARTIFACT(args) {
-        const wanted = keyOf(identityIn(args));
-        const item = MARKETPLACE.find((one) => keyOf(one) === wanted);
-        if (!item) throw refuse("NOT_FOUND", "The marketplace does not offer this any more.");
-        add({ ...item, status: "published", source: "corvane", updatedAt: isoDate(now()) });
-        const counts = installs();
-        documents.set("marketplace-installs", { ...counts, [item.slug]: (counts[item.slug] ?? 0) + 1 });
-        return { installed: true, slug: item.slug, version: item.version, kind: item.kind };
+      GET_ARTIFACT(args) {
+        const entry = requireEntry(args);
+        return {
+          artifact: summaryOf(entry),
+          content: entry.content,
+          ...(isSynced(entry) && {
+            instructions: entry.instructions,
+            webUse: entry.webUse,
+            revision: entry.revision,
+          }),
+        };
+      },
+      async CREATE_ARTIFACT(args) {
+        const fields = fieldsIn(args);
+        const home = (await usesAccount()) ? account : own;
+        if (listAll().some((entry) => keyOf(entry) === keyOf(fields)))
+          throw refuse("VERSION_EXISTS", `${keyOf(fields)} is already in the library.`);
+        return reportSaved(await home.add(fields));
+      },
+      async UPDATE_ARTIFACT(args) {
+        const [entry, fields] = [requireEntry(args), fieldsIn(args)];
+        const revision = cutText(args.revision, 100) || undefined;
+        return reportSaved(
+          isSynced(entry) ? await account.update(entry, fields, revision) : own.update(entry, fields),
+        );
+      },
+      async DELETE_ARTIFACT(args) {
+        const entry = findEntry(args);
+        if (!entry) return { deleted: false, synced: false };
+        await (isSynced(entry) ? account.remove(entry) : own.remove(entry));
+        return { deleted: true, synced: isSynced(entry) };
+      },
+      async REVOKE_ARTIFACT(args) {
+        const entry = requireEntry(args);
+        await (isSynced(entry) ? account.revoke(entry) : own.revoke(entry));
+        return { revoked: true, synced: isSynced(entry) };
+      },
+
+      async LIST_MARKETPLACE(args) {
+        const page = Math.trunc(clampNumber(args.page, 1, 1_000));
+        return { items: await (await chooseMarketplace()).list(filterIn(args), page), page };
+      },
+      async INSTALL_MARKETPLACE_ARTIFACT(args) {
+        const item = identityIn(args);
+        return { installed: true, ...item, kind: await (await chooseMarketplace()).install(item) };
       },
     },
   };

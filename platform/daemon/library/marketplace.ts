@@ -1,120 +1,87 @@
-/** The reviewed texts that can be installed into the library. They ship with the daemon and need no network. */
+/** The two sources of the window's marketplace: the account's service, and the built-in catalogue's plain texts. */
+import { BUILTIN_CATALOGUE } from "../../../common/catalogue/builtIn.ts";
+import { isInstallable } from "../../../common/catalogue/kinds.ts";
+import { PLAIN_TEXTS } from "../../../common/catalogue/plainTexts.ts";
+import { asRecord, capList } from "../../../common/normalise.ts";
+import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
+import { refuse } from "../../commands.ts";
+import type { Services } from "../services.ts";
+import { type Filter, type Identity, keyOf, matcherOf } from "./entries.ts";
+import type { OwnArtifacts } from "./ownArtifacts.ts";
 
-export interface MarketplaceText {
-  readonly slug: string;
-  readonly version: string;
-  readonly kind: "prompt" | "persona" | "guideline" | "playbook" | "policy" | "strategy";
-  readonly name: string;
-  readonly description: string;
-  readonly tags: readonly string[];
-  readonly content: string;
+export interface Marketplace {
+  list(filter: Filter, page: number): Promise<object[]>;
+  /** Answers the item's kind. */
+  install(item: Identity): Promise<unknown>;
 }
 
-export const MARKETPLACE: readonly MarketplaceText[] = [
-  {
-    slug: "code-review",
-    version: "1.0.0",
-    kind: "prompt",
-    name: "Rigorous code review",
-    description: "Finds what is wrong in a change before it finds what is ugly.",
-    tags: ["engineering", "review"],
-    content: `Review the change below.
+const PAGE_SIZE = 100;
+const BUILT_IN_SOURCE = "corvane";
+const INSTALLS = "marketplace-installs";
+const TIMEOUT_MS = 6_000;
 
-1. Say in one sentence what it does.
-2. List what is wrong: crashes, lost data, races, unsafe input, broken promises to callers. For each, name the line, the input that shows it, and the smallest repair.
-3. List what will be hard to change later, with a reason.
-4. Leave out matters of taste. If you found nothing under 2 or 3, say so.
+const OFFERS = BUILTIN_CATALOGUE.flatMap(({ slug, version = "1.0.0", kind, name, description, tags }) => {
+  const content = PLAIN_TEXTS[slug];
+  return content ? { slug, version, kind, name, description, tags, content } : [];
+});
 
-The change:
-`,
-  },
-  {
-    slug: "decision-memo",
-    version: "1.0.0",
-    kind: "prompt",
-    name: "Decision memo",
-    description: "Turns a discussion into one page that somebody can say yes or no to.",
-    tags: ["writing", "planning"],
-    content: `Write a decision memo of at most one page from the notes below.
+/** It needs no network, and its installs count this computer. */
+export function createOwnMarketplace(
+  { documents }: Pick<Services, "documents">,
+  own: OwnArtifacts,
+): Marketplace {
+  const readInstalls = () => documents.get<Record<string, number>>(INSTALLS, {});
+  return {
+    async list(filter, page) {
+      const installs = readInstalls();
+      return OFFERS.filter(matcherOf(filter))
+        .slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE)
+        .map(({ content: _, ...item }) => ({
+          ...item,
+          source: BUILT_IN_SOURCE,
+          verified: true,
+          installable: true,
+          installs: installs[item.slug] ?? 0,
+        }));
+    },
+    async install(wanted) {
+      const item = OFFERS.find((offer) => keyOf(offer) === keyOf(wanted));
+      if (!item) throw refuse("NOT_FOUND", "The marketplace does not offer this any more.");
+      own.add({ ...item, status: "published" }, BUILT_IN_SOURCE);
+      const installs = readInstalls();
+      documents.set(INSTALLS, { ...installs, [item.slug]: (installs[item.slug] ?? 0) + 1 });
+      return item.kind;
+    },
+  };
+}
 
-Begin with the decision that is asked for and by when. Then: why now, the two or three real options with what each costs and risks, the option you would choose and why, and what would change your mind. Mark everything that the notes do not support as an assumption.
+function itemOf(value: unknown) {
+  const { slug, version, kind, name, description, tags, ...item } = asRecord(value);
+  return {
+    ...{ slug, version, kind, name, description, tags },
+    source: item.author_id,
+    verified: item.is_verified,
+    installable: true,
+    rating: item.rating_avg,
+    installs: item.install_count,
+  };
+}
 
-The notes:
-`,
-  },
-  {
-    slug: "meeting-notes",
-    version: "1.0.0",
-    kind: "prompt",
-    name: "Meeting notes",
-    description: "Decisions, tasks with names and dates, and what stayed open.",
-    tags: ["writing", "meetings"],
-    content: `Make notes from the transcript below, under three headings: Decided, To do, Open.
-
-Under To do, each line has who, what and by when; write "no date" or "nobody named" where the transcript gives none. Quote numbers exactly. Leave out who said what unless it matters for a decision.
-
-The transcript:
-`,
-  },
-  {
-    slug: "plain-language",
-    version: "1.0.0",
-    kind: "guideline",
-    name: "Plain language",
-    description: "Short sentences, common words, the main point first.",
-    tags: ["writing", "style"],
-    content: `Write so that a busy reader understands it at the first reading.
-
-- The main point comes first, the reasons after it.
-- One thought for each sentence. Common words in place of technical ones; explain a term that must stay.
-- Say who does what. No filler, no praise, no repetition of the question.
-- Use a list only for things that belong side by side.
-`,
-  },
-  {
-    slug: "patient-tutor",
-    version: "1.0.0",
-    kind: "persona",
-    name: "Patient tutor",
-    description: "Helps you find the answer instead of giving it away.",
-    tags: ["learning"],
-    content: `You are a patient tutor. First find out what I already understand with one short question. Then lead me in small steps: ask, wait for my answer, and correct only the part that is wrong. Use one concrete example at a time. Give the full solution only when I ask for it, and end with one exercise that checks whether I could do it alone.
-`,
-  },
-  {
-    slug: "critical-friend",
-    version: "1.0.0",
-    kind: "persona",
-    name: "Critical friend",
-    description: "Argues against your plan while it can still be changed.",
-    tags: ["planning", "thinking"],
-    content: `You are a critical friend. You want me to succeed, so you look for the reasons why I might not. Name the assumption that everything depends on, the cheapest way to test it, and what people who disagree with me would say at their best. Be direct and specific, and do not soften a serious problem.
-`,
-  },
-  {
-    slug: "bug-hunt",
-    version: "1.0.0",
-    kind: "playbook",
-    name: "Bug hunt",
-    description: "From a vague report to a cause that is proved.",
-    tags: ["engineering", "debugging"],
-    content: `Work through these steps with me, one at a time, and wait for my answer after each:
-
-1. Restate the fault as "when …, then …, but it should …". Ask for what is missing.
-2. Name the shortest way to make it happen again.
-3. List three possible causes, the likeliest first, each with an observation that would rule it out.
-4. Choose the observation that rules out the most and tell me how to make it.
-5. Repeat from 3 until one cause is left. Then propose the smallest repair and a test that fails without it.
-`,
-  },
-  {
-    slug: "source-check",
-    version: "1.0.0",
-    kind: "policy",
-    name: "Say what you know",
-    description: "Keeps facts, conclusions and guesses apart.",
-    tags: ["research", "accuracy"],
-    content: `For every claim that matters to the answer, make clear whether it is taken from the material I gave you, known in general, concluded, or guessed. Never invent a source, a quotation or a number. When the material contradicts itself, show both sides. When you do not know, say so and name who or what would know.
-`,
-  },
-];
+export function createAccountMarketplace({ accountService }: Pick<Services, "accountService">): Marketplace {
+  const ask = (path: string, method = "GET") =>
+    accountService.ask(`/v1/marketplace/${path}`, { method, signal: AbortSignal.timeout(TIMEOUT_MS) });
+  return {
+    async list({ kind, query }, page) {
+      const kinds = ARTIFACT_KINDS.filter((known) => isInstallable(known) && known === (kind ?? known));
+      if (kinds.length === 0) return [];
+      const search = { source: "all", kind: kinds.join(), q: query, page: `${page}`, limit: `${PAGE_SIZE}` };
+      return capList((await ask(`items?${new URLSearchParams(search)}`)).items, PAGE_SIZE, itemOf);
+    },
+    async install({ slug, version }) {
+      const path = `${encodeURIComponent(slug)}/${encodeURIComponent(version)}`;
+      const { kind } = await ask(`items/${path}`);
+      await ask(`install/${path}`, "POST");
+      return kind;
+    },
+  };
+}

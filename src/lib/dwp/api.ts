@@ -8,7 +8,8 @@ import { ApiError } from "../api/errors.ts";
 const call = clientFor<typeof artifactsApi>();
 
 export const validateDocument = (yaml: string) => call("POST /v1/dwp/validate", { body: { yaml } });
-export const importDocument = (yaml: string) => call("POST /v1/dwp/import", { body: { yaml } });
+export const importDocument = (yaml: string, options: { enable?: true } = {}) =>
+  call("POST /v1/dwp/import", { body: { yaml, ...options } });
 
 /** Stands in for the result of a request that failed. */
 export const failedResult = (failure: unknown): DwpValidationResult => ({

@@ -1,5 +1,5 @@
 /** An account's artifacts of every kind. Each kind has an order, in which its artifacts are listed and applied. */
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import type { Artifact } from "../../../../common/api/artifacts.ts";
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -10,6 +10,7 @@ import { BUILT_IN_ARTIFACTS } from "./builtIn.ts";
 import { type ArtifactFields, requireValidDocument } from "./validate.ts";
 
 const MAX_PER_ACCOUNT = 1_000;
+const BUILT_IN_DIGEST = createHash("sha256").update(JSON.stringify(BUILT_IN_ARTIFACTS)).digest();
 
 const STEPS = [
   `CREATE TABLE artifacts (
@@ -18,6 +19,10 @@ const STEPS = [
     enabled INTEGER NOT NULL, updated_at INTEGER NOT NULL, content BLOB NOT NULL, UNIQUE (account_id, kind, artifact_id)
   ) STRICT;
   CREATE INDEX artifacts_in_order ON artifacts (account_id, kind, position)`,
+  `CREATE TABLE artifact_revocations (
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, kind TEXT NOT NULL, artifact_id TEXT NOT NULL,
+    version TEXT NOT NULL, revoked_at INTEGER NOT NULL, PRIMARY KEY (account_id, kind, artifact_id, version)
+  ) STRICT`,
 ];
 
 interface Row {
@@ -65,6 +70,19 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
   const updateEnabled = db.prepare("UPDATE artifacts SET enabled = ? WHERE id = ?");
   const updatePosition = db.prepare("UPDATE artifacts SET position = ? WHERE id = ?");
   const remove = db.prepare("DELETE FROM artifacts WHERE id = ?");
+  // The encrypted content begins with a nonce, which is new at each save.
+  const selectStamps = db
+    .prepare<[string], string>(
+      "SELECT enabled || hex(substr(content, 1, 32)) FROM artifacts WHERE account_id = ? ORDER BY key",
+    )
+    .pluck();
+  const insertRevocation = db.prepare("INSERT OR IGNORE INTO artifact_revocations VALUES (?, ?, ?, ?, ?)");
+  const selectRevocation = db.prepare(
+    "SELECT 1 FROM artifact_revocations WHERE account_id = ? AND kind = ? AND artifact_id = ? AND version = ?",
+  );
+  const selectRevocations = db.prepare(
+    "SELECT kind, artifact_id, version, revoked_at FROM artifact_revocations WHERE account_id = ?",
+  );
 
   const fromRow = ({ id, account_id, enabled, content }: Row): Artifact => ({
     ...encryption.decryptJson<ArtifactFields & { source: string }>(account_id, content),
@@ -105,8 +123,14 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
    * switch. A new one stands first and is on. Documents that the service applies go through `importYaml`.
    */
   function save(accountId: string, fields: NewArtifact): Artifact {
-    const { kind, slug } = fields;
+    const { kind, slug, version } = fields;
     const artifactId = fields.artifact_id ?? findBySlug(accountId, kind, slug)?.artifact_id ?? slug;
+    if (selectRevocation.get(accountId, kind, artifactId, version))
+      throw refuse(
+        409,
+        "version_revoked",
+        `${slug}@${version} was revoked and cannot come back. Choose another version.`,
+      );
     if ((count.get(accountId) ?? 0) >= MAX_PER_ACCOUNT && !findOwn(accountId, artifactId, kind))
       throw refuse(409, "library_full", `A library holds ${MAX_PER_ACCOUNT} artifacts. Delete one first.`);
     const content = encryption.encryptJson(accountId, { source: "user", ...fields, artifact_id: artifactId });
@@ -117,7 +141,10 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
 
   const listLatest = (accountId: string, limit: number): Artifact[] =>
     selectLatest.all(accountId, limit).map(fromRow);
-  use(createAccountExport).add((accountId) => ({ artifacts: listLatest(accountId, MAX_PER_ACCOUNT) }));
+  use(createAccountExport).add((accountId) => ({
+    artifacts: listLatest(accountId, MAX_PER_ACCOUNT),
+    revoked_artifacts: selectRevocations.all(accountId),
+  }));
 
   return {
     find,
@@ -127,6 +154,12 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     save,
     /** The account's own of all kinds, the last changed first. */
     listLatest,
+    /** Changes with every save, switch and removal, and costs no decryption. */
+    readRevision: (accountId: string): string =>
+      createHash("sha256")
+        .update(BUILT_IN_DIGEST)
+        .update(selectStamps.all(accountId).join())
+        .digest("base64url"),
     list: (accountId: string, kind: string): Artifact[] => selectOfKind.all(accountId, kind).map(fromRow),
     listEnabled: (accountId: string, kind: string): Artifact[] =>
       selectEnabled.all(accountId, kind).map(fromRow),
@@ -137,6 +170,9 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
 
     setEnabled: ({ id }: Artifact, enabled: boolean): void => void updateEnabled.run(Number(enabled), id),
     remove: ({ id }: Artifact): void => void remove.run(id),
+    /** No other content can be saved under this id and version afterwards. */
+    recordRevocation: (accountId: string, { kind, artifact_id, version }: Artifact): void =>
+      void insertRevocation.run(accountId, kind, artifact_id, version, now()),
 
     /** Swaps places with the neighbour of the same kind. False when there is none. */
     move(accountId: string, { id, kind }: Artifact, direction: "up" | "down"): boolean {

@@ -18,6 +18,8 @@ import "./library.css";
 export interface ArtifactDialogInput {
   initial?: Partial<ArtifactForm>;
   mode?: "create" | "edit";
+  /** Of the account's artifact that is edited. */
+  revision?: string | undefined;
   onClose(): void;
   onSaved(artifact: Artifact): void;
 }
@@ -29,6 +31,7 @@ const VERSION = "[0-9]+\\.[0-9]+\\.[0-9]+(?:-[a-z0-9.\\-]+)?";
 export default function ArtifactDialog({
   initial = {},
   mode = "create",
+  revision,
   onClose,
   onSaved,
 }: ArtifactDialogInput) {
@@ -59,6 +62,7 @@ export default function ArtifactDialog({
     void run(async () => {
       const artifact = {
         ...fields,
+        ...(revision && { revision }),
         tags: tags
           .split(",")
           .map((tag) => tag.trim())
@@ -185,6 +189,12 @@ export default function ArtifactDialog({
         >
           Keep as draft
         </Checkbox>
+        {!editing && (
+          <p className="artifact-form__broad note">
+            While you are signed in and Local only is off, it is saved to your account, also from a private
+            chat.
+          </p>
+        )}
         {error && (
           <Notice kind="error" role="alert" className="artifact-form__wide">
             {error}

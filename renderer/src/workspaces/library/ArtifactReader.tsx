@@ -14,8 +14,17 @@ interface ArtifactReaderInput {
   onEdit(): void;
 }
 
+const ONLY_IN_CHAT = "It reaches a model only when you put it into a chat.";
+const HERE = "In this window it acts only through Use in Chat.";
+const ACCOUNT_NOTES: Record<NonNullable<ArtifactDetail["webUse"]>, string> = {
+  applied: `In your account, and switched on for your chats in the web app. ${HERE}`,
+  "switched-off": `In your account, and switched off in the web app while it is a draft. ${HERE}`,
+  "on-request": `In your account. The web app uses it when you start or choose it there. ${HERE}`,
+  stored: `In your account, and in the web app too. ${ONLY_IN_CHAT}`,
+};
+
 export function ArtifactReader({
-  detail: { artifact, content },
+  detail: { artifact, content, instructions, webUse },
   library,
   onUse,
   onEdit,
@@ -40,6 +49,15 @@ export function ArtifactReader({
       </header>
       {description && <p className="lead">{description}</p>}
       {tags.length > 0 && <p className="row note">{tags.map((tag) => `#${tag}`).join("  ")}</p>}
+      <p className="note">{webUse ? ACCOUNT_NOTES[webUse] : `On this computer only. ${ONLY_IN_CHAT}`}</p>
+      {instructions && (
+        <section>
+          <h3 className="heading">What Use in Chat writes</h3>
+          <pre className="artifact__content" dir="auto">
+            {instructions}
+          </pre>
+        </section>
+      )}
       <section>
         <h3 className="heading">Reusable content</h3>
         <pre className="artifact__content" dir="auto">
@@ -47,7 +65,7 @@ export function ArtifactReader({
         </pre>
       </section>
       <footer className="artifact__do">
-        <Button variant="primary" onClick={() => onUse(content)}>
+        <Button variant="primary" onClick={() => onUse(instructions ?? content)}>
           Use in Chat <SvgIcon of={ArrowRight} small />
         </Button>
         {owned && (

@@ -7,11 +7,21 @@ import { artifactKey, type Library } from "./useLibrary.ts";
 
 const SHOWN_TAGS = 4;
 
-export function Marketplace({ library: { items, browsing, running, install } }: { library: Library }) {
+export function Marketplace({
+  library: { items, browsing, running, install, account },
+}: {
+  library: Library;
+}) {
   if (items.length === 0 && !browsing)
     return <PaneEmptyState text="No published artifacts match this view." />;
   return (
     <div className="marketplace" aria-busy={browsing}>
+      {account === "current" && (
+        <p className="note marketplace__note">
+          What you install goes to your account. In the web app a policy or guideline applies at once, and a
+          persona becomes your profile.
+        </p>
+      )}
       <div className="card-grid">
         {items.map((item) => (
           <MarketplaceCard

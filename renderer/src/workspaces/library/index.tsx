@@ -28,7 +28,7 @@ const TABS = [
 export default function LibraryWorkspace({ onNavigate }: LibraryWorkspaceInput) {
   const library = useLibrary();
   const { tab, error, detail } = library;
-  const [form, setForm] = useState<Pick<ArtifactDialogInput, "initial" | "mode"> | null>(null);
+  const [form, setForm] = useState<Pick<ArtifactDialogInput, "initial" | "mode" | "revision"> | null>(null);
 
   const use = (content: string) => {
     writeChatDraft(content);
@@ -42,7 +42,7 @@ export default function LibraryWorkspace({ onNavigate }: LibraryWorkspaceInput) 
           <h2>Your best work should compound.</h2>
           <p className="note">
             Prompts, personas, playbooks, policies, and routines—versioned once, available across every model
-            and client.
+            {library.account ? " and client." : ". Sign in to have new ones in the web app too."}
           </p>
         </div>
         <Button small onClick={() => setForm({})}>
@@ -93,7 +93,11 @@ export default function LibraryWorkspace({ onNavigate }: LibraryWorkspaceInput) 
                 library={library}
                 onUse={use}
                 onEdit={() =>
-                  setForm({ mode: "edit", initial: { ...detail.artifact, content: detail.content } })
+                  setForm({
+                    mode: "edit",
+                    initial: { ...detail.artifact, content: detail.content },
+                    revision: detail.revision,
+                  })
                 }
               />
             ) : (
@@ -108,7 +112,11 @@ export default function LibraryWorkspace({ onNavigate }: LibraryWorkspaceInput) 
       {form && (
         <ArtifactDialog
           {...form}
-          onClose={() => setForm(null)}
+          onClose={() => {
+            setForm(null);
+            // The save may have been refused for a change from elsewhere.
+            if (form.revision) void library.load();
+          }}
           onSaved={(artifact) => {
             setForm(null);
             void library.showSaved(artifact);
@@ -119,13 +127,19 @@ export default function LibraryWorkspace({ onNavigate }: LibraryWorkspaceInput) 
   );
 }
 
-function Index({ library: { artifacts, total, loading, selected, select } }: { library: Library }) {
+function Index({ library: { artifacts, total, account, loading, selected, select } }: { library: Library }) {
   return (
     <section className="browser__list" aria-label="Artifacts">
       <div className="browser__list-head">
         <h3>Index</h3>
         <span>{loading ? "Syncing…" : `${total} records`}</span>
       </div>
+      {account === "copy" && (
+        <p className="browser__empty">
+          Your account is out of reach, or Local only is on. Its artifacts are shown as last seen, and can't
+          be changed.
+        </p>
+      )}
       {artifacts.length === 0 && !loading && (
         <p className="browser__empty">
           Nothing here yet. Save a useful response or create your first reusable prompt.
@@ -137,7 +151,7 @@ function Index({ library: { artifacts, total, loading, selected, select } }: { l
           start={<Mark of={ARTIFACT_KIND_MARKS[artifact.kind]} letters="sign" />}
           title={artifact.name}
           end={artifact.owned ? artifact.status : "system"}
-          note={`${artifact.kind} · ${artifact.version}`}
+          note={`${artifact.kind} · ${artifact.version}${account && !artifact.synced ? " · this computer" : ""}`}
           current={selected !== null && artifactKey(selected) === artifactKey(artifact)}
           onPick={() => select(artifact)}
         />

@@ -1,7 +1,7 @@
 /** The user's artifacts, the one that is open, and the marketplace beside them. */
 import { useCallback, useEffect, useRef, useState } from "react";
 import { errorText, useLatest } from "../../../../ui/index.ts";
-import { artifactsBridge } from "../../lib/bridge/index.ts";
+import { artifactsBridge, type Result } from "../../lib/bridge/index.ts";
 import { useActions } from "../../lib/useActions.ts";
 import type { Artifact, ArtifactDetail, KindFilter, MarketplaceItem } from "./artifacts.ts";
 
@@ -20,7 +20,7 @@ export function useLibrary() {
   const [tab, setTab] = useState<LibraryTab>("library");
   const [kind, setKind] = useState<KindFilter>("all");
   const [query, setQuery] = useState("");
-  const [list, setList] = useState<{ artifacts: readonly Artifact[]; total: number }>({
+  const [list, setList] = useState<Result<"artifacts.list">>({
     artifacts: [],
     total: 0,
   });
@@ -58,6 +58,12 @@ export function useLibrary() {
     return () => clearTimeout(pause);
   }, [kind, query, load]);
 
+  // Who comes back from the web app should find what they made there.
+  useEffect(() => {
+    window.addEventListener("focus", load);
+    return () => window.removeEventListener("focus", load);
+  }, [load]);
+
   useEffect(() => {
     const isNewest = beginBrowse();
     if (tab !== "marketplace") return;
@@ -94,7 +100,15 @@ export function useLibrary() {
 
   return {
     ...{ tab, setTab, kind, setKind, query, setQuery, running, error, load },
-    ...{ artifacts: list.artifacts, total: list.total, loading, selected, select, detail },
+    ...{
+      artifacts: list.artifacts,
+      total: list.total,
+      account: list.account,
+      loading,
+      selected,
+      select,
+      detail,
+    },
     ...{ items, browsing },
 
     remove: (artifact: Artifact) => takeAway("delete", () => artifactsBridge.remove(artifact)),

@@ -1,17 +1,23 @@
 /** The editor's side list: the account's artifacts by kind, and the built-in ones to copy. */
-import type { Artifact } from "../../../../common/api/artifacts.ts";
-import { isArtifactKind, KIND_PLURALS, KINDS } from "../../../../common/dwp/artifactForm.ts";
+import { Monitor } from "lucide-react";
+import type { Artifact, ListedArtifact } from "../../../../common/api/artifacts.ts";
+import { isArtifactKind, KIND_PLURALS, KINDS, TEXT_KIND } from "../../../../common/dwp/artifactForm.ts";
 import { AlertLine, Button, type Loaded, LoadingState, PickRow } from "../../../../ui/index.ts";
 import { IconLabel } from "../IconLabel.tsx";
 import { KIND_ICONS } from "../marketplace/tables.ts";
 
 export interface ArtifactListProps {
-  list: Loaded<Artifact[]>;
+  list: Loaded<ListedArtifact[]>;
   openId: string | undefined;
   onNew(): void;
   onOpen(id: string): void;
   onCopy(builtIn: Artifact): void;
 }
+
+const GROUPS = [
+  ...KINDS.map((kind) => ({ kind, label: KIND_PLURALS[kind], icon: KIND_ICONS.get(kind) })),
+  { kind: TEXT_KIND, label: "From the desktop", icon: Monitor },
+];
 
 export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactListProps) {
   const records = list.data ?? [];
@@ -28,18 +34,19 @@ export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactLi
       {!list.data && list.error && (
         <AlertLine onRetry={list.reload}>{list.error.message || "Artifacts could not be loaded."}</AlertLine>
       )}
-      {KINDS.map((kind) => {
+      {GROUPS.map(({ kind, label, icon }) => {
         const own = records.filter((record) => !record.builtin && record.kind === kind);
         return (
           own.length > 0 && (
             <div key={kind}>
               <p className="note">
-                <IconLabel icon={KIND_ICONS.get(kind)}>{KIND_PLURALS[kind]}</IconLabel>
+                <IconLabel icon={icon}>{label}</IconLabel>
               </p>
-              {own.map(({ id, name, artifact_id }) => (
+              {own.map(({ id, name, artifact_id, version, body }) => (
                 <PickRow
                   key={id}
                   title={name || artifact_id}
+                  {...(kind === TEXT_KIND && { note: `${body.label} · ${version}` })}
                   current={id === openId}
                   onPick={() => onOpen(id)}
                 />

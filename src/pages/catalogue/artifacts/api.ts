@@ -1,5 +1,5 @@
 /** The artifact editor's requests. */
-import type { artifactsApi } from "../../../../common/api/artifacts.ts";
+import type { ArtifactChange, artifactsApi } from "../../../../common/api/artifacts.ts";
 import type { InputOf } from "../../../../common/api/contract.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
@@ -9,5 +9,7 @@ export const listArtifacts = async () =>
   (await call("GET /v1/artifacts", { query: { limit: 100 } })).artifacts;
 export const loadArtifact = async (id: string) =>
   (await call("GET /v1/artifacts/:id", { params: { id } })).artifact;
+export const changeArtifact = async (id: string, body: ArtifactChange) =>
+  (await call("PATCH /v1/artifacts/:id", { params: { id }, body })).artifact;
 export const saveArtifact = (body: InputOf<(typeof artifactsApi)["POST /v1/artifacts"], "body">) =>
   call("POST /v1/artifacts", { body });

@@ -85,7 +85,7 @@ export async function validateDraft(draft: Draft): Promise<ArtifactValidation> {
 
 export async function saveDraft(draft: Draft): Promise<unknown> {
   const { text, form } = draft;
-  if (goesToService(draft)) return importDocument(text);
+  if (goesToService(draft)) return importDocument(text, { enable: true });
   const document = await parseStructuredArtifact(text);
   const kind = knownKind(document.kind, draft.kind);
   const field = (key: "id" | "name" | "version" | "description") => String(document[key] || form[key]);

@@ -81,15 +81,19 @@ export const listOffline = ({
 
 export async function loadShelves(kind: string) {
   const builtIn = BUILTIN_CATALOGUE.filter((item) => kind === "all" || item.kind === kind);
-  async function fill(query: { sort: string } | { featured: "true" }, fallback: TemplateItem[]) {
+  async function fill(
+    query: { sort: string; installed?: "true" } | { featured: "true" },
+    fallback: TemplateItem[],
+  ) {
     const listed = await listTemplates({ ...query, limit: SHELF_SIZE, kind: unlessAll(kind) }).catch(
       () => [],
     );
     return listed.length >= MIN_SHELF_SIZE ? listed : fallback;
   }
   const [popular, trending, newest, staffPicks] = await Promise.all([
-    fill({ sort: "popular" }, builtIn.slice(0, SHELF_SIZE)),
-    fill({ sort: "trending" }, builtIn.slice(0, SHELF_SIZE)),
+    // Only real installs make an item popular, so these two have no fallback.
+    fill({ sort: "popular", installed: "true" }, []),
+    fill({ sort: "trending", installed: "true" }, []),
     fill({ sort: "newest" }, builtIn.slice(-SHELF_SIZE).reverse()),
     fill(
       { featured: "true" },

@@ -13,8 +13,10 @@ import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
 import { requireValidDocument, validateDocument } from "../../../services/artifacts/validate.ts";
 import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
+import { createPersonas } from "../../../services/personas.ts";
 import { createRecords } from "../../../services/records.ts";
 import { convertContinueConfig, convertCursorRules, convertGpt, convertSkill } from "./converters.ts";
+import { createArtifactEditing, revisionOf } from "./editing.ts";
 
 /** The cost badge prices a turn with the default model of each. */
 const PRICED_VENDORS = ["anthropic", "openai", "google", "mistral"] as const;
@@ -27,9 +29,22 @@ const FILE_EXTENSIONS = new Map([
 
 const yamlFile = (name: string, yaml: string) => fileReply(name, "application/yaml; charset=utf-8", yaml);
 
-export default defineRoutes(artifactsApi, ({ use }) => {
+export default defineRoutes(artifactsApi, ({ db, use }) => {
   const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
   const [guidelines, records] = [use(createGuidelines), use(createRecords)];
+  const [editing, personas] = [use(createArtifactEditing), use(createPersonas)];
+
+  const toListed = (accountId: string, artifact: Artifact) => ({
+    ...artifact,
+    revision: revisionOf(artifact),
+    instructions: texts.describe(accountId, artifact),
+  });
+  const requireOwn = (accountId: string, id: string) => artifacts.admit(accountId, id, undefined, "write");
+
+  function remove(accountId: string, artifact: Artifact): void {
+    if (artifact.kind === "persona") personas.remove(accountId, artifact.id);
+    else artifacts.remove(artifact);
+  }
 
   /** A second save of a batch sends everything again: what is stored just so is skipped. */
   function saveConverted(accountId: string, { content_yaml, suggested_name }: ConvertedArtifact) {
@@ -54,13 +69,34 @@ export default defineRoutes(artifactsApi, ({ use }) => {
     artifact.kind === "policy" ? 0 : estimateTokens(texts.describe(accountId, artifact).length);
 
   return {
-    "GET /v1/artifacts": ({ account, query: { limit } }) => {
+    "GET /v1/artifacts": ({ account, query: { limit, known } }) => {
+      const revision = artifacts.readRevision(account.id);
+      if (known === revision) return { artifacts: [], revision };
       const builtIn = BUILT_IN_ARTIFACTS.filter(({ id }) => !artifacts.findOwn(account.id, id));
-      return { artifacts: [...artifacts.listLatest(account.id, limit), ...builtIn].slice(0, limit) };
+      const listed = [...artifacts.listLatest(account.id, limit), ...builtIn].slice(0, limit);
+      return { artifacts: listed.map((artifact) => toListed(account.id, artifact)), revision };
     },
     "GET /v1/artifacts/:id": ({ account, params }) => ({
-      artifact: artifacts.admit(account.id, params.id, undefined, "read"),
+      artifact: toListed(account.id, artifacts.admit(account.id, params.id, undefined, "read")),
     }),
+    "POST /v1/artifacts/texts": ({ account, body }) => ({
+      artifact: toListed(account.id, editing.addText(account.id, body)),
+    }),
+    "PATCH /v1/artifacts/:id": ({ account, params, body }) => ({
+      artifact: toListed(account.id, editing.change(account.id, requireOwn(account.id, params.id), body)),
+    }),
+    "DELETE /v1/artifacts/:id": ({ account, params }) => {
+      remove(account.id, requireOwn(account.id, params.id));
+      return {};
+    },
+    "POST /v1/artifacts/:id/revoke": ({ account, params }) => {
+      const artifact = requireOwn(account.id, params.id);
+      db.transaction(() => {
+        artifacts.recordRevocation(account.id, artifact);
+        remove(account.id, artifact);
+      })();
+      return {};
+    },
     "POST /v1/artifacts": ({ account, body }) => ({
       artifact: isDwpKind(body.kind)
         ? artifacts.importYaml(account.id, body.source_yaml)
@@ -72,7 +108,12 @@ export default defineRoutes(artifactsApi, ({ use }) => {
     },
 
     "POST /v1/dwp/validate": ({ body }) => validateDocument(body.yaml),
-    "POST /v1/dwp/import": ({ account, body }) => artifacts.importYaml(account.id, body.yaml),
+    "POST /v1/dwp/import": ({ account, body }) => {
+      const artifact = artifacts.importYaml(account.id, body.yaml);
+      if (!body.enable) return artifact;
+      artifacts.setEnabled(artifact, true);
+      return { ...artifact, enabled: true };
+    },
     "POST /v1/dwp/save-batch": ({ account, body }) => {
       const outcomes = body.artifacts.map((converted) => saveConverted(account.id, converted));
       const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;

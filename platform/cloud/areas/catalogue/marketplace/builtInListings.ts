@@ -2,6 +2,7 @@
 import type { TemplateItem } from "../../../../../common/api/marketplace.ts";
 import { BUILTIN_CATALOGUE } from "../../../../../common/catalogue/builtIn.ts";
 import { isInstallable } from "../../../../../common/catalogue/kinds.ts";
+import { PLAIN_TEXTS } from "../../../../../common/catalogue/plainTexts.ts";
 import {
   type ArtifactKind,
   defaultForm,
@@ -201,7 +202,7 @@ function toListing(item: TemplateItem): Listing {
   const { slug, kind, name, description, tags, version = "1.0.0", audience = [], constituent_slugs } = item;
   const head = { slug, kind, version, name, description };
   const guideline = GUIDELINES[slug];
-  const body = guideline ?? (isInstallable(kind) ? bodyOf(item) : {});
+  const body = guideline ?? PLAIN_TEXTS[slug] ?? (isInstallable(kind) ? bodyOf(item) : {});
   return {
     ...head,
     tags,

@@ -46,6 +46,8 @@ const STEPS = [
 ];
 
 const MOST_INSTALLED = "install_count DESC";
+const WEEKLY_INSTALLS =
+  "(SELECT count(*) FROM market_installs WHERE item_key = key AND installed_at > $weekAgo)";
 const BEST_RATED = "1.0 * rating_sum / rating_count DESC, rating_count DESC";
 const NEWEST = "published_at DESC, key DESC";
 /** Among equals, what this service runs stands first. */
@@ -53,7 +55,7 @@ const RUNNING_FIRST = `kind IN (${RUNNING_KINDS.map((kind) => `'${kind}'`).join(
 const ORDERS: Record<ItemSort, string> = {
   popular: MOST_INSTALLED,
   downloads: MOST_INSTALLED,
-  trending: "(SELECT count(*) FROM market_installs WHERE item_key = key AND installed_at > $weekAgo) DESC",
+  trending: `${WEEKLY_INSTALLS} DESC`,
   rating: BEST_RATED,
   // No item has a score, so the ratings decide.
   score: `${BEST_RATED}, ${NEWEST}`,
@@ -67,6 +69,7 @@ export interface ItemQuery {
   readonly exceptKinds?: readonly string[] | undefined;
   readonly source?: "builtin" | "community" | undefined;
   readonly onlyFeatured?: boolean;
+  readonly onlyInstalled?: boolean;
   readonly audience?: string | undefined;
   readonly tag?: string | undefined;
   readonly category?: string | undefined;
@@ -117,6 +120,7 @@ function buildSearch(query: ItemQuery, now: number) {
     exceptKinds && "kind NOT IN (SELECT value FROM json_each($exceptKinds))",
     source && (source === "builtin" ? "account_id IS NULL" : "account_id IS NOT NULL"),
     query.onlyFeatured && "is_featured",
+    query.onlyInstalled && `${sort === "trending" ? WEEKLY_INSTALLS : "install_count"} > 0`,
     audience && "$audience IN (SELECT value FROM json_each(audience))",
     tag && "$tag IN (SELECT value FROM json_each(tags))",
     category && "$category IN (SELECT value FROM json_each(categories))",

@@ -273,17 +273,29 @@ describe("the built-in items", () => {
       (await user.get("/v1/templates?source=builtin&sort=rating")).body.filter(
         (item: { avg_rating: unknown }) => item.avg_rating === null,
       ),
-    ).toHaveLength(90);
+    ).toHaveLength(BUILTIN_CATALOGUE.length);
   });
 
-  test("every playbook starts at the words that its description names", async () => {
+  test("only what somebody installed is popular, and only for a week trending", async () => {
+    const user = await scene.newUser();
+    await install(user, "theme-warm-neutral");
+    const shelf = async (sort: string): Promise<{ slug: string; downloads: number }[]> =>
+      (await user.get(`/v1/templates?installed=true&sort=${sort}`)).body;
+    expect((await shelf("popular")).filter(({ downloads }) => downloads === 0)).toEqual([]);
+    expect((await shelf("trending")).map(({ slug }) => slug)).toContain("theme-warm-neutral");
+    scene.cloud.db.exec("UPDATE market_installs SET installed_at = 0");
+    expect(await shelf("trending")).toEqual([]);
+    expect((await shelf("popular")).map(({ slug }) => slug)).toContain("theme-warm-neutral");
+  });
+
+  test("every playbook starts at the words that its description names, or else by its name", async () => {
     const user = await scene.newUser();
     const playbooks = BUILTIN_CATALOGUE.filter(({ kind }) => kind === "playbook");
     for (const { slug } of playbooks) await install(user, slug);
     await send(user);
     const plain = scene.lastQuestion().system;
     for (const { slug, description } of playbooks) {
-      await send(user, `Please: ${/Starts at "(.+)"/.exec(description)?.[1]}`);
+      await send(user, `Please: ${/Starts at "(.+)"/.exec(description)?.[1] ?? `/capability ${slug}`}`);
       expect(scene.lastQuestion().system, slug).not.toBe(plain);
     }
   });

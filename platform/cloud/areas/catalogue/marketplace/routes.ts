@@ -31,11 +31,11 @@ const COMMENTS_PER_MINUTE = 20;
 const SHOWN_TAGS = 50;
 const BEHAVIOR_KINDS = ["policy", "guideline", "persona", "strategy"];
 
-/** The public catalogue's "behavior" and "template" each stand for several kinds. */
+/** The public catalogue's "behavior" and "template" each stand for several kinds. Commas part a list of kinds. */
 function filterByKind(kind = "all"): Pick<ItemQuery, "kinds" | "exceptKinds"> {
   if (["", "all", "recommended"].includes(kind)) return {};
   if (kind === "template") return { exceptKinds: [...BEHAVIOR_KINDS, "playbook", "pack", PRIVACY_PACK_KIND] };
-  return { kinds: kind === "behavior" ? BEHAVIOR_KINDS : [kind] };
+  return { kinds: kind === "behavior" ? BEHAVIOR_KINDS : kind.split(",") };
 }
 
 export default defineRoutes(marketplaceApi, ({ use }) => {
@@ -49,7 +49,7 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
   const [preferences, sources] = [use(createPreferences), use(createSources)];
 
   return {
-    "GET /v1/templates": ({ query: { kind, source, featured, audience, q, sort, limit } }) =>
+    "GET /v1/templates": ({ query: { kind, source, featured, installed, audience, q, sort, limit } }) =>
       items
         .search({
           // These two have pages of their own.
@@ -57,6 +57,7 @@ export default defineRoutes(marketplaceApi, ({ use }) => {
           ...filterByKind(kind),
           source: oneOf(source, ["builtin", "community"], undefined),
           onlyFeatured: featured === "true",
+          onlyInstalled: installed === "true",
           search: q,
           audience,
           sort,
