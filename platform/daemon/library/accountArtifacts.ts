@@ -104,10 +104,14 @@ export function createAccountArtifacts(
     );
 
   /** Reads the list again also after a refusal, whose reason may be a change from elsewhere. */
-  const change = (method: string, path: string, body?: object) =>
-    accountService
-      .ask(path, { method, signal: AbortSignal.timeout(WRITE_TIMEOUT_MS), ...(body && { body }) })
-      .finally(refresh);
+  async function change(method: string, path: string, body?: object) {
+    const signal = AbortSignal.timeout(WRITE_TIMEOUT_MS);
+    try {
+      return await accountService.ask(path, { method, signal, ...(body && { body }) });
+    } finally {
+      await refresh();
+    }
+  }
   const save = async (method: string, path: string, body: object) =>
     entryOf((await change(method, path, body)).artifact) as AccountEntry;
   const pathOf = ({ id }: AccountEntry) => `/v1/artifacts/${encodeURIComponent(id)}`;
