@@ -12,7 +12,7 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: "node", include: ["{common,core,platform,bench}/**/*.test.ts"], environment: "node" },
+        test: { name: "node", include: ["{common,core,platform,tests}/**/*.test.ts"], environment: "node" },
       },
       {
         extends: true,

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { bringBackLostPage } from "./lostPage.ts";
-import { createFakeShell } from "./shell/fake.ts";
+import { createFakeShell } from "./shell/testing/fakeShell.ts";
 
 test("a lost page comes back once by itself; after that the user decides", async () => {
   let now = 0;

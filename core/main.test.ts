@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type CoreOptions, startCore } from "./main.ts";
 import { flushUsageLedgers } from "./runtime/usage/usageLedger.ts";
-import { createFakeShell, type FakeShell, type FakeShellOptions } from "./shell/fake.ts";
+import { createFakeShell, type FakeShell, type FakeShellOptions } from "./shell/testing/fakeShell.ts";
 
 let folder: string;
 let shell: FakeShell;

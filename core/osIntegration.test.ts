@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { findCorvaneDeepLink, parseCorvaneDeepLink, sanitizeLaunchArgv } from "./deepLinks.ts";
 import { createOsIntegration, type OsIntegrationOptions } from "./osIntegration.ts";
-import { createFakeShell, type FakeShellOptions } from "./shell/fake.ts";
+import { createFakeShell, type FakeShellOptions } from "./shell/testing/fakeShell.ts";
 
 test.each([
   ["corvane://chat", "chat"],

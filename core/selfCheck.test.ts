@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runSelfCheck } from "./selfCheck.ts";
-import { createFakeShell } from "./shell/fake.ts";
+import { createFakeShell } from "./shell/testing/fakeShell.ts";
 
 let folder: string;
 beforeEach(() => {

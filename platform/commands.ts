@@ -13,6 +13,12 @@ export interface Listener {
   end(): void;
 }
 
+/** The peer of an open subscription. */
+export interface Subscriber extends Listener {
+  /** Takes further commands of one type that arrive on this connection. They get no reply. */
+  onCommand(type: string, listener: (args: Args) => void): void;
+}
+
 export const refuse = (code: string, message: string): CodedError => new CodedError(code, message);
 
 /** A text argument that must be there, cut to what its column holds. */

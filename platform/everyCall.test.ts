@@ -16,7 +16,7 @@ import { createBridgeEventBus } from "../core/bridge/eventBus.ts";
 import { createHandlers } from "../core/bridge/handlers.ts";
 import { type SchemaNode, validate } from "../core/bridge/schema.ts";
 import { TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
-import { createFakeShell, type FakeShell } from "../core/shell/fake.ts";
+import { createFakeShell, type FakeShell } from "../core/shell/testing/fakeShell.ts";
 import { createDialogs } from "../core/wiring/dialogs.ts";
 import { createStores } from "../core/wiring/stores.ts";
 import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testing/testCloud.ts";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { clearGuiUsageLedger } from "../runtime/usage/usageLedger.ts";
-import { createFakeShell } from "../shell/fake.ts";
+import { createFakeShell } from "../shell/testing/fakeShell.ts";
 import { createBridgeEventBus } from "./eventBus.ts";
 import { createBridgeRegistration, isAllowedRendererUrl } from "./registration.ts";
 

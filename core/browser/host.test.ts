@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createFakeShell, type FakeSession } from "../shell/fake.ts";
+import { createFakeShell, type FakeSession } from "../shell/testing/fakeShell.ts";
 import { createAgentBrowser } from "./agentBrowser.ts";
 import type { ElementDescription } from "./page/classifyTarget.ts";
 import type { PageView } from "./types.ts";

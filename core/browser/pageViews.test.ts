@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createFakeShell } from "../shell/fake.ts";
+import { createFakeShell } from "../shell/testing/fakeShell.ts";
 import { createPageViewFactory, paneBounds } from "./pageViews.ts";
 
 beforeEach(() => void vi.useFakeTimers());

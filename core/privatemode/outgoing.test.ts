@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createFakeShell } from "../shell/fake.ts";
+import { createFakeShell } from "../shell/testing/fakeShell.ts";
 import { createOutgoing } from "./outgoing.ts";
 import { createPrivacySettingsStore } from "./privacySettings.ts";
 import { createTraceLedger } from "./traceLedger.ts";

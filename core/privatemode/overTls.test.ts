@@ -18,7 +18,7 @@ test("every vendor protocol answers over an encrypted connection, and only to wh
   );
   onTestFinished(vendors.stop);
 
-  const program = await buildProgram(join(import.meta.dirname, "overTls.child.ts"));
+  const program = await buildProgram(join(import.meta.dirname, "testing/overTls.child.ts"));
   const ask = (env: NodeJS.ProcessEnv) =>
     promisify(execFile)(
       process.execPath,

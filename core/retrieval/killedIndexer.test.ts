@@ -10,7 +10,7 @@ const LANES = 5;
 const KILLS_PER_LANE = 21;
 
 test("after a kill at any moment the next start finds everything again", async () => {
-  const program = await buildProgram(join(import.meta.dirname, "killedIndexer.child.ts"));
+  const program = await buildProgram(join(import.meta.dirname, "testing/killedIndexer.child.ts"));
   let indexed = 0;
   const lane = async () => {
     const device = createTestDevice();

@@ -4,8 +4,8 @@ import { conversation } from "../vault/testing/testDevice.ts";
 import type { VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import { createSyncEngine } from "./engine.ts";
-import { createMemoryNetwork, type MemoryNetwork } from "./memoryNetwork.ts";
 import { createReplicator } from "./replicator.ts";
+import { createMemoryNetwork, type MemoryNetwork } from "./testing/memoryNetwork.ts";
 import { createDevice, createTestIdentity } from "./testing/testDevice.ts";
 import {
   type DeltaBody,

@@ -2,8 +2,8 @@ import { beforeEach, expect, test } from "vitest";
 import type { IdentityFacade } from "../identity/types.ts";
 import { conversation } from "../vault/testing/testDevice.ts";
 import { canonicalJson } from "./canonicalJson.ts";
-import { createMemoryNetwork, type MemoryNetwork } from "./memoryNetwork.ts";
 import { createPairing, formatPairingCode, type Pairing, pairingCode } from "./pairing.ts";
+import { createMemoryNetwork, type MemoryNetwork } from "./testing/memoryNetwork.ts";
 import { createDevice, createTestIdentity } from "./testing/testDevice.ts";
 
 const MINUTE = 60_000;

@@ -8,7 +8,7 @@ const LANES = 5;
 const KILLS_PER_LANE = 42;
 
 test("a process killed at any moment loses nothing that it was told is stored", async () => {
-  const program = await buildProgram(join(import.meta.dirname, "killLoop.child.ts"));
+  const program = await buildProgram(join(import.meta.dirname, "testing/killLoop.child.ts"));
   let stored = 0;
   const lane = async () => {
     const device = createTestDevice();

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { createFakeShell } from "../shell/fake.ts";
+import { createFakeShell } from "../shell/testing/fakeShell.ts";
 import { createDialogs } from "./dialogs.ts";
 
 function open() {

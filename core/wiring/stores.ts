@@ -8,9 +8,9 @@ import { createDefaultKeystore, createInMemoryKeystore } from "../identity/keyst
 import { createIdentityStore } from "../identity/store.ts";
 import { dataPath } from "../paths.ts";
 import { once } from "../shared/once.ts";
+import type { Shell } from "../shell/types.ts";
 import { createVaultStore } from "../vault/store.ts";
 import type { VaultChangeEvent, VaultStore } from "../vault/types.ts";
-import type { Core } from "./core.ts";
 
 /** Anything beyond the empty personal vault that every identity gets. */
 async function holdsData(store: VaultStore): Promise<boolean> {
@@ -20,7 +20,7 @@ async function holdsData(store: VaultStore): Promise<boolean> {
   return false;
 }
 
-export function createStores({ shell, smokeTest }: Pick<Core, "shell" | "smokeTest">) {
+export function createStores({ shell, smokeTest }: { shell: Shell; smokeTest: boolean }) {
   const listeners = new Set<(event: VaultChangeEvent) => void>();
   const getProductionKeystore = once(() => (smokeTest ? createInMemoryKeystore() : createDefaultKeystore()));
   const getProductionVaultStore = once(() =>

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { generateMnemonic } from "../identity/crypto.ts";
-import { createFakeShell } from "../shell/fake.ts";
+import { createFakeShell } from "../shell/testing/fakeShell.ts";
 import { conversation } from "../vault/testing/testDevice.ts";
 import type { Core } from "./core.ts";
 import { createStores, type Stores } from "./stores.ts";

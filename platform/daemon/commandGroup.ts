@@ -1,12 +1,6 @@
 /** What a group of commands is made of; index.ts tells how to add one. */
-import type { Args, Listener, Reply } from "../commands.ts";
+import type { Args, Reply, Subscriber } from "../commands.ts";
 import type { Services } from "./services.ts";
-
-/** The peer of an open subscription. */
-export interface Subscriber extends Listener {
-  /** Takes further commands of one type that arrive on this connection. They get no reply. */
-  onCommand(type: string, listener: (args: Args) => void): void;
-}
 
 /** The call that a command came with. */
 export interface Call {

@@ -4,8 +4,8 @@ import { once } from "node:events";
 import { createServer, type Socket } from "node:net";
 import { isCodedError } from "../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../core/shared/jsonLines.ts";
-import type { Args, Reply } from "../commands.ts";
-import type { CommandGroup, Subscriber } from "./commandGroup.ts";
+import type { Args, Reply, Subscriber } from "../commands.ts";
+import type { CommandGroup } from "./commandGroup.ts";
 
 const VERSIONS = [1, 2];
 const NEWEST = 2;

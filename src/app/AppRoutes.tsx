@@ -1,6 +1,7 @@
 /** The web app's whole address space: which page shows, and who may see it. */
 import { type ComponentType, type ReactNode, Suspense, useEffect, useState } from "react";
 import { Navigate, Route, Routes } from "react-router";
+import { PageSkeleton } from "../components/PageSkeleton.tsx";
 import { trackProductEvent } from "../lib/consent/productEvents.ts";
 import type { Level } from "../lib/preferences/userMode.tsx";
 import { authStore } from "../lib/stores/auth.ts";
@@ -24,7 +25,6 @@ import { checkSessionAtBoot } from "./bootSession.ts";
 import { AdvancedFeatureGate, RequireLevel, RequireLogin } from "./guards.tsx";
 import { LAZY_PAGES } from "./lazyPages.ts";
 import { AppNotFoundPage, NotFoundPage } from "./notFound.tsx";
-import { PageSkeleton } from "./PageSkeleton.tsx";
 import { AppHomeRedirect, MemoryLibraryIdRedirect, RootRedirect, WorkHomeRedirect } from "./redirects.tsx";
 import { LazyShell } from "./shell/LazyShell.tsx";
 import { ToastStack } from "./ToastStack.tsx";

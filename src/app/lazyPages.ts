@@ -1,5 +1,5 @@
 /** The pages that load on demand. Each loads when it is first shown and stays for the life of the app. */
-import { lazyPage } from "./lazyPage.ts";
+import { lazyPage } from "../lib/lazyPage.ts";
 
 export const LAZY_PAGES = {
   Explore: lazyPage(() => import("../pages/catalogue/Explore.tsx")),

@@ -21,8 +21,8 @@ import {
   type AnsweredTurn,
   createTurnRecord,
   RECORDING_TOOL,
+  type TurnKeeper,
   type TurnMode,
-  type UnsavedTurn,
 } from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
@@ -37,9 +37,7 @@ interface Selection {
   tool?: string;
 }
 
-export interface SharedHistory {
-  /** Never fails, since the turn has been answered; says where it is missing when the vault did not take it. */
-  keep(turn: AnsweredTurn, mode: TurnMode): Promise<UnsavedTurn | undefined>;
+export interface SharedHistory extends TurnKeeper {
   /** Fails when `remove` could not open the vault now. Asked first, so that nothing is deleted by halves. */
   checkRemovable(which: Selection): Promise<void>;
   /**

@@ -1,6 +1,5 @@
 /** Puts an answered turn into the local history, where both its halves belong to one conversation. */
 import type { IpcClient } from "../driftwellIpcClient.ts";
-import type { SharedHistory } from "./sharedHistory.ts";
 
 export const RECORDING_TOOL = "corvane-desktop";
 
@@ -20,8 +19,13 @@ export type TurnMode = "smart" | "private";
 /** Where a turn that was to be saved is missing: in any history, or on the other devices. */
 export type UnsavedTurn = "history" | "devices";
 
+export interface TurnKeeper {
+  /** Never fails, since the turn has been answered; says where it is missing when the vault did not take it. */
+  keep(turn: AnsweredTurn, mode: TurnMode): Promise<UnsavedTurn | undefined>;
+}
+
 export const createTurnRecord =
-  (client: IpcClient, sharedHistory?: Pick<SharedHistory, "keep">) =>
+  (client: IpcClient, sharedHistory?: TurnKeeper) =>
   async (turn: AnsweredTurn): Promise<UnsavedTurn | undefined> => {
     const { sessionId, prompt, content, vendor, model, recordedAt } = turn;
     const capture = (kind: "prompt" | "response", payload: string) =>

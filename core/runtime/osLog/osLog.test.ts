@@ -5,7 +5,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { createFakeShell } from "../../shell/fake.ts";
+import { createFakeShell } from "../../shell/testing/fakeShell.ts";
 import { buildNativeOsLogCommand, catalogCodeToEventId, OsSystemErrorLogger } from "./osLog.ts";
 import { resolveSeverity } from "./osLogLevels.ts";
 import { redactSensitiveErrorText } from "./osLogRedaction.ts";

@@ -3,7 +3,7 @@ import { onTestFinished } from "vitest";
 import { generateMnemonic, identityFromMnemonic, signMessage } from "../../identity/crypto.ts";
 import type { IdentityFacade } from "../../identity/types.ts";
 import { createTestDevice, removeTestDevice } from "../../vault/testing/testDevice.ts";
-import type { MemoryNetwork } from "../memoryNetwork.ts";
+import type { MemoryNetwork } from "./memoryNetwork.ts";
 
 export function createTestIdentity(): IdentityFacade {
   const { publicKey, secretKey } = identityFromMnemonic(generateMnemonic());

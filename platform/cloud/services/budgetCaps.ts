@@ -2,7 +2,7 @@
 import type { BudgetRule, Envelope, SpendLimits } from "../../../common/api/budgets.ts";
 import type { BudgetPeriod } from "../../../common/usage.ts";
 import type { CallScope } from "./callReports.ts";
-import type { Notice } from "./notifications.ts";
+import type { Notice } from "./notificationRules.ts";
 
 export interface Cap {
   readonly id: string;

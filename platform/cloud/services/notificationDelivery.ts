@@ -7,8 +7,7 @@ import { DAY_MS } from "../periods.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createAccounts } from "./accounts.ts";
 import { createMailbox } from "./mailbox.ts";
-import { createNotificationRules, tierOf } from "./notificationRules.ts";
-import type { Notice } from "./notifications.ts";
+import { createNotificationRules, type Notice, tierOf } from "./notificationRules.ts";
 import { createScheduler } from "./scheduler.ts";
 
 /** Why a notice waits; also the kind of the job that ends the wait. */

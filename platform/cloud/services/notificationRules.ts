@@ -14,6 +14,24 @@ import { isoDate } from "../../commands.ts";
 import type { ServiceContext } from "../context.ts";
 import { createRecords } from "./records.ts";
 
+export interface Notice {
+  readonly kind: NotificationKind;
+  readonly title: string;
+  readonly body: string;
+  /** The page of the web app that it is about. */
+  readonly path?: string;
+  /** The account that it names. The notice, and its mail, go when that account is deleted. */
+  readonly senderId?: string | undefined;
+  /** What it is about, when the account can mute that. */
+  readonly scope?: NoticeScope;
+  /** Where the user chose the channels for this very thing, as in a budget rule. They hold over the settings. */
+  readonly channels?: readonly ("in_app" | "email")[] | undefined;
+  /** Its subject has sent a mail of its own, so it needs none, nor a line in the digest. */
+  readonly isMailed?: boolean;
+  /** A second notice with the same key is dropped, such as a budget's warning within one period. */
+  readonly onceKey?: string;
+}
+
 /** What a notice is about and can be muted, such as a room. */
 export interface NoticeScope {
   readonly kind: string;

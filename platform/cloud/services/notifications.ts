@@ -2,33 +2,14 @@
 
 import { randomUUID } from "node:crypto";
 import type { Notification } from "../../../common/api/notifications.ts";
-import type { NotificationKind } from "../../../common/notificationKinds.ts";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createEvents } from "./events.ts";
 import { createNotificationDelivery } from "./notificationDelivery.ts";
-import type { NoticeScope } from "./notificationRules.ts";
+import type { Notice } from "./notificationRules.ts";
 
 const KEPT_PER_ACCOUNT = 1_000;
-
-export interface Notice {
-  readonly kind: NotificationKind;
-  readonly title: string;
-  readonly body: string;
-  /** The page of the web app that it is about. */
-  readonly path?: string;
-  /** The account that it names. The notice, and its mail, go when that account is deleted. */
-  readonly senderId?: string | undefined;
-  /** What it is about, when the account can mute that. */
-  readonly scope?: NoticeScope;
-  /** Where the user chose the channels for this very thing, as in a budget rule. They hold over the settings. */
-  readonly channels?: readonly ("in_app" | "email")[] | undefined;
-  /** Its subject has sent a mail of its own, so it needs none, nor a line in the digest. */
-  readonly isMailed?: boolean;
-  /** A second notice with the same key is dropped, such as a budget's warning within one period. */
-  readonly onceKey?: string;
-}
 
 type Row = Omit<Notification, "read"> & { read: 0 | 1 };
 

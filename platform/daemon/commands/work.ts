@@ -1,6 +1,6 @@
 /** The local work runner: which folders it may touch, whether it is busy, and what happens in its runs. */
-import { requiredText } from "../../commands.ts";
-import type { CreateCommandGroup, Subscriber } from "../commandGroup.ts";
+import { requiredText, type Subscriber } from "../../commands.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
 import type { RunEvent } from "../services/agents.ts";
 
 /** The events that concern the user, by what happened in the run. */

@@ -1,8 +1,7 @@
 /** The program that carries out an agent's browser actions. It connects, offers its tools and answers calls. */
 import { randomUUID } from "node:crypto";
 import { asRecord, capList, trimText } from "../../../common/normalise.ts";
-import { refuse } from "../../commands.ts";
-import type { Subscriber } from "../commandGroup.ts";
+import { refuse, type Subscriber } from "../../commands.ts";
 
 export interface ToolCall {
   readonly runId: string;

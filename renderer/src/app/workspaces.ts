@@ -3,25 +3,13 @@
  * fetched when it is first shown, or as soon as the window has nothing better to do.
  */
 import { later } from "../lib/later.tsx";
-import type { AnswerTrace } from "../trace/answerTrace.ts";
-import type { ProjectState } from "./projects.ts";
 import { type HashRoute, isSettingsRoute } from "./routes.ts";
-
-export interface Tracing {
-  /** Hands the last answer to the trace panel; nothing clears it. */
-  onTrace(trace: AnswerTrace | null): void;
-}
-export interface ChatWorkbenchInput extends Tracing {
-  projectState: ProjectState;
-}
-export interface ProjectsWorkspaceInput {
-  projectState: ProjectState;
-  /** Reloads the window's projects. */
-  onChanged(): Promise<void>;
-}
-export interface LibraryWorkspaceInput {
-  onNavigate(tab: "memory" | "chat" | "library" | "routines"): void;
-}
+import type {
+  ChatWorkbenchInput,
+  LibraryWorkspaceInput,
+  ProjectsWorkspaceInput,
+  Tracing,
+} from "./workspaceInputs.ts";
 
 export const ChatWorkbench = later<ChatWorkbenchInput>(() => import("../workspaces/chat/index.tsx"));
 export const MemoryWorkspace = later(() => import("../workspaces/memory/index.tsx"));

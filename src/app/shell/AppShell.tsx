@@ -2,6 +2,7 @@
 import "./shell.css";
 import { lazy, type ReactNode, Suspense, useEffect } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
+import { PageSkeleton } from "../../components/PageSkeleton.tsx";
 import { RightRailProvider, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { MERGED_PATH_REDIRECTS, mergeRedirectTarget } from "../../lib/navigation/routePlan.ts";
 import { useIsMobile } from "../../lib/preferences/useBrowser.ts";
@@ -10,7 +11,6 @@ import { projectsStore } from "../../lib/stores/projects.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { RightRailPanel } from "../inspector/RightRailPanel.tsx";
 import { RunSettingsPanel } from "../inspector/RunSettingsPanel.tsx";
-import { PageSkeleton } from "../PageSkeleton.tsx";
 import { RouteErrorBoundary } from "../RouteErrorBoundary.tsx";
 import { InstallPrompt } from "../updates/InstallPrompt.tsx";
 import { CommandPalette } from "./CommandPalette.tsx";

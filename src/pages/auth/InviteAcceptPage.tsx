@@ -3,11 +3,11 @@ import { Link2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useNavigate, useParams } from "react-router";
 import { Button, DescriptionList, LoadingState } from "../../../ui/index.ts";
+import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
 import { authStore } from "../../lib/stores/auth.ts";
-import { EntryIcon, EntryPage } from "./EntryPage.tsx";
 import { useScrubbedToken } from "./useScrubbedToken.ts";
 
 const JOINED_SHOWN_MS = 1500;

@@ -2,13 +2,13 @@
 import { CircleCheck, CircleX, KeyRound } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
+import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { config } from "../../lib/config.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
-import { EntryIcon, EntryPage } from "./EntryPage.tsx";
 import { useScrubbedToken } from "./useScrubbedToken.ts";
 
 const SUCCESS_SHOWN_MS = 800;

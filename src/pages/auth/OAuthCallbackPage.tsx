@@ -2,17 +2,17 @@
 import { useEffect, useRef, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import { CenteredSpinner } from "../../../ui/index.ts";
+import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureCode, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { config } from "../../lib/config.ts";
+import { takeNextPath } from "../../lib/navigation/nextPath.ts";
 import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
 import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { needsVaultSetup } from "../../lib/vault/privateMode.ts";
-import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
-import { takeNextPath } from "./nextPath.ts";
 import { SecondFactorScreen } from "./SecondFactorScreen.tsx";
 
 interface OAuthAnswer {

@@ -2,12 +2,12 @@
 import { useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, TextField, useAction } from "../../../ui/index.ts";
+import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
 import { newPasswordError } from "./newPassword.ts";
 
 export function PasswordResetPage() {

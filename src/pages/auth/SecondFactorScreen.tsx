@@ -1,9 +1,9 @@
 /** Asks for the code of an authenticator app, or for a recovery code. */
 import { useState } from "react";
 import { Button, LinkButton, TextField, useAction } from "../../../ui/index.ts";
+import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
-import { EntryError, EntryHead, EntryPage } from "./EntryPage.tsx";
 
 const SHORTEST_CODE = 6;
 

@@ -2,11 +2,11 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import { Button, Checkbox, Disclosure, TextField, useAction } from "../../../ui/index.ts";
+import { DerivingKeys, EntryError, EntryHead } from "../../components/EntryPage.tsx";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
-import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
 import { ProviderLinks } from "./ProviderLinks.tsx";
 import {
   completePasswordSignIn,

@@ -6,13 +6,13 @@ import { LockKeyhole } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import { Button, LoadingState, Notice } from "../../../ui/index.ts";
+import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { refreshSession } from "../../lib/api/sessionRefresh.ts";
 import type { ApiRequestOptions, SessionUser } from "../../lib/api/types.ts";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
-import { EntryIcon, EntryPage } from "./EntryPage.tsx";
-import { rememberNextPath } from "./nextPath.ts";
+import { rememberNextPath } from "../../lib/navigation/nextPath.ts";
 
 const MISSING = "Missing port or nonce. Open this link from Corvane Desktop.";
 

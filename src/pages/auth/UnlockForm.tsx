@@ -1,6 +1,7 @@
 /** Signs in again from the vault on this device: only the password is asked for. */
 import { useState } from "react";
 import { Button, LinkButton, TextField, useAction } from "../../../ui/index.ts";
+import { DerivingKeys, EntryError, EntryHead } from "../../components/EntryPage.tsx";
 import { failureCode, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
@@ -9,7 +10,6 @@ import { onSubmit } from "../../lib/onSubmit.ts";
 import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { getVaultEmail, unlockLocalVault } from "../../lib/vault/localVault.ts";
-import { DerivingKeys, EntryError, EntryHead } from "./EntryPage.tsx";
 import { deviceFields, type SignInAttempt, sendLogin, userOf } from "./passwordSignIn.ts";
 
 /** The vault does not open: a wrong password, or one that has changed since. */

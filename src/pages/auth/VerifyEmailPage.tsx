@@ -2,9 +2,9 @@
 import { useEffect, useRef, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, LoadingState } from "../../../ui/index.ts";
+import { EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureText } from "../../lib/api/errors.ts";
-import { EntryHead, EntryPage } from "./EntryPage.tsx";
 
 const SUCCESS_SHOWN_MS = 1500;
 

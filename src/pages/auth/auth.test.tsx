@@ -5,9 +5,9 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { type FakeService, fakeService } from "../../../tests/fakeService.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
+import { safeNextPath } from "../../lib/navigation/nextPath.ts";
 import { hasLocalVault } from "../../lib/vault/localVault.ts";
 import { LoginPage } from "./LoginPage.tsx";
-import { safeNextPath } from "./nextPath.ts";
 import { TrayAuthorizePage } from "./TrayAuthorizePage.tsx";
 
 beforeEach(async () => {

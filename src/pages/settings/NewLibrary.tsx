@@ -1,5 +1,5 @@
 /** The home of everything that a user saved to reuse, as tabs. */
-import { lazyPage } from "../../app/lazyPage.ts";
+import { lazyPage } from "../../lib/lazyPage.ts";
 import { LIBRARY_MEMORY_SECTIONS } from "../../lib/navigation/homes.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { SectionTabs } from "./frame/SectionTabs.tsx";

@@ -6,10 +6,10 @@ import { sessionStore } from "../../../ui/storage.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { sha256 } from "../../lib/crypto/recovery.ts";
+import { takeNextPath } from "../../lib/navigation/nextPath.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
-import { takeNextPath } from "../auth/nextPath.ts";
 import { AgreementCheckbox, TesterPageFrame, WizardField, WizardQuestion } from "./fields.tsx";
 import {
   CONNECTION_FAILURE,

@@ -1,8 +1,8 @@
 /** Where the confirmation link of the receipt mail leads. */
 import { useEffect, useState } from "react";
 import { Link, useSearchParams } from "react-router";
+import { EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
-import { EntryHead, EntryPage } from "../auth/EntryPage.tsx";
 
 const STATES = {
   missing: [

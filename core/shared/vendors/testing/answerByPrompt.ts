@@ -7,7 +7,36 @@
  *   [[length]]          stops at the length limit  [[filtered]] is stopped by the vendor's filter
  *   [[refuse]]          status 400; [[refuse 429]] another status
  */
-import type { Answer, ReceivedQuestion } from "./testVendors.ts";
+import type { VendorProtocol } from "../vendors.ts";
+import type { ReadRequest, StopReason } from "./protocols.ts";
+
+export interface ReceivedQuestion extends ReadRequest {
+  readonly protocol: VendorProtocol;
+  readonly key: string;
+  readonly stream: boolean;
+  /** The request's body as it arrived: the place to look for what must not have left. */
+  readonly raw: string;
+  readonly body: Record<string, unknown>;
+  /** "aborted" when the caller hung up before the answer's end. */
+  readonly outcome: Promise<"answered" | "aborted">;
+}
+
+export interface ScriptedAnswer {
+  /** A stream sends it word by word, or in the pieces of a list. */
+  readonly text: string | readonly string[];
+  /** After the text, "stall" keeps the connection open for ever, "break" drops it, "eof" closes it properly. */
+  readonly ending?: StopReason | "stall" | "break" | "eof";
+  readonly pieceDelayMs?: number;
+  /** A stream waits for this between its text and its ending. */
+  readonly holdUntil?: Promise<unknown>;
+  /** 1,000 and 100 when left out. */
+  readonly inputTokens?: number;
+  readonly outputTokens?: number;
+  /** Further fields of a whole reply, or of a stream's closing events. */
+  readonly extra?: object;
+}
+
+export type Answer = string | ScriptedAnswer | { status: number; body?: unknown };
 
 const SLOW_PIECE_MS = 120;
 const ENDINGS = ["stall", "break", "length", "filtered"] as const;

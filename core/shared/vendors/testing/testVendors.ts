@@ -4,40 +4,15 @@ import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord } from "../../../../common/normalise.ts";
-import { VENDOR_IDS, type VendorId, type VendorProtocol } from "../vendors.ts";
-import { answerByPrompt } from "./answerByPrompt.ts";
-import { PROTOCOLS, protocolOf, type ReadRequest, type Reply, type StopReason } from "./protocols.ts";
+import { VENDOR_IDS, type VendorId } from "../vendors.ts";
+import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
+import { PROTOCOLS, protocolOf, type Reply } from "./protocols.ts";
+
+export type { Answer, ReceivedQuestion, ScriptedAnswer };
 
 /** Every key that begins with this one is accepted, so that a test can tell whose key was used. */
 export const TEST_KEY = "key-of-the-test-user";
 
-export interface ReceivedQuestion extends ReadRequest {
-  readonly protocol: VendorProtocol;
-  readonly key: string;
-  readonly stream: boolean;
-  /** The request's body as it arrived: the place to look for what must not have left. */
-  readonly raw: string;
-  readonly body: Record<string, unknown>;
-  /** "aborted" when the caller hung up before the answer's end. */
-  readonly outcome: Promise<"answered" | "aborted">;
-}
-
-export interface ScriptedAnswer {
-  /** A stream sends it word by word, or in the pieces of a list. */
-  readonly text: string | readonly string[];
-  /** After the text, "stall" keeps the connection open for ever, "break" drops it, "eof" closes it properly. */
-  readonly ending?: StopReason | "stall" | "break" | "eof";
-  readonly pieceDelayMs?: number;
-  /** A stream waits for this between its text and its ending. */
-  readonly holdUntil?: Promise<unknown>;
-  /** 1,000 and 100 when left out. */
-  readonly inputTokens?: number;
-  readonly outputTokens?: number;
-  /** Further fields of a whole reply, or of a stream's closing events. */
-  readonly extra?: object;
-}
-
-export type Answer = string | ScriptedAnswer | { status: number; body?: unknown };
 export type TestVendors = Awaited<ReturnType<typeof startTestVendors>>;
 
 const sendJson = (response: ServerResponse, status: number, body: unknown) =>

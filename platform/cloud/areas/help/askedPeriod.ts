@@ -1,5 +1,5 @@
 /** The stretch of time that a question names, in UTC like every report. */
-import { DAY_MS, startOfDay, startOfMonth } from "../../periods.ts";
+import { DAY_MS, startOfDay, startOfMonth, startOfWeek } from "../../periods.ts";
 
 export interface AskedPeriod {
   /** As it reads at the end of a sentence. */
@@ -11,23 +11,22 @@ export interface AskedPeriod {
 const MONTHS = "January February March April May June July August September October November December".split(
   " ",
 );
+/** "May" is a month only after "in". */
+const MONTH_PATTERNS = MONTHS.map((name) => new RegExp(`\\b${name === "May" ? "in may" : name}\\b`, "i"));
 const DAYS_PER_UNIT: Readonly<Record<string, number>> = { day: 1, week: 7, month: 30, year: 365 };
 
 export function readAskedPeriod(question: string, now: number): AskedPeriod | undefined {
   const text = question.toLowerCase();
   const date = new Date(now);
   const [today, month, year] = [startOfDay(now), startOfMonth(now), date.getUTCFullYear()];
-  const monday = today - ((date.getUTCDay() + 6) % 7) * DAY_MS;
+  const monday = startOfWeek(now);
   const period = (name: string, from: number, until = today + DAY_MS) => ({ name, from, until });
 
   const [, count, unit = ""] = /(\d{1,4}) (day|week|month|year)/.exec(text) ?? [];
   const days = Number(count) * (DAYS_PER_UNIT[unit] ?? 0);
   if (days > 0) return period(days === 1 ? "today" : `in the last ${days} days`, today - (days - 1) * DAY_MS);
 
-  // "May" is a month only after "in".
-  const named = MONTHS.findIndex((name) =>
-    new RegExp(`\\b${name === "May" ? "in may" : name}\\b`, "i").test(text),
-  );
+  const named = MONTH_PATTERNS.findIndex((pattern) => pattern.test(text));
   const namedYear = Number(/\b20\d\d\b/.exec(text)?.[0]);
   if (named >= 0) {
     const itsYear = namedYear || (named > date.getUTCMonth() ? year - 1 : year);

@@ -9,6 +9,16 @@ import type { CutReason } from "../../../../core/shared/vendors/endings.ts";
 import type { AnsweredCall, VendorConnection } from "../../../models/call.ts";
 import type { AnswerSettings } from "../../../models/capabilities.ts";
 
+export interface Instruction {
+  /** The line of the composer's token meter that counts it. */
+  readonly kind: "persona" | "goals" | "family" | "primitives" | "other";
+  readonly text: string;
+  /** The guideline or playbook that it comes from. */
+  readonly artifactName?: string;
+  /** The finished answer is rewritten to follow it. */
+  readonly rewrites?: boolean;
+}
+
 /** Every field may be left out or undefined. */
 type Optional<Fields> = { readonly [Name in keyof Fields]?: Fields[Name] | undefined };
 

@@ -3,7 +3,7 @@
 import { ArrowUpRight } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { Button, cx, SvgIcon } from "../../../../ui/index.ts";
-import type { ChatWorkbenchInput } from "../../app/workspaces.ts";
+import type { ChatWorkbenchInput } from "../../app/workspaceInputs.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { later } from "../../lib/later.tsx";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";

@@ -2,7 +2,7 @@
 import { FileText, Folder } from "lucide-react";
 import { useState } from "react";
 import { Badge, Button, SvgIcon } from "../../../../ui/index.ts";
-import type { Tracing } from "../../app/workspaces.ts";
+import type { Tracing } from "../../app/workspaceInputs.ts";
 import type { Result } from "../../lib/bridge/index.ts";
 import { count, moment } from "../../lib/format.ts";
 import { AskAboutPath } from "./AskAboutPath.tsx";

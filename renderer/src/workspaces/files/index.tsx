@@ -2,7 +2,7 @@
 
 import { useEffect, useRef, useState } from "react";
 import { AlertLine, Button, errorText, StatusLine, useLoad } from "../../../../ui/index.ts";
-import type { Tracing } from "../../app/workspaces.ts";
+import type { Tracing } from "../../app/workspaceInputs.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";

@@ -11,7 +11,7 @@ import {
   SvgIcon,
   Tabs,
 } from "../../../../ui/index.ts";
-import type { LibraryWorkspaceInput } from "../../app/workspaces.ts";
+import type { LibraryWorkspaceInput } from "../../app/workspaceInputs.ts";
 import { writeChatDraft } from "../../lib/chatDraft.ts";
 import ArtifactDialog, { type ArtifactDialogInput } from "./ArtifactDialog.tsx";
 import { ArtifactReader } from "./ArtifactReader.tsx";

@@ -2,7 +2,7 @@
 import { Diamond } from "lucide-react";
 import { useState } from "react";
 import { AlertLine, Button, Notice, PaneEmptyState, SvgIcon, useAction } from "../../../../ui/index.ts";
-import type { ProjectsWorkspaceInput } from "../../app/workspaces.ts";
+import type { ProjectsWorkspaceInput } from "../../app/workspaceInputs.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { useKept } from "../../lib/useKept.ts";
 import { EMPTY_BRIEF, NewProject } from "./NewProject.tsx";

@@ -1,22 +1,9 @@
-/** How far the service trusts an answer that it has checked; pressing it shows why. */
-import { Check, TriangleAlert, X } from "lucide-react";
 import { lazy, Suspense, useState } from "react";
 import type { ReplyVerification } from "../../../../common/chat/wire.ts";
-import { type LucideIcon, SvgIcon } from "../../../../ui/index.ts";
+import { SvgIcon } from "../../../../ui/index.ts";
+import { VERDICTS } from "./verdicts.ts";
 
 const VerificationDetails = lazy(() => import("./VerificationDetails.tsx"));
-
-export interface Verdict {
-  icon: LucideIcon;
-  tone: "good" | "warning" | "danger";
-  title: string;
-}
-
-const VERDICTS = new Map<string | undefined, Verdict>([
-  ["high", { icon: Check, tone: "good", title: "High confidence" }],
-  ["medium", { icon: TriangleAlert, tone: "warning", title: "Medium confidence" }],
-  ["low", { icon: X, tone: "danger", title: "Low confidence" }],
-]);
 
 export function VerificationBadge({
   verification,

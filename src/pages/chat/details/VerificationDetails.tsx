@@ -12,7 +12,7 @@ import {
   SvgIcon,
 } from "../../../../ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
-import type { Verdict } from "./VerificationBadge.tsx";
+import type { Verdict } from "./verdicts.ts";
 import "./details.css";
 
 type Claim = NonNullable<ReplyVerification["claims"]>[number];

@@ -3,7 +3,7 @@
 import { Suspense, useId } from "react";
 import { useSearchParams } from "react-router";
 import { Tabs } from "../../../../ui/index.ts";
-import { PageSkeleton } from "../../../app/PageSkeleton.tsx";
+import { PageSkeleton } from "../../../components/PageSkeleton.tsx";
 import { EmbeddedPageContext } from "../../../lib/embeddedPage.ts";
 import type { Section } from "./settingsSections.tsx";
 import { useCurrentInView } from "./useCurrentInView.ts";

@@ -1,6 +1,6 @@
 /** The component of every settings section, Library tab, Usage tab and Advanced tab. Most load when first shown. */
 import type { ComponentType } from "react";
-import { lazyPage } from "../../../app/lazyPage.ts";
+import { lazyPage } from "../../../lib/lazyPage.ts";
 import { AccountTab } from "../account/AccountTab.tsx";
 import { DevicesTab } from "../account/DevicesTab.tsx";
 import { SecuritySection } from "../account/SecuritySection.tsx";

@@ -8,8 +8,9 @@ import { estimateCost, OUTPUT_TOKENS } from "../../../../models/estimate.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { parsePin } from "../../../services/assistant/models.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
-import { createInstructions, type Instruction } from "../../../services/assistant/steps/instructions.ts";
+import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
 import { createRetrieve } from "../../../services/assistant/steps/retrieve.ts";
+import type { Instruction } from "../../../services/assistant/types.ts";
 import { createBudgets } from "../../../services/budgets.ts";
 import { type Caller, readContextOptions } from "./turnRequest.ts";
 

@@ -9,8 +9,7 @@ import { BUILT_IN_ARTIFACTS } from "../../artifacts/builtIn.ts";
 import { readGuideline } from "../../artifacts/guideline.ts";
 import { readPlaybook } from "../../artifacts/playbook.ts";
 import { createReport } from "../../artifacts/report.ts";
-import type { Instruction } from "../steps/instructions.ts";
-import type { Turn } from "../types.ts";
+import type { Instruction, Turn } from "../types.ts";
 import { createMatchingLimit, findWords } from "./matchers.ts";
 
 const CAPABILITY_COMMAND = /(?<!\S)\/capability +(\S+)/g;

@@ -4,17 +4,7 @@ import { createHash } from "node:crypto";
 import type { ServiceContext } from "../../../context.ts";
 import { createGuidelines } from "../../guidelines.ts";
 import { createRuleInstructions } from "../rules/ruleInstructions.ts";
-import type { Turn } from "../types.ts";
-
-export interface Instruction {
-  /** The line of the composer's token meter that counts it. */
-  readonly kind: "persona" | "goals" | "family" | "primitives" | "other";
-  readonly text: string;
-  /** The guideline or playbook that it comes from. */
-  readonly artifactName?: string;
-  /** The finished answer is rewritten to follow it. */
-  readonly rewrites?: boolean;
-}
+import type { Instruction, Turn } from "../types.ts";
 
 const TONES = new Map([
   ["professional", "Write in a professional tone."],

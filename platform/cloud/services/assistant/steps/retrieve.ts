@@ -7,8 +7,8 @@ import type { ServiceContext } from "../../../context.ts";
 import { createRetrieval } from "../../retrieval.ts";
 import { createTeamMemory } from "../../teamMemory.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
-import type { StepResult, TextFile, Turn } from "../types.ts";
-import { createInstructions, type Instruction } from "./instructions.ts";
+import type { Instruction, StepResult, TextFile, Turn } from "../types.ts";
+import { createInstructions } from "./instructions.ts";
 import type { Screened } from "./policyPre.ts";
 
 /** The saved knowledge that fits a question: as the model gets it, and as the answer lists it. */

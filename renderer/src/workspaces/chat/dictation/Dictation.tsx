@@ -2,8 +2,7 @@
 import { Mic, MicOff, Square } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button, cx, Notice, Select, SvgIcon } from "../../../../../ui/index.ts";
-import type { SettingsChange } from "../sharedSettings.ts";
-import { DictationReview } from "./DictationReview.tsx";
+import { DictationReview, type SendingInput } from "./DictationReview.tsx";
 import { usePushToTalk } from "./usePushToTalk.ts";
 import {
   createVoiceController,
@@ -12,10 +11,7 @@ import {
 } from "./voiceController.ts";
 import { canStart, VOICE_ERROR_TEXTS, type VoiceState } from "./voiceState.ts";
 
-export interface DictationInput {
-  disabled: boolean;
-  onSend(text: string): Promise<void>;
-  onApplyCommand(args: SettingsChange): Promise<void>;
+export interface DictationInput extends SendingInput {
   /** Takes words that could no longer be read over. */
   onWordsLeft(text: string): void;
   /** Stands in for the platform's speech facilities. */

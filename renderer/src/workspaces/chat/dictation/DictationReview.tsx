@@ -2,12 +2,17 @@
 import { useRef, useState } from "react";
 import { Button, errorText, Notice } from "../../../../../ui/index.ts";
 import { commandsBridge } from "../../../lib/bridge/index.ts";
-import { settingsChangeFromResolution, settingsChangeText } from "../sharedSettings.ts";
-import type { DictationInput } from "./Dictation.tsx";
+import { type SettingsChange, settingsChangeFromResolution, settingsChangeText } from "../sharedSettings.ts";
 import type { VoiceController } from "./voiceController.ts";
 import type { VoiceState } from "./voiceState.ts";
 
-interface ReviewInput extends Pick<DictationInput, "disabled" | "onSend" | "onApplyCommand"> {
+export interface SendingInput {
+  disabled: boolean;
+  onSend(text: string): Promise<void>;
+  onApplyCommand(args: SettingsChange): Promise<void>;
+}
+
+interface ReviewInput extends SendingInput {
   controller: VoiceController;
   voice: VoiceState;
 }

@@ -1,7 +1,7 @@
 /** Changes a vault without end and says on its output what it was told is stored. Started by the kill loop. */
 import { writeSync } from "node:fs";
-import { createInMemoryKeystore } from "../identity/keystore.ts";
-import { createVaultStore } from "./store.ts";
+import { createInMemoryKeystore } from "../../identity/keystore.ts";
+import { createVaultStore } from "../store.ts";
 
 const { dir, vaultId, account, seed, round } = JSON.parse(process.argv[2] ?? "{}");
 const keystore = createInMemoryKeystore();

@@ -15,7 +15,7 @@ import type {
   ShellWindow,
   View,
   WindowOptions,
-} from "./types.ts";
+} from "../types.ts";
 
 type Listener = (...args: never[]) => void;
 

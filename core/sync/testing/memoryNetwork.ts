@@ -1,5 +1,5 @@
 /** Several devices in one process: pairing and replication work over it as over a real network. */
-import type { DeviceMessageHandler, DeviceTransport, TransportKind } from "./types.ts";
+import type { DeviceMessageHandler, DeviceTransport, TransportKind } from "../types.ts";
 
 export interface MemoryNetwork {
   connect(deviceId: string): DeviceTransport;

@@ -1,8 +1,8 @@
 /** Asks a vendor of each protocol over an encrypted connection. Started by the test beside it. */
-import { createInMemoryKeystore } from "../identity/keystore.ts";
-import { createVectorStore } from "../retrieval/vectorStore.ts";
-import { createProviderKeyring } from "./keyring.ts";
-import { createPrivateModeProvider } from "./provider.ts";
+import { createInMemoryKeystore } from "../../identity/keystore.ts";
+import { createVectorStore } from "../../retrieval/vectorStore.ts";
+import { createProviderKeyring } from "../keyring.ts";
+import { createPrivateModeProvider } from "../provider.ts";
 
 const { origin, credential } = JSON.parse(process.argv[2] ?? "{}");
 const keyring = createProviderKeyring({ keystore: createInMemoryKeystore() });

@@ -1,7 +1,7 @@
 /** Where a sign-in leads. The target comes from an address and never leaves the web app. */
 
 import { sessionStore } from "../../../ui/storage.ts";
-import { config } from "../../lib/config.ts";
+import { config } from "../config.ts";
 
 export const DEFAULT_NEXT_PATH = "/app/chat";
 const NEXT_KEY = "dw_auth_next";

@@ -1,11 +1,11 @@
 /** Indexes new conversations without end, also under new vault keys. Started by the test beside it. */
 import { writeSync } from "node:fs";
 import { join } from "node:path";
-import { createInMemoryKeystore } from "../identity/keystore.ts";
-import { createVaultStore } from "../vault/store.ts";
-import { conversation } from "../vault/testing/testDevice.ts";
-import { createIndexer } from "./indexer.ts";
-import { createVaultBackedVectorStore } from "./vaultBackedStore.ts";
+import { createInMemoryKeystore } from "../../identity/keystore.ts";
+import { createVaultStore } from "../../vault/store.ts";
+import { conversation } from "../../vault/testing/testDevice.ts";
+import { createIndexer } from "../indexer.ts";
+import { createVaultBackedVectorStore } from "../vaultBackedStore.ts";
 
 const { dir, vaultId, account, seed, round } = JSON.parse(process.argv[2] ?? "{}");
 const keystore = createInMemoryKeystore();

@@ -1,0 +1,22 @@
+/** What the window hands to each workspace. */
+import type { AnswerTrace } from "../trace/answerTrace.ts";
+import type { ProjectState } from "./projects.ts";
+
+export interface Tracing {
+  /** Hands the last answer to the trace panel; nothing clears it. */
+  onTrace(trace: AnswerTrace | null): void;
+}
+
+export interface ChatWorkbenchInput extends Tracing {
+  projectState: ProjectState;
+}
+
+export interface ProjectsWorkspaceInput {
+  projectState: ProjectState;
+  /** Reloads the window's projects. */
+  onChanged(): Promise<void>;
+}
+
+export interface LibraryWorkspaceInput {
+  onNavigate(tab: "memory" | "chat" | "library" | "routines"): void;
+}

@@ -1,0 +1,84 @@
+/** Holds the import rules of CONTRIBUTING.md. Import cycles are left to the linter. */
+import { readdirSync, readFileSync } from "node:fs";
+import { posix } from "node:path";
+import { expect, test } from "vitest";
+
+interface Import {
+  readonly from: string;
+  /** A path from the repository's root, or a package's name. */
+  readonly to: string;
+  readonly typesOnly: boolean;
+  readonly isDynamic: boolean;
+}
+
+/** Each folder of the product, and the others that it may import. */
+const LAYERS: Readonly<Record<string, readonly string[]>> = {
+  common: [],
+  core: ["common"],
+  platform: ["common", "core"],
+  ui: ["common"],
+  src: ["common", "ui"],
+  renderer: ["common", "ui"],
+};
+const ROOT = new URL("../", import.meta.url);
+const NOT_SHIPPED = /\.test\.|\.config\.|\/testing\/|^renderer\/dev\//;
+const IMPORT = /^(?:import|export) (type )?(?:[\w\s{},*$]+ from )?"([^"]+)"|\b(import)\(\s*"([^"]+)"/gm;
+
+const readImports = (from: string): Import[] =>
+  Array.from(readFileSync(new URL(from, ROOT), "utf8").matchAll(IMPORT), ([, type, path, call, lazyPath]) => {
+    const to = path ?? lazyPath ?? "";
+    return {
+      from,
+      to: to.startsWith(".") ? posix.join(posix.dirname(from), to) : to,
+      typesOnly: Boolean(type),
+      isDynamic: Boolean(call),
+    };
+  });
+
+const imports = Object.keys(LAYERS)
+  .flatMap((layer) =>
+    readdirSync(new URL(layer, ROOT), { recursive: true, encoding: "utf8" }).map(
+      (file) => `${layer}/${file}`,
+    ),
+  )
+  .filter((file) => /\.tsx?$/.test(file) && !NOT_SHIPPED.test(file))
+  .flatMap(readImports);
+
+const findLayer = (path: string) => /^(\w+)\/.*\.(tsx?|css|json)$/.exec(path)?.[1] ?? "";
+const findArea = (path: string) => /^(src\/pages|platform\/cloud\/areas)\/[^/]+\//.exec(path)?.[0];
+
+const isBridgeType = ({ from, to, typesOnly }: Import) =>
+  typesOnly && from.startsWith("renderer/") && to.startsWith("core/bridge/");
+const isPageAsTab = ({ to, isDynamic }: Import) => isDynamic && /^src\/pages\/[^/]+\/[A-Z]\w+\.tsx$/.test(to);
+
+/** Each rule, and how to tell an import that breaks it. */
+const RULES: Record<string, (edge: Import) => boolean> = {
+  "a folder imports only the layers below it": (edge) => {
+    const [from, to] = [findLayer(edge.from), findLayer(edge.to)];
+    return to !== "" && to !== from && !LAYERS[from]?.includes(to) && !isBridgeType(edge);
+  },
+  "common needs neither Node.js nor React": ({ from, to }) =>
+    from.startsWith("common/") && /^(node:|react)/.test(to),
+  "an area is imported by the router only, or as a whole page in a tab": (edge) =>
+    findArea(edge.to) !== undefined &&
+    findArea(edge.to) !== findArea(edge.from) &&
+    !/^src\/app\/(AppRoutes\.tsx|lazyPages\.ts)$/.test(edge.from) &&
+    !isPageAsTab(edge),
+  "pages and what they share do not import the frame": ({ from, to }) =>
+    /^src\/(pages|components|lib|theme)\//.test(from) && to.startsWith("src/app/"),
+  "the clients take only types from a contract, so zod stays out of the browser": ({ from, to, typesOnly }) =>
+    /^(src|renderer|ui)\//.test(from) && /^(common\/api\/(?!contract\.ts)|zod$)/.test(to) && !typesOnly,
+  "the daemon and the service do not import each other": ({ from, to }) =>
+    /^platform\/(daemon\S* platform\/cloud|cloud\S* platform\/daemon)\//.test(`${from} ${to}`),
+  "the product imports no test helper": ({ to }) => to.includes("/testing/"),
+};
+
+test("the imports are found", () => {
+  expect(imports).toContainEqual(
+    expect.objectContaining({ from: "platform/application.ts", to: "core/main.ts" }),
+  );
+});
+
+test.for(Object.entries(RULES))("%s", ([, breaksRule]) => {
+  expect(imports.filter(breaksRule).map(({ from, to }) => `${from} imports ${to}`)).toEqual([]);
+});
