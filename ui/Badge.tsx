@@ -6,7 +6,7 @@ export function Badge({
   tone,
   children,
 }: {
-  tone?: "good" | "warning" | "danger" | undefined;
+  tone?: "good" | "warning" | "danger" | "muted" | undefined;
   children: ReactNode;
 }) {
   return <span className={cx("badge", tone && `badge--${tone}`)}>{children}</span>;

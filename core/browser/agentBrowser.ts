@@ -3,7 +3,7 @@
 import { cutText } from "../../common/normalise.ts";
 import type { EventPayload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { type ApprovalChoice, type ApprovalPrompt, createApprovalQueue } from "./approvalQueue.ts";
+import { type ApprovalChoice, type BrowserApprovalPrompt, createApprovalQueue } from "./approvalQueue.ts";
 import { type BrowserHostOptions, createBrowserHost } from "./host.ts";
 import { createSiteApprovals } from "./siteApprovals.ts";
 
@@ -20,12 +20,22 @@ export interface AgentBrowserOptions
   readonly ttlMs?: number;
 }
 
-const CHOICES: Record<ApprovalPrompt["kind"], readonly ApprovalChoice[]> = {
+const CHOICES: Record<BrowserApprovalPrompt["kind"], readonly ApprovalChoice[]> = {
   site: ["once", "always", "deny"],
   action: ["once", "run", "deny"],
 };
 
-function shownPrompt({ id, kind, runId, agentId, url, label, text, flagged, expiresAt }: ApprovalPrompt) {
+function shownPrompt({
+  id,
+  kind,
+  runId,
+  agentId,
+  url,
+  label,
+  text,
+  flagged,
+  expiresAt,
+}: BrowserApprovalPrompt) {
   return {
     id,
     kind,

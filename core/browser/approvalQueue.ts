@@ -14,7 +14,7 @@ export interface ApprovalEntry {
   readonly flagged?: boolean;
 }
 
-export interface ApprovalPrompt extends ApprovalEntry {
+export interface BrowserApprovalPrompt extends ApprovalEntry {
   readonly id: string;
   readonly expiresAt: number;
 }
@@ -26,14 +26,14 @@ export type ApprovalAnswer = ApprovalChoice | "expired";
 export interface ApprovalQueue {
   request(entry: ApprovalEntry): Promise<ApprovalAnswer>;
   /** The prompt that the user sees. */
-  current(): ApprovalPrompt | undefined;
+  current(): BrowserApprovalPrompt | undefined;
   /** Denies everything that the run has asked for. */
   cancelRun(runId: string): void;
 }
 
 export interface ApprovalQueueOptions {
   /** Shows a prompt and brings the user's answer. */
-  readonly ask: (prompt: ApprovalPrompt) => unknown;
+  readonly ask: (prompt: BrowserApprovalPrompt) => unknown;
   readonly ttlMs?: number | undefined;
   /** Another prompt is shown, or none. */
   readonly onChange?: () => void;
@@ -51,7 +51,7 @@ export function createApprovalQueue({
   onChange = () => {},
 }: ApprovalQueueOptions): ApprovalQueue {
   let waiting: Item[] = [];
-  let shown: { item: Item; prompt: ApprovalPrompt; timer: NodeJS.Timeout } | undefined;
+  let shown: { item: Item; prompt: BrowserApprovalPrompt; timer: NodeJS.Timeout } | undefined;
 
   const answer = (item: Item, given: ApprovalAnswer) => {
     if (shown?.item !== item) return;

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type ApprovalPrompt, createApprovalQueue } from "./approvalQueue.ts";
+import { type BrowserApprovalPrompt, createApprovalQueue } from "./approvalQueue.ts";
 import { createSiteApprovals } from "./siteApprovals.ts";
 
 let folder: string;
@@ -55,7 +55,7 @@ test.each([
 
 test("one question at a time, each with its own time, in the order in which they came", async () => {
   vi.useFakeTimers({ now: 0 });
-  const shown: ApprovalPrompt[] = [];
+  const shown: BrowserApprovalPrompt[] = [];
   const choices: ((choice: unknown) => void)[] = [];
   const queue = createApprovalQueue({
     ask: (prompt) => {

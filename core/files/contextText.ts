@@ -5,9 +5,9 @@ import { cutBeforeSecret, LONGEST_SECRET } from "../../common/redaction/cutBefor
 import type { IndexedPathEntry } from "./indexedPaths.ts";
 import { readText, textFiles } from "./textFiles.ts";
 
-const MAX_FILES = 60;
+const MAX_CONTEXT_FILES = 60;
 /** UTF-8 bytes of all pieces. */
-const MAX_BYTES = 120 * 1024;
+const MAX_CONTEXT_BYTES = 120 * 1024;
 /** Characters from the start of each file. */
 const MAX_FILE_CHARACTERS = 16_384;
 /** No character takes more bytes than this. */
@@ -31,7 +31,7 @@ export function createContextPieces() {
       if (start.includes("\0")) return true;
       const piece = `--- ${path} ---\n${start}`.toWellFormed();
       const length = Buffer.byteLength(piece);
-      if (bytes + length > MAX_BYTES) return false;
+      if (bytes + length > MAX_CONTEXT_BYTES) return false;
       pieces.push(piece);
       paths.push(path);
       bytes += length;
@@ -64,7 +64,7 @@ async function fittingBeginnings(entry: Entry): Promise<Beginning[]> {
   const found: Beginning[] = [];
   for await (const beginning of beginnings(entry)) {
     found.push(beginning);
-    if (!pieces.add(beginning.file, beginning.text) || pieces.count >= MAX_FILES) break;
+    if (!pieces.add(beginning.file, beginning.text) || pieces.count >= MAX_CONTEXT_FILES) break;
   }
   return found;
 }
@@ -83,7 +83,7 @@ export async function readFileContext(entries: readonly Entry[]): Promise<FileCo
   const begun = waiting.splice(0, ENTRIES_AT_ONCE).map(fittingBeginnings);
   for (let found = begun.shift(); found; found = begun.shift()) {
     for (const { file, text } of await found)
-      if (pieces.count >= MAX_FILES || !pieces.add(file, text)) return result();
+      if (pieces.count >= MAX_CONTEXT_FILES || !pieces.add(file, text)) return result();
     begun.push(...waiting.splice(0, 1).map(fittingBeginnings));
   }
   return result();

@@ -11,7 +11,7 @@ import { isCredentialFolder, isSensitivePath } from "../shared/sensitivePaths.ts
 const MAX_FILES = 500;
 const MAX_FILE_BYTES = 512 * 1024;
 
-const SKIPPED_FOLDERS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
+const SKIP_DIRS = [".git", "node_modules", "dist", "build", "release", ".venv", "target"];
 const CODE = /.\.(?:[cm]?js|jsx|tsx?|py|go|rs)$/is;
 
 /** Whether the daemon can find definitions in the file. */
@@ -40,7 +40,7 @@ export async function* textFiles(
       if (left === 0) return;
       const { name } = entry;
       if (entry.isDirectory()) {
-        if (!SKIPPED_FOLDERS.includes(name) && !isCredentialFolder(name)) yield* visit(join(folder, name));
+        if (!SKIP_DIRS.includes(name) && !isCredentialFolder(name)) yield* visit(join(folder, name));
       } else if (isCode(name)) {
         const path = join(folder, name);
         if (!(await isReadableText(path))) continue;

@@ -21,7 +21,7 @@ export function createBrowserGroup(
     createView: () => shell.createView(AGENT_BROWSER_PARTITION),
     getWindow: () => shell.windows().at(-1),
   });
-  const getBrowser = once(() => {
+  const getAgentBrowser = once(() => {
     const session = getOutgoing().guardBrowser(shell.session(AGENT_BROWSER_PARTITION));
     return createAgentBrowser({
       session,
@@ -43,7 +43,7 @@ export function createBrowserGroup(
   return {
     beforeWindow() {
       if (smokeTest) return;
-      const { host, dispose } = getBrowser();
+      const { host, dispose } = getAgentBrowser();
       const toolHost = createToolHostClient({
         client,
         host,
@@ -55,7 +55,7 @@ export function createBrowserGroup(
         dispose();
       };
     },
-    providers: () => ({ browserProvider: getBrowser().provider }),
+    providers: () => ({ browserProvider: getAgentBrowser().provider }),
     attachWindow(window) {
       window.onWindow("resize", views.relayout);
       views.relayout();

@@ -37,7 +37,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const report = (what: string) => (failure: unknown) => log.error(`${what} failed: ${messageOf(failure)}`);
   const { emit } = events;
 
-  const getStore = once(() =>
+  const getRetrievalStore = once(() =>
     createVaultBackedVectorStore({
       vaultStore: stores.getProductionVaultStore(),
       storePath: dataPath(shell, "retrievalIndex"),
@@ -52,11 +52,11 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     createFilesProvider({
       choosePath: dialogs.chooseLocalContext,
       userDataPath: shell.paths.userData,
-      store: getStore(),
+      store: getRetrievalStore(),
     }),
   );
   const getIndexer = once(() =>
-    createIndexer({ vaultStore: stores.getProductionVaultStore(), vectorStore: getStore(), emit }),
+    createIndexer({ vaultStore: stores.getProductionVaultStore(), vectorStore: getRetrievalStore(), emit }),
   );
   const getSharedHistory = once(() =>
     createSharedHistory({
@@ -92,7 +92,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
   const startIndexing = once(() => {
     fillIndex();
     stores.onVaultChange(({ type }) => {
-      if (NEW_KEY.includes(type)) getStore().followKey().catch(report("index encryption"));
+      if (NEW_KEY.includes(type)) getRetrievalStore().followKey().catch(report("index encryption"));
       if (NEW_CONVERSATIONS.includes(type)) void indexConversations();
     });
   });
@@ -116,9 +116,9 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       const choices = getChoices();
       return {
         filesProvider: getFiles(),
-        retrievalProvider: createRetrievalProvider({ store: getStore() }),
+        retrievalProvider: createRetrievalProvider({ store: getRetrievalStore() }),
         primaryStageProvider: createPrivateModeProvider({
-          store: getStore(),
+          store: getRetrievalStore(),
           keyring,
           choices,
           readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),

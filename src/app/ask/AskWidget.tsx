@@ -67,7 +67,7 @@ function AskPanel({ open, userId, onClose }: { open: boolean; userId: string | u
   const report = useBugReport(userId, bugContext);
   if (!open) return null;
 
-  const switchMode = (next: AskMode) => {
+  const switchAskMode = (next: AskMode) => {
     if (next === "bug" && mode !== "bug") {
       setBugContext({
         messages: lastMessagesOf(conversation.messages),
@@ -97,7 +97,7 @@ function AskPanel({ open, userId, onClose }: { open: boolean; userId: string | u
         </a>
         <IconButton label="Close" icon={X} onClick={onClose} />
       </div>
-      {userId && <Tabs label="Help options" options={MODES} value={mode} onPick={switchMode} />}
+      {userId && <Tabs label="Help options" options={MODES} value={mode} onPick={switchAskMode} />}
       {mode === "bug" ? (
         <BugForm report={report} />
       ) : (

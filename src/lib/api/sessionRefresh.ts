@@ -100,7 +100,7 @@ export function createSessionRefresh({
     return locks.request(LOCK, inLock).catch(attempt);
   }
 
-  function exclusive(since: number): Promise<RefreshReason> {
+  function refreshExclusive(since: number): Promise<RefreshReason> {
     inFlight ??= inTurn(since).finally(() => {
       inFlight = null;
     });
@@ -109,17 +109,17 @@ export function createSessionRefresh({
 
   /** `since` is when the refused request was sent: what has been renewed after that needs no renewal. */
   return async (since = performance.now()) => {
-    const first = await exclusive(since);
+    const first = await refreshExclusive(since);
     if (first === "ok") return RENEWED;
     if (first === "invalid") return ENDED;
     if (first === "missing_cookie") {
       await pause(500);
-      return (await exclusive(since)) === "ok" ? RENEWED : FAILED;
+      return (await refreshExclusive(since)) === "ok" ? RENEWED : FAILED;
     }
     if (first !== "transient") return FAILED;
     for (const wait of [500, 750]) {
       await pause(wait);
-      const next = await exclusive(since);
+      const next = await refreshExclusive(since);
       if (next === "ok") return RENEWED;
       if (next === "invalid") return ENDED;
       if (next !== "transient") return FAILED;

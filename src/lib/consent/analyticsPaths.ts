@@ -4,7 +4,7 @@
  */
 
 /** The segment after one of these is always an identifier. */
-const DYNAMIC_PARENTS = new Set([
+const ANALYTICS_DYNAMIC_PARENTS = new Set([
   "explore",
   "invite",
   "join",
@@ -36,7 +36,7 @@ export function redactAnalyticsPath(path: string): string {
   let nextIsId = false;
   const segments = (path || "/").split("/").map((segment) => {
     if (!segment) return segment;
-    const isParent = DYNAMIC_PARENTS.has(segment);
+    const isParent = ANALYTICS_DYNAMIC_PARENTS.has(segment);
     const hidden = nextIsId || (!isParent && looksLikeId(segment));
     nextIsId = isParent;
     return hidden ? PLACEHOLDER : segment;

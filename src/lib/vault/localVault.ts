@@ -27,7 +27,7 @@ export interface VaultContent {
   salt: Bytes;
 }
 
-interface VaultRecord {
+interface LocalVaultRecord {
   v?: number;
   iv: string;
   ciphertext: string;
@@ -56,7 +56,7 @@ export async function saveLocalVault(secret: string, encKey: Bytes, salt: Bytes)
 export async function unlockLocalVault(secret: string): Promise<VaultContent> {
   const stored = localStorage.getItem(VAULT_KEY);
   if (!stored) throw new Error("No vault found");
-  const record = JSON.parse(stored) as VaultRecord;
+  const record = JSON.parse(stored) as LocalVaultRecord;
   const isFirstVersion = !record.v || record.v === 1;
   const key = isFirstVersion
     ? await derivePassphraseKey(secret, hexToBytes(record.pbkdfSalt), "decrypt")

@@ -13,7 +13,7 @@ let keys: VendorKeyMap = {};
 
 const announce = () => window.dispatchEvent(new Event(VENDOR_KEYS_CHANGED));
 
-function takeOverLegacyKeys(): void {
+function migrateLegacyVendorKeys(): void {
   const stored = localStore.get(LEGACY_KEY);
   if (stored === null) return;
   try {
@@ -32,13 +32,13 @@ function takeOverLegacyKeys(): void {
 
 /** A copy: changing it changes nothing here. */
 export function getVendorKeys(): VendorKeyMap {
-  takeOverLegacyKeys();
+  migrateLegacyVendorKeys();
   return structuredClone(keys);
 }
 
 /** Without a key the vendor is removed. */
 export function setVendorKey(vendor: string, key?: string): void {
-  takeOverLegacyKeys();
+  migrateLegacyVendorKeys();
   const { [vendor]: _, ...others } = keys;
   keys = key ? { ...keys, [vendor]: { api_key: key } } : others;
   announce();

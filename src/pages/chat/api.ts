@@ -92,7 +92,7 @@ export const compareAnswers = (prompt: string, models: readonly ModelPin[], opti
     body: { prompt, models: [...models], mode: "compare", include_sources: true },
   });
 
-export interface EstimateRequest {
+export interface InjectionEstimateRequest {
   input: string;
   session_id: string;
   prompt_options: Partial<PromptOptions>;
@@ -100,7 +100,7 @@ export interface EstimateRequest {
   quick_toggles: QuickToggles;
 }
 
-export const estimateInjection = (request: EstimateRequest) =>
+export const estimateInjection = (request: InjectionEstimateRequest) =>
   call("POST /v1/orchestrate/estimate", { body: { ...request, include_injection: true } }) as Promise<{
     injected?: InjectionEstimate;
   }>;

@@ -65,7 +65,7 @@ export default function ChatListView() {
     if (hits.length <= shown.rows) await list.loadMore();
     setShown((before) => ({ ...before, rows }));
   }
-  async function deleteSelected() {
+  async function deleteSelectedConversations() {
     if (await deletion.deleteMany(selectedIds)) await list.loadMore();
   }
 
@@ -102,7 +102,7 @@ export default function ChatListView() {
                 variant="danger"
                 small
                 busy={deletingMany && `Deleting ${selectedIds.length}…`}
-                onClick={deleteSelected}
+                onClick={deleteSelectedConversations}
               >
                 Delete selected ({selectedIds.length})
               </Button>

@@ -1,12 +1,12 @@
 /** Asks the service, after a pause in typing, how many tokens it would add to the draft. */
 import { useEffect, useState } from "react";
 import type { InjectionEstimate } from "../../../../common/chat/wire.ts";
-import { type EstimateRequest, estimateInjection } from "../api.ts";
+import { estimateInjection, type InjectionEstimateRequest } from "../api.ts";
 
 const PAUSE_MS = 800;
 
 /** Without a request, or with an empty input, nothing is sent. The last estimate stands while the next is on its way. */
-export function useInjectionEstimate(request: EstimateRequest | null): InjectionEstimate | null {
+export function useInjectionEstimate(request: InjectionEstimateRequest | null): InjectionEstimate | null {
   const [estimate, setEstimate] = useState<InjectionEstimate | null>(null);
   const key = request?.input ? JSON.stringify(request) : null;
 

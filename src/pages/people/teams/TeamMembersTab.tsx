@@ -19,10 +19,17 @@ const ROLES = [
   ["project_admin", "Project Admin"],
 ] as const;
 
+/** Any other role looks like a member. */
+const ROLE_TONES: Record<string, "good" | "warning" | "muted"> = {
+  team_admin: "good",
+  project_admin: "warning",
+  viewer: "muted",
+};
+
 export function TeamRoleBadge({ role }: { role: string }) {
   return (
     <span className="team-role">
-      <Badge tone={role === "team_admin" ? "good" : undefined}>{role}</Badge>
+      <Badge tone={ROLE_TONES[role]}>{role}</Badge>
     </span>
   );
 }

@@ -13,7 +13,7 @@ import { isAnonymous, strategyInForce } from "../chatState.ts";
 import { ModelSwitcher } from "../models/ModelSwitcher.tsx";
 import { CHAT_STRATEGIES, DESKTOP_CHAT_MODES, PAIRED_CHAT_MODES, planeToChatMode } from "../preferences.ts";
 import { sharedSettingsText } from "../sharedSettings.ts";
-import { SpendingLimits } from "../spending/SpendingLimits.tsx";
+import { SpendingLimitsPopover } from "../spending/SpendingLimitsPopover.tsx";
 import { useChat, useWorkbench } from "../useChat.ts";
 import { ControlStripPill } from "./ControlStripPill.tsx";
 import { CostMeter } from "./CostMeter.tsx";
@@ -107,7 +107,7 @@ export function ChatControlStrip() {
         }
         {...item("limits")}
       >
-        <SpendingLimits onClose={() => setOpenItem(null)} />
+        <SpendingLimitsPopover onClose={() => setOpenItem(null)} />
       </Popover>
       <CostMeter />
     </section>

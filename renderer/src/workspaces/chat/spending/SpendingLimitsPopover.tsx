@@ -16,7 +16,7 @@ import { usdText } from "./texts.ts";
 const spentText = (spent: number | undefined, limit: number | null | undefined) =>
   `${usdText(spent ?? 0)} of ${typeof limit === "number" ? usdText(limit) : "no limit"}`;
 
-export function SpendingLimits({ onClose }: { onClose(): void }) {
+export function SpendingLimitsPopover({ onClose }: { onClose(): void }) {
   const areKnown = useChat((state) => state.limits !== null);
   // A form without the limits in force would show "No limit" and "$0.00" in their place.
   if (areKnown) return <LimitsForm onClose={onClose} />;
