@@ -5,8 +5,9 @@ interface Request {
   readonly summary: string;
 }
 
-/** The poll for the shared settings is listed with its last time only, or it would push every question out. */
+/** Daemon and window read from the account's service every few seconds. Such a request has no body. */
+export const isPoll = ({ summary }: Request): boolean => summary.startsWith("GET /api/v1/");
+
+/** A poll is listed with its last time only, or it would push every question out. */
 export const isRepeatedPoll = (earlier: Request, later: Request): boolean =>
-  later.summary === "GET /api/v1/commands/state" &&
-  earlier.summary === later.summary &&
-  earlier.destination === later.destination;
+  isPoll(later) && earlier.summary === later.summary && earlier.destination === later.destination;

@@ -54,8 +54,8 @@ test.beforeEach(async ({ page: web, context }) => {
   await web.goto(readFileSync(opened, "utf8").trim());
   await button(web, "Authorize").click();
   await expect(page.getByRole("radio", { name: /^Private memory/ })).toBeEnabled();
-  await expect(page.getByText("Smart memory, on this device")).toBeVisible();
-  await expect(page.getByText("Nothing to synchronize")).toBeVisible();
+  await expect(page.getByText("Smart memory, synced")).toBeVisible();
+  await expect(page.getByText("With your account")).toBeVisible();
   await web.close();
   await call("connections.set", { vendor: "mistral", credential: TEST_KEY });
   await button(page, "Back").click();
@@ -125,8 +125,8 @@ const CONTEXT: Mark[] = ["file", "brief", "pinned"];
 interface Outcome {
   /** Null where no request reached the vendor. */
   readonly vendor: readonly Mark[] | null;
-  /** Where the question can be found afterwards. */
-  readonly kept: "readable" | "encrypted" | "nowhere";
+  /** Where the question can be found after a sync. Of what the account has, the computer keeps a readable copy. */
+  readonly kept: "account" | "readable" | "encrypted" | "nowhere";
 }
 const outcome = (vendor: Outcome["vendor"], kept: Outcome["kept"]): Outcome => ({ vendor, kept });
 
@@ -148,7 +148,7 @@ const TABLE: readonly Row[] = [
     control: "as it comes",
     modes: {
       Private: outcome(["name", ...CONTEXT], "encrypted"),
-      Smart: outcome(["name", ...CONTEXT], "readable"),
+      Smart: outcome(["name", ...CONTEXT], "account"),
       Incognito: outcome(["name"], "nowhere"),
     },
   },
@@ -157,7 +157,7 @@ const TABLE: readonly Row[] = [
     inChat: () => pressIfOffered("Context on"),
     modes: {
       Private: outcome(["name"], "encrypted"),
-      Smart: outcome(["name"], "readable"),
+      Smart: outcome(["name"], "account"),
       Incognito: outcome(["name"], "nowhere"),
     },
   },
@@ -175,7 +175,7 @@ const TABLE: readonly Row[] = [
     setting: [/^Strict/, /^Balanced/],
     modes: {
       Private: outcome(CONTEXT, "encrypted"),
-      Smart: outcome(CONTEXT, "readable"),
+      Smart: outcome(CONTEXT, "account"),
       Incognito: outcome([], "nowhere"),
     },
   },
@@ -184,7 +184,7 @@ const TABLE: readonly Row[] = [
     setting: [/^Off/, /^Balanced/],
     modes: {
       Private: outcome(["name", ...CONTEXT], "encrypted"),
-      Smart: outcome(["name", "email", ...CONTEXT], "readable"),
+      Smart: outcome(["name", "email", ...CONTEXT], "account"),
       Incognito: outcome(["name", "email"], "nowhere"),
     },
   },
@@ -259,16 +259,21 @@ test("every chat mode under every privacy control", async () => {
         vendors.questions.slice(before).map(({ system, turns }) => [system, turns]),
       );
       const { total } = (await call("history.search", { query: word })) as { total: number };
+      await call("history.upload").catch(() => {});
+      const sent = line.takeSent();
+      const here = isReadableOnDisk(word) ? "readable" : total > 0 ? "encrypted" : "nowhere";
       const found = outcome(
         received === "[]"
           ? null
           : (Object.keys(MARKS) as Mark[]).filter((mark) => received.includes(MARKS[mark])),
-        isReadableOnDisk(word) ? "readable" : total > 0 ? "encrypted" : "nowhere",
+        sent.includes(word) && total === 1 ? "account" : here,
       );
       const cell = `${mode}, ${control}`;
       expect.soft({ ...found, answered }, cell).toEqual({ ...expected, answered: expected.vendor !== null });
-      // The service hears no word of any chat, and with "Local only" nothing at all.
-      expect.soft(line.takeSent(), cell).not.toMatch(expected.vendor ? /Quillfeather|Ottilie/ : /./);
+      // The service hears no other chat and nothing of files and imports, and with "Local only" nothing at all.
+      const words = new Set(sent.match(/Quillfeather\w+|91,400|salaries\.py|Vesuvio/g));
+      expect.soft([...words], cell).toEqual(expected.kept === "account" ? [word] : []);
+      if (!expected.vendor) expect.soft(sent, cell).toBe("");
       if (!answered) await expect(page.getByRole("alert")).toContainText("set to local only");
     }
     if (setting) await setPrivacy(setting[1]);
@@ -414,16 +419,13 @@ test("the badge switches the whole mode, and a private /ai text reaches no vendo
   expect(vendors.questions.at(-1)?.system).not.toContain(MARKS.file);
 });
 
-test("the export holds every conversation, and deleting the account keeps them", async () => {
+test("the export holds every conversation, and deleting the account keeps those that it never held", async () => {
   await importConversation();
   await button(page, "Chat").first().click();
   await ask("Asked in private");
   await choose("Mode", "Smart");
   await ask("Asked in smart");
-  await openSettings("Privacy");
-  await page.getByLabel("Type DELETE").fill("DELETE");
-  await button(page, "Permanently delete account").click();
-  await expect(page.getByText("The conversations on this computer were kept.")).toBeVisible();
+  await call("history.upload");
 
   for (const format of ["json", "csv", "markdown"]) {
     const file = join(room.folder, `export.${format}`);
@@ -432,4 +434,11 @@ test("the export holds every conversation, and deleting the account keeps them",
     for (const words of ["Vesuvio 9", "Asked in private", "Asked in smart"])
       expect(readFileSync(file, "utf8"), format).toContain(words);
   }
+
+  await openSettings("Privacy");
+  await page.getByLabel("Type DELETE").fill("DELETE");
+  await button(page, "Permanently delete account").click();
+  await expect(page.getByText("Removed 1 cloud and 1 local conversation records.")).toBeVisible();
+  expect(await call("history.list", {})).toMatchObject({ total: 2 });
+  await expect.poll(() => isReadableOnDisk("Asked in smart")).toBe(false);
 });

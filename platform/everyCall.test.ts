@@ -163,6 +163,7 @@ test("the account, models and conversations", async () => {
   await ask("history.get", { id: conversations[0]?.id ?? "" });
   expect(await ask("history.retract", { id: conversations[0]?.id ?? "" })).toEqual({ retracted: true });
   expect(await ask("history.retractAll", {})).toEqual({ retracted: 1 });
+  await ask("history.upload");
   await ask("history.list", {});
   expect((await ask("integrations.list")).integrations).toHaveLength(9);
   await ask("integrations.install", { target: "cursor-mcp" });

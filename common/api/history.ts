@@ -19,6 +19,16 @@ export interface HistoryListItem {
   score?: number;
 }
 
+export interface HistoryDelta {
+  /** One that is encrypted end to end comes without its blob. */
+  conversations: (HistoryListItem & { project_id: string | null; blob?: string })[];
+  removed: string[];
+  cursor: number;
+  has_more: boolean;
+  /** The account takes no readable conversation. */
+  end_to_end: boolean;
+}
+
 export interface TurnSnapshot {
   turn_index: number;
   persona_id?: string | undefined;
@@ -91,11 +101,12 @@ export const historyApi = {
     }),
     reply: reply<{ id: string }>(),
   },
+  /** The newest conversations; with `since`, what has changed after that cursor (0 for everything). */
   "GET /v1/sync/delta": {
     access: "account",
     alias: ["GET /v1/conversations"],
-    query: z.object({ limit: pageLimit(50, 500) }),
-    reply: reply<{ conversations: HistoryListItem[] }>(),
+    query: z.object({ limit: pageLimit(50, 500), since: z.coerce.number().int().min(0).optional() }),
+    reply: reply<{ conversations: HistoryListItem[] } | HistoryDelta>(),
   },
   "GET /v1/sync/search": {
     access: "account",

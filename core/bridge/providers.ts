@@ -65,7 +65,7 @@ export interface BridgeProviders {
   retrievalProvider?: Provider<"retrieval">;
   primaryStageProvider?: Provider<"primaryStage">;
 
-  conversationHistoryProvider?: Provider<"history", "list" | "search" | "get" | "retract">;
+  conversationHistoryProvider?: Provider<"history", "list" | "search" | "get" | "retract" | "upload">;
   dataPortabilityProvider?: Provider<"history", "importHistory" | "exportHistory" | "retractAll">;
   vendorConnectionsProvider?: Provider<"connections">;
   privacyDataControlsProvider?: Provider<"privacy">;

@@ -26,11 +26,21 @@ test("the last 500 entries come back after a restart, also behind a line that wa
   expect(readFileSync(filePath, "utf8")).not.toContain("secret");
 });
 
-test("the poll for the shared settings pushes nothing out of the list", () => {
-  const ledger = createTraceLedger({ limit: 3 });
-  const [question, poll] = ["POST /v1/chat", "GET /api/v1/commands/state"];
-  for (const summary of [poll, question, question, poll, poll]) ledger.record(request(summary));
-  expect(ledger.list().map(({ summary }) => summary)).toEqual([poll, question, question]);
+test("days of polling push no question out, and get a line a day in the file, while every upload gets its own", () => {
+  const filePath = join(folder, "polled.jsonl");
+  let time = Date.parse("2026-03-01T00:00:00Z");
+  const start = () => createTraceLedger({ filePath, limit: 5, now: () => new Date(time).toISOString() });
+  const [question, upload] = ["POST /v1/chat", "POST /api/v1/sync/upload"];
+  const polls = ["GET /api/v1/commands/state", "GET /api/v1/sync/delta"];
+  const ledger = start();
+  for (const summary of [question, upload, upload]) ledger.record(request(summary));
+  for (let minutes = 0; minutes < 4 * 24 * 60; minutes++, time += 60_000)
+    for (const poll of polls) ledger.record(request(poll));
+
+  expect(ledger.list()[0]?.timestamp).toBe("2026-03-04T23:59:00.000Z");
+  for (const entries of [ledger.list(), start().list()])
+    expect(entries.map(({ summary }) => summary).reverse()).toEqual([question, upload, upload, ...polls]);
+  expect(readFileSync(filePath, "utf8").trim().split("\n")).toHaveLength(3 + 4 * polls.length);
 });
 
 test("a full disk, or a window that is gone, keeps no request from being sent", () => {

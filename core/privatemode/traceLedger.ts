@@ -1,15 +1,17 @@
 /**
  * What left this computer. The network layer itself feeds the list, so no caller can forget to. The file holds
- * where a request went and never what it said.
+ * where a request went and never what it said. A poll gets one line a day there, which says that it stands for more.
  */
 import { randomUUID } from "node:crypto";
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readSync } from "node:fs";
 import { dirname } from "node:path";
 import { isRecord, parseJson } from "../../common/normalise.ts";
-import { isRepeatedPoll } from "../../common/traceEntries.ts";
+import { isPoll, isRepeatedPoll } from "../../common/traceEntries.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
 
 const LIMIT = 500;
+/** So many more lines are read back than entries are kept, since the lines of a poll become one entry. */
+const LINES_PER_ENTRY = 10;
 const BLOCK = 64 * 1024;
 
 export type Plane = "private" | "cloud";
@@ -53,9 +55,11 @@ function lastLines(filePath: string, count: number): { lines: string[]; isTorn: 
   }
 }
 
+const dayOf = ({ timestamp }: TraceLedgerEntry) => String(timestamp).slice(0, 10);
+
 function asEntry(line: string): TraceLedgerEntry[] {
   const entry = parseJson(line);
-  if (!isRecord(entry) || typeof entry.id !== "string") return [];
+  if (!isRecord(entry) || typeof entry.id !== "string" || typeof entry.summary !== "string") return [];
   const { id, timestamp, destination, plane, summary } = entry as unknown as TraceLedgerEntry;
   return [{ id, timestamp, destination, plane, summary }];
 }
@@ -75,17 +79,19 @@ export function createTraceLedger({
   limit = LIMIT,
 }: TraceLedgerOptions = {}): TraceLedger {
   const entries: TraceLedgerEntry[] = [];
-  function add(entry: TraceLedgerEntry): void {
-    const repeated = entries.findLastIndex((earlier) => isRepeatedPoll(earlier, entry));
-    if (repeated >= 0) entries.splice(repeated, 1);
+  /** Answers the earlier entry of the same poll, whose place this one takes. */
+  function add(entry: TraceLedgerEntry): TraceLedgerEntry | undefined {
+    const repeated = isPoll(entry) ? entries.findLastIndex((earlier) => isRepeatedPoll(earlier, entry)) : -1;
+    const [replaced] = repeated >= 0 ? entries.splice(repeated, 1) : [];
     entries.push(entry);
     if (entries.length > limit) entries.shift();
+    return replaced;
   }
   /** A line that was cut off must not swallow the next one. */
   let isTorn = false;
   if (filePath !== undefined) {
     try {
-      const stored = lastLines(filePath, limit);
+      const stored = lastLines(filePath, limit * LINES_PER_ENTRY);
       for (const entry of stored.lines.flatMap(asEntry)) add(entry);
       isTorn = stored.isTorn;
     } catch {
@@ -95,7 +101,8 @@ export function createTraceLedger({
 
   function append(entry: TraceLedgerEntry): void {
     if (filePath === undefined) return;
-    const line = `${isTorn ? "\n" : ""}${JSON.stringify(entry)}\n`;
+    const fields = isPoll(entry) ? { ...entry, repeats: "not listed again on this day" } : entry;
+    const line = `${isTorn ? "\n" : ""}${JSON.stringify(fields)}\n`;
     isTorn = true;
     mkdirSync(dirname(filePath), { recursive: true, mode: 0o700 });
     appendFileSync(filePath, line, { mode: 0o600 });
@@ -112,9 +119,9 @@ export function createTraceLedger({
   return {
     record({ destination, plane, summary, preview }) {
       const written = { id: randomUUID(), timestamp: now(), destination, plane, summary };
-      attempt(() => append(written));
       const entry = { ...written, ...(preview && { preview }) };
-      add(entry);
+      const replaced = add(entry);
+      if (!replaced || dayOf(replaced) !== dayOf(entry)) attempt(() => append(written));
       attempt(() => emit("system.traceEntryAdded", { ...entry }));
       return entry;
     },

@@ -48,6 +48,7 @@ test("a turn carries its context and choice, and is recorded in two halves", asy
         mode: "auto",
         allow_context: true,
         save_history: true,
+        session_id: SESSION,
         verify_level: "basic",
         confirm_over_limit: true,
         context_text: "notes",

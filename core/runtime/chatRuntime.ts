@@ -168,6 +168,7 @@ export function createChatRuntimeProvider(
           mode: request.mode,
           allow_context: request.contextEnabled,
           save_history: request.saveHistory,
+          session_id: request.sessionId,
           verify_level: request.verifyLevel,
           confirm_over_limit: request.confirmOverLimit || undefined,
           context_text: files?.text || undefined,
@@ -180,6 +181,7 @@ export function createChatRuntimeProvider(
         onUnsaved(request.sessionId);
         return turn;
       }
+      if (reply.kept_for_account === true) return turn;
       // A turn that could not be recorded has still been answered.
       const unsaved = await record({ ...request, ...turn }).catch(() => "history" as const);
       return { ...turn, ...(unsaved && { unsaved }) };

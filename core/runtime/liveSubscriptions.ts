@@ -9,6 +9,31 @@ export interface LiveSubscriptions {
   close(id: string): void;
 }
 
+/** Hears a subscription without arguments whenever the daemon is there. The returned function ends it. */
+export function followDaemon(
+  client: IpcClient,
+  command: string,
+  onEvent: (event: DaemonReply) => void,
+  retryMs = 2_000,
+): () => void {
+  let isStopped = false;
+  const live = createLiveSubscriptions({
+    client,
+    command,
+    argsOf: () => ({}),
+    onEvent,
+    reopenAfterMs: retryMs,
+  });
+  const open = () => {
+    if (!isStopped) live.open(command).catch(() => setTimeout(open, retryMs).unref());
+  };
+  open();
+  return () => {
+    isStopped = true;
+    live.close(command);
+  };
+}
+
 export function createLiveSubscriptions(options: {
   client: IpcClient;
   command: string;

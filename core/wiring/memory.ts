@@ -20,6 +20,7 @@ import { createRetrievalProvider } from "../retrieval/provider.ts";
 import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
+import { followDaemon } from "../runtime/liveSubscriptions.ts";
 import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { settings } from "../settings.ts";
 import { messageOf } from "../shared/errors.ts";
@@ -107,6 +108,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
       ends.push(
         getOutgoing().guardGlobalFetch(),
         followDaemonRequests(createDriftwellIpcClient(), getLedger()),
+        followDaemon(createDriftwellIpcClient(), "HISTORY_CHANGES", () => emit("history.changed", {})),
       );
       getOutgoing().guardWindow(shell.session());
     },

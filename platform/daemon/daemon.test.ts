@@ -70,7 +70,7 @@ test("a turn travels to the connected vendor and back, with its price, and lasts
     vendor: "openai",
     model: "gpt-4o-mini",
     usage: { inputTokens: 1_000, outputTokens: 100 },
-    trace: [{ label: "Answer", status: "completed" }],
+    trace: [{ label: "Answer", status: "completed" }, { label: "Account history" }],
   });
   expect(answer.usage.costUsd).toBeCloseTo(0.00021, 8);
   expect(await createUsageDashboardProvider(client).getUsageDashboard()).toMatchObject({

@@ -4,6 +4,7 @@ import type { Keystore } from "../../core/identity/types.ts";
 import type { Database } from "../database.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
+import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
 import { type AccountService, createAccountService } from "./services/accountService.ts";
 import { type AccountSync, createAccountSync } from "./services/accountSync.ts";
 import { type Actions, createActions } from "./services/actions.ts";
@@ -42,6 +43,7 @@ export interface Services {
   readonly accountService: AccountService;
   /** Whatever follows the account adds its step here. */
   readonly accountSync: AccountSync;
+  readonly accountHistory: AccountHistory;
   readonly outgoing: Outgoing;
   /** What the calls to models have cost, here and in the account. */
   readonly usage: Usage;
@@ -97,6 +99,8 @@ export function createServices(options: ServiceOptions): Services {
     origins,
     fetch: outgoing.toVendors,
   });
+  // Its step follows that of the preferences, which may forbid uploads.
+  const accountHistory = createAccountHistory({ db, documents, history, privacy, accountSync });
   const actions = createActions({ assistant, history, notesFolder: join(folder, "notes"), now });
   const repositories = createRepositories();
   const toolHost = createToolHost();
@@ -118,6 +122,7 @@ export function createServices(options: ServiceOptions): Services {
     session,
     accountService,
     accountSync,
+    accountHistory,
     outgoing,
     usage,
     assistant,

@@ -2,6 +2,7 @@
  * The one local history of the user's conversations with models: chats of the desktop, captured ones and
  * imported ones. The command-line tool writes imports into the same tables; an import ends with `indexNew`.
  */
+import { cutBeforeSecret } from "../../common/redaction/cutBeforeSecret.ts";
 import { createYielder } from "../../core/shared/yielder.ts";
 import type { Database } from "../database.ts";
 import { createForgetting } from "./forgetting.ts";
@@ -11,6 +12,8 @@ export interface ConversationMessage {
   readonly content: string;
   /** ISO 8601. */
   readonly timestamp?: string;
+  /** False keeps a message that is stored out of search and recall. */
+  readonly searchable?: boolean;
 }
 
 export interface ConversationHead {
@@ -92,6 +95,13 @@ const summaryOf = (row: Row): ConversationSummary => ({
   ...(row.project_id && { projectId: row.project_id }),
 });
 
+const TITLE_MAX = 80;
+
+export function titleOf(prompt: string): string {
+  const line = prompt.trim().replace(/\s+/g, " ");
+  return line.length > TITLE_MAX ? `${cutBeforeSecret(line, TITLE_MAX - 1)}…` : line;
+}
+
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** The index takes a whole sentence of these scripts for one word, so their words are looked for in the text. */
@@ -157,13 +167,12 @@ export function createHistory(db: Database) {
 
   /** Adds to a conversation, and makes it when it is new. */
   const append: Store<void, { searchable?: boolean }> = db.transaction((head, messages, options = {}) => {
-    const { searchable = true } = options;
     forgetting.wipe(head.id);
     db.prepare(
       `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
        VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp)`,
     ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
-    for (const { role, content, timestamp } of messages) {
+    for (const { role, content, timestamp, searchable = options.searchable ?? true } of messages) {
       const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
       if (searchable) index.run(lastInsertRowid, content);
     }
@@ -199,8 +208,50 @@ export function createHistory(db: Database) {
     };
   }
 
+  function removeEach(ids: readonly string[]): void {
+    if (ids.length === 0) return;
+    forgetting.remove(ids);
+    wipeRemoved();
+  }
+
   return {
     append,
+    removeEach,
+
+    /** Makes a conversation read as given. One that has only grown keeps the messages that it has. */
+    replace: db.transaction((head, messages) => {
+      const known = get(head.id)?.messages ?? [];
+      const hasOnlyGrown = known.every(
+        ({ role, content }, at) => messages[at]?.role === role && messages[at].content === content,
+      );
+      if (!hasOnlyGrown) removeEach([head.id]);
+      append(head, messages.slice(hasOnlyGrown ? known.length : 0));
+      db.prepare(
+        "UPDATE conversations SET tool = ?, title = ?, timestamp = ?, source = ?, project_id = ? WHERE id = ?",
+      ).run(head.tool, head.title, head.timestamp, head.source, head.projectId ?? null, head.id);
+    }) as Store<void>,
+
+    setSource: (id: string, source: ConversationHead["source"]) =>
+      void db.prepare("UPDATE conversations SET source = ? WHERE id = ?").run(source, id),
+
+    /** The ids that begin so. */
+    listIds: (prefix: string, source?: ConversationHead["source"]): string[] =>
+      db
+        .prepare<unknown[], string>(
+          "SELECT id FROM conversations WHERE instr(id, ?) = 1 AND source = coalesce(?, source)",
+        )
+        .pluck()
+        .all(prefix, source ?? null),
+
+    /** How many conversations have messages, and an id that begins in one of these ways. */
+    countReadable: (prefixes: readonly string[]): number =>
+      db
+        .prepare<[string], number>(
+          `SELECT count(*) FROM conversations WHERE EXISTS (SELECT 1 FROM json_each(?) WHERE instr(conversations.id, value) = 1)
+           AND EXISTS (SELECT 1 FROM messages WHERE conversation = conversations.id)`,
+        )
+        .pluck()
+        .get(JSON.stringify(prefixes)) ?? 0,
 
     /** Takes over what is new in one conversation of an export; answers how many messages that were. */
     importConversation: db.transaction((head, messages) => {
@@ -317,8 +368,7 @@ export function createHistory(db: Database) {
         )
         .pluck()
         .all({ id: id ?? null, tool: tool ?? null });
-      forgetting.remove(ids);
-      wipeRemoved();
+      removeEach(ids);
       return ids.length;
     },
   };

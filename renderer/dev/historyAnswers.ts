@@ -108,6 +108,7 @@ export function historyAnswers(): Answers {
       all = all.filter((one) => one.id !== id);
       return { retracted: true };
     },
+    "history.upload": () => ({}),
     "history.retractAll": ({ tool }) => {
       const retracted = of(tool).length;
       all = all.filter((one) => tool && one.tool !== tool);

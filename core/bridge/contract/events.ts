@@ -48,6 +48,10 @@ export const EVENTS = {
       route: optional(transferRoute),
     }),
   },
+  "history.changed": {
+    summary: "The account's conversations on this computer, or what waits for the account, have changed.",
+    payload: object({}),
+  },
   "system.traceEntryAdded": {
     summary: "A request has left this computer.",
     payload: object(traceFields),

@@ -30,9 +30,14 @@ export const history = {
       result: object({ conversation: historyDetail }),
     },
     retract: {
-      summary: "Takes a conversation out of search and context.",
+      summary: "Takes a conversation out of search and context, and one of the account out of the account.",
       params: object({ id: text(1, 256) }),
       result: object({ retracted: boolean() }),
+    },
+    upload: {
+      summary: "Sends the conversations that wait to the account now, also when its sync is manual.",
+      params: null,
+      result: object({}),
     },
     importHistory: {
       summary: "Imports another assistant's export, which the user picks.",

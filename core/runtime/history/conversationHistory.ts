@@ -12,6 +12,7 @@ type Page = Result<"history.list">;
 const MAX_MESSAGES = 500;
 const MAX_CONTENT = 100_000;
 const PAGE = 100;
+const UPLOAD_TIMEOUT_MS = 120_000;
 
 function summaryOf(value: unknown): Page["conversations"][number] {
   const row = asRecord(value);
@@ -45,7 +46,7 @@ function pageOf({ conversations, stats }: DaemonReply): Page {
 export function createConversationHistoryProvider(
   client: IpcClient = createDriftwellIpcClient(),
   sharedHistory?: Pick<SharedHistory, "checkRemovable" | "remove" | "privateConversations">,
-): Provider<"history", "list" | "search" | "get" | "retract"> {
+): Provider<"history", "list" | "search" | "get" | "retract" | "upload"> {
   /** A vault that can't be opened hides no other conversation: the answer is then undefined. */
   const readPrivate = async () =>
     sharedHistory ? sharedHistory.privateConversations().catch(() => undefined) : [];
@@ -88,6 +89,10 @@ export function createConversationHistoryProvider(
           truncated: conversation.truncated === true || (Array.isArray(messages) && isCut(messages)),
         },
       };
+    },
+    async upload() {
+      await client.request("UPLOAD_CONVERSATIONS", {}, UPLOAD_TIMEOUT_MS);
+      return {};
     },
     async retract(payload) {
       await sharedHistory?.checkRemovable(payload);

@@ -2,9 +2,9 @@
  * What was said in private mode. It lies in the encrypted vault alone, so the daemon does not know it; the
  * history shows it among the daemon's conversations.
  */
+import { RECORDING_TOOL } from "../../../common/desktopChats.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
-import { RECORDING_TOOL } from "./turnRecord.ts";
 
 type Detail = Result<"history.get">["conversation"];
 export type PrivateConversation = Omit<Detail, "truncated">;

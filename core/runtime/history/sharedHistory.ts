@@ -2,12 +2,13 @@
  * One history on all of the user's devices. A recorded turn goes into the personal vault, which the devices keep
  * equal; turns of other devices go from there into the daemon's history of this one, and what is removed on one
  * device leaves them all. A turn is a bundle of its own, so that two devices can go on with one conversation.
- * What was said in private mode stays in the vault.
+ * What was said in private mode stays in the vault. A turn that goes to the account never comes here.
  */
 
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
+import { RECORDING_TOOL } from "../../../common/desktopChats.ts";
 import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { NO_VENDOR } from "../../../common/vocabulary.ts";
 import { CodedError } from "../../shared/errors.ts";
@@ -17,13 +18,7 @@ import type { TeskConversation } from "../../vault/tesk.ts";
 import type { VaultStore } from "../../vault/types.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
 import { conversationsOf, type PrivateConversation } from "./privateConversations.ts";
-import {
-  type AnsweredTurn,
-  createTurnRecord,
-  RECORDING_TOOL,
-  type TurnKeeper,
-  type TurnMode,
-} from "./turnRecord.ts";
+import { type AnsweredTurn, createTurnRecord, type TurnKeeper, type TurnMode } from "./turnRecord.ts";
 
 const SESSION = "example.corvane.session";
 const REMOVAL = "removed-turns:";

@@ -1,7 +1,6 @@
 /** Puts an answered turn into the local history, where both its halves belong to one conversation. */
+import { RECORDING_TOOL } from "../../../common/desktopChats.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
-
-export const RECORDING_TOOL = "corvane-desktop";
 
 export interface AnsweredTurn {
   readonly sessionId: string;

@@ -1,9 +1,9 @@
 /** Chat turns and their record in the history. */
 
 import { asRecord, capList, cutText, oneOf } from "../../../common/normalise.ts";
-import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
-import { refuse, requiredText } from "../../commands.ts";
+import { isoDate, refuse, requiredText } from "../../commands.ts";
+import { titleOf } from "../../history/history.ts";
 import { messageIn } from "../../models/questions.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import { verificationReply } from "../../models/verify.ts";
@@ -12,15 +12,14 @@ import { hasUnknownCost } from "../services/assistant.ts";
 import { contextFor } from "../services/context.ts";
 
 const PAYLOAD_MAX = 200_000;
-const TITLE_MAX = 80;
 
-const titleOf = (prompt: string): string => {
-  const line = prompt.trim().replace(/\s+/g, " ");
-  return line.length > TITLE_MAX ? `${cutBeforeSecret(line, TITLE_MAX - 1)}…` : line;
+const UPLOAD_NOTES = {
+  "by-itself": "The question as you typed it and the answer go to your account with the next sync.",
+  "by-hand": "Sync is manual: the question and the answer wait on this computer until you upload them.",
 };
 
 export const chat: CreateCommandGroup = (services) => {
-  const { assistant, choices, history, privacy, session, now } = services;
+  const { accountHistory, assistant, choices, history, privacy, session, now } = services;
   return {
     commands: {
       /** The account's chat. Who has no account asks the vendors directly, without the daemon. */
@@ -35,6 +34,9 @@ export const chat: CreateCommandGroup = (services) => {
           messages,
         });
         const { vendor, modelId } = asRecord(args.model);
+        const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
+        const keepForAccount = sessionId ? accountHistory.beginTurn(sessionId) : undefined;
+        const askedAt = isoDate(now());
         const answer = await assistant.ask({
           prompt,
           messages,
@@ -50,19 +52,34 @@ export const chat: CreateCommandGroup = (services) => {
         });
         const sum = (pick: (call: (typeof answer.calls)[number]) => number) =>
           answer.calls.reduce((total, call) => total + pick(call), 0);
+        const said = {
+          content: answer.content,
+          model: answer.modelId,
+          vendor: answer.vendor,
+          usage: {
+            input_tokens: sum((call) => call.inputTokens),
+            output_tokens: sum((call) => call.outputTokens),
+            cost_usd: sum((call) => call.costUsd),
+            cost_unknown: answer.calls.some(hasUnknownCost),
+            latency_ms: answer.latencyMs,
+          },
+        };
+        // The account gets the two messages, and nothing of the files and conversations that went along.
+        const isFromModel = answer.content !== "" && answer.vendor !== RESPONDER.vendor;
+        const upload =
+          isFromModel &&
+          keepForAccount?.(
+            [
+              { role: "user", content: prompt, timestamp: askedAt },
+              { role: "assistant", ...said, timestamp: isoDate(now()) },
+            ],
+            services.projects.active()?.id,
+          );
         return {
+          kept_for_account: Boolean(upload),
           result: {
-            content: answer.content,
-            model: answer.modelId,
-            vendor: answer.vendor,
+            ...said,
             mode: answer.mode,
-            usage: {
-              input_tokens: sum((call) => call.inputTokens),
-              output_tokens: sum((call) => call.outputTokens),
-              cost_usd: sum((call) => call.costUsd),
-              cost_unknown: answer.calls.some(hasUnknownCost),
-              latency_ms: answer.latencyMs,
-            },
             context_meta: {
               enabled: args.allow_context === true,
               chunk_count: known.sources.length,
@@ -70,7 +87,12 @@ export const chat: CreateCommandGroup = (services) => {
               sources: known.sources,
             },
             destinations: answer.destinations,
-            trace_stages: answer.stages,
+            trace_stages: upload
+              ? [
+                  ...answer.stages,
+                  { label: "Account history", status: "pending", detail: UPLOAD_NOTES[upload] },
+                ]
+              : answer.stages,
             verification: answer.verification && verificationReply(answer.verification),
           },
         };

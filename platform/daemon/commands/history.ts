@@ -12,7 +12,7 @@ const filterOf = (args: Args) => ({
   tool: args.tool === undefined ? undefined : requiredText(args, "tool", 64),
 });
 
-export const history: CreateCommandGroup = ({ history }) => {
+export const history: CreateCommandGroup = ({ history, accountHistory }) => {
   history.wipeRemoved();
   return {
     commands: {
@@ -37,11 +37,28 @@ export const history: CreateCommandGroup = ({ history }) => {
           messages.some(({ content }, at) => content.length < (whole[at]?.content.length ?? 0));
         return { conversation: { ...found.summary, messages, truncated } };
       },
-      RETRACT_CONVERSATION: (args) => ({
-        retracted: history.remove({ id: requiredText(args, "id", 256) }) > 0,
-      }),
-      RETRACT_ALL_CONVERSATIONS: (args) => ({ retracted: history.remove({ tool: filterOf(args).tool }) }),
+      RETRACT_CONVERSATION(args) {
+        const id = requiredText(args, "id", 256);
+        const retracted = history.remove({ id }) > 0;
+        if (retracted) accountHistory.removeFromAccount(id);
+        return { retracted };
+      },
+      RETRACT_ALL_CONVERSATIONS(args) {
+        const retracted = history.remove({ tool: filterOf(args).tool });
+        accountHistory.dropRemovedTurns();
+        return { retracted };
+      },
+      async UPLOAD_CONVERSATIONS() {
+        await accountHistory.uploadNow();
+        return {};
+      },
       RESCAN_CONVERSATIONS: async () => ({ indexed: await history.indexNew() }),
+    },
+    subscriptions: {
+      HISTORY_CHANGES(_, subscriber) {
+        subscriber.onClose(accountHistory.onChange(() => subscriber.send({ event: "HISTORY_CHANGED" })));
+        return undefined;
+      },
     },
   };
 };

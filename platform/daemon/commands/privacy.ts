@@ -1,8 +1,8 @@
 /** Privacy settings, a look at what redaction hides, and the account's data at the cloud service. */
 
+import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "../../../common/desktopChats.ts";
 import { isRecord, oneOf } from "../../../common/normalise.ts";
 import { REDACTION_MODES } from "../../../common/vocabulary.ts";
-import { RECORDING_TOOL } from "../../../core/runtime/history/turnRecord.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
 import { refuse, requiredText } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
@@ -30,7 +30,7 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
       cloudAvailable: cloud === "ready",
       cloudState: cloud,
       // Private and incognito chats never come here; the application counts them.
-      counts: { smart: history.list({ limit: 1, tool: RECORDING_TOOL }).total },
+      counts: { smart: history.countReadable([`${RECORDING_TOOL}:`, ACCOUNT_COPY_PREFIX]) },
       ...(lastModeChangeAt && { lastModeChangeAt }),
     };
   }
@@ -86,6 +86,7 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
       async DELETE_ACCOUNT(args) {
         if (args.confirm !== "DELETE")
           throw refuse("CONFIRMATION_REQUIRED", "The account is only deleted after a confirmation.");
+        const localConversationsRetracted = history.listIds(ACCOUNT_COPY_PREFIX, "cloud").length;
         const response = await accountService.send("/v1/auth/me", {
           method: "DELETE",
           body: { confirm: "DELETE" },
@@ -97,8 +98,7 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
         return {
           ...(isRecord(deleted) ? deleted : {}),
           deleted: true,
-          // The account never held the history of this computer, so that stays.
-          localConversationsRetracted: 0,
+          localConversationsRetracted,
           localCleanupErrors: 0,
         };
       },

@@ -1,7 +1,7 @@
 /** Requests to the account's service whose failures the user gets to read, and the events that it streams. */
 
 import { asRecord, cutText } from "../../../common/normalise.ts";
-import { isCodedError } from "../../../core/shared/errors.ts";
+import { CodedError, isCodedError } from "../../../core/shared/errors.ts";
 import { createLineReader, parseLine } from "../../../core/shared/jsonLines.ts";
 import { type Listener, type Reply, refuse } from "../../commands.ts";
 import type { Privacy } from "./privacy.ts";
@@ -19,6 +19,10 @@ export interface ServiceRequest extends Pick<CloudRequest, "aboutAccount"> {
 
 const unreachable = () =>
   refuse("CLOUD_UNREACHABLE", "The service of your account can't be reached. Check your connection.");
+
+/** The status with which the service refused a request. Undefined for any other failure. */
+export const refusalStatus = (failure: unknown): unknown =>
+  isCodedError(failure) && failure.code === "CLOUD_REFUSED" ? asRecord(failure.details).status : undefined;
 
 export type AccountService = ReturnType<typeof createAccountService>;
 
@@ -43,7 +47,7 @@ export function createAccountService(
     if (response.ok) return response;
     const { message } = asRecord(await response.json().catch(() => undefined));
     const reason = cutText(message, 300) || `The cloud service answered with status ${response.status}.`;
-    throw refuse("CLOUD_REFUSED", reason);
+    throw new CodedError("CLOUD_REFUSED", reason, { details: { status: response.status } });
   }
 
   async function passOn(lines: AsyncIterable<Uint8Array>, listener: Listener, heard: () => void) {

@@ -33,7 +33,7 @@ export type AccountSync = ReturnType<typeof createAccountSync>;
 export function createAccountSync(options: {
   session: Pick<Session, "status" | "onChange" | "isSignedOut">;
   privacy: Pick<Privacy, "isLocalOnly" | "onChange">;
-  accountService: AccountService;
+  accountService: Pick<AccountService, "ask">;
   log: (message: string) => void;
 }) {
   const { session, privacy, accountService, log } = options;
@@ -46,7 +46,14 @@ export function createAccountSync(options: {
   let isStopped = false;
 
   function forgetCopies(): void {
-    for (const step of steps) step.forget();
+    intervalMs = DEFAULT_INTERVAL_MS;
+    for (const step of steps)
+      try {
+        step.forget();
+      } catch (failure) {
+        // Neither the sign-out nor the other steps may fail over it.
+        log(`Dropping the copies of ${step.name} failed: ${String(failure)}`);
+      }
   }
 
   /** Refusals and a service out of reach are ordinary: the next pass tries again. */
@@ -84,13 +91,21 @@ export function createAccountSync(options: {
     if (!isStopped) timer = setTimeout(runNow, delayMs).unref();
   }
 
-  /** Answers after a pass that began after this call. Never fails. */
-  function runNow(): Promise<void> {
-    queued ??= running.then(async () => {
-      queued = undefined;
+  /** A pass that a change of the account or the privacy settings cuts short begins again. */
+  async function runPass(): Promise<void> {
+    while (!isStopped) {
+      clearTimeout(timer);
       const { signal } = current;
       await runSteps(signal).catch((failure) => signal.aborted || report("the account", failure));
-      if (!signal.aborted) schedule(intervalMs);
+      if (!signal.aborted) return schedule(intervalMs);
+    }
+  }
+
+  /** Answers after a whole pass that began after this call. Never fails. */
+  function runNow(): Promise<void> {
+    queued ??= running.then(() => {
+      queued = undefined;
+      return runPass();
     });
     running = queued;
     return queued;
@@ -104,8 +119,9 @@ export function createAccountSync(options: {
   }
 
   session.onChange(() => {
-    forgetCopies();
+    if (isStopped) return;
     restart();
+    forgetCopies();
   });
   privacy.onChange(restart);
 

@@ -1,6 +1,6 @@
 /** The status bar: where memory lives, whether the devices are in step, capture, updates and the local service. */
-import { StatusDot } from "../../../ui/index.ts";
-import type { PrivacyState } from "../lib/bridge/index.ts";
+import { StatusDot, useAction } from "../../../ui/index.ts";
+import { historyBridge, type PrivacyState } from "../lib/bridge/index.ts";
 import {
   captureLabel,
   nextCaptureMode,
@@ -15,22 +15,34 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
   const devices = useSyncStatus();
   const capture = useCapture();
   const updates = useUpdates();
-  const sync = summarizeSync(devices);
-  const isPaired = devices.deviceCount > 1;
+  const sync = summarizeSync(devices, runtime);
+  const isSynced = devices.deviceCount > 1 || runtime.syncEnabled === true;
+  const upload = useAction();
   const health = runtimeHealth(runtime);
   const { state, version, message } = updates.status;
 
   return (
     <footer className="status-bar">
       {/* The lamp is lit where memory is kept outside this computer. */}
-      <span className={isPaired && !privacyState?.localPrivateMode ? "status-bar__privacy--lit" : undefined}>
+      <span className={isSynced && !privacyState?.localPrivateMode ? "status-bar__privacy--lit" : undefined}>
         <StatusDot />
-        {privacyStatusLabel(privacyState, isPaired)}
+        {privacyStatusLabel(privacyState, isSynced)}
       </span>
       <span>
-        <StatusDot tone={devices.state === "synced" ? "ok" : "warning"} />
+        <StatusDot tone={devices.state === "synced" && runtime.pendingCount === 0 ? "ok" : "warning"} />
         {sync.state}
       </span>
+      {runtime.pendingCount > 0 && (
+        <button
+          type="button"
+          className="status-bar__update"
+          title={upload.error || "Send the conversations that wait to your account"}
+          disabled={upload.busy}
+          onClick={() => void upload.run(historyBridge.upload)}
+        >
+          {upload.busy ? "Uploading…" : upload.error ? "Not uploaded · try again" : "Upload now"}
+        </button>
+      )}
       <span className="status-bar__detail">{sync.devices}</span>
       <span className="status-bar__detail">{sync.route}</span>
       <button

@@ -4,16 +4,16 @@ import type { CaptureStatus, DeviceSyncStatus, PrivacyState, Result } from "../l
 
 export type RuntimeStatus = Result<"system.getRuntimeStatus">;
 
-/** Memory is synced between paired devices alone: the account holds no chats. */
+/** Memory is synced with paired devices, with the account, or with both. */
 export function privacyStatusLabel(
   privacy: Pick<PrivacyState, "localPrivateMode" | "cloudAvailable" | "cloudMode"> | undefined,
-  isPaired: boolean,
+  isSynced: boolean,
 ): string {
   if (!privacy) return "Checking privacy…";
   if (privacy.localPrivateMode) return "Private — this device only";
-  if (!privacy.cloudAvailable) return isPaired ? "Your own devices only" : "This device only";
+  if (!privacy.cloudAvailable) return isSynced ? "Your own devices only" : "This device only";
   const memory = privacy.cloudMode === "private" ? "Private memory" : "Smart memory";
-  return `${memory}, ${isPaired ? "synced" : "on this device"}`;
+  return `${memory}, ${isSynced ? "synced" : "on this device"}`;
 }
 
 const SYNC_STATES: Record<string, string> = { synced: "Synchronized", syncing: "Synchronizing" };
@@ -25,14 +25,20 @@ function describeTrouble({ removed, locked, damagedFiles }: DeviceSyncStatus): s
   return removed ? "Removed from your devices" : undefined;
 }
 
-export function summarizeSync(status: DeviceSyncStatus) {
+export function summarizeSync(
+  status: DeviceSyncStatus,
+  account?: Pick<RuntimeStatus, "syncEnabled" | "pendingCount">,
+) {
   const { state, deviceCount, transport } = status;
   const connects = deviceCount > 1 || transport !== "none";
-  const progress = state === "synced" && !connects ? "Nothing to synchronize" : SYNC_STATES[state];
+  const whenDone = connects || account?.syncEnabled ? SYNC_STATES.synced : "Nothing to synchronize";
+  const progress =
+    state !== "synced" ? SYNC_STATES[state] : account?.pendingCount ? "Waiting to upload" : whenDone;
+  const alone = account?.syncEnabled ? "With your account" : "Only this device";
   return {
     state: describeTrouble(status) ?? progress ?? "Offline",
     devices: `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
-    route: connects ? (ROUTES[transport] ?? "No connection") : "Only this device",
+    route: connects ? (ROUTES[transport] ?? "No connection") : alone,
   };
 }
 

@@ -6,6 +6,7 @@ import {
   captureBridge,
   type DeviceSyncStatus,
   desktopBridge,
+  historyBridge,
   syncBridge,
 } from "../lib/bridge/index.ts";
 import type { RuntimeStatus } from "./statusTexts.ts";
@@ -22,12 +23,14 @@ const OFFLINE_RUNTIME: RuntimeStatus = {
 
 export function useRuntimeStatus(): RuntimeStatus {
   const [status, setStatus] = useState(OFFLINE_RUNTIME);
-  usePoll(async () => {
+  const read = useCallback(async () => {
     const reply = await desktopBridge()
       ?.system?.getRuntimeStatus?.()
       .catch(() => undefined);
     setStatus(reply?.ok ? reply.data : OFFLINE_RUNTIME);
-  }, RUNTIME_READ_MS);
+  }, []);
+  usePoll(read, RUNTIME_READ_MS);
+  useEffect(() => historyBridge.onChanged(read), [read]);
   return status;
 }
 

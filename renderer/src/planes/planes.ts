@@ -40,18 +40,18 @@ export type PlaneFacts = Partial<
   Record<"label" | "description" | "whereStored" | "whoHoldsKeys" | "aiPath", string>
 >;
 
-/** The account signs a Smart chat in, and holds nothing of it. */
 export const SMART_CHAT_FACTS: PlaneFacts = {
   label: "Smart",
-  description: "Needs your account; kept in this computer's history and recalled for later questions.",
+  description:
+    "Saved to your account, where the Corvane service can read it, and recalled for later questions.",
   whereStored:
-    "In this computer's history, or with Private memory in the encrypted vault alone. Paired devices get it encrypted; your account holds no chats.",
-  whoHoldsKeys: "This device, and the devices paired with it.",
+    "In your account, with a copy on this computer. With Private memory or an account that is encrypted end to end, on this computer and its paired devices alone.",
+  whoHoldsKeys: "The Corvane service for what your account holds; otherwise your own devices.",
 };
 
 export const HISTORY_FACTS: PlaneFacts = {
   whereStored:
-    "Private chats lie in the encrypted vault. Smart, captured and imported ones lie unencrypted in a folder that only you can open.",
+    "Private chats lie in the encrypted vault. Smart, captured and imported ones lie unencrypted in a folder that only you can open. Synced ones lie in your account too, or came from a paired device.",
 };
 
 export const SHARE_FACTS: PlaneFacts = {
@@ -70,7 +70,7 @@ export const planeSwitchLabel = (target: DataPlane): string =>
 /** What a switch to the target means for new turns. */
 export function planeSwitchNote(_current: DataPlane, target: DataPlane): string {
   if (target === "cloud")
-    return "Switching to Smart means new turns in this context need your account and are recalled for later questions.";
+    return "Switching to Smart means new turns in this context are saved to your account and recalled for later questions.";
   if (target === "private-device" || target === "private-synced")
     return "Switching to Private means new turns stay encrypted on your devices and never pass through Corvane servers.";
   return "Switching to Session only means nothing from new turns will be saved after you close the session.";

@@ -2,7 +2,7 @@
 
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
-import { isRepeatedPoll } from "../../../common/traceEntries.ts";
+import { isPoll, isRepeatedPoll } from "../../../common/traceEntries.ts";
 import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
 import { localStore } from "../../../ui/storage.ts";
 import { useSyncStatus } from "../bars/useStatus.ts";
@@ -215,6 +215,7 @@ function Ledger({
                 {new Date(entry.timestamp).toLocaleTimeString()} ·{" "}
                 {entry.plane === "private" ? "Direct to your provider" : "Corvane cloud or other service"} ·{" "}
                 {entry.summary}
+                {isPoll(entry) && " · repeats are listed once"}
               </small>
               {entry.preview && <blockquote>{entry.preview}</blockquote>}
             </li>

@@ -5,6 +5,7 @@ import { PageIntro } from "../../components/PageIntro.tsx";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import type { ConversationRecord } from "../../lib/history/record.ts";
 import { loadConversation, UnreadableConversation } from "../../lib/history/stored.ts";
+import { isOwnChat } from "../../lib/history/tools.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";
@@ -16,7 +17,7 @@ import "./viewer/viewer.css";
 
 /** The chat goes on with its own conversations; for one from another tool it starts anew. */
 function continueAddress(id: string, record: ConversationRecord): string {
-  if (record.tool === "dw-web") return `/app/chat?${new URLSearchParams({ thread: id })}`;
+  if (isOwnChat(record.tool)) return `/app/chat?${new URLSearchParams({ thread: id })}`;
   const chain = [
     ...(Array.isArray(record.tool_chain) ? record.tool_chain : [record.tool || "external"]),
     "corvane",

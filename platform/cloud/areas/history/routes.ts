@@ -1,16 +1,19 @@
 /** The account's stored conversations, their traces, scopes and shares. */
 
-import { type HistoryListItem, historyApi } from "../../../../common/api/history.ts";
+import { type HistoryDelta, type HistoryListItem, historyApi } from "../../../../common/api/history.ts";
 import { isoDate } from "../../../commands.ts";
 import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
-import { createAccounts } from "../../services/accounts.ts";
+import { type Account, createAccounts } from "../../services/accounts.ts";
 import { type ConversationRow, createConversations } from "../../services/conversations/conversations.ts";
 import { createConversationSearch } from "../../services/conversations/search.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRecords } from "../../services/records.ts";
 import { createConversationShares } from "./shares.ts";
+
+/** A page of the delta ends with the conversation that takes it beyond this. */
+const DELTA_CHARACTERS = 1_000_000;
 
 const toHit = (row: ConversationRow): HistoryListItem => ({
   id: row.id,
@@ -35,6 +38,27 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
   }
 
+  function readDelta(account: Account, since: number, limit: number): HistoryDelta {
+    const changes = conversations.listChanges(account.id, since, limit + 1);
+    const page: Pick<HistoryDelta, "conversations" | "removed" | "cursor"> = {
+      conversations: [],
+      removed: [],
+      cursor: since,
+    };
+    let characters = 0;
+    for (const { id, sequence } of changes.slice(0, limit)) {
+      if (characters > DELTA_CHARACTERS) break;
+      const row = conversations.find(account.id, id);
+      const blob = row && !row.encrypted ? conversations.blobOf(account.id, row) : "";
+      if (row) page.conversations.push({ ...toHit(row), project_id: row.project_id, ...(blob && { blob }) });
+      else page.removed.push(id);
+      characters += blob.length;
+      page.cursor = sequence;
+    }
+    const has_more = changes.some(({ sequence }) => sequence > page.cursor);
+    return { ...page, has_more, end_to_end: account.encryption_salt !== null };
+  }
+
   return {
     "POST /v1/sync/upload": ({ account, body }) => {
       // Either word is enough to keep the service from reading a blob.
@@ -56,9 +80,10 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       });
       return { id };
     },
-    "GET /v1/sync/delta": ({ account, query }) => ({
-      conversations: search.list(account.id, query).rows.map(toHit),
-    }),
+    "GET /v1/sync/delta": ({ account, query: { since, limit } }) =>
+      since === undefined
+        ? { conversations: search.list(account.id, { limit }).rows.map(toHit) }
+        : readDelta(account, since, limit),
     "GET /v1/sync/search": ({ account, query: { tesk_project_id, ...filter } }) => {
       const { rows, cursor } = search.list(account.id, { ...filter, projectId: tesk_project_id });
       return { hits: rows.map(toHit), cursor };

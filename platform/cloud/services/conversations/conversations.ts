@@ -11,6 +11,7 @@ import { createEncryption } from "../encryption.ts";
 import { createRecords } from "../records.ts";
 import { createBlindIndex, INDEXED_KEYWORDS } from "../search/blindIndex.ts";
 import { keywordsOf } from "../search/words.ts";
+import { createChangeLog } from "./changes.ts";
 import { readPlainConversation } from "./readable.ts";
 import { CONVERSATION_MIGRATIONS } from "./schema.ts";
 
@@ -50,6 +51,7 @@ export const vectorOf = (tokens: readonly string[]): Buffer =>
 export function createConversations({ db, now, use }: ServiceContext) {
   const [encryption, index, records] = [use(createEncryption), use(createBlindIndex), use(createRecords)];
   migrate(db, "conversations", CONVERSATION_MIGRATIONS);
+  const changeLog = createChangeLog(db);
   const savedListeners: Listener[] = [];
   const removedListeners: Listener[] = [];
 
@@ -100,6 +102,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
         model: plain?.model ?? null,
         updatedAt: updatedAt ?? Math.min(plain?.updatedAt ?? now(), now()),
       }) as number;
+      changeLog.record(accountId, id);
       putBody.run(key, encryption.encrypt(accountId, given.blob));
       dropVector.run(key);
       dropWords.run(key);
@@ -110,6 +113,12 @@ export function createConversations({ db, now, use }: ServiceContext) {
       putWords.run(key, tokens.join(" "));
     },
   );
+
+  const erase = db.transaction((accountId: string, id: string): boolean => {
+    const existed = drop.run(accountId, id).changes > 0;
+    if (existed) changeLog.record(accountId, id);
+    return existed;
+  });
 
   /** Replaces the account's conversation of the same id. Returns the id. */
   function save(accountId: string, conversation: NewConversation, updatedAt?: number): string {
@@ -166,6 +175,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
     find: (accountId: string, id: string): ConversationRow | undefined => one.get(accountId, id),
     /** All of them, newest first. Pages use `search.ts`. */
     listAll: (accountId: string): ConversationRow[] => every.all(accountId),
+    listChanges: changeLog.listSince,
     count: (accountId: string): number => countAll.get(accountId) ?? 0,
 
     /** Puts another form of the same conversation in its place, as when its owner has decrypted it. */
@@ -179,7 +189,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
 
     /** Body, vector, words and shares go with the row; whoever keeps more about a conversation listens. */
     remove(accountId: string, id: string): boolean {
-      const existed = drop.run(accountId, id).changes > 0;
+      const existed = erase(accountId, id);
       for (const listener of removedListeners) listener(accountId, id);
       return existed;
     },

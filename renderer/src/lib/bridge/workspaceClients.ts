@@ -157,6 +157,8 @@ export const historyBridge = {
   },
   get: async (id: string) => (await history("history.get", { id })).conversation,
   retract: (id: string) => history("history.retract", { id }),
+  upload: () => history("history.upload"),
+  onChanged: (listener: () => void) => subscribe("history.changed", listener),
   importHistory: (sourceType: SourceType) => history("history.importHistory", { sourceType }),
   exportHistory: (format: Payload<"history.exportHistory">["format"]) =>
     history("history.exportHistory", { format }),

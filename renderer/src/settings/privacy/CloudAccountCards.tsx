@@ -9,7 +9,7 @@ const CONFIRMATION = "DELETE";
 
 function deletionNotice(result: Result<"privacy.deleteAccount">): string {
   return [
-    `Cloud account deleted. Removed ${result.conversationsDeleted} cloud conversation records. The conversations on this computer were kept.`,
+    `Cloud account deleted. Removed ${result.conversationsDeleted} cloud and ${result.localConversationsRetracted} local conversation records. The conversations that your account never held were kept.`,
     result.remoteCleanupTasks > 0 &&
       `${result.remoteCleanupTasks} remote cleanup task(s) remain durably queued.`,
     result.localCleanupErrors > 0 && `${result.localCleanupErrors} local cleanup step(s) need attention.`,
@@ -69,7 +69,7 @@ export function CloudAccountCards({ blocked, exporting, deletion, onDeleted }: C
         <h3 className="heading">Delete cloud account</h3>
         <p className="lead">
           Deletes the account, cloud conversations, devices, and owned blobs. After server confirmation, this
-          device signs out. The conversations on this computer stay: the account never held them.
+          device removes its copies of them and signs out. Private, imported and captured conversations stay.
         </p>
         {deletion.error && <AlertLine>{deletion.error}</AlertLine>}
         {deleted && <StatusLine onDismiss={() => setDeleted("")}>{deleted}</StatusLine>}

@@ -8,14 +8,15 @@ const CLOUD_MEMORY_MODES = [
     value: "smart",
     title: "Smart memory",
     note: "Corvane can search your past chats to give better answers.",
-    price: "Smart chats lie unencrypted in a folder that only you can open.",
+    price:
+      "Corvane's servers read your chats to do this. Smart chats go to your account, unless it is encrypted end to end, and lie here unencrypted.",
   },
   {
     value: "private",
     title: "Private memory",
     note: "Chats are encrypted on this computer before they are saved.",
     price:
-      "New chats are not recalled, and developer tools are not captured. Imports, earlier Smart chats and those of your other devices stay unencrypted.",
+      "New chats are neither uploaded nor recalled, and developer tools are not captured. Imports, earlier Smart chats and those of your account and other devices stay unencrypted.",
   },
 ] as const;
 
@@ -47,7 +48,7 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
         <p className="privacy-plane__text">
           {localPrivateMode
             ? "Nothing leaves this computer. Memory and file access still work here."
-            : "Corvane can ask model vendors, reach your account, and sync with your paired devices."}
+            : "Corvane can save memory to your account and use it on your other devices. It also asks model vendors, and syncs with your paired devices."}
         </p>
         <Switch
           checked={localPrivateMode}

@@ -10,7 +10,7 @@ import {
   useAction,
   useLatest,
 } from "../../../../ui/index.ts";
-import { useSyncStatus } from "../../bars/useStatus.ts";
+import { useRuntimeStatus, useSyncStatus } from "../../bars/useStatus.ts";
 import { type Payload, type PrivacyState, privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { PRODUCT_SITE, WEB_APP } from "../../lib/publicSites.ts";
 import { CloudAccountCards } from "./CloudAccountCards.tsx";
@@ -123,7 +123,8 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
 }
 
 function Seal({ state }: { state: PrivacyState }) {
-  const synced = useSyncStatus().deviceCount > 1 && !state.localPrivateMode;
+  const [{ deviceCount }, { syncEnabled }] = [useSyncStatus(), useRuntimeStatus()];
+  const synced = (deviceCount > 1 || syncEnabled === true) && !state.localPrivateMode;
   return (
     <div className={cx("seal", synced && "seal--lit")}>
       <span>{synced ? "SYNCED" : "THIS DEVICE"}</span>

@@ -17,6 +17,7 @@ interface PortabilityInput {
   total: number;
   /** The tool that the list is limited to; empty for all. */
   tool: string;
+  hasAccountCopies: boolean;
   onError(text: string): void;
   onNotice(text: string): void;
   onImported(): void;
@@ -25,7 +26,15 @@ interface PortabilityInput {
 
 type Action = "import-file" | "import-folder" | "export" | "remove-all";
 
-export function Portability({ total, tool, onError, onNotice, onImported, onRemoved }: PortabilityInput) {
+export function Portability({
+  total,
+  tool,
+  hasAccountCopies,
+  onError,
+  onNotice,
+  onImported,
+  onRemoved,
+}: PortabilityInput) {
   const [format, setFormat] = useState<ExportFormat>("json");
   const [running, setRunning] = useState<Action | "">("");
   const busy = running !== "";
@@ -65,7 +74,8 @@ export function Portability({ total, tool, onError, onNotice, onImported, onRemo
   const removeAll = async () => {
     const subject = tool ? `${tool} conversations` : "all conversations";
     const question = `Remove ${subject} from Corvane local history and context? Message content will be wiped locally.`;
-    if (!(await confirmed(question, "Remove"))) return;
+    const kept = hasAccountCopies ? " Your account keeps the conversations that it has." : "";
+    if (!(await confirmed(question + kept, "Remove"))) return;
     void run("remove-all", async () => {
       const { retracted } = await historyBridge.retractAll(tool || undefined);
       onRemoved();

@@ -2,6 +2,7 @@
 
 import { Circle, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { isAccountCopy } from "../../../../common/desktopChats.ts";
 import {
   AlertLine,
   Chip,
@@ -62,7 +63,8 @@ export default function MemoryWorkspace() {
   };
 
   const remove = async ({ id, title }: Conversation) => {
-    if (!(await confirmed(`Remove “${title}” from local context?`, "Remove"))) return;
+    const reach = isAccountCopy(id) ? " With the next sync it is deleted from your account too." : "";
+    if (!(await confirmed(`Remove “${title}” from local context?${reach}`, "Remove"))) return;
     try {
       await historyBridge.retract(id);
       startOver();
@@ -130,6 +132,7 @@ export default function MemoryWorkspace() {
           onNotice={setNotice}
           onImported={reload}
           onRemoved={startOver}
+          hasAccountCopies={rows.some(({ id }) => isAccountCopy(id))}
         />
         {(error || notice) && (
           <div className="memory-news">

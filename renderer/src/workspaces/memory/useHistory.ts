@@ -72,9 +72,15 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
   }, [query, tool, source, days, reloads, beginSearch]);
 
   useEffect(() => {
-    const isNewest = beginDetail();
     setDetail(null);
     setDetailState(selectedId ? "loading" : "idle");
+  }, [selectedId]);
+
+  // The open conversation may go on elsewhere. It stays on the screen while it is read again.
+  const selectedRow = JSON.stringify(found.rows.find(({ id }) => id === selectedId));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed row means a changed conversation
+  useEffect(() => {
+    const isNewest = beginDetail();
     if (!selectedId) return;
     historyBridge.get(selectedId).then(
       (conversation) => {
@@ -88,10 +94,11 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
         setDetailState("error");
       },
     );
-  }, [selectedId, beginDetail]);
+  }, [selectedId, selectedRow, beginDetail]);
 
   const reload = useCallback(() => setReloads((count) => count + 1), []);
-  // Conversations also come from the user's other devices.
+  // Conversations also come from the account, and from the user's other devices.
+  useEffect(() => historyBridge.onChanged(reload), [reload]);
   useEffect(
     () =>
       retrievalBridge.onIndexProgress(({ phase }) => {

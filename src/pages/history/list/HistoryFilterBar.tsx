@@ -1,6 +1,7 @@
 /** The search field of the history, its two other kinds of search, and the panel of filters. */
 import { useState } from "react";
 import { Button, Chip, Field, SearchField, Select, TextField } from "../../../../ui/index.ts";
+import { toolLabel } from "../../../lib/history/tools.ts";
 import { LevelGate } from "../../../lib/preferences/userMode.tsx";
 import {
   DEFAULT_FILTERS,
@@ -8,7 +9,6 @@ import {
   HISTORY_PRIVACY_LEVELS,
   type HistoryFilters,
   hasActiveFilter,
-  toolLabel,
 } from "./filters.ts";
 
 interface Props {

@@ -29,8 +29,6 @@ export const HISTORY_PRIVACY_LEVELS = ["private", "personal", "team", "project",
 
 const DAY_MS = 86_400_000;
 
-export const toolLabel = (tool: string): string => (tool === "dw-web" ? "Corvane Chat" : tool);
-
 export const readFilters = (params: URLSearchParams): HistoryFilters =>
   Object.fromEntries(
     FILTER_NAMES.map((name) => [name, params.get(name) || DEFAULT_FILTERS[name]]),

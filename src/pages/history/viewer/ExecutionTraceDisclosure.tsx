@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import type { ConversationTrace } from "../../../../common/api/history.ts";
+import { RECORDING_TOOL } from "../../../../common/desktopChats.ts";
 import { Button, LoadingState, useLoad } from "../../../../ui/index.ts";
 import { isCapturedTool, isConnectorTool } from "../../../lib/history/tools.ts";
 import { getTrace } from "../api.ts";
@@ -37,6 +38,11 @@ export function ExecutionTraceDisclosure({ id, tool }: { id: string; tool: strin
           <Link to="/app/help/what-gets-imported">Why?</Link>
         </p>
       </section>
+    );
+
+  if (tool === RECORDING_TOOL)
+    return (
+      <p className="note">Execution trace · Corvane Desktop asked the model itself, and uploads no trace.</p>
     );
 
   function toggle() {

@@ -33,7 +33,10 @@ function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
             }
           />
         </div>
-        <p className="note">The interval is stored, but this version's daemon uploads no conversations.</p>
+        <p className="note">
+          Corvane Desktop also fetches your account's changes this often. With “Manual only” it fetches them
+          every five minutes, and uploads when you choose “Upload now” in its status bar.
+        </p>
       </SettingsCard>
       <SettingsCard
         title="Local folder backup"
