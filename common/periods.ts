@@ -1,6 +1,7 @@
 /** Days and months as limits and reports count them: in UTC. Times are milliseconds since 1970. */
 import type { BudgetPeriod } from "./usage.ts";
 
+export const MINUTE_MS = 60_000;
 export const HOUR_MS = 3_600_000;
 export const DAY_MS = 86_400_000;
 

@@ -1,4 +1,5 @@
 /** The words of project work that page and service share, in the order in which they are offered. */
+import { DAY_MS } from "./periods.ts";
 
 export const WORK_STATUS_IDS = ["backlog", "ready", "in_progress", "review", "done"] as const;
 export type WorkStatus = (typeof WORK_STATUS_IDS)[number];
@@ -25,4 +26,4 @@ export const MAX_FORM_FIELDS = 12;
 export const MAX_ANSWER_LENGTHS = { text: MAX_TITLE_LENGTH, textarea: 4_000 } as const;
 
 /** A time of exactly midnight UTC stands for that calendar day, wherever it is read. */
-export const isCalendarDay = (time: number): boolean => time % 86_400_000 === 0;
+export const isCalendarDay = (time: number): boolean => time % DAY_MS === 0;

@@ -5,6 +5,7 @@
 import { rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { capitalize } from "../common/text.ts";
 import { messageOf } from "./shared/errors.ts";
 import { log } from "./shared/log.ts";
 import type { ShellWindow } from "./shell/types.ts";
@@ -18,7 +19,7 @@ export const isSmokeTest = (env: NodeJS.ProcessEnv = process.env): boolean => en
 export const selfCheckFolder = (): string => join(tmpdir(), `corvane-desktop-smoke-${process.pid}`);
 
 async function runCheck(window: ShellWindow, name: string, script: string): Promise<object> {
-  const fallback = `${name.charAt(0).toUpperCase()}${name.slice(1)} check failed`;
+  const fallback = `${capitalize(name)} check failed`;
   try {
     const result = await window.evaluate<object>(script);
     log.info(`${name}-check: ${JSON.stringify(result)}`);

@@ -1,6 +1,7 @@
 /** Invitations into a space. One ends when it is accepted, revoked or too old, or when its sender may no longer send it. */
 import { randomUUID } from "node:crypto";
 import { isEmailAddress } from "../../common/normalise.ts";
+import { DAY_MS } from "../../common/periods.ts";
 import { isoDate, refuse } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
 import { type Members, RIGHT_OF_ROLE, type Role, type Space } from "./members.ts";
@@ -75,7 +76,7 @@ export function createInvitations(options: {
         throw refuse("ALREADY_MEMBER", "This person is a member already.");
       if (pendingIn(spaceId).filter((pending) => pending.email !== email).length >= MAX_PENDING)
         throw refuse("TOO_MANY_INVITES", "Revoke an invitation before you send another one.");
-      const expiresAt = isoDate(now() + INVITATION_DAYS * 86_400_000);
+      const expiresAt = isoDate(now() + INVITATION_DAYS * DAY_MS);
       const invitation = { id: randomUUID(), spaceId, inviterId, email, role, expiresAt };
       db.transaction(() => {
         store.run(invitation);

@@ -13,6 +13,7 @@ import {
   oneOf,
   trimText,
 } from "../../common/normalise.ts";
+import { capitalize } from "../../common/text.ts";
 import { isoDate, refuse } from "../commands.ts";
 
 export interface RoutineInput {
@@ -53,7 +54,7 @@ export function nextRun(schedule: string, timezone: string, after: number): stri
 
 const titleOf = (dwpId: string) => {
   const words = (dwpId.split("/").at(-1) ?? "").replace(/[-_]+/g, " ").trim();
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalize(words);
 };
 
 function readYaml(yaml: string): unknown {

@@ -1,10 +1,11 @@
 /** The made-up user's conversation history. */
+
+import { DAY_MS } from "../../common/periods.ts";
 import type { Answers } from "./fakeBridge.ts";
 
 type Found = Awaited<ReturnType<NonNullable<Answers["history.list"]>>>["conversations"];
 type Summary = Found[number];
 
-const DAY = 86_400_000;
 const row = (
   id: string,
   daysAgo: number,
@@ -15,7 +16,7 @@ const row = (
 ): Summary =>
   ({
     ...{ id, tool, source, title, excerpt, scope: "personal", tier: "hot", messageCount: 4 },
-    timestamp: Date.now() - daysAgo * DAY,
+    timestamp: Date.now() - daysAgo * DAY_MS,
     ...(id === "h2" ? { projectId: "3f9c12ab7e41" } : {}),
   }) as Summary;
 

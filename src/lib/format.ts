@@ -1,4 +1,4 @@
-/** Amounts, counts and times as the usage pages and the chat write them. */
+/** Amounts, counts and times as several areas write them. */
 
 /** Rounds up: 1,001 tokens read "2k". */
 export function formatTokens(count: number): string {
@@ -54,4 +54,4 @@ export function formatUtcDay(day: string): string {
     : date.toLocaleDateString(undefined, { month: "short", day: "numeric", timeZone: "UTC" });
 }
 
-export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+export const formatDate = (time: string): string => new Date(time).toLocaleDateString();

@@ -5,6 +5,7 @@
  */
 import { readFileSync } from "node:fs";
 import { isRecord } from "../../../common/normalise.ts";
+import { DAY_MS } from "../../../common/periods.ts";
 import { writeOwnerFile, writeOwnerFileSync } from "../../shared/ownerFiles.ts";
 import { sanitizeUsageEvent, textOf, type UsageEvent } from "./usageEvent.ts";
 
@@ -12,7 +13,6 @@ export const MAX_LEDGER_EVENTS = 1000;
 const WRITE_DELAY_MS = 1000;
 /** An open window asks for the state of things all the time, and every write is of the whole file. */
 const WRITE_PAUSE_MS = 30_000;
-const DAY_MS = 86_400_000;
 const DEFAULT_PERIOD_DAYS = 30;
 const RECENT_EVENTS = 25;
 

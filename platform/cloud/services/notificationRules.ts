@@ -10,6 +10,7 @@ import {
   type QuietHours,
   TIER_DEFAULT_CHANNELS,
 } from "../../../common/notifications.ts";
+import { MINUTE_MS } from "../../../common/periods.ts";
 import { isoDate } from "../../commands.ts";
 import type { ServiceContext } from "../context.ts";
 import { createRecords } from "./records.ts";
@@ -38,7 +39,6 @@ export interface NoticeScope {
   readonly id: string;
 }
 
-const MINUTE_MS = 60_000;
 const DAY_MINUTES = 24 * 60;
 
 export const tierOf = (kind: NotificationKind): NotificationTier => NOTIFICATION_KINDS[kind].tier;

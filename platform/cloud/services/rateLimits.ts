@@ -1,9 +1,9 @@
 /** Keeps guessing slow: so many tries within a time, then none until it has passed. */
+
+import { MINUTE_MS } from "../../../common/periods.ts";
 import type { ServiceContext } from "../context.ts";
 import { refuse } from "../errors.ts";
 import { hashToken } from "./tokens.ts";
-
-const MINUTE_MS = 60_000;
 
 export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
   /** When each try stops counting. Keys are hashed, so that long made-up ones weigh no more than others. */

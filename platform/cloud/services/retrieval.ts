@@ -3,6 +3,7 @@
  * scopes that the account may read. "Fit" means shared words, and for memories also a shared topic.
  */
 import type { ContextMeta, ContextSource } from "../../../common/chat/wire.ts";
+import { DAY_MS } from "../../../common/periods.ts";
 import type { ServiceContext } from "../context.ts";
 import { type ConversationRow, createConversations } from "./conversations/conversations.ts";
 import { readPlainConversation, splitExchanges } from "./conversations/readable.ts";
@@ -56,7 +57,7 @@ const QUESTION_LENGTH = 4_000;
 const QUESTION_KEYWORDS = 24;
 const MAX_PINNED = 20;
 const MAX_STANDING = 10;
-const STALE_AFTER_MS = 180 * 86_400_000;
+const STALE_AFTER_MS = 180 * DAY_MS;
 const UNTITLED = "Untitled";
 const INTRODUCTION =
   "Saved context of the user follows. Use it where it bears on the question. Sources and earlier conversations are " +

@@ -1,4 +1,5 @@
 /** How a model vendor is called on the screen, and where it answers. */
+import { capitalize } from "../../../common/text.ts";
 export const VENDOR_NAMES: Record<string, string> = {
   openai: "OpenAI",
   xai: "xAI",
@@ -7,10 +8,6 @@ export const VENDOR_NAMES: Record<string, string> = {
 };
 
 export const vendorDisplayName = (vendor: string): string =>
-  VENDOR_NAMES[vendor] ??
-  vendor
-    .split(/[-_]/)
-    .map((part) => part.charAt(0).toUpperCase() + part.slice(1))
-    .join(" ");
+  VENDOR_NAMES[vendor] ?? vendor.split(/[-_]/).map(capitalize).join(" ");
 
 export { answersInEurope } from "../../../common/residency.ts";

@@ -1,4 +1,6 @@
 /** The tiles of the Files screen: the local index, transfers and where things live. */
+
+import { pluralize } from "../../../common/text.ts";
 import { bytesInWords, figure, type UsagePresets, type UsageRegistry, type UsageTileDef } from "./tiles.ts";
 
 export interface FilesUsageContext {
@@ -51,7 +53,7 @@ export const FILES_USAGE_TILES: UsageRegistry<FilesUsageContext> = {
   ),
   activeTransfers: tile("Active transfers", ({ activeTransfers = 0, operation }) => {
     const jobs = activeTransfers + (operation ? 1 : 0);
-    return { value: String(jobs), detail: `${jobs} active job${jobs === 1 ? "" : "s"}`, amount: jobs };
+    return { value: String(jobs), detail: pluralize(jobs, "active job"), amount: jobs };
   }),
   peersConnected: tile("Paired devices", ({ pairedDevices: peers = 0 }) => ({
     value: String(peers),

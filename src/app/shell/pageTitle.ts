@@ -1,5 +1,6 @@
 /** Keeps the document's title and the keyboard focus in step with the page. */
 import { useEffect, useRef } from "react";
+import { capitalize } from "../../../common/text.ts";
 import { SETTINGS_GROUPS } from "../../lib/navigation/homes.ts";
 import { type NavEntry, SIDEBAR_NAV } from "../../lib/navigation/sections.ts";
 
@@ -20,7 +21,7 @@ function humanizeSegment(segment: string): string {
     // A stray "%" is shown as it stands.
   }
   const words = text.replace(/[-_]+/g, " ").trim();
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalize(words);
 }
 
 export function resolvePageTitle(path: string): string {

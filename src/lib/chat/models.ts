@@ -1,5 +1,6 @@
 /** How a choice of model is written, and the vendors that the chat knows by name. */
 import type { Attribution, ModelPin } from "../../../common/chat/wire.ts";
+import { capitalize } from "../../../common/text.ts";
 
 /** The service's shared free router. */
 export const FREE_ROUTER_MODEL = "openrouter:openrouter/free";
@@ -62,10 +63,8 @@ export const VENDOR_CHOICES: readonly VendorChoice[] = [
   { id: "openrouter", vendor: "openrouter", label: "Free (auto)" },
 ];
 
-export const capitalise = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
-
 export const vendorLabel = (id: string | null | undefined): string =>
-  id ? (VENDOR_LABELS.get(id) ?? capitalise(id)) : "Other";
+  id ? (VENDOR_LABELS.get(id) ?? capitalize(id)) : "Other";
 
 export const vendorRank = (id: string): number =>
   VENDOR_ORDER.includes(id) ? VENDOR_ORDER.indexOf(id) : VENDOR_ORDER.length;

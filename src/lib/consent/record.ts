@@ -1,5 +1,6 @@
 /** The visitor's choice about cookies and storage: kept here, told to the service. */
 
+import { DAY_MS } from "../../../common/periods.ts";
 import { localStore } from "../../../ui/storage.ts";
 import { resolveApiBase } from "../api/base.ts";
 import { CONSENT_KEY } from "./consentKey.ts";
@@ -18,7 +19,7 @@ export interface ConsentChoice {
 }
 
 const CONSENT_VERSION = "1";
-const COOKIE_LIFE_MS = 90 * 24 * 60 * 60 * 1000;
+const COOKIE_LIFE_MS = 90 * DAY_MS;
 
 export function readConsent(): ConsentRecord | null {
   try {

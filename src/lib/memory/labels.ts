@@ -1,8 +1,9 @@
 /** What a memory's card says about it: title, origin, age and use. */
 import { type MemoryRecord, memoryBodyText } from "../../../common/memory.ts";
+import { DAY_MS } from "../../../common/periods.ts";
+import { pluralize } from "../../../common/text.ts";
 
 const TITLE_LENGTH = 80;
-const DAY_MS = 86_400_000;
 
 function parseDate(text: string | null | undefined): Date | null {
   const date = new Date(text ?? "");
@@ -36,7 +37,7 @@ export function memoryAgeLabel(memory: Partial<MemoryRecord>, now = Date.now()):
   if (days < 30) return `Added ${days} days ago`;
   const months = Math.floor(days / 30);
   const [count, unit] = months < 12 ? [months, "month"] : [Math.floor(months / 12), "year"];
-  return `Added ${count} ${unit}${count === 1 ? "" : "s"} ago`;
+  return `Added ${pluralize(count, unit)} ago`;
 }
 
 export function memoryUseLabel({ use_count, last_used_at }: Partial<MemoryRecord>): string {

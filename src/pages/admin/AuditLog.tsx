@@ -1,5 +1,6 @@
 /** The audit log of all accounts: its events, its export with a hash, and the check of its chain. */
 import { useState } from "react";
+import { DAY_MS } from "../../../common/periods.ts";
 import { AUDIT_EXPORT_LIMIT } from "../../../common/usage.ts";
 import { AlertLine, Button, downloadText, LoadMore, Notice, useAction } from "../../../ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
@@ -9,8 +10,6 @@ import { AuditFilterBar, NO_AUDIT_FILTERS, toAuditFilters } from "./audit/AuditF
 import { AuditTable } from "./audit/AuditTable.tsx";
 import { useAuditEvents } from "./audit/useAuditEvents.ts";
 import "./audit/audit.css";
-
-const DAY_MS = 86_400_000;
 
 function ChainBanner({ chain: { valid, checked, chainRoot = "verified" } }: { chain: ChainResult }) {
   return (

@@ -2,9 +2,10 @@
 import { Plus, Trash2, TriangleAlert } from "lucide-react";
 import { useState } from "react";
 import type { BudgetEnvelope } from "../../../common/api/budgets.ts";
+import { capitalize } from "../../../common/text.ts";
 import { Badge, Button, IconButton, Meter, PaneEmptyState, SvgIcon, useLoad } from "../../../ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
-import { capitalize, formatDollars } from "../../lib/format.ts";
+import { formatDollars } from "../../lib/format.ts";
 import { deleteEnvelope, loadEnvelopes } from "./api.ts";
 import { BREACH_ACTION_LABELS, EMPTY_ENVELOPE, EnvelopeForm } from "./envelopes/EnvelopeForm.tsx";
 

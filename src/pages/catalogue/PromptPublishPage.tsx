@@ -15,10 +15,11 @@ import {
   useLoad,
 } from "../../../ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
+import { ProblemList } from "../../components/ProblemList.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
 import { listCategories } from "./marketplace/api.ts";
-import { ProblemList, toggled } from "./marketplace/formParts.tsx";
+import { toggled } from "./marketplace/formParts.tsx";
 import { publishPrompt } from "./prompts/api.ts";
 import "./marketplace/marketplace.css";
 import "./prompts/publish.css";

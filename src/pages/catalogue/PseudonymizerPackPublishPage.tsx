@@ -15,8 +15,8 @@ import {
 import { Button, Card, DescriptionList, useAction, useLoad } from "../../../ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
+import { ProblemList } from "../../components/ProblemList.tsx";
 import { listCategories, publishYaml } from "./marketplace/api.ts";
-import { ProblemList } from "./marketplace/formParts.tsx";
 import { signManifest, validateManifest, writeManifest } from "./privacyPacks/api.ts";
 import { MetadataStep, PatternsStep, type Signing, SignStep } from "./privacyPacks/steps.tsx";
 import "./marketplace/marketplace.css";

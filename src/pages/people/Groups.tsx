@@ -3,12 +3,12 @@ import { UsersRound } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { SocialGroup } from "../../../common/api/people/social.ts";
+import { pluralize } from "../../../common/text.ts";
 import { Button, TextAreaField, TextField, useLoad } from "../../../ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { FormDialog } from "./parts/FormDialog.tsx";
 import { LoadedList } from "./parts/LoadedList.tsx";
-import { countOf } from "./parts/texts.ts";
 import { createGroup, listGroups } from "./social/api.ts";
 
 function CreateGroupDialog({ onCreated, onClose }: { onCreated(group: SocialGroup): void; onClose(): void }) {
@@ -73,7 +73,7 @@ export default function Groups() {
                 <strong>{name}</strong>
                 {description && <span className="note people-clamped">{description}</span>}
               </span>
-              <span className="note">{countOf(member_count, "member")}</span>
+              <span className="note">{pluralize(member_count, "member")}</span>
             </Link>
           </li>
         )}

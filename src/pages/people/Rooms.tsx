@@ -2,11 +2,11 @@
 import { House, Plus } from "lucide-react";
 import { useState } from "react";
 import { Link, useNavigate } from "react-router";
+import { pluralize } from "../../../common/text.ts";
 import { Button, SvgIcon, useLoad } from "../../../ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { LoadedList } from "./parts/LoadedList.tsx";
-import { countOf } from "./parts/texts.ts";
 import { listSpaces, type SpaceType } from "./rooms/api.ts";
 import { CreateSpaceDialog } from "./rooms/createDialogs.tsx";
 import { SPACE_TYPE_LOOKS } from "./rooms/tables.ts";
@@ -40,7 +40,7 @@ export default function Rooms() {
                 <strong>{name}</strong>
                 <span className="note">{SPACE_TYPE_LOOKS[type as SpaceType].label}</span>
               </span>
-              {room_count > 0 && <span className="note">{countOf(room_count, "room")}</span>}
+              {room_count > 0 && <span className="note">{pluralize(room_count, "room")}</span>}
             </Link>
           </li>
         )}

@@ -1,11 +1,11 @@
 /** The user's team with its tabs, or the form that creates one. */
 import { type ComponentType, useId, useState } from "react";
 import { isManagingRole } from "../../../common/people/teams.ts";
+import { capitalize } from "../../../common/text.ts";
 import { LoadingState, Tabs } from "../../../ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { useCachedQuery } from "../../lib/requestCache.ts";
-import { capitalise } from "./parts/texts.ts";
 import { loadFirstTeam } from "./teams/api.ts";
 import { CreateTeamForm } from "./teams/CreateTeamForm.tsx";
 import { TeamInvitesTab } from "./teams/TeamInvitesTab.tsx";
@@ -56,11 +56,11 @@ export default function Team() {
       <Tabs
         label="Team"
         value={tab}
-        options={Object.keys(tabs).map((value) => ({ value, label: capitalise(value) }))}
+        options={Object.keys(tabs).map((value) => ({ value, label: capitalize(value) }))}
         onPick={setTab}
         panelId={panelId}
       />
-      <div id={panelId} className="flow people-tab" role="tabpanel" aria-label={capitalise(tab)}>
+      <div id={panelId} className="flow people-tab" role="tabpanel" aria-label={capitalize(tab)}>
         {OpenTab && <OpenTab team={team} onChange={setData} />}
       </div>
     </div>

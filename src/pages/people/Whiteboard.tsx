@@ -3,11 +3,11 @@ import { X } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Link, useParams } from "react-router";
 import { useStore } from "zustand";
+import { pluralize } from "../../../common/text.ts";
 import { AlertLine, Badge, CopyButton, IconButton, Notice, useAction, useLoad } from "../../../ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
-import { countOf } from "./parts/texts.ts";
 import { askOnBoard, createInviteLink, loadWhiteboard, renameWhiteboard } from "./whiteboards/api.ts";
 import { BlockArea } from "./whiteboards/BlockArea.tsx";
 import { EditableText } from "./whiteboards/blocks/EditableText.tsx";
@@ -30,7 +30,7 @@ function Presence({ board }: { board: LiveBoard }) {
   return (
     <>
       <span role="status">{CONNECTION_BADGES[connection]}</span>
-      {others > 0 && <span className="note">{countOf(others, "other")}</span>}
+      {others > 0 && <span className="note">{pluralize(others, "other")}</span>}
     </>
   );
 }

@@ -3,6 +3,7 @@ import { Plus, Presentation, X } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import type { WhiteboardSummary } from "../../../common/api/people/whiteboards.ts";
+import { capitalize } from "../../../common/text.ts";
 import {
   AlertLine,
   Badge,
@@ -19,7 +20,6 @@ import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { Section } from "./parts/Section.tsx";
-import { capitalise } from "./parts/texts.ts";
 import { archiveWhiteboard, listWhiteboards } from "./whiteboards/api.ts";
 import { GuestInviteDialog, NewWhiteboardDialog } from "./whiteboards/listDialogs.tsx";
 import "./whiteboards/whiteboards.css";
@@ -42,7 +42,7 @@ function WhiteboardCard({
       <div className="ruled-list__main">
         <h3 className="named">{board.title}</h3>
         <p className="note">
-          {capitalise(board.status)} {board.pause_ai && <Badge tone="warning">AI paused</Badge>}
+          {capitalize(board.status)} {board.pause_ai && <Badge tone="warning">AI paused</Badge>}
         </p>
       </div>
       <div className="row">

@@ -13,6 +13,7 @@ import {
 } from "../../../ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
+import { formatDate } from "../../lib/format.ts";
 import { useResponsive } from "../../lib/preferences/useBrowser.ts";
 import { useCachedQuery } from "../../lib/requestCache.ts";
 import { loadApplicationKeys, revokeApplicationKey } from "./api.ts";
@@ -20,7 +21,6 @@ import { CreateKeyForm } from "./developer/CreateKeyForm.tsx";
 import { ProtocolDiagnosticsSection } from "./developer/diagnostics/ProtocolDiagnosticsSection.tsx";
 import { WireGatewaySection } from "./developer/WireGatewaySection.tsx";
 import { ErrorLine, SettingsCard } from "./parts/index.ts";
-import { formatDate } from "./parts/texts.ts";
 
 function NewKeyBanner({ fullKey, onDismiss }: { fullKey: string; onDismiss(): void }) {
   return (

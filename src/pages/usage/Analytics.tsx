@@ -1,8 +1,8 @@
 /** Usage statistics: twelve panels, each with figures of its own. */
 import type { ComponentType } from "react";
+import { capitalize } from "../../../common/text.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportPage } from "../../components/report/index.ts";
-import { capitalize } from "../../lib/format.ts";
 import { AnalyticsActivityTab } from "./analytics/AnalyticsActivityTab.tsx";
 import { AnalyticsCohortTab } from "./analytics/AnalyticsCohortTab.tsx";
 import { AnalyticsFinopsTab } from "./analytics/AnalyticsFinopsTab.tsx";

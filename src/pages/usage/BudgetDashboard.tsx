@@ -1,6 +1,7 @@
 /** Where the account stands against its monthly budget, read again every 30 seconds. */
 import { useState } from "react";
 import type { BudgetState } from "../../../common/api/budgets.ts";
+import { capitalize } from "../../../common/text.ts";
 import {
   LoadingState,
   Meter,
@@ -12,7 +13,7 @@ import {
   usePoll,
 } from "../../../ui/index.ts";
 import { ReportPage } from "../../components/report/index.ts";
-import { capitalize, formatDateTime, formatDollars } from "../../lib/format.ts";
+import { formatDateTime, formatDollars } from "../../lib/format.ts";
 import { loadBudgetState } from "./api.ts";
 
 const POLL_MS = 30_000;

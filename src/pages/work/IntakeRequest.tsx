@@ -4,8 +4,9 @@ import { useParams, useSearchParams } from "react-router";
 import type { IntakeField, IntakeForm } from "../../../common/api/work/setup.ts";
 import { MAX_ANSWER_LENGTHS } from "../../../common/work.ts";
 import { Button, Card, Field, LoadingState, useAction, useLoad } from "../../../ui/index.ts";
+import { ProblemList } from "../../components/ProblemList.tsx";
 import { loadIntakeForm, sendIntakeRequest } from "./api.ts";
-import { Form, ProblemList, SelectField } from "./parts.tsx";
+import { Form, SelectField } from "./parts.tsx";
 
 const TOO_MANY = "Too many requests right now. Wait a minute and try again.";
 const REFUSED = "Your request could not be sent. Check the answers and try again.";

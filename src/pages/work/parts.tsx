@@ -75,19 +75,6 @@ export function NoticeLine({ text }: { text: string }) {
   );
 }
 
-export function ProblemList({ problems }: { problems: readonly string[] }) {
-  if (problems.length === 0) return null;
-  return (
-    <Notice kind="error" role="alert">
-      <ul>
-        {[...new Set(problems)].map((problem) => (
-          <li key={problem}>{problem}</li>
-        ))}
-      </ul>
-    </Notice>
-  );
-}
-
 /** Text as it came, with its line breaks. */
 export function CodeBlock({ children }: { children: ReactNode }) {
   return (

@@ -1,5 +1,6 @@
 /** What the service noted about a conversation's turns: a snapshot of each, and the trace of the latest. Both encrypted. */
 import type { TurnSnapshot } from "../../../../common/api/history.ts";
+import { DAY_MS } from "../../../../common/periods.ts";
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAccountExport } from "../accountExport.ts";
@@ -12,8 +13,6 @@ export interface TurnNotes {
   readonly snapshot: Omit<TurnSnapshot, "turn_index">;
   readonly trace: object;
 }
-
-const DAY_MS = 86_400_000;
 
 export function createConversationTurns({ db, now, use }: ServiceContext) {
   const [encryption, conversations] = [use(createEncryption), use(createConversations)];

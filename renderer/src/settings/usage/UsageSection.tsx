@@ -1,12 +1,12 @@
 /** This month's model cost, the budget guard and the spend per vendor. Read again whenever the window is focused. */
 import { useEffect } from "react";
+import { capitalize } from "../../../../common/text.ts";
 import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "../../../../ui/index.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
 import { count, money } from "../../lib/format.ts";
 import { VENDOR_NAMES } from "../../lib/vendorName.ts";
 
-export const spendVendorName = (id: string): string =>
-  VENDOR_NAMES[id] ?? id.charAt(0).toUpperCase() + id.slice(1);
+export const spendVendorName = (id: string): string => VENDOR_NAMES[id] ?? capitalize(id);
 
 const SCOPE_NOTES: Record<UsageDashboard["scope"], string> = {
   computer: "These are the calls of this computer. Months begin at midnight UTC.",

@@ -1,10 +1,10 @@
 /** Brings conversations in, takes them out, and removes them from this computer. */
 
 import { useState } from "react";
+import { pluralize } from "../../../../common/text.ts";
 import { Button, errorText, Select } from "../../../../ui/index.ts";
 import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
-import { counted } from "./texts.ts";
 
 type ExportFormat = Payload<"history.exportHistory">["format"];
 const FORMATS: readonly [ExportFormat, string][] = [
@@ -58,17 +58,17 @@ export function Portability({
       if (canceled) return;
       const hidden =
         redactions > 0
-          ? `${counted(redactions, "sensitive value")} redacted.`
+          ? `${pluralize(redactions, "sensitive value")} redacted.`
           : "No keys or passwords detected.";
       onImported();
-      const conversations = counted(imported, `${vendor || "AI"} conversation`);
+      const conversations = pluralize(imported, `${vendor || "AI"} conversation`);
       onNotice(`Imported ${conversations} with ${messageCount} messages. ${hidden}`);
     });
 
   const exportAll = () =>
     run("export", async () => {
       const { canceled, exported, filename } = await historyBridge.exportHistory(format);
-      if (!canceled) onNotice(`Exported ${counted(exported, "conversation")} to ${filename}.`);
+      if (!canceled) onNotice(`Exported ${pluralize(exported, "conversation")} to ${filename}.`);
     });
 
   const removeAll = async () => {
@@ -79,7 +79,7 @@ export function Portability({
     void run("remove-all", async () => {
       const { retracted } = await historyBridge.retractAll(tool || undefined);
       onRemoved();
-      onNotice(`Removed ${counted(retracted, "conversation")} from local history and context.`);
+      onNotice(`Removed ${pluralize(retracted, "conversation")} from local history and context.`);
     });
   };
 

@@ -11,5 +11,3 @@ export function formatHistoryRowTime(timestamp: number, now = new Date()): strin
     ? time.toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" })
     : time.toLocaleDateString([], { month: "short", day: "numeric" });
 }
-
-export const counted = (count: number, thing: string): string => `${count} ${thing}${count === 1 ? "" : "s"}`;

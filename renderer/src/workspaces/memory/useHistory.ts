@@ -1,5 +1,6 @@
 /** The conversations that match the filters, and the one of them that is open. */
 import { useCallback, useEffect, useRef, useState } from "react";
+import { DAY_MS } from "../../../../common/periods.ts";
 import { errorText, useLatest } from "../../../../ui/index.ts";
 import { historyBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
 
@@ -16,7 +17,6 @@ export interface HistoryFilters {
 export const NO_FILTERS: HistoryFilters = { query: "", tool: "", source: "", days: "" };
 
 const TYPING_PAUSE = 180;
-const DAY = 86_400_000;
 const LOCKED_TEXT =
   "Private conversations are not shown, because their vault can't be opened right now. Unlock the system's credential store and try again.";
 
@@ -48,7 +48,7 @@ export function useHistory(filters: HistoryFilters, onError: (text: string) => v
           query,
           ...(tool && { tool }),
           ...(source && { source }),
-          ...(days && { from: new Date(Date.now() - Number(days) * DAY).toISOString() }),
+          ...(days && { from: new Date(Date.now() - Number(days) * DAY_MS).toISOString() }),
         });
         if (!isNewest()) return;
         setFound({ rows: conversations, total });

@@ -6,6 +6,7 @@ import {
   DEFAULT_ACCENT,
   DEFAULT_FONT,
 } from "../../../../common/dwp/artifactForm.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { Checkbox, Field, Select, Slider, TextAreaField, TextField } from "../../../../ui/index.ts";
 import { BrelActionPicker } from "./BrelActionPicker.tsx";
 import { type FormProps, optionsOf, PolicyFields, RefFields, StepFields } from "./listFields.tsx";
@@ -14,8 +15,6 @@ import { ThemePreview } from "./ThemePreview.tsx";
 type TextKey = {
   [Key in keyof ArtifactForm]-?: NonNullable<ArtifactForm[Key]> extends string ? Key : never;
 }[keyof ArtifactForm];
-
-const capitalise = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
 function bindControls({ form, onChange }: FormProps) {
   return {
@@ -136,8 +135,8 @@ const OWN_FIELDS: Record<ArtifactKind, (props: FormProps & ReturnType<typeof bin
         />
       </div>
       <div className="artifact-fields">
-        {choice("Base", "mode", ["system", "light", "dark"], capitalise)}
-        {choice("Density", "density", ["compact", "normal", "spacious"], capitalise)}
+        {choice("Base", "mode", ["system", "light", "dark"], capitalize)}
+        {choice("Density", "density", ["compact", "normal", "spacious"], capitalize)}
       </div>
       <TextField label="Font family" placeholder={DEFAULT_FONT} {...text("font_family")} />
       <TextAreaField

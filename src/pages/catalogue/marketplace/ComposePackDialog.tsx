@@ -2,6 +2,7 @@
 import { useState } from "react";
 import type { PackComposeRequest } from "../../../../common/api/marketplace.ts";
 import { asRecord } from "../../../../common/normalise.ts";
+import { pluralize } from "../../../../common/text.ts";
 import {
   Button,
   Chip,
@@ -114,7 +115,7 @@ export function ComposePackDialog({ open, onClose, onSaved }: ComposePackDialogP
       title="Compose a pack"
       foot={
         <>
-          <span className="start note">{`${count} ${isNovice ? "item" : "artifact"}${count === 1 ? "" : "s"} selected`}</span>
+          <span className="start note">{`${pluralize(count, isNovice ? "item" : "artifact")} selected`}</span>
           <Button disabled={isNameless} onClick={showPreview}>
             Preview
           </Button>

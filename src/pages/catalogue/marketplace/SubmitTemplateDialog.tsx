@@ -15,9 +15,10 @@ import {
   useAction,
 } from "../../../../ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { ProblemList } from "../../../components/ProblemList.tsx";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { publishYaml, saveDraft, submitDraft } from "./api.ts";
-import { ChipGroup, ProblemList, toggled } from "./formParts.tsx";
+import { ChipGroup, toggled } from "./formParts.tsx";
 
 const SUBMIT_KINDS = KINDS;
 const TABS = [

@@ -3,6 +3,7 @@ import { Flame, Sparkle, Sparkles, TrendingUp } from "lucide-react";
 import { Link } from "react-router";
 import type { TemplateItem } from "../../../../common/api/marketplace.ts";
 import { findBuiltInItem } from "../../../../common/catalogue/builtIn.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { LoadingState, useLoad } from "../../../../ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { listRecommendations } from "./api.ts";
@@ -60,7 +61,7 @@ export function Recommendations({
       {data?.categories.map(({ kind, items }) => (
         <CatalogueShelf
           key={kind}
-          title={`${kind.charAt(0).toUpperCase()}${kind.slice(1)}s`}
+          title={`${capitalize(kind)}s`}
           minItems={1}
           items={items.map(({ id, title, description }) => ({
             ...findBuiltInItem(id),

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { TemplateItem } from "../../../../common/api/marketplace.ts";
 import type { PackTestResult } from "../../../../common/api/privacyPacks.ts";
 import type { PseudonymizerPattern } from "../../../../common/catalogue/manifest.ts";
+import { pluralize } from "../../../../common/text.ts";
 import {
   Badge,
   Button,
@@ -83,8 +84,7 @@ function PackPatternTester({ slug }: { slug: string }) {
           Test patterns
         </Button>
         <span className="note" role="status">
-          {result &&
-            `${result.spans_redacted} replacement${result.spans_redacted === 1 ? "" : "s"} · ${result.latency_ms}ms`}
+          {result && `${pluralize(result.spans_redacted, "replacement")} · ${result.latency_ms}ms`}
         </span>
       </div>
       {result && (

@@ -2,9 +2,9 @@
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
 import type { ContextMeta } from "../../../../common/chat/wire.ts";
+import { pluralize } from "../../../../common/text.ts";
 import { SvgIcon } from "../../../../ui/index.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
-import { pluralize } from "../message/labels.ts";
 import { type ContextQuality, contextQuality, percent, sourceTitle } from "./memoryUsed.ts";
 
 const QUALITY_LABELS: Record<ContextQuality, string> = {

@@ -2,8 +2,8 @@
 import { ShieldCheck } from "lucide-react";
 import { useState } from "react";
 import type { VerifyResult } from "../../../../common/chat/wire.ts";
+import { pluralize } from "../../../../common/text.ts";
 import { Badge, Disclosure, LinkButton, SvgIcon } from "../../../../ui/index.ts";
-import { pluralize } from "../message/labels.ts";
 
 /** From best to worst. */
 const AGREEMENT_LEVELS = [

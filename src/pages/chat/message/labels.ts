@@ -1,11 +1,9 @@
 /** The words that stand around a reply: its age, its cost, and the lines that sum it up. */
 import type { ContextMeta, Redaction } from "../../../../common/chat/wire.ts";
+import { pluralize } from "../../../../common/text.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import { formatUsd } from "../../../lib/format.ts";
-
-export const pluralize = (count: number, one: string, many = `${one}s`): string =>
-  `${count} ${count === 1 ? one : many}`;
 
 export function relativeTime(timestamp: string, now = Date.now()): string {
   const minutes = Math.floor((now - Date.parse(timestamp)) / 60_000);

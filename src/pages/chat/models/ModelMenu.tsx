@@ -3,6 +3,7 @@ import { ChevronDown } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import type { ModelPin } from "../../../../common/chat/wire.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { SvgIcon } from "../../../../ui/index.ts";
 import {
   AutoRow,
@@ -21,7 +22,7 @@ import {
   modelName,
   priceLabel,
 } from "../../../lib/chat/modelLabels.ts";
-import { capitalise, isFreeModel, pinOf, vendorOfPin } from "../../../lib/chat/models.ts";
+import { isFreeModel, pinOf, vendorOfPin } from "../../../lib/chat/models.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
 import type { useModelPreferences } from "../../../lib/preferences/useModelPreferences.ts";
@@ -33,7 +34,7 @@ import { ModelOptionsPanel } from "./ModelOptionsPanel.tsx";
 
 function ModelFacts({ model }: { model: ModelDescriptor }) {
   const facts: [text: string | null | undefined, title?: string][] = [
-    [model.tier && capitalise(model.tier)],
+    [model.tier && capitalize(model.tier)],
     ...capabilityLabels(model.capabilities).map((label): [string] => [label]),
     [contextLabel(model.context_window), "Context window size"],
     [priceLabel(model.pricing), "Price per million tokens, input then output"],

@@ -1,9 +1,9 @@
 /** The options that the chosen model takes, for the next turn. */
 import { useState } from "react";
+import { capitalize } from "../../../../common/text.ts";
 import { Badge, Segments, Slider, TextField } from "../../../../ui/index.ts";
 import type { ModelOptionValues } from "../../../lib/chat/messages.ts";
 import { contextLabel, priceLabel } from "../../../lib/chat/modelLabels.ts";
-import { capitalise } from "../../../lib/chat/models.ts";
 import type { ModelDescriptor, NumberOption } from "../../../lib/preferences/modelFilter.ts";
 
 const FEATURES = [
@@ -98,7 +98,7 @@ export function ModelOptionsPanel({
         <Segments
           legend="Reasoning effort"
           value={values.reasoning ?? reasoning.default ?? ""}
-          options={(reasoning.values ?? []).map((value) => ({ value, label: capitalise(value) }))}
+          options={(reasoning.values ?? []).map((value) => ({ value, label: capitalize(value) }))}
           onPick={(effort) => onChange({ ...values, reasoning: effort })}
         />
       )}

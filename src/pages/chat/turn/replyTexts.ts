@@ -1,5 +1,6 @@
 /** What the page tells about a finished answer: notices above the thread, and lines of the session log. */
 import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
+import { pluralize } from "../../../../common/text.ts";
 import { streamErrorMessage } from "../../../lib/api/errors.ts";
 import { modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
 
@@ -7,8 +8,6 @@ export type Line = readonly [type: "info" | "warn", text: string];
 
 const present = (lines: readonly (Line | false | "" | 0 | null | undefined)[]): Line[] =>
   lines.filter((line): line is Line => Boolean(line));
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
 export function ignoredParamsNotice(headers: Headers): string | null {
   const names = headers.get("X-DW-Mode-Warnings")?.replace("param_ignored:", "").split(",");
@@ -72,8 +71,8 @@ export function replyLogLines(reply: OrchestrateResult): Line[] {
   const redacted = reply.policy_redacted_count;
   return present([
     reply.cache_hit && ["info", "⚡ Cache hit — skipped generation"],
-    memories && ["info", `Memory: ${counted(memories, "past conversation")} injected`],
-    redacted && ["info", `Policy: ${counted(redacted, "item")} redacted`],
+    memories && ["info", `Memory: ${pluralize(memories, "past conversation")} injected`],
+    redacted && ["info", `Policy: ${pluralize(redacted, "item")} redacted`],
     reply.budget_warning && ["warn", `⚠ ${reply.budget_warning}`],
     reply.stages?.draft && ["info", driftLine(reply)],
     ["info", answerLine(reply)],

@@ -1,5 +1,6 @@
 /** The history's filters: how they stand in the address, what the service is asked, and how texts are matched. */
 import type { HistoryListItem } from "../../../../common/api/history.ts";
+import { DAY_MS } from "../../../../common/periods.ts";
 import type { HistoryQuery } from "../api.ts";
 
 export const DEFAULT_FILTERS = {
@@ -26,8 +27,6 @@ export const HISTORY_DATE_RANGES: readonly { value: string; label: string; days?
   { value: "custom", label: "Custom range…" },
 ];
 export const HISTORY_PRIVACY_LEVELS = ["private", "personal", "team", "project", "public"];
-
-const DAY_MS = 86_400_000;
 
 export const readFilters = (params: URLSearchParams): HistoryFilters =>
   Object.fromEntries(

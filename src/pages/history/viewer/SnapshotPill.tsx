@@ -2,12 +2,12 @@
 import { Info, X } from "lucide-react";
 import { useState } from "react";
 import type { TurnSnapshot } from "../../../../common/api/history.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { DescriptionList, IconButton, StatusDot } from "../../../../ui/index.ts";
 import { VENDOR_STYLES, vendorOfModel } from "../../../components/VendorBadge.tsx";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 
 const vendorLabel = (vendor: string | undefined) => VENDOR_STYLES[vendorOfModel(vendor)].label;
-const capitalize = (word = "") => word.charAt(0).toUpperCase() + word.slice(1);
 const formatSnapshotCost = (cost: number | undefined) => (cost == null ? "" : `~$${cost.toFixed(4)}`);
 
 function SnapshotDetails({ snapshot, onClose }: { snapshot: TurnSnapshot; onClose(): void }) {
@@ -32,7 +32,7 @@ function SnapshotDetails({ snapshot, onClose }: { snapshot: TurnSnapshot; onClos
         pairs={[
           Boolean(persona_id) && ["Persona", persona_id],
           Boolean(vendor) && ["Model", [vendorLabel(vendor), model].filter(Boolean).join(" · ")],
-          Boolean(privacy_mode) && ["Privacy", capitalize(privacy_mode)],
+          Boolean(privacy_mode) && ["Privacy", capitalize(privacy_mode ?? "")],
           call_mode && ["Key", call_mode === "byok" ? "Your own API key" : "Managed"],
           (tokens_in ?? tokens_out) != null && [
             "Tokens",
@@ -61,7 +61,7 @@ export function SnapshotPill({ snapshot }: { snapshot: TurnSnapshot }) {
     persona_id,
     vendorLabel(vendor),
     model?.split("/")[1] ?? model,
-    capitalize(privacy_mode),
+    capitalize(privacy_mode ?? ""),
     tokens_in != null && tokens_out != null && `${tokens_in}→${tokens_out} tokens`,
     formatSnapshotCost(cost_usd),
   ];

@@ -1,9 +1,5 @@
 /** Counts, dates and times as the collaboration pages write them. */
-
-export const countOf = (count: number, one: string, many = `${one}s`): string =>
-  `${count} ${count === 1 ? one : many}`;
-export const capitalise = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
-export const formatDate = (at: string): string => new Date(at).toLocaleDateString();
+import { formatDate } from "../../../lib/format.ts";
 
 const CLOCK = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit" });
 export const formatClock = (at: string): string => CLOCK.format(new Date(at));

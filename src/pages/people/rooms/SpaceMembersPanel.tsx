@@ -2,12 +2,12 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import type { SpaceMember } from "../../../../common/api/spaces.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { SPACE_MANAGER_ROLES, SPACE_ROLES } from "../../../../common/vocabulary.ts";
 import { Avatar, Badge, InlineConfirm, Select, SvgIcon, useAction, useLoad } from "../../../../ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
-import { capitalise } from "../parts/texts.ts";
 import { changeRole, listSpaceMembers, removeSpaceMember, type SpaceRole } from "./api.ts";
 
 const isManager = (role: string) => SPACE_MANAGER_ROLES.some((one) => one === role);
@@ -30,7 +30,7 @@ function MemberRow({ member: { display_name, handle, role }, isLastManager, ...r
   // A team's own roles, such as "viewer", are shown but not offered.
   const options = [...new Set([...SPACE_ROLES, role])].map((value) => ({
     value,
-    label: isSpaceRole(value) ? capitalise(value) : value,
+    label: isSpaceRole(value) ? capitalize(value) : value,
     disabled: !isSpaceRole(value) || (isLastManager && !isManager(value)),
   }));
   const removeTitle = isLastManager ? "Cannot remove the last admin" : "Remove from space";
@@ -69,7 +69,7 @@ function MemberRow({ member: { display_name, handle, role }, isLastManager, ...r
         </div>
       ) : (
         <Badge tone={isManager(role) ? "good" : undefined}>
-          {isSpaceRole(role) ? capitalise(role) : role}
+          {isSpaceRole(role) ? capitalize(role) : role}
         </Badge>
       )}
       <ActionError text={error} />

@@ -2,6 +2,7 @@
 import { Save } from "lucide-react";
 import { type ChangeEvent, useState } from "react";
 import type { SsoConfig } from "../../../../common/api/people/sso.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { SSO_PROVIDERS } from "../../../../common/vocabulary.ts";
 import {
   Disclosure,
@@ -16,10 +17,9 @@ import {
 import { ActionError } from "../../../components/ActionError.tsx";
 import { resolveApiBase } from "../../../lib/api/base.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
-import { capitalise } from "../parts/texts.ts";
 import { saveSsoConfig } from "./api.ts";
 
-const PROVIDER_OPTIONS = SSO_PROVIDERS.map((id) => [id, id.split("-").map(capitalise).join(" ")] as const);
+const PROVIDER_OPTIONS = SSO_PROVIDERS.map((id) => [id, id.split("-").map(capitalize).join(" ")] as const);
 
 export function SsoForm({
   org,

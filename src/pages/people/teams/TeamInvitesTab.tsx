@@ -1,10 +1,11 @@
 /** Invitations by email, and those that are pending. */
 import { useState } from "react";
+import { capitalize } from "../../../../common/text.ts";
 import { Select, useLoad } from "../../../../ui/index.ts";
+import { formatDate } from "../../../lib/format.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
-import { capitalise, formatDate } from "../parts/texts.ts";
 import { type InviteRole, listInvites, revokeInvite, sendInvite } from "./api.ts";
 import { LineForm } from "./LineForm.tsx";
 import type { TeamTabProps } from "./tabProps.ts";
@@ -49,7 +50,7 @@ export function TeamInvitesTab({ team }: TeamTabProps) {
               <div className="ruled-list__main">
                 <strong>{email}</strong>
                 <span className="note">
-                  {capitalise(role)} · Expires {formatDate(expires_at)}
+                  {capitalize(role)} · Expires {formatDate(expires_at)}
                 </span>
               </div>
               <ActionButton variant="quiet" action={() => revoke(id)}>

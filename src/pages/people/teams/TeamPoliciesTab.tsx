@@ -8,6 +8,7 @@ import {
   type RoleOverrideMatrix,
   TEAM_OVERRIDE_ROLES,
 } from "../../../../common/people/teams.ts";
+import { capitalize } from "../../../../common/text.ts";
 import {
   Checkbox,
   DataTable,
@@ -20,7 +21,6 @@ import {
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { Section } from "../parts/Section.tsx";
-import { capitalise } from "../parts/texts.ts";
 import { loadLockedFields, saveLockedFields, updateTeam } from "./api.ts";
 import { TEAM_LOCKABLE_FIELDS } from "./lockableFields.ts";
 import type { TeamTabProps } from "./tabProps.ts";
@@ -123,10 +123,10 @@ export function TeamPoliciesTab({ team, onChange }: TeamTabProps) {
               { key: "field", header: "Field", cell: (field) => TEAM_LOCKABLE_FIELDS[field].label },
               ...TEAM_OVERRIDE_ROLES.map((role) => ({
                 key: role,
-                header: capitalise(role),
+                header: capitalize(role),
                 cell: (field: LockableField) => (
                   <Checkbox
-                    aria-label={`${capitalise(role)} overrides ${TEAM_LOCKABLE_FIELDS[field].label}`}
+                    aria-label={`${capitalize(role)} overrides ${TEAM_LOCKABLE_FIELDS[field].label}`}
                     checked={matrix[role]?.includes(field) ?? false}
                     onChange={() => toggleOverride(role, field)}
                   />

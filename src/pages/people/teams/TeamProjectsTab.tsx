@@ -1,9 +1,9 @@
 /** The team's projects. */
 import { useLoad } from "../../../../ui/index.ts";
+import { formatDate } from "../../../lib/format.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
-import { formatDate } from "../parts/texts.ts";
 import { createProject, listProjects } from "./api.ts";
 import { LineForm } from "./LineForm.tsx";
 import type { TeamTabProps } from "./tabProps.ts";

@@ -1,8 +1,8 @@
 /** A participant's avatar, and the card with the details and what a manager may change. */
 import type { WhiteboardParticipant } from "../../../../common/api/people/whiteboards.ts";
 import { ASSIGNABLE_BOARD_ROLES } from "../../../../common/people/whiteboards.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { Avatar, Badge, Button } from "../../../../ui/index.ts";
-import { capitalise } from "../parts/texts.ts";
 import { changeParticipant, removeParticipant } from "./api.ts";
 import { avatarColor } from "./avatarColor.ts";
 
@@ -43,7 +43,7 @@ export function ParticipantCard({ boardId, person, mayManage, onRequest, onClose
           {person.email_visible && <span className="note">{person.email}</span>}
         </div>
       </div>
-      <p>Role: {capitalise(role)}</p>
+      <p>Role: {capitalize(role)}</p>
       <p className="row">
         {person.permissions.map((name) => (
           <Badge key={name}>{name.replace("_", " ")}</Badge>
@@ -63,7 +63,7 @@ export function ParticipantCard({ boardId, person, mayManage, onRequest, onClose
                 small
                 onClick={() => onRequest(changeParticipant(boardId, userId, { role: other }))}
               >
-                Make {capitalise(other)}
+                Make {capitalize(other)}
               </Button>
             ))}
             <Button

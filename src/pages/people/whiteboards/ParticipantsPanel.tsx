@@ -2,12 +2,12 @@
 import { Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { WhiteboardRole } from "../../../../common/people/whiteboards.ts";
+import { capitalize, pluralize } from "../../../../common/text.ts";
 import { Button, errorText, LoadingState, Popover, SvgIcon, useLoad } from "../../../../ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
-import { capitalise, countOf } from "../parts/texts.ts";
 import { listParticipants, sendHeartbeat } from "./api.ts";
 import { ParticipantAvatar, ParticipantCard } from "./ParticipantCard.tsx";
 
@@ -58,7 +58,7 @@ export function ParticipantsPanel({ boardId, loadedRole, onInvite }: Participant
   return (
     <aside className="board-people" aria-label="Participants">
       <div className="board-people__head">
-        <p className="heading">{countOf(people.length, "person", "people")}</p>
+        <p className="heading">{pluralize(people.length, "person", "people")}</p>
         {mayManage && (
           <ActionButton variant="quiet" action={onInvite}>
             <SvgIcon of={Plus} small /> Invite
@@ -84,7 +84,7 @@ export function ParticipantsPanel({ boardId, loadedRole, onInvite }: Participant
                 aria-label={person.presence}
               />
               <span className="board-person__name">{person.display_name}</span>
-              <span className="note">{capitalise(person.role)}</span>
+              <span className="note">{capitalize(person.role)}</span>
             </button>
           }
         >

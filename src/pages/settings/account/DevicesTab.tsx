@@ -3,11 +3,11 @@ import { useState } from "react";
 import type { Device } from "../../../../common/api/account.ts";
 import { Badge, Button, LoadingState, useAction, useConfirmDialog } from "../../../../ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
+import { formatDate } from "../../../lib/format.ts";
 import { createPairingCode } from "../../../lib/planes.ts";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { loadDevices, removeDevice } from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow } from "../parts/index.ts";
-import { formatDate } from "../parts/texts.ts";
 
 function DesktopLinkCard() {
   /** Empty when the service gave none. */

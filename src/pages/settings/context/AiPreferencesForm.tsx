@@ -7,6 +7,7 @@ import {
   formatAIPreference,
   PROMPT_DEFAULT_KEYS,
 } from "../../../../common/preferences.ts";
+import { capitalize } from "../../../../common/text.ts";
 import {
   Button,
   ChoiceList,
@@ -22,7 +23,6 @@ import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { clearRoutingTelemetry, loadPreferences, savePreferences } from "../api.ts";
 import { FavoritesManager } from "../chat/FavoritesManager.tsx";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
-import { capitalize } from "../parts/texts.ts";
 import {
   AI_MODES,
   PREFERRED_VENDORS,

@@ -10,9 +10,9 @@ import {
   useAction,
   useLoad,
 } from "../../../../ui/index.ts";
+import { formatDate } from "../../../lib/format.ts";
 import { loadEvalDatasets, revokeEvalConsent } from "../api.ts";
 import { ErrorLine, SettingsRow, WhenLoaded } from "../parts/index.ts";
-import { formatDate } from "../parts/texts.ts";
 
 /** A field under its upper-case name wins over the lower-case one. */
 function toDataset(entry: unknown) {

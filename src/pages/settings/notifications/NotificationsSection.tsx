@@ -6,10 +6,11 @@ import {
   type NotificationPrefs,
   type QuietHours,
 } from "../../../../common/notifications.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { Button, SaveButton, SwitchRow, TextField, useLoad, useSave } from "../../../../ui/index.ts";
+import { formatDate } from "../../../lib/format.ts";
 import * as api from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
-import { capitalize, formatDate } from "../parts/texts.ts";
 import { EventOverrides } from "./EventOverrides.tsx";
 import { NotificationTierCard } from "./NotificationTierCard.tsx";
 import { TelegramCard } from "./TelegramCard.tsx";

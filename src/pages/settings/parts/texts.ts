@@ -1,9 +1,5 @@
 /** Wording that several sections share. */
 
-export const formatDate = (time: string): string => new Date(time).toLocaleDateString();
-
-export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
-
 export const LOCAL_ONLY_NOTE = "Kept in this browser only. It does not change answers, routing or spending.";
 
 export const STORAGE_REFUSED = "Could not save in this browser.";

@@ -1,8 +1,8 @@
 /** The place of generated reports, which do not exist yet. */
 import { useState } from "react";
+import { capitalize } from "../../../../common/text.ts";
 import { Notice } from "../../../../ui/index.ts";
 import { PillSelector, ReportSection } from "../../../components/report/index.ts";
-import { capitalize } from "../../../lib/format.ts";
 
 const REPORT_KINDS = ["weekly", "topics", "gaps", "compare"].map((key) => ({ key, label: capitalize(key) }));
 

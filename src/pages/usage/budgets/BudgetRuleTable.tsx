@@ -1,8 +1,9 @@
 /** An account's budget rules, each with its switch, "Edit" and "Delete". */
 import type { BudgetRule } from "../../../../common/api/budgets.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { Button, Chip, type Column, DataTable } from "../../../../ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
-import { capitalize, formatDollars } from "../../../lib/format.ts";
+import { formatDollars } from "../../../lib/format.ts";
 import { METRIC_LABELS } from "./ruleForm.ts";
 
 export interface BudgetRuleTableProps {

@@ -1,9 +1,9 @@
 /** Trace events by UTC day, so that a heading is the same in every time zone. */
 import { groupBy } from "../../../../common/figures.ts";
+import { DAY_MS } from "../../../../common/periods.ts";
 import { formatUtcDay } from "../../../lib/format.ts";
 import type { TimelineEvent } from "../api.ts";
 
-const DAY_MS = 86_400_000;
 const keyOf = (time: number) => new Date(time).toISOString().slice(0, 10);
 
 /** Events without a time come first, then the newest day. */

@@ -1,5 +1,6 @@
 /** This month's gravest privacy events and the latest violations of a family's policy. */
 import type { Notification } from "../../../../common/api/notifications.ts";
+import { capitalize } from "../../../../common/text.ts";
 import {
   AlertLine,
   Button,
@@ -11,7 +12,7 @@ import {
   useSave,
 } from "../../../../ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
-import { capitalize, formatDateTime } from "../../../lib/format.ts";
+import { formatDateTime } from "../../../lib/format.ts";
 import { loadNotifications, loadPrivacyStats, mailUsageReport } from "../api.ts";
 import { REPORT_FAILURE } from "./reportParts.ts";
 

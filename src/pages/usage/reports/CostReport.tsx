@@ -1,9 +1,10 @@
 /** What each vendor has cost, over all time. */
 import type { AnalyticsSummary } from "../../../../common/api/usage/analytics.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { Chart } from "../../../../ui/chart/index.tsx";
 import { type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
-import { capitalize, formatCompactCount, formatDollars, formatPercent } from "../../../lib/format.ts";
+import { formatCompactCount, formatDollars, formatPercent } from "../../../lib/format.ts";
 import { loadSummary } from "../api.ts";
 import { DOLLAR_CHART } from "../formats.ts";
 import { REPORT_FAILURE } from "./reportParts.ts";

@@ -2,9 +2,10 @@
 import { useState } from "react";
 import type { DayWindow } from "../../../../common/api/usage/periods.ts";
 import type { VendorResidency } from "../../../../common/api/usage/reports.ts";
+import { capitalize } from "../../../../common/text.ts";
 import { Badge, type Column, DataTable, StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
 import { HashLine, PillSelector, ReportSection, ReportState } from "../../../components/report/index.ts";
-import { capitalize, formatCompactCount } from "../../../lib/format.ts";
+import { formatCompactCount } from "../../../lib/format.ts";
 import { euReportUrl, loadEuReport } from "../api.ts";
 import { REPORT_FAILURE, REPORT_WINDOWS } from "./reportParts.ts";
 

@@ -1,4 +1,5 @@
 /** The schedule preview's own reading of cron: four plain shapes, read leniently. The service reads all of cron. */
+import { MINUTE_MS } from "../../../../common/periods.ts";
 
 export type Frequency = "hourly" | "daily" | "weekly" | "monthly" | "custom";
 
@@ -14,7 +15,6 @@ export interface ScheduleState {
 
 export const DEFAULT_CRON = "0 9 * * *";
 const MAX_STEPS = 200_000;
-const MINUTE_MS = 60_000;
 
 export const SCHEDULE_FREQUENCIES: readonly { value: Frequency; label: string }[] = [
   { value: "hourly", label: "Every hour" },

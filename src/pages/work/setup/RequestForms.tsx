@@ -4,8 +4,9 @@ import type { IntakeForm, IssuedLink } from "../../../../common/api/work/setup.t
 import { MAX_FORM_FIELDS } from "../../../../common/work.ts";
 import { Button, Checkbox, CopyButton, Notice, TextField, useAction, useLoad } from "../../../../ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { ProblemList } from "../../../components/ProblemList.tsx";
 import { workManagementApi } from "../api.ts";
-import { Form, ProblemList, Section, SelectField } from "../parts.tsx";
+import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
 import { workErrorMessage } from "../tasks/workItems.ts";
 import { type Question, toFields } from "./intakeFields.ts";

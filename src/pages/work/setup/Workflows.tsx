@@ -4,8 +4,9 @@ import type { Workflow, WorkflowStep } from "../../../../common/api/work/setup.t
 import { MAX_TITLE_LENGTH, MAX_WORKFLOW_STEPS } from "../../../../common/work.ts";
 import { Button, Checkbox, TextField, useAction, useLoad } from "../../../../ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
+import { ProblemList } from "../../../components/ProblemList.tsx";
 import { workManagementApi } from "../api.ts";
-import { Form, ProblemList, Section, SelectField } from "../parts.tsx";
+import { Form, Section, SelectField } from "../parts.tsx";
 import { LoadError } from "../tasks/LoadError.tsx";
 import { workErrorMessage } from "../tasks/workItems.ts";
 import { type SetupSectionProps, useEditorSave, useRows } from "./setupSection.ts";

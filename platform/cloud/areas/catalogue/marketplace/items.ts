@@ -2,6 +2,7 @@
 import type { ItemSort } from "../../../../../common/api/marketplace.ts";
 import { findBuiltInItem } from "../../../../../common/catalogue/builtIn.ts";
 import { RUNNING_KINDS } from "../../../../../common/catalogue/kinds.ts";
+import { DAY_MS } from "../../../../../common/periods.ts";
 import { migrate } from "../../../../database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
@@ -10,7 +11,7 @@ import { createAccounts } from "../../../services/accounts.ts";
 import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
 import type { Item, Listing } from "./listing.ts";
 
-const WEEK_MS = 7 * 24 * 60 * 60 * 1_000;
+const WEEK_MS = 7 * DAY_MS;
 /** The trigram index finds nothing shorter. */
 const MIN_INDEXED_LENGTH = 3;
 const MAX_SEARCH_WORDS = 12;

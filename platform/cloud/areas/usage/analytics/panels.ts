@@ -10,6 +10,7 @@ import type {
 } from "../../../../../common/api/usage/analytics.ts";
 import { percentOf, roundAmounts, roundTo, roundUsd, sumBy } from "../../../../../common/figures.ts";
 import { summarizeBanditStates } from "../../../../../common/learning.ts";
+import { pluralize } from "../../../../../common/text.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { dayKey, readPeriodStart, startOfMonth } from "../../../periods.ts";
@@ -23,11 +24,10 @@ const FLAT_RATE_USD_PER_DAY = 20 / 30;
 const TOP = 10;
 const EVENTS_PER_TYPE = 25;
 
-const plural = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 const SAFE_SUMMARIES: Record<PrivacyEventType, (count: number, vendor: string) => string> = {
-  dlp: (count, vendor) => `${plural(count, "secret")} hidden from ${vendor}`,
-  pii: (count, vendor) => `${plural(count, "personal detail")} hidden from ${vendor}`,
-  injection: (count) => `${plural(count, "injection attempt")} held back`,
+  dlp: (count, vendor) => `${pluralize(count, "secret")} hidden from ${vendor}`,
+  pii: (count, vendor) => `${pluralize(count, "personal detail")} hidden from ${vendor}`,
+  injection: (count) => `${pluralize(count, "injection attempt")} held back`,
   policy: () => "A request was blocked by a policy",
 };
 

@@ -1,5 +1,6 @@
 /** The rules that hold for an account at the moment: those of its enabled policies whose conditions it meets, in order. */
 import type { Artifact } from "../../../../../common/api/artifacts.ts";
+import { DAY_MS } from "../../../../../common/periods.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createArtifacts } from "../../artifacts/artifacts.ts";
@@ -12,7 +13,7 @@ export interface ActiveRule extends Rule {
   readonly phases: readonly Phase[];
 }
 
-const YEAR_MS = 365.2425 * 86_400_000;
+const YEAR_MS = 365.2425 * DAY_MS;
 
 export function createActiveRules({ now, use }: ServiceContext) {
   const [accounts, artifacts, { members }] = [

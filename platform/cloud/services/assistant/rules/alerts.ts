@@ -1,5 +1,6 @@
 /** The actions of a rule that tell somebody. They name the rule, and never a word of the turn. */
 import type { Artifact } from "../../../../../common/api/artifacts.ts";
+import { HOUR_MS } from "../../../../../common/periods.ts";
 import { RIGHT_OF_ROLE } from "../../../../people/members.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
@@ -9,8 +10,6 @@ import { createCalls } from "../../calls.ts";
 import { createNotifications } from "../../notifications.ts";
 import { createAccountPeople } from "../../people.ts";
 import type { Turn } from "../types.ts";
-
-const HOUR_MS = 3_600_000;
 
 export function createRuleAlerts({ db, now, use }: ServiceContext) {
   const [accounts, audit, notifications] = [use(createAccounts), use(createAudit), use(createNotifications)];

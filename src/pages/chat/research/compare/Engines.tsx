@@ -3,9 +3,10 @@ import { Plus, X } from "lucide-react";
 import { useId } from "react";
 import type { PipelineRole } from "../../../../../common/chat/research.ts";
 import type { ModelPin } from "../../../../../common/chat/wire.ts";
+import { capitalize } from "../../../../../common/text.ts";
 import { Button, IconButton, SvgIcon, TextField } from "../../../../../ui/index.ts";
 import { ModelPicker } from "../../../../components/ModelPicker.tsx";
-import { capitalise, pinOf } from "../../../../lib/chat/models.ts";
+import { pinOf } from "../../../../lib/chat/models.ts";
 import type { ModelDescriptor } from "../../../../lib/preferences/modelFilter.ts";
 
 const MIN_ENGINES = 2;
@@ -71,7 +72,7 @@ export function StageAssignments({
         {stages.map(({ role, model }) => (
           <TextField
             key={role}
-            label={capitalise(role)}
+            label={capitalize(role)}
             face="code"
             placeholder="Auto"
             list={listId}
