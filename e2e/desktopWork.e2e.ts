@@ -15,9 +15,7 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
   try {
     await refuseAnalytics(context);
     const email = await joinUp(web, cloud.origin, "ada@farm.example");
-    const { project } = await (
-      await web.request.post(`${cloud.origin}/v1/projects`, { data: { title: "Farm" } })
-    ).json();
+    await web.request.post(`${cloud.origin}/v1/projects`, { data: { title: "Farm" } });
     const { page, address } = await room.startSignIn({ name: "ada" }, cloud.port);
     await web.goto(address);
     await web.getByRole("button", { name: "Authorize" }).click();
@@ -36,7 +34,12 @@ test("board, task, plan with its file, and setup work in the window", async ({ p
       (message) =>
         void (message.text().includes("Content Security Policy") && violations.push(message.text())),
     );
-    await page.evaluate(`location.hash = "#/projects/${project.id}/work"`);
+    await page.evaluate('location.hash = "#/projects"');
+    await page
+      .getByRole("region", { name: "Projects", exact: true })
+      .getByText("Farm", { exact: true })
+      .click();
+    await page.getByRole("button", { name: "Tasks", exact: true }).click();
     const frame = page.frameLocator("iframe.work-frame");
     const press = (name: string) => frame.getByRole("button", { name, exact: true }).click();
     const follow = (name: string) => frame.getByRole("link", { name }).click();

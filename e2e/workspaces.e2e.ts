@@ -47,6 +47,7 @@ const WORKS: readonly Work[] = [
       await page.getByLabel("Project name").fill("Harbour");
       await button(page, "Create project").click();
       await expect(page.getByRole("heading", { name: "Harbour" })).toBeVisible();
+      await expect(page.getByText("Work needs an account.")).toBeVisible();
       await page.getByLabel("Project name").fill("Harbour Library");
       await button(page, "Save brief").click();
     },

@@ -5,6 +5,7 @@
 import type { TemplateItem } from "../api/marketplace.ts";
 import { priceTokens } from "./cost.ts";
 import { type ItemKind, isRunByService, NOT_RUN_NOTE } from "./kinds.ts";
+import { PLAIN_TEXTS } from "./plainTexts.ts";
 
 type Row = readonly [
   kind: ItemKind,
@@ -12,7 +13,7 @@ type Row = readonly [
   name: string,
   tags: string,
   description: string,
-  /** `tokens` is half the length of name and description unless given; null leaves the estimate to the card. */
+  /** `tokens` is estimated unless given; null leaves the estimate to the card. */
   further?: Partial<TemplateItem> & { readonly tokens?: number | null },
 ];
 
@@ -290,7 +291,9 @@ const ROWS: readonly Row[] = [
 
 function toItem([kind, slug, name, tags, purpose, further = {}]: Row): TemplateItem {
   const description = isRunByService(kind) ? purpose : `${purpose} ${NOT_RUN_NOTE}`;
-  const { tokens = Math.ceil((name.length + description.length) / 2), ...fields } = further;
+  const text = PLAIN_TEXTS[slug];
+  const estimate = Math.ceil(text ? text.length / 4 : (name.length + description.length) / 2);
+  const { tokens = estimate, ...fields } = further;
   return {
     slug,
     name,

@@ -1,13 +1,13 @@
 /** The window's library and marketplace, and the web app's, as one. */
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { defaultForm } from "../../common/dwp/artifactForm.ts";
 import { formToYaml } from "../../common/dwp/writeArtifact.ts";
 import type { Payload } from "../../core/bridge/contract.ts";
 import { createArtifactLibraryProvider } from "../../core/runtime/artifactLibrary.ts";
-import { createRuleInstructions } from "../cloud/services/assistant/rules/ruleInstructions.ts";
-import type { Turn } from "../cloud/services/assistant/types.ts";
+import { startTestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
+import { keysFor } from "../cloud/areas/chat/testing/chatScene.ts";
 import { startComputer, startService } from "./testing/computers.ts";
 
 const GEESE: Payload<"artifacts.create"> = {
@@ -34,7 +34,9 @@ shape:
 `;
 
 async function openLibrary({ signedIn = true } = {}) {
-  const cloud = startService();
+  const vendors = await startTestVendors();
+  onTestFinished(() => vendors.stop());
+  const cloud = startService({ vendorOrigins: vendors.origins });
   const computer = await startComputer(cloud);
   const { daemon, browser } = computer;
   if (signedIn) await computer.signIn();
@@ -42,7 +44,6 @@ async function openLibrary({ signedIn = true } = {}) {
   const list = () => library.list({ kind: "all", query: "", limit: 200 });
   return {
     ...computer,
-    cloud,
     library,
     list,
     listOwn: async () => (await list()).artifacts.filter(({ owned }) => owned),
@@ -55,19 +56,21 @@ async function openLibrary({ signedIn = true } = {}) {
       return (changes: Partial<typeof GEESE>) =>
         library.update({ ...artifact, content, revision, ...changes });
     },
-    webInstructions: () =>
-      cloud
-        .use(createRuleInstructions)({
-          accountId: browser.id,
-          layers: ["guidelines"],
-          prompt: "",
-        } as unknown as Turn)
-        .map(({ text }) => text),
+    /** The request that the vendor gets for a turn of the web chat. */
+    async askOnWeb(): Promise<string | undefined> {
+      vendors.reset();
+      await browser.post("/v1/orchestrate", {
+        prompt: "Hello",
+        mode: "single",
+        endpoints: keysFor("openai"),
+      });
+      return vendors.questions.at(-1)?.raw;
+    },
   };
 }
 
 test("a text from the window stands on the web in each version, is applied nowhere, and is edited on both sides", async () => {
-  const { library, browser, listOnWeb, open, webInstructions } = await openLibrary();
+  const { library, browser, listOnWeb, open, askOnWeb } = await openLibrary();
   expect(await library.create(GEESE)).toMatchObject({
     synced: true,
     artifact: { synced: true, kind: "guideline" },
@@ -79,7 +82,7 @@ test("a text from the window stands on the web in each version, is applied nowhe
     { version: "1.1.0", enabled: false },
     { name: "About geese", tags: ["birds"], source_yaml: GEESE.content },
   ]);
-  expect(webInstructions()).toEqual([]);
+  expect(await askOnWeb()).not.toMatch(/geese/);
 
   const saveStale = await open(GEESE);
   await browser.send("PATCH", `/v1/artifacts/${first.id}`, {
@@ -97,7 +100,7 @@ test("a text from the window stands on the web in each version, is applied nowhe
 });
 
 test("the window edits a rule of the web app without damaging it, and a draft is switched off there", async () => {
-  const { library, browser, listOnWeb, listOwn, open, webInstructions } = await openLibrary();
+  const { library, browser, daemon, listOnWeb, listOwn, open, askOnWeb } = await openLibrary();
   await browser.post("/v1/dwp/import", { yaml: BRIEF_YAML });
   expect(await listOwn()).toMatchObject([{ ...BRIEF, kind: "guideline", synced: true }]);
   expect(await library.get(BRIEF)).toMatchObject({
@@ -116,10 +119,14 @@ test("the window edits a rule of the web app without damaging it, and a draft is
       source_yaml: expect.stringMatching(/^# Written.*name: Terse/s),
     },
   ]);
-  expect(webInstructions()).toEqual(["Be terse."]);
+  expect(await askOnWeb()).toMatch(/Be terse/);
+  await daemon.connect();
+  await daemon.client.request("ORCHESTRATE_CHAT", { prompt: "Hello", mode: "single" });
+  expect(daemon.questions.at(-1)?.raw).toMatch(/^(?!.*Be terse).*Hello/s);
 
   await (await open(BRIEF))({ status: "draft" });
-  expect([webInstructions(), (await library.get(BRIEF)).webUse]).toEqual([[], "switched-off"]);
+  expect((await library.get(BRIEF)).webUse).toBe("switched-off");
+  expect(await askOnWeb()).not.toMatch(/Be terse/);
   await browser.post("/v1/dwp/import", { yaml: BRIEF_YAML, enable: true });
   expect(await listOwn()).toMatchObject([{ status: "published" }]);
 
@@ -192,7 +199,7 @@ test("an unchanged library is not sent again", async () => {
 });
 
 test("the marketplace is the account's when signed in, and offers the same built-in texts without one", async () => {
-  const { library, listOwn, browser, signIn, webInstructions } = await openLibrary({ signedIn: false });
+  const { library, listOwn, browser, signIn, askOnWeb } = await openLibrary({ signedIn: false });
   const browse = async () => (await library.browseMarketplace({ kind: "all", query: "", page: 1 })).items;
   const offline = await browse();
   expect(offline).toHaveLength(8);
@@ -204,7 +211,8 @@ test("the marketplace is the account's when signed in, and offers the same built
   const plain = { slug: "guideline-plain-language", version: "1.0.0" };
   expect(await library.install(plain)).toEqual({ installed: true, kind: "guideline", ...plain });
   expect(await listOwn()).toMatchObject([{ ...plain, synced: true, source: "marketplace" }]);
-  expect(webInstructions()).toEqual([(await library.get(plain)).instructions]);
+  expect((await library.get(plain)).instructions).toMatch(/^Write so that a busy reader/);
+  expect(await askOnWeb()).toMatch(/a busy reader/);
   expect((await browser.get("/v1/templates?installed=true")).body).toMatchObject([
     { ...plain, downloads: 1 },
   ]);

@@ -42,7 +42,7 @@ const PANES_BY_ROUTE: { [R in HashRoute]?: (input: PaneInput) => ReactNode } = {
   projects: ({ projectState, onProjectsChanged }) => (
     <ProjectsWorkspace projectState={projectState} onChanged={onProjectsChanged} />
   ),
-  work: () => <WorkPane />,
+  work: ({ projectState }) => <WorkPane projects={projectState.projects} />,
 };
 
 export function PaneForRoute(input: PaneInput) {

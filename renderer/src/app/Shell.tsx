@@ -22,7 +22,7 @@ import { OpenSettings } from "./openSettings.ts";
 import { useProjects } from "./projects.ts";
 import { Questions } from "./Questions.tsx";
 import { type HashRoute, isSettingsRoute, useHashRoute } from "./routes.ts";
-import { LocalOnly, SettingsOpen } from "./shellState.ts";
+import { AccountChanges, LocalOnly, SettingsOpen } from "./shellState.ts";
 import { shortcutAction } from "./shortcuts.ts";
 import { DesktopSettingsPage, fetchEveryScreen } from "./workspaces.ts";
 
@@ -47,7 +47,9 @@ export function Shell() {
     return () => window.clearTimeout(idle);
   }, [reloadProjects]);
 
+  const [accountChanges, setAccountChanges] = useState(0);
   const onAccountChanged = useCallback(() => {
+    setAccountChanges((count) => count + 1);
     void reloadProjects();
     void reloadPrivacy();
   }, [reloadProjects, reloadPrivacy]);
@@ -104,13 +106,15 @@ export function Shell() {
           pane={
             <LocalOnly value={privacyState?.localPrivateMode === true}>
               <SettingsOpen value={settingsSection !== null}>
-                <PaneForRoute
-                  route={route}
-                  onNavigateHash={navigate}
-                  projectState={projectState}
-                  onProjectsChanged={reloadProjects}
-                  onTrace={setTrace}
-                />
+                <AccountChanges value={accountChanges}>
+                  <PaneForRoute
+                    route={route}
+                    onNavigateHash={navigate}
+                    projectState={projectState}
+                    onProjectsChanged={reloadProjects}
+                    onTrace={setTrace}
+                  />
+                </AccountChanges>
               </SettingsOpen>
             </LocalOnly>
           }

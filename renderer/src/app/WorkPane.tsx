@@ -2,13 +2,14 @@
 
 import { useContext, useEffect, useState } from "react";
 import { Button, useAction, usePoll } from "../../../ui/index.ts";
-import { type AccountStatus, accountBridge } from "../lib/bridge/index.ts";
-import { workFrameSrc } from "./routes.ts";
+import { type AccountStatus, accountBridge, type Project } from "../lib/bridge/index.ts";
+import { OWN_PROJECT_WORK_NOTE } from "./projects.ts";
+import { readWorkProjectId, workFrameSrc } from "./routes.ts";
 import { LocalOnly } from "./shellState.ts";
 
 const ACCOUNT_POLL_MS = 3000;
 
-export function WorkPane() {
+export function WorkPane({ projects }: { projects: readonly Project[] }) {
   const [hash, setHash] = useState(() => window.location.hash);
   const [account, setAccount] = useState<AccountStatus["state"]>();
   const signIn = useAction();
@@ -37,6 +38,13 @@ export function WorkPane() {
         <p className="pane-empty-state__text">
           The link does not point to a project or task. Open Projects and choose one.
         </p>
+      </section>
+    );
+  if (projects.some(({ id, synced }) => !synced && id === readWorkProjectId(hash)))
+    return (
+      <section className="work-pane pane-empty-state" aria-label="Work">
+        <h2 className="title">Work needs an account</h2>
+        <p className="pane-empty-state__text">{OWN_PROJECT_WORK_NOTE}</p>
       </section>
     );
   if (localOnly)

@@ -51,3 +51,6 @@ export function useProjects(): { projectState: ProjectState; reloadProjects(): P
   }, [projectState, reloadProjects]);
   return { projectState, reloadProjects };
 }
+
+export const OWN_PROJECT_WORK_NOTE =
+  "This project stays on this computer, so it has no tasks. A project that you make while signed in has them.";

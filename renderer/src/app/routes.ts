@@ -37,6 +37,14 @@ export function parseWorkHash(hash: string | null | undefined): { spaPath: strin
   return { spaPath: `/app/projects/${project}/work${task ? `/${task}` : ""}` };
 }
 
+/** The project that a work link names, if it names one. */
+export const readWorkProjectId = (hash: string): string | undefined =>
+  WORK_LINK.exec(withoutPrefix(hash))?.[1];
+
+export function openProjectWork(projectId: string): void {
+  window.location.hash = `/projects/${projectId}/work`;
+}
+
 export function workFrameSrc(hash: string | null | undefined): string | undefined {
   const link = parseWorkHash(hash);
   return link && `./vendor-spa/desktop.html?path=${encodeURIComponent(link.spaPath)}`;

@@ -6,3 +6,6 @@ export const LocalOnly = createContext(false);
 
 /** Whether the settings lie over the screen. When they close, keys and choices may have changed. */
 export const SettingsOpen = createContext(false);
+
+/** Counts the sign-ins and sign-outs, for screens that show what lies with the account. */
+export const AccountChanges = createContext(0);

@@ -143,7 +143,7 @@ export function createArtifacts({ db, now, use }: ServiceContext) {
     selectLatest.all(accountId, limit).map(fromRow);
   use(createAccountExport).add((accountId) => ({
     artifacts: listLatest(accountId, MAX_PER_ACCOUNT),
-    revoked_artifacts: selectRevocations.all(accountId),
+    artifact_revocations: selectRevocations.all(accountId),
   }));
 
   return {

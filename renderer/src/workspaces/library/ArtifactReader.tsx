@@ -14,7 +14,7 @@ interface ArtifactReaderInput {
   onEdit(): void;
 }
 
-const ONLY_IN_CHAT = "It reaches a model only when you put it into a chat.";
+const ONLY_IN_CHAT = "It acts on no chat by itself.";
 const HERE = "In this window it acts only through Use in Chat.";
 const ACCOUNT_NOTES: Record<NonNullable<ArtifactDetail["webUse"]>, string> = {
   applied: `In your account, and switched on for your chats in the web app. ${HERE}`,

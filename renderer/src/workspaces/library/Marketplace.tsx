@@ -19,7 +19,8 @@ export function Marketplace({
       {account === "current" && (
         <p className="note marketplace__note">
           What you install goes to your account. In the web app a policy or guideline applies at once, and a
-          persona becomes your profile.
+          persona becomes your profile. Chats in this window are not checked or changed: here you use an
+          artifact with Use in Chat.
         </p>
       )}
       <div className="card-grid">

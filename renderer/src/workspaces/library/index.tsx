@@ -42,7 +42,7 @@ export default function LibraryWorkspace({ onNavigate }: LibraryWorkspaceInput) 
           <h2>Your best work should compound.</h2>
           <p className="note">
             Prompts, personas, playbooks, policies, and routines—versioned once, available across every model
-            {library.account ? " and client." : ". Sign in to have new ones in the web app too."}
+            {library.account ? " and client." : "."}
           </p>
         </div>
         <Button small onClick={() => setForm({})}>

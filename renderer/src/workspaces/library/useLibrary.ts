@@ -1,6 +1,7 @@
 /** The user's artifacts, the one that is open, and the marketplace beside them. */
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useCallback, useContext, useEffect, useRef, useState } from "react";
 import { errorText, useLatest } from "../../../../ui/index.ts";
+import { AccountChanges, LocalOnly } from "../../app/shellState.ts";
 import { artifactsBridge, type Result } from "../../lib/bridge/index.ts";
 import { useActions } from "../../lib/useActions.ts";
 import type { Artifact, ArtifactDetail, KindFilter, MarketplaceItem } from "./artifacts.ts";
@@ -31,32 +32,39 @@ export function useLibrary() {
   const [detail, setDetail] = useState<ArtifactDetail | null>(null);
   const [error, setError] = useState("");
   const { running, run } = useActions(setError);
+  const [accountChanges, localOnly] = [useContext(AccountChanges), useContext(LocalOnly)];
   const beginList = useLatest();
   const beginBrowse = useLatest();
   const beginDetail = useLatest();
   const filter = useRef({ kind, query });
   filter.current = { kind, query };
 
-  const load = useCallback(async () => {
-    const isNewest = beginList();
-    setError("");
-    setLoading(true);
-    try {
-      const found = await artifactsBridge.list({ ...filter.current, limit: 100 });
-      if (!isNewest()) return;
-      setList(found);
-      select((before) => found.artifacts.find((one) => isSame(before, one)) ?? found.artifacts[0] ?? null);
-    } catch (failure) {
-      if (isNewest()) setError(errorText(failure));
-    }
-    if (isNewest()) setLoading(false);
-  }, [beginList]);
+  /** Selects `wanted` if it is listed, else keeps the selection. */
+  const loadAndSelect = useCallback(
+    async (wanted?: Identity) => {
+      const isNewest = beginList();
+      setError("");
+      setLoading(true);
+      try {
+        const found = await artifactsBridge.list({ ...filter.current, limit: 100 });
+        if (!isNewest()) return;
+        setList(found);
+        const find = (identity?: Identity | null) => found.artifacts.find((one) => isSame(identity, one));
+        select((before) => find(wanted) ?? find(before) ?? found.artifacts[0] ?? null);
+      } catch (failure) {
+        if (isNewest()) setError(errorText(failure));
+      }
+      if (isNewest()) setLoading(false);
+    },
+    [beginList],
+  );
+  const load = useCallback(() => loadAndSelect(), [loadAndSelect]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the filter loads again
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the filter or the account loads again
   useEffect(() => {
     const pause = setTimeout(load, TYPING_PAUSE);
     return () => clearTimeout(pause);
-  }, [kind, query, load]);
+  }, [kind, query, accountChanges, localOnly, load]);
 
   // Who comes back from the web app should find what they made there.
   useEffect(() => {
@@ -64,6 +72,7 @@ export function useLibrary() {
     return () => window.removeEventListener("focus", load);
   }, [load]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the marketplace is another with an account
   useEffect(() => {
     const isNewest = beginBrowse();
     if (tab !== "marketplace") return;
@@ -78,7 +87,7 @@ export function useLibrary() {
       if (isNewest()) setBrowsing(false);
     }, TYPING_PAUSE);
     return () => clearTimeout(pause);
-  }, [tab, kind, query, beginBrowse]);
+  }, [tab, kind, query, accountChanges, localOnly, beginBrowse]);
 
   useEffect(() => {
     const isNewest = beginDetail();
@@ -117,7 +126,7 @@ export function useLibrary() {
       run(artifactKey(item), async () => {
         setError("");
         await artifactsBridge.install(item);
-        await load();
+        await loadAndSelect(item);
         setTab("library");
       }),
     async showSaved(artifact: Artifact): Promise<void> {

@@ -2,6 +2,8 @@
 
 import { type FormEvent, useEffect } from "react";
 import { Button, TextAreaField, TextField } from "../../../../ui/index.ts";
+import { OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
+import { openProjectWork } from "../../app/routes.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
 import { count } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
@@ -70,7 +72,13 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
           {project.referenceFileCount} references · {project.connectorCount} connectors ·{" "}
           {project.memoryScopeIds.length} memories
         </p>
+        {!project.synced && <p className="note">Work needs an account. {OWN_PROJECT_WORK_NOTE}</p>}
         <div className="record-head__actions">
+          {project.synced && (
+            <Button small onClick={() => openProjectWork(project.id)}>
+              Tasks
+            </Button>
+          )}
           {!project.active && (
             <Button
               small

@@ -222,6 +222,34 @@ it("follows typed YAML with the form, holds a form change behind the warning, an
   expect(own).toMatchObject([{ name: "Tea", body: { content: "Likes tea" }, source_yaml: yaml.value }]);
 });
 
+it("edits a plain text of the desktop's library, and leaves it for the copy of a built-in", async () => {
+  const text = {
+    label: "prompt",
+    slug: "tea",
+    version: "1.0.0",
+    name: "Tea",
+    description: "",
+    tags: ["drinks"],
+  };
+  const { id } = (
+    await service.account.post("/v1/artifacts/texts", { ...text, source_yaml: "Green?", enabled: false })
+  ).body.artifact;
+  renderPage(<ArtifactEditor />, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id" });
+  await screen.findByDisplayValue("Green?");
+  for (const content of ["Black?", "White?"]) {
+    fill(/^Reusable content/, content);
+    await click("Save changes");
+    await screen.findByText("Artifact saved.");
+  }
+  expect((await service.account.get(`/v1/artifacts/${id}`)).body.artifact).toMatchObject({
+    source_yaml: "White?",
+    tags: ["drinks"],
+    enabled: false,
+  });
+  await userEvent.click(screen.getAllByTitle("Customize as copy")[0] as HTMLElement);
+  await screen.findByDisplayValue("user/age-safe-topics-copy");
+});
+
 it.each([
   [`attachment; filename="a.yml"; filename*=utf-8''%e2%82%ac%20rates`, "€ rates"],
   ['attachment; filename="a b.yml"', "a b.yml"],

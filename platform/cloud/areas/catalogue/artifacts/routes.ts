@@ -41,6 +41,11 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
   });
   const requireOwn = (accountId: string, id: string) => artifacts.admit(accountId, id, undefined, "write");
 
+  function switchOn(artifact: Artifact): Artifact {
+    artifacts.setEnabled(artifact, true);
+    return { ...artifact, enabled: true };
+  }
+
   function remove(accountId: string, artifact: Artifact): void {
     if (artifact.kind === "persona") personas.remove(accountId, artifact.id);
     else artifacts.remove(artifact);
@@ -100,7 +105,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     "POST /v1/artifacts": ({ account, body }) => ({
       artifact: isDwpKind(body.kind)
         ? artifacts.importYaml(account.id, body.source_yaml)
-        : artifacts.save(account.id, body),
+        : switchOn(artifacts.save(account.id, body)),
     }),
     "GET /themes": ({ account }) => {
       const themes = artifacts.list(account.id, "theme");
@@ -110,9 +115,7 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
     "POST /v1/dwp/validate": ({ body }) => validateDocument(body.yaml),
     "POST /v1/dwp/import": ({ account, body }) => {
       const artifact = artifacts.importYaml(account.id, body.yaml);
-      if (!body.enable) return artifact;
-      artifacts.setEnabled(artifact, true);
-      return { ...artifact, enabled: true };
+      return body.enable ? switchOn(artifact) : artifact;
     },
     "POST /v1/dwp/save-batch": ({ account, body }) => {
       const outcomes = body.artifacts.map((converted) => saveConverted(account.id, converted));
