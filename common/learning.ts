@@ -19,7 +19,7 @@ export interface BanditSummary {
   preferred_arm: string;
 }
 
-export const SAMPLES_TO_CONVERGE = 20;
+const SAMPLES_TO_CONVERGE = 20;
 export const SAMPLES_TO_LOCK = 50;
 
 export const convergenceStage = (samples: number): ConvergenceStage =>

@@ -1,4 +1,4 @@
 /** Where a vendor's answers are worked out: in the European Union or on this computer, or elsewhere. */
-export const EU_VENDORS: readonly string[] = ["mistral", "ollama", "local"];
+const EU_VENDORS: readonly string[] = ["mistral", "ollama", "local"];
 
 export const answersInEurope = (vendor: string): boolean => EU_VENDORS.includes(vendor.toLowerCase());

@@ -12,8 +12,6 @@ export interface AvatarProps {
   color?: string;
   /** In pixels. */
   size?: number;
-  /** Gives it a name, where it stands alone. */
-  labelled?: boolean;
 }
 
 function initialsOf(name: string): string {
@@ -26,7 +24,7 @@ function initialsOf(name: string): string {
   );
 }
 
-export function Avatar({ name, src, initials, color, size = 28, labelled = false }: AvatarProps) {
+export function Avatar({ name, src, initials, color, size = 28 }: AvatarProps) {
   const [failedSrc, setFailedSrc] = useState<string>();
   const picture = src && src !== failedSrc ? src : undefined;
   return (
@@ -34,7 +32,7 @@ export function Avatar({ name, src, initials, color, size = 28, labelled = false
       className={cx("avatar", color && "avatar--colored")}
       style={{ "--size": `${size}px`, "--color": color } as CSSProperties}
       data-drawn={picture ? undefined : (initials ?? initialsOf(name))}
-      {...(labelled ? { role: "img", "aria-label": name } : { "aria-hidden": true })}
+      aria-hidden="true"
     >
       {picture && (
         <img src={picture} alt="" referrerPolicy="no-referrer" onError={() => setFailedSrc(picture)} />

@@ -35,12 +35,8 @@ export interface DataTableProps<Row> {
   /** Shown in place of a table without rows. */
   empty?: ReactNode;
   defaultSort?: Sort;
-  /** With `onSortChange`, for a page that keeps the order itself. */
-  sort?: Sort;
-  onSortChange?(sort: Sort): void;
   /** What it returns fills a row of its own below the row: an opened detail, an editor. */
   renderDetails?(row: Row): ReactNode;
-  rowClassName?(row: Row): string | false | undefined;
   className?: string;
 }
 
@@ -93,20 +89,12 @@ export function DataTable<Row>({
   rowKey,
   empty,
   defaultSort,
-  sort: givenSort,
-  onSortChange,
   renderDetails,
-  rowClassName,
   className,
 }: DataTableProps<Row>) {
-  const [ownSort, setOwnSort] = useState(defaultSort);
+  const [sort, setSort] = useState(defaultSort);
   if (rows.length === 0 && empty) return typeof empty === "string" ? <PaneEmptyState text={empty} /> : empty;
 
-  const sort = givenSort ?? ownSort;
-  const changeSort = (next: Sort) => {
-    setOwnSort(next);
-    onSortChange?.(next);
-  };
   const renderCells = (content: (column: Column<Row>) => ReactNode) =>
     columns.map((column) => (
       <td key={column.key} className={cx(column.numeric && "number", column.className)}>
@@ -121,7 +109,7 @@ export function DataTable<Row>({
         <thead>
           <tr>
             {columns.map((column) => (
-              <HeaderCell key={column.key} column={column} sort={sort} onSort={changeSort} />
+              <HeaderCell key={column.key} column={column} sort={sort} onSort={setSort} />
             ))}
           </tr>
         </thead>
@@ -130,7 +118,7 @@ export function DataTable<Row>({
             const details = renderDetails?.(row);
             return (
               <Fragment key={rowKey(row, index)}>
-                <tr className={cx(rowClassName?.(row))}>{renderCells((column) => column.cell(row))}</tr>
+                <tr>{renderCells((column) => column.cell(row))}</tr>
                 {details && (
                   <tr className="data-table__details">
                     <td colSpan={columns.length}>{details}</td>

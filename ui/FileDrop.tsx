@@ -1,4 +1,4 @@
-/** A place to drop files on, which opens the file chooser by click or keyboard. */
+/** A place to drop a file on, which opens the file chooser by click or keyboard. */
 import { Upload } from "lucide-react";
 import type { ReactNode } from "react";
 import { cx } from "./cx.ts";
@@ -9,25 +9,15 @@ import "./styles/fileDrop.css";
 export interface FileDropProps {
   title: ReactNode;
   note?: ReactNode;
-  icon?: ReactNode;
   /** Filters the chooser only: a dropped file can be of any kind. */
   accept?: string;
-  multiple?: boolean;
   disabled?: boolean;
-  onFiles(files: [File, ...File[]]): void;
+  onFile(file: File): void;
 }
 
-export function FileDrop({
-  title,
-  note,
-  icon,
-  accept,
-  multiple = false,
-  disabled = false,
-  onFiles,
-}: FileDropProps) {
-  const take = ([first, ...others]: File[]) => {
-    if (first && !disabled) onFiles(multiple ? [first, ...others] : [first]);
+export function FileDrop({ title, note, accept, disabled = false, onFile }: FileDropProps) {
+  const take = ([first]: File[]) => {
+    if (first && !disabled) onFile(first);
   };
   const { isOver, dropProps } = useFileDrop(take);
   return (
@@ -36,7 +26,6 @@ export function FileDrop({
         className="unseen"
         type="file"
         accept={accept}
-        multiple={multiple}
         disabled={disabled}
         onChange={({ target }) => {
           take([...(target.files ?? [])]);
@@ -44,7 +33,9 @@ export function FileDrop({
           target.value = "";
         }}
       />
-      <span aria-hidden="true">{icon ?? <SvgIcon of={Upload} />}</span>
+      <span aria-hidden="true">
+        <SvgIcon of={Upload} />
+      </span>
       <strong>{title}</strong>
       {note && <span className="note">{note}</span>}
     </label>

@@ -10,7 +10,6 @@ export interface InlineConfirmProps extends Omit<ButtonProps, "onClick" | "busy"
   /** Read out by screen readers when the pair appears. */
   warning?: string;
   confirmLabel?: string;
-  cancelLabel?: string;
   busyLabel?: string;
   /** With `onOpenChange`, for a list in which only one row may ask at a time. */
   open?: boolean;
@@ -22,7 +21,6 @@ export function InlineConfirm({
   question,
   warning,
   confirmLabel = "Confirm",
-  cancelLabel = "Cancel",
   busyLabel = confirmLabel,
   open: givenOpen,
   onOpenChange,
@@ -93,7 +91,7 @@ export function InlineConfirm({
         onClick={() => setOpen(false)}
         onKeyDown={cancelOnEscape}
       >
-        {cancelLabel}
+        Cancel
       </Button>
     </span>
   );

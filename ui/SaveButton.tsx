@@ -4,24 +4,21 @@ import type { Save } from "./hooks/useSave.ts";
 
 export interface SaveButtonProps extends Omit<ButtonProps, "busy"> {
   /** What `useSave` returned. */
-  save: Pick<Save, "busy" | "saved" | "error">;
+  save: Pick<Save, "busy" | "saved">;
   busyLabel?: string;
   savedLabel?: string;
-  /** Without it the button reads as before after a failure. */
-  failedLabel?: string;
 }
 
 export function SaveButton({
   save,
   busyLabel = "Saving...",
   savedLabel = "Saved!",
-  failedLabel,
   children = "Save",
   ...button
 }: SaveButtonProps) {
   return (
     <Button variant="primary" aria-live="polite" {...button} busy={save.busy && busyLabel}>
-      {save.saved ? savedLabel : (save.error && failedLabel) || children}
+      {save.saved ? savedLabel : children}
     </Button>
   );
 }

@@ -59,11 +59,11 @@ it("CopyButton says copied only when the clipboard took the text", async () => {
 });
 
 it("FileDrop takes the first of several dropped files, and none while disabled", () => {
-  const onFiles = vi.fn();
+  const onFile = vi.fn();
   const files = [new File([], "one.json"), new File([], "two.json")];
-  const { rerender } = render(<FileDrop title="Drop here" onFiles={onFiles} />);
+  const { rerender } = render(<FileDrop title="Drop here" onFile={onFile} />);
   fireEvent.drop(screen.getByText("Drop here"), { dataTransfer: { files } });
-  rerender(<FileDrop title="Drop here" onFiles={onFiles} disabled />);
+  rerender(<FileDrop title="Drop here" onFile={onFile} disabled />);
   fireEvent.drop(screen.getByText("Drop here"), { dataTransfer: { files } });
-  expect(onFiles.mock.calls.map(([taken]) => taken.map((file: File) => file.name))).toEqual([["one.json"]]);
+  expect(onFile.mock.calls.map(([taken]) => taken.name)).toEqual(["one.json"]);
 });

@@ -13,10 +13,10 @@
  *             PaneEmptyState, CenteredSpinner, LoadingState, Skeleton
  *   content   Card (as), CardHeader (`note` is its subtitle), Tile (inside class "card-grid"), DescriptionList,
  *             Disclosure, DataTable, StatTile (inside StatGrid), Meter
- *   overlays  Dialog (size, placement, foot), Popover, PopoverHead, Menu, MenuItem, Tooltip, portalRoot
+ *   overlays  Dialog (size, placement, foot), Popover, PopoverHead, Menu, MenuItem, portalRoot
  *   confirm   ConfirmDialog, useConfirmDialog (answers a promise), InlineConfirm (two steps in place)
  *   hooks     useLoad, useAction, useSave, useLatest, usePoll, useFlash, useFileDrop, useKeptFocus, useFocusTrap,
- *             useDragResize, useDismiss (also known as useDismissOnOutsideClick)
+ *             useDragResize, useDismissOnOutsideClick
  *   helpers   cx, errorText, copyText, downloadText, downloadBlob, localStore, sessionStore, toBase64, fromBase64
  *
  * Imported by path, because each brings a library along:
@@ -54,7 +54,7 @@ export * from "./Field.tsx";
 export * from "./FileDrop.tsx";
 export * from "./HoldButton.tsx";
 export * from "./hooks/useAction.ts";
-export * from "./hooks/useDismiss.ts";
+export * from "./hooks/useDismissOnOutsideClick.ts";
 export * from "./hooks/useDragResize.ts";
 export * from "./hooks/useFileDrop.ts";
 export * from "./hooks/useFlash.ts";
@@ -98,5 +98,4 @@ export * from "./TextAreaField.tsx";
 export * from "./TextField.tsx";
 export * from "./Tile.tsx";
 export * from "./Toasts.tsx";
-export * from "./Tooltip.tsx";
 export * from "./textDirection.ts";

@@ -12,7 +12,7 @@ function spanText(span: string): string {
   return Array.isArray(entity) && typeof entity[1] === "string" ? entity[1] : "";
 }
 
-export const resolveChatGptMarks = (text: string): string =>
+const resolveChatGptMarks = (text: string): string =>
   text.replace(SPAN, (_, span: string) => spanText(span)).replace(STRAY_MARKS, "");
 
 /** Spoken messages keep their words in an object; pictures have none. */

@@ -11,8 +11,6 @@ import { createTracedFetch, destinationOf, recordOf } from "./traceRequests.ts";
 
 const WEB_SCHEMES = ["http:", "https:", "ws:", "wss:"];
 
-export type Outgoing = ReturnType<typeof createOutgoing>;
-
 export function createOutgoing({
   privacy,
   ledger,

@@ -44,7 +44,7 @@ const RULES: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Capab
   cerebras: OPEN_MODELS,
 };
 
-export function capabilitiesOf({ vendor, modelId }: ModelRef): readonly Capability[] {
+function capabilitiesOf({ vendor, modelId }: ModelRef): readonly Capability[] {
   // The router's models are named "maker/model", and take what they take at their maker.
   const [maker, routed] = modelId.split("/");
   if (vendor === "openrouter" && isVendorId(maker) && routed)

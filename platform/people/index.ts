@@ -16,8 +16,6 @@ import { createTeams } from "./teams.ts";
 import type { Commands, Subscriptions } from "./types.ts";
 import { createWhiteboards } from "./whiteboards.ts";
 
-export type People = ReturnType<typeof createPeople>;
-
 export function createPeople(options: { db: Database; now: () => number; sendInvitation: SendInvitation }) {
   const { db, now } = options;
   const members = createMembers(db, now);

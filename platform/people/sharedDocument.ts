@@ -5,7 +5,7 @@
 import * as Y from "yjs";
 
 /** In base64 it stays below what a window accepts in one update. */
-export const PIECE_MAX_BYTES = 1_000_000;
+const PIECE_MAX_BYTES = 1_000_000;
 
 function varUint(value: number): number[] {
   const bytes: number[] = [];

@@ -1,6 +1,6 @@
 /** Corrects a memory in one click: withdraws it as wrong, expires it as outdated, or moves it to the project. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { Badge, Button, Menu, MenuItem, useAction } from "../../ui/index.ts";
+import { Badge, Button, Menu, MenuItem, useAction, useDismissOnOutsideClick } from "../../ui/index.ts";
 import {
   MEMORY_CORRECTION_REASONS,
   type MemoryCorrectionReason,
@@ -30,12 +30,9 @@ export function MemoryCorrectionMenu({
   const root = useRef<HTMLDivElement>(null);
   const trigger = useRef<HTMLButtonElement>(null);
 
+  useDismissOnOutsideClick(root, open, () => setOpen(false), { escape: false });
   useEffect(() => {
-    if (!open) return;
-    root.current?.querySelector<HTMLElement>('[role="menuitem"]:enabled')?.focus();
-    const closeOutside = ({ target }: MouseEvent) => setOpen(root.current?.contains(target as Node) ?? false);
-    document.addEventListener("mousedown", closeOutside);
-    return () => document.removeEventListener("mousedown", closeOutside);
+    if (open) root.current?.querySelector<HTMLElement>('[role="menuitem"]:enabled')?.focus();
   }, [open]);
 
   async function correct(reason: MemoryCorrectionReason, label: string) {

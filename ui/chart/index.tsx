@@ -7,8 +7,6 @@ import { resolveColor, Swatch } from "./paint.tsx";
 import type { ChartProps, DonutChartProps, FormatValue, Paint, PlotSeries, Point } from "./types.ts";
 import "./chart.css";
 
-export type { ChartProps, DonutChartProps, Series, Slice } from "./types.ts";
-
 const CartesianPlot = lazy(async () => ({ default: (await import("./plots.tsx")).CartesianPlot }));
 const DonutPlot = lazy(async () => ({ default: (await import("./plots.tsx")).DonutPlot }));
 

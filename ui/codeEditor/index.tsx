@@ -4,8 +4,6 @@ import { LoadingState } from "../LoadingState.tsx";
 import type { EditorProps } from "./Editor.tsx";
 import "./codeEditor.css";
 
-export type { YamlSchema } from "./yamlSchema.ts";
-
 const Editor = lazy(() => import("./Editor.tsx"));
 
 export interface CodeEditorProps extends EditorProps {

@@ -50,7 +50,7 @@ const region = z
   .trim()
   .regex(/^[\w-]{0,64}$/, "Enter the region as a short name, such as us-east-1.");
 
-export const ownBucket = z.object({
+const ownBucket = z.object({
   provider: requiredText(64),
   endpoint,
   bucket,
@@ -60,7 +60,7 @@ export const ownBucket = z.object({
   region: region.default(""),
 });
 
-export const sharedBucket = z.object({
+const sharedBucket = z.object({
   provider: z.enum(["r2", "s3", "b2", "oci", "minio"]),
   endpoint,
   bucket,

@@ -1,7 +1,7 @@
 /** The forms in which pages name a report's period. `readPeriodStart` of the service reads all of them. */
 import { z } from "zod";
 
-export const SPEND_RANGE_IDS = ["cycle", "7d", "30d", "90d"] as const;
+const SPEND_RANGE_IDS = ["cycle", "7d", "30d", "90d"] as const;
 export type SpendRange = (typeof SPEND_RANGE_IDS)[number];
 export const spendRange = z.enum(SPEND_RANGE_IDS).default("30d");
 

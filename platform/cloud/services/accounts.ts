@@ -46,8 +46,6 @@ export const isListed = (account: Pick<Account, "email" | "email_verified_at">, 
     .split(/[\s,]+/)
     .includes(account.email);
 
-export type Accounts = ReturnType<typeof createAccounts>;
-
 /** The key already has all the strength that the password got from Argon2id, so one quick hash will do. */
 const hashOf = (authKeyHex: string) => createHash("sha256").update(Buffer.from(authKeyHex, "hex")).digest();
 

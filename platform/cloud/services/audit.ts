@@ -9,7 +9,7 @@ import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
 
 /** Stands as `prev_hash` in the first entry. */
-export const GENESIS_HASH = "0".repeat(64);
+const GENESIS_HASH = "0".repeat(64);
 
 export interface NewAuditEvent {
   readonly accountId: string;

@@ -35,7 +35,7 @@ function introduce(weight: number): string {
 }
 
 /** Undefined when none is active. */
-export function describeGuidelines(guidelines: UserGuidelines): string | undefined {
+function describeGuidelines(guidelines: UserGuidelines): string | undefined {
   if (!hasActiveGuidelines(guidelines)) return undefined;
   const { toggles, free_text, blend_weight } = guidelines;
   const emphases = EMPHASIS_AXES.flatMap(({ key }) => {

@@ -6,8 +6,6 @@ import { createAccounts } from "./accounts.ts";
 import { createMailbox } from "./mailbox.ts";
 import { createAccountPeople } from "./people.ts";
 
-export type Invitations = ReturnType<typeof createInvitations>;
-
 export function createInvitations({ db, now, use }: ServiceContext) {
   const [accounts, mailbox, people] = [use(createAccounts), use(createMailbox), use(createAccountPeople)];
   migrate(db, "invitations", [

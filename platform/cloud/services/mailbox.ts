@@ -14,7 +14,6 @@ export interface Mail {
 }
 
 export type SentMail = Mail & { readonly at: number; readonly link?: string };
-export type Mailbox = ReturnType<typeof createMailbox>;
 
 const KEPT = 100;
 

@@ -8,7 +8,6 @@ import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
 
 export type Document = Record<string, unknown>;
-export type Records = ReturnType<typeof createRecords>;
 
 /** For kinds of which an account has one. */
 const ONLY = "";

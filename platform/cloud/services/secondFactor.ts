@@ -14,8 +14,6 @@ interface Stored {
   readonly last_step: number;
 }
 
-export type SecondFactor = ReturnType<typeof createSecondFactor>;
-
 const PERIOD_S = 30;
 const RECOVERY_CODES = 10;
 /** Without letters and digits that look alike. */

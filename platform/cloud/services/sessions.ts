@@ -33,8 +33,6 @@ export interface Grant {
   readonly remembered: boolean;
 }
 
-export type Sessions = ReturnType<typeof createSessions>;
-
 const APPLICATION_KEY = "application-key";
 const NEVER = Number.MAX_SAFE_INTEGER;
 

@@ -13,8 +13,6 @@ const REFRESH = "corvane_refresh";
 /** The longest that browsers keep a cookie. When a session really ends is for the service to say. */
 const LONGEST_S = 400 * 24 * 3_600;
 
-export type SignIn = ReturnType<typeof createSignIn>;
-
 export function createSignIn({ config, use }: ServiceContext) {
   const [sessions, verification] = [use(createSessions), use(createVerification)];
 

@@ -19,8 +19,6 @@ export type TokenKind =
   | "oauth-state"
   | "oauth-second-factor";
 
-export type OneTimeTokens = ReturnType<typeof createOneTimeTokens>;
-
 export function createOneTimeTokens({ db, now }: ServiceContext) {
   migrate(db, "one-time-tokens", [
     `CREATE TABLE IF NOT EXISTS one_time_tokens (

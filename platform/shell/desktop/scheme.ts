@@ -22,7 +22,7 @@ function quoted(argument: string): string {
   return `"${escaped}"`;
 }
 
-export function desktopEntry(scheme: string, command: readonly string[]): string {
+function desktopEntry(scheme: string, command: readonly string[]): string {
   return `${[
     "[Desktop Entry]",
     "Type=Application",

@@ -6,7 +6,7 @@ import { dirname, join } from "node:path";
 import type { Shell, WindowOptions } from "../../../core/shell/types.ts";
 import { type ChromiumShellOptions, createChromiumShell } from "../index.ts";
 
-export const SITE = "corvane.example";
+const SITE = "corvane.example";
 
 export const WINDOW: WindowOptions = {
   title: "Corvane Desktop",

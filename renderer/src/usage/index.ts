@@ -6,4 +6,4 @@ export * from "./chatTiles.ts";
 export * from "./filesTiles.ts";
 export * from "./prefs.ts";
 export * from "./tiles.ts";
-export { UsageBar, type UsageBarInput } from "./UsageBar.tsx";
+export { UsageBar } from "./UsageBar.tsx";

@@ -84,7 +84,7 @@ export function ImportExportButtons({
           <FileDrop
             title="Choose a file"
             accept={DWP_FILE_EXTENSIONS}
-            onFiles={([file]) => void file?.text().then(changeText)}
+            onFile={(file) => void file.text().then(changeText)}
           />
           <TextAreaField
             label="Document"

@@ -42,7 +42,7 @@ export class UnreadableConversation extends Error {
 }
 
 /** A reply that says neither counts as encrypted. */
-export const isEncrypted = ({ encrypted, storageMode }: StoredConversation): boolean =>
+const isEncrypted = ({ encrypted, storageMode }: StoredConversation): boolean =>
   typeof encrypted === "boolean" ? encrypted : storageMode !== "standard";
 
 async function decryptBody(

@@ -43,7 +43,7 @@ export const listVendorRecords = async () =>
   (await byokRequest<{ vendors?: VendorKeyRecord[] }>("get", PREFIX))?.vendors ?? [];
 
 const recordPath = (vendor: string) => `${PREFIX}/${pathSegment(vendor)}`;
-export const readVendorRecord = (vendor: string) => byokRequest("get", recordPath(vendor));
+const readVendorRecord = (vendor: string) => byokRequest("get", recordPath(vendor));
 
 export async function hasServerVendorKeys(): Promise<boolean> {
   try {

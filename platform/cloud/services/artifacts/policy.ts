@@ -6,7 +6,7 @@ import type { Report } from "./report.ts";
 
 export type Phase = "pre" | "post";
 
-export const PII_CATEGORIES = ["email", "phone", "ssn", "credit_card"] as const;
+const PII_CATEGORIES = ["email", "phone", "ssn", "credit_card"] as const;
 
 export type Trigger =
   | { readonly type: "banned_topics"; readonly topics: readonly string[] }

@@ -39,8 +39,6 @@ export interface Panel {
   elapsedMs(): number;
 }
 
-export type Assistant = ReturnType<typeof createAssistant>;
-
 export function createAssistant({ now, use }: ServiceContext) {
   const [resolveTurn, keys, ledgers, budgets] = [
     use(createTurnResolver),

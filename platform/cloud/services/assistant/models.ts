@@ -30,7 +30,7 @@ export function priceLevelOf({ connection, modelId }: Member): number {
 }
 
 /** Whether calls to the model can be priced. Spending limits could not hold for any other. */
-export const isKnown = (model: ModelRef): boolean =>
+const isKnown = (model: ModelRef): boolean =>
   isFree(model) || findModel(model.vendor, model.modelId) !== undefined || costOf(model, 1_000, 1_000) > 0;
 
 const plain = (name: string) => name.toLowerCase().replace(/[^a-z0-9]+/g, "-");

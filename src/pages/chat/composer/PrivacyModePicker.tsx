@@ -5,7 +5,7 @@ import { Button, cx, Menu, MenuItem, Popover, SvgIcon } from "../../../../ui/ind
 import { PRIVACY_MODE_OPTIONS } from "../../../lib/chat/composerOptions.ts";
 import { useConversationSettings } from "../state/context.ts";
 
-export const PRIVACY_ICONS = { smart: Cloud, private: Lock, incognito: EyeOff };
+const PRIVACY_ICONS = { smart: Cloud, private: Lock, incognito: EyeOff };
 
 export function PrivacyModePicker() {
   const [{ composerPrivacy: privacy }, change] = useConversationSettings();

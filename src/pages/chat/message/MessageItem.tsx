@@ -10,8 +10,6 @@ import { relativeTime } from "./labels.ts";
 import type { MessageItemProps } from "./props.ts";
 import "./message.css";
 
-export type { HintAction, MessageItemProps } from "./props.ts";
-
 const DISPLAY_PROPS = [
   "msg",
   "privacyMode",

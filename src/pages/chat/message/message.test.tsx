@@ -5,7 +5,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { installEntityModel } from "../../../../tests/entityWorker.ts";
 import { renderPage, startTestService } from "../../../../tests/testService.tsx";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
-import { MessageItem, type MessageItemProps } from "./MessageItem.tsx";
+import { MessageItem } from "./MessageItem.tsx";
+import type { MessageItemProps } from "./props.ts";
 
 const reply = (fields: Partial<ChatMessage> = {}): ChatMessage => ({
   role: "assistant",

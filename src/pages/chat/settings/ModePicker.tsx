@@ -7,7 +7,7 @@ import { chooseMode } from "../controller/settingsCommands.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
 import "./settings.css";
 
-export function describeMode({ id, label, cost = 1, tip }: ChatModeEntry, config: ModeConfig = {}) {
+function describeMode({ id, label, cost = 1, tip }: ChatModeEntry, config: ModeConfig = {}) {
   const { count, vendors } = config[id] ?? {};
   return {
     id,

@@ -11,7 +11,7 @@ import type { ChatPage } from "../state/page.ts";
 import { createRedactor } from "./localStep.ts";
 import type { Turn } from "./turn.ts";
 
-export function verificationModels(keyedVendors: readonly string[]): readonly ModelPin[] {
+function verificationModels(keyedVendors: readonly string[]): readonly ModelPin[] {
   if (keyedVendors.length < 2) return VERIFY_DEFAULT_MODELS;
   return keyedVendors.flatMap((vendor) => DEFAULT_MODEL_BY_VENDOR.get(vendor) ?? []).slice(0, 3);
 }

@@ -63,7 +63,7 @@ export function UploadStage({ wizard, vendor }: Props) {
           title={`Drop your ${vendor.label} export here`}
           note="or click to browse — up to 500 MB"
           accept={vendor.accept ?? ".json,.zip"}
-          onFiles={([file]) => wizard.readFile(file)}
+          onFile={(file) => wizard.readFile(file)}
         />
       )}
       {reading?.percent !== undefined && (

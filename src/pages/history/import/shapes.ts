@@ -42,7 +42,7 @@ export function fromEpochSeconds(seconds: unknown): string | undefined {
 }
 
 /** Identifiers, titles and times are kept as the export wrote them. */
-export const scalarText = (value: unknown): string | null =>
+const scalarText = (value: unknown): string | null =>
   typeof value === "string" ? value : typeof value === "number" ? String(value) : null;
 
 /** One message, or none when it holds no words. */

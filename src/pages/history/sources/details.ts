@@ -24,7 +24,7 @@ export type State = keyof typeof STATE_LABELS;
 export const toState = (value: string | undefined, otherwise: State): State =>
   value && Object.hasOwn(STATE_LABELS, value) ? (value as State) : otherwise;
 
-export const detailText = (value: unknown): string => trimText(value, 240);
+const detailText = (value: unknown): string => trimText(value, 240);
 
 function utcMinute(value: unknown): string {
   const time = Date.parse(typeof value === "string" ? value : "");

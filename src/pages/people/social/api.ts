@@ -4,7 +4,7 @@ import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof socialApi>();
 
-export const FEED_PAGE_SIZE = 20;
+const FEED_PAGE_SIZE = 20;
 
 export const searchUsers = async (q: string) =>
   (await call("GET /v1/social/users/search", { query: { q } })).users;

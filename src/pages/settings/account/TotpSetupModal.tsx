@@ -2,7 +2,16 @@
 import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useRef, useState } from "react";
 import { downloadText } from "../../../../ui/download.ts";
-import { Button, Dialog, LinkButton, LoadingState, Notice, useAction } from "../../../../ui/index.ts";
+import {
+  Button,
+  copyText,
+  Dialog,
+  LinkButton,
+  LoadingState,
+  Notice,
+  useAction,
+  useFlash,
+} from "../../../../ui/index.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { enableSecondFactor, startSecondFactorSetup } from "../api.ts";
@@ -104,22 +113,8 @@ function ScanStep({
 
 function SecretKey({ secret }: { secret: string }) {
   const [shown, setShown] = useState(false);
-  const [copied, setCopied] = useState(false);
-
-  useEffect(() => {
-    if (!copied) return;
-    const timer = setTimeout(() => setCopied(false), COPIED_SHOWN_MS);
-    return () => clearTimeout(timer);
-  }, [copied]);
-
-  const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(secret);
-      setCopied(true);
-    } catch {
-      // The key can be shown and typed.
-    }
-  };
+  const [copied, setCopied] = useFlash(COPIED_SHOWN_MS);
+  const copy = async () => setCopied(await copyText(secret));
   return (
     <div>
       <p>Or enter the key manually:</p>

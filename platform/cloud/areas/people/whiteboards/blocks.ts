@@ -10,7 +10,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
-export const MAX_BLOCKS = 2_000;
+const MAX_BLOCKS = 2_000;
 const MAX_BOARD_LENGTH = 8_000_000;
 
 interface StoredBlock {

@@ -10,7 +10,7 @@ import { explainStatus, workErrorMessage } from "../workItems.ts";
 
 const EMPTY_LINK = { name: "", url: "" };
 
-export function formatAttachmentSize(bytes: unknown): string {
+function formatAttachmentSize(bytes: unknown): string {
   if (typeof bytes !== "number") return "";
   if (bytes < 1_024) return `${bytes} bytes`;
   return bytes < 1_048_576 ? `${Math.round(bytes / 1_024)} KB` : `${(bytes / 1_048_576).toFixed(1)} MB`;
