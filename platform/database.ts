@@ -48,6 +48,30 @@ export function lockFolder(folder: string): Database.Database {
   return lock;
 }
 
+/** Writes the write-ahead log into the database and empties it, so that it keeps no earlier version of a page. */
+export function emptyLog(db: Database.Database): void {
+  if (db.open) db.pragma("wal_checkpoint(TRUNCATE)");
+}
+
+/** How many pages of a search index are rewritten in one go. */
+const MERGED_PAGES = 64;
+
+/** Merges a whole full-text index: only that takes the words of deleted entries out of it. */
+export async function mergeSearchIndex(
+  db: Database.Database,
+  index: string,
+  yieldIfDue: () => Promise<void>,
+): Promise<void> {
+  // A negative number begins to merge everything, the next ones go on with it.
+  for (let pages = -MERGED_PAGES; db.open; pages = MERGED_PAGES) {
+    const changes = db.prepare<[], number>("SELECT total_changes()").pluck();
+    const before = changes.get() ?? 0;
+    db.prepare(`INSERT INTO ${index} (${index}, rank) VALUES ('merge', ?)`).run(pages);
+    if ((changes.get() ?? 0) - before < 2) return;
+    await yieldIfDue();
+  }
+}
+
 /**
  * Runs the steps of a module that the database lacks, each in a transaction. A committed step never changes: a
  * change of the schema is one more step. A step is SQL, or a function where data must be rewritten.

@@ -67,7 +67,7 @@ export const MAX_DOCUMENT_LENGTH = 500_000;
 
 const maxBodyBytes = 4 * 1_024 * 1_024;
 const documentBody = z.object({ yaml: z.string() });
-const converter = { access: "account", reply: reply<Conversion>(), maxBodyBytes } as const;
+const converter = { access: "account", isHeavy: true, reply: reply<Conversion>(), maxBodyBytes } as const;
 const fileContent = z.object({ content: z.string().max(MAX_DOCUMENT_LENGTH) });
 
 const description = z.string().max(4_000);
@@ -103,12 +103,13 @@ export const artifactsApi = {
     reply: reply<{ artifacts: ListedArtifact[]; revision: string }>(),
   },
   "GET /v1/artifacts/:id": oneArtifact,
-  "POST /v1/artifacts/texts": { ...oneArtifact, body: newText, maxBodyBytes },
-  "PATCH /v1/artifacts/:id": { ...oneArtifact, body: artifactChange, maxBodyBytes },
+  "POST /v1/artifacts/texts": { ...oneArtifact, isHeavy: true, body: newText, maxBodyBytes },
+  "PATCH /v1/artifacts/:id": { ...oneArtifact, isHeavy: true, body: artifactChange, maxBodyBytes },
   "DELETE /v1/artifacts/:id": { access: "account", reply: emptyReply },
   "POST /v1/artifacts/:id/revoke": { access: "account", reply: emptyReply },
   "POST /v1/artifacts": {
     access: "account",
+    isHeavy: true,
     body: z.looseObject({
       kind: z.enum(KINDS),
       artifact_id: requiredText(200).optional(),
@@ -128,6 +129,7 @@ export const artifactsApi = {
 
   "POST /v1/dwp/validate": {
     access: "account",
+    isHeavy: true,
     body: documentBody,
     reply: reply<DwpValidationResult>(),
     maxBodyBytes,
@@ -135,6 +137,7 @@ export const artifactsApi = {
   /** Without `enable`, a replaced artifact keeps its switch. */
   "POST /v1/dwp/import": {
     access: "account",
+    isHeavy: true,
     body: documentBody.extend({ enable: z.boolean().optional() }),
     reply: reply<Artifact>(),
     maxBodyBytes,

@@ -28,6 +28,10 @@ export interface Endpoint {
   readonly alias?: readonly RouteKey[];
   /** For a body that may be larger than `DEFAULT_MAX_BODY_BYTES`, or must be smaller. */
   readonly maxBodyBytes?: number;
+  /** What it removes or encrypts leaves the disk before the reply. Every DELETE does that without saying so. */
+  readonly erases?: boolean;
+  /** Parses a document or runs patterns, which can hold the service's thread: the account's time for that is limited. */
+  readonly isHeavy?: boolean;
   /** Lifts the CSRF guard. Only for a public endpoint that trusts a signature in the request, never its cookies. */
   readonly acceptsOtherSites?: boolean;
 }

@@ -159,7 +159,11 @@ export const historyApi = {
   },
   "GET /v1/sync/conversation/:id/trace": { access: "account", reply: reply<ConversationTrace>() },
   "DELETE /v1/threads/:id": { access: "account", reply: emptyReply },
-  "POST /v1/contexts/:id/hard-delete": { access: "account", reply: reply<{ status: "confirmed" }>() },
+  "POST /v1/contexts/:id/hard-delete": {
+    access: "account",
+    erases: true,
+    reply: reply<{ status: "confirmed" }>(),
+  },
   "GET /v1/contexts/:id/hard-delete": { access: "account", reply: reply<{ status: string; at: string }>() },
 
   "GET /v1/context/promotable": {

@@ -184,7 +184,7 @@ const packComposition = z.object({
 });
 export type PackComposeRequest = z.output<typeof packComposition>;
 
-const install = { access: "account", reply: reply<Installation>() } as const;
+const install = { isHeavy: true, access: "account", reply: reply<Installation>() } as const;
 const reviews = {
   access: "account",
   query: z.object({ page, limit: pageLimit(20, 100) }),
@@ -269,10 +269,17 @@ export const marketplaceApi = {
     reply: reply<{ output: string; score: number | null }>(),
   },
 
-  "POST /v1/templates": { access: "account", body: templateSubmission, reply: emptyReply, maxBodyBytes },
+  "POST /v1/templates": {
+    access: "account",
+    isHeavy: true,
+    body: templateSubmission,
+    reply: emptyReply,
+    maxBodyBytes,
+  },
   "POST /v1/templates/:id/submit": { access: "account", reply: emptyReply },
   "POST /v1/marketplace/publish": {
     access: "account",
+    isHeavy: true,
     body: z.object({ yaml_text: z.string(), visibility }),
     reply: reply<{ slug: string; signature_valid: boolean }>(),
     maxBodyBytes,
@@ -290,6 +297,7 @@ export const marketplaceApi = {
   },
   "POST /v1/packs/compose": {
     access: "account",
+    isHeavy: true,
     body: packComposition,
     reply: reply<Pack | { draft: object }>(),
   },

@@ -18,17 +18,20 @@ export const privacyPacksApi = {
   },
   "POST /v1/pseudonymize/packs/:slug/install": {
     access: "account",
+    isHeavy: true,
     body: z.object({ version: z.string().default("latest") }),
     reply: reply<{ message: string }>(),
   },
   "DELETE /v1/pseudonymize/packs/:slug": { access: "account", reply: emptyReply },
   "POST /v1/pseudonymize/packs/:slug/test": {
     access: "account",
+    isHeavy: true,
     body: z.object({ text: z.string().max(50_000) }),
     reply: reply<PackTestResult>(),
   },
   "POST /v1/pseudonymize/packs/validate-manifest": {
     access: "account",
+    isHeavy: true,
     body: z.object({ manifest: z.unknown() }),
     reply: reply<{ valid: boolean; errors: string[] }>(),
     maxBodyBytes,

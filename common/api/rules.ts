@@ -79,8 +79,13 @@ export const rulesApi = {
   "DELETE /strategies/:id": change,
 
   "GET /v1/playbooks/:id": { access: "account", reply: reply<Playbook>() },
-  "POST /v1/playbooks": { access: "account", body: playbookFields, reply: reply<{ id: string }>() },
-  "PUT /v1/playbooks/:id": { ...change, body: playbookFields },
+  "POST /v1/playbooks": {
+    access: "account",
+    isHeavy: true,
+    body: playbookFields,
+    reply: reply<{ id: string }>(),
+  },
+  "PUT /v1/playbooks/:id": { ...change, isHeavy: true, body: playbookFields },
   "GET /v1/policies/templates": { access: "account", reply: reply<{ templates: StepSource[] }>() },
   "GET /v1/policies/templates/:id": { access: "account", reply: reply<StepSource>() },
   "GET /v1/rooms/users/me/guidelines/:id": { access: "account", reply: reply<StepSource>() },

@@ -37,6 +37,8 @@ export const sharingApi = {
     access: "account",
     body: z.object({
       mode: z.enum(["council", "debate"]).default("council"),
+      /** The link ends when this conversation is deleted. */
+      session_id: z.string().max(200).optional(),
       privacy_mode: z.string().optional(),
       confirm_public_share: z.boolean().optional(),
       prompt: requiredText(100_000),

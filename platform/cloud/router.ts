@@ -13,6 +13,8 @@ import { csrfGuard, limitBody, noStore } from "./guards.ts";
 import { parseInput, readJson } from "./requests.ts";
 import type { Route } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { createErasure } from "./services/erasure.ts";
+import { createRateLimits } from "./services/rateLimits.ts";
 import { isApplicationKey } from "./services/sessions.ts";
 import { createSignIn } from "./services/signIn.ts";
 
@@ -43,6 +45,7 @@ function listSpellings(routes: readonly Route[]) {
 
 export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
   const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
+  const [erasure, limits] = [use(createErasure), use(createRateLimits)];
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
 
@@ -63,14 +66,18 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
 
   async function serve(c: Context, { endpoint, handle }: Route): Promise<Response> {
     const caller = requireAccess(c, endpoint);
-    const result = await handle({
+    const request = {
       ...caller,
       params: c.req.param(),
       query: endpoint.query && parseInput(endpoint.query, c.req.query()),
       body: endpoint.body && parseInput(endpoint.body, readJson(await c.req.text())),
       signal: c.req.raw.signal,
       c,
-    });
+    };
+    const result = await (endpoint.isHeavy
+      ? limits.takeTime(caller.account?.id ?? "", () => handle(request))
+      : handle(request));
+    if (endpoint.erases || c.req.method === "DELETE") erasure.eraseDeleted();
     return result instanceof Response ? result : c.json(result);
   }
 

@@ -3,10 +3,7 @@
  * that, piece by piece, so that the daemon goes on answering. What one daemon does not finish, the next one does.
  */
 import { createYielder } from "../../core/shared/yielder.ts";
-import type { Database } from "../database.ts";
-
-/** How many pages of the search index are rewritten in one go. */
-const MERGED_PAGES = 64;
+import { type Database, emptyLog, mergeSearchIndex } from "../database.ts";
 
 /** Works on the tables of the history. */
 export function createForgetting(db: Database) {
@@ -34,19 +31,6 @@ export function createForgetting(db: Database) {
       db.prepare(change).run(id);
   }) as (id: string) => void;
 
-  /** Merges the whole search index: only that takes the words of deleted messages out of it. */
-  async function rewriteIndex(yieldIfDue: () => Promise<void>): Promise<void> {
-    const merge = db.prepare("INSERT INTO message_index (message_index, rank) VALUES ('merge', ?)");
-    const changes = db.prepare<[], number>("SELECT total_changes()").pluck();
-    // A negative number begins to merge everything, the next ones go on with it.
-    for (let pages = -MERGED_PAGES; db.open; pages = MERGED_PAGES) {
-      const before = changes.get() ?? 0;
-      merge.run(pages);
-      if ((changes.get() ?? 0) - before < 2) return;
-      await yieldIfDue();
-    }
-  }
-
   return {
     remove,
     /** At once, for a conversation that goes on although its beginning was removed. */
@@ -60,9 +44,8 @@ export function createForgetting(db: Database) {
         await yieldIfDue();
       }
       if (first === undefined) return;
-      await rewriteIndex(yieldIfDue);
-      // The log beside the database may not keep the words either.
-      if (db.open) db.pragma("wal_checkpoint(TRUNCATE)");
+      await mergeSearchIndex(db, "message_index", yieldIfDue);
+      emptyLog(db);
     },
   };
 }

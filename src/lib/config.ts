@@ -42,7 +42,8 @@ export const config = {
   dataLocation: env.VITE_DATA_LOCATION ?? "Data is stored on the computer that runs this service.",
 
   googleTagId: env.VITE_GOOGLE_TAG_ID ?? "G-0000000000",
-  sessionReplayId: env.VITE_SESSION_REPLAY_ID ?? "corvanetag",
+  /** Empty: the tag, which is another site's script and runs without consent, is never loaded. */
+  sessionReplayId: env.VITE_SESSION_REPLAY_ID ?? "",
 
   vendorKeyPages: {
     openai: "https://platform.openai.com/api-keys",

@@ -26,7 +26,7 @@ function mayLoad({ pathname, search, hash }: Location): boolean {
   return AGREEMENT.test(pathname) || !hasIdentifier(pathname);
 }
 
-if (mayLoad(window.location)) {
+if (config.sessionReplayId && mayLoad(window.location)) {
   const page = window as unknown as ReplayWindow;
   const queue: unknown[] = page.clarity?.q ?? [];
   page.clarity ??= Object.assign((...command: unknown[]) => void queue.push(command), { q: queue });

@@ -15,6 +15,7 @@ const vendorKeys = z.record(z.string(), encryptedKeyBlob).optional();
 export const encryptionApi = {
   "POST /v1/user/encryption/enable": {
     access: "account",
+    erases: true,
     sessionOnly: true,
     body: z.object({
       encryption_salt: z.string().regex(/^[A-Za-z0-9+/]{22}==$/, "The encryption salt is not valid."),

@@ -60,11 +60,29 @@ export function createEncryption({ db }: ServiceContext) {
   const decryptText = (accountId: string, sealed: Buffer) =>
     decrypt(ensureAccountKey(accountId), sealed).toString();
 
+  const keyOf = (accountId: string | null) => (accountId === null ? masterKey : ensureAccountKey(accountId));
+  const encryptCell = (accountId: string | null, text: string): string =>
+    encrypt(keyOf(accountId), Buffer.from(text)).toString("base64");
+
   return {
     encrypt: encryptText,
     decrypt: decryptText,
     encryptJson: (accountId: string, value: unknown): Buffer => encryptText(accountId, JSON.stringify(value)),
     decryptJson: <T>(accountId: string, sealed: Buffer): T => JSON.parse(decryptText(accountId, sealed)) as T,
+    /** For a TEXT column. Without an account, under the master key. */
+    encryptCell,
+    decryptCell: (accountId: string | null, cell: string): string =>
+      decrypt(keyOf(accountId), Buffer.from(cell, "base64")).toString(),
+    /** A migration step for a TEXT column that was written in the clear. `owner` and `where` are SQL. */
+    encryptColumn:
+      (table: string, column: string, { owner = "account_id", where = "1" } = {}) =>
+      (): void => {
+        const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`);
+        const rows = db.prepare<[], { row: number; accountId: string | null; text: string }>(
+          `SELECT rowid AS row, ${owner} AS accountId, ${column} AS text FROM ${table} WHERE ${where}`,
+        );
+        for (const { row, accountId, text } of rows.all()) update.run(encryptCell(accountId, text), row);
+      },
     /** A secret of the service for one purpose, the same at every start. */
     deriveSecret: (purpose: string): string =>
       Buffer.from(hkdfSync("sha256", masterKey, "", purpose, 32)).toString("base64"),

@@ -1,11 +1,11 @@
 /** Takes a notice to the channels that the account wants, holds it back in quiet hours, and rolls activity up. */
 
-import { parseJson } from "../../../common/normalise.ts";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { DAY_MS } from "../periods.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createAccounts } from "./accounts.ts";
+import { createEncryption } from "./encryption.ts";
 import { createMailbox } from "./mailbox.ts";
 import { createNotificationRules, type Notice, tierOf } from "./notificationRules.ts";
 import { createScheduler } from "./scheduler.ts";
@@ -21,6 +21,7 @@ export function createNotificationDelivery(
 ) {
   const [accounts, rules] = [use(createAccounts), use(createNotificationRules)];
   const [mailbox, scheduler] = [use(createMailbox), use(createScheduler)];
+  const encryption = use(createEncryption);
   migrate(db, "waiting-notices", [
     `CREATE TABLE waiting_notices (
       key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, queue TEXT NOT NULL,
@@ -28,6 +29,7 @@ export function createNotificationDelivery(
     ) STRICT;
     CREATE INDEX waiting_notices_by_account ON waiting_notices (account_id, queue)`,
     "ALTER TABLE waiting_notices ADD COLUMN sender_id TEXT REFERENCES accounts ON DELETE CASCADE",
+    encryption.encryptColumn("waiting_notices", "notice"),
   ]);
   const insert = db.prepare(
     "INSERT INTO waiting_notices (account_id, queue, notice, sender_id) VALUES (?, ?, ?, ?)",
@@ -39,12 +41,19 @@ export function createNotificationDelivery(
   const selectAll = db
     .prepare<[string], string>("SELECT notice FROM waiting_notices WHERE account_id = ?")
     .pluck();
+  const open = (accountId: string, cell: string): Notice =>
+    JSON.parse(encryption.decryptCell(accountId, cell));
   use(createAccountExport).add((accountId) => ({
-    waiting_notifications: selectAll.all(accountId).map(parseJson),
+    waiting_notifications: selectAll.all(accountId).map((cell) => open(accountId, cell)),
   }));
 
   function enqueue(accountId: string, queue: Queue, notice: Notice, dueAt: number): void {
-    insert.run(accountId, queue, JSON.stringify(notice), notice.senderId ?? null);
+    insert.run(
+      accountId,
+      queue,
+      encryption.encryptCell(accountId, JSON.stringify(notice)),
+      notice.senderId ?? null,
+    );
     const earliest = Math.min(dueAt, scheduler.findDueTime(queue, accountId) ?? dueAt);
     scheduler.schedule({ kind: queue, key: accountId, accountId, dueAt: earliest });
   }
@@ -53,7 +62,7 @@ export function createNotificationDelivery(
     takeAll
       .all(accountId, queue)
       .sort((a, b) => a.key - b.key)
-      .map(({ notice }) => JSON.parse(notice));
+      .map(({ notice }) => open(accountId, notice));
 
   function deliver(accountId: string, notice: Notice): void {
     const tier = tierOf(notice.kind);

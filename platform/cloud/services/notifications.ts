@@ -5,6 +5,7 @@ import type { Notification } from "../../../common/api/notifications.ts";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
+import { createEncryption } from "./encryption.ts";
 import { createEvents } from "./events.ts";
 import { createNotificationDelivery } from "./notificationDelivery.ts";
 import type { Notice } from "./notificationRules.ts";
@@ -17,6 +18,8 @@ export const notificationTopic = (accountId: string) => `notifications ${account
 
 export function createNotifications(context: ServiceContext) {
   const { db, now, use } = context;
+  // A notice can quote the result of a routine or an agent, which is encrypted too.
+  const encryption = use(createEncryption);
   migrate(db, "notifications", [
     `CREATE TABLE notifications (
       key INTEGER PRIMARY KEY, id TEXT NOT NULL, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -30,6 +33,8 @@ export function createNotifications(context: ServiceContext) {
     ) STRICT, WITHOUT ROWID`,
     `ALTER TABLE notifications ADD COLUMN sender_id TEXT REFERENCES accounts ON DELETE CASCADE;
     CREATE INDEX notifications_by_sender ON notifications (sender_id) WHERE sender_id NOT NULL`,
+    encryption.encryptColumn("notifications", "title"),
+    encryption.encryptColumn("notifications", "body"),
   ]);
   const events = use(createEvents);
   const claimOnceKey = db.prepare("INSERT OR IGNORE INTO notification_once_keys VALUES (?, ?)");
@@ -55,7 +60,12 @@ export function createNotifications(context: ServiceContext) {
   );
 
   const list = (accountId: string, limit: number, kind?: string): Notification[] =>
-    selectLatest.all(accountId, kind ?? null, limit).map((row) => ({ ...row, read: row.read === 1 }));
+    selectLatest.all(accountId, kind ?? null, limit).map((row) => ({
+      ...row,
+      title: encryption.decryptCell(accountId, row.title),
+      body: encryption.decryptCell(accountId, row.body),
+      read: row.read === 1,
+    }));
   use(createAccountExport).add((accountId) => ({ notifications: list(accountId, KEPT_PER_ACCOUNT) }));
 
   function showInApp(accountId: string, { kind, title, body, path, senderId }: Notice): void {
@@ -69,7 +79,13 @@ export function createNotifications(context: ServiceContext) {
       created_at,
       read: false,
     };
-    insert.run({ ...notification, accountId, senderId: senderId ?? null });
+    insert.run({
+      ...notification,
+      title: encryption.encryptCell(accountId, title),
+      body: encryption.encryptCell(accountId, body),
+      accountId,
+      senderId: senderId ?? null,
+    });
     trim.run({ accountId });
     events.publish(notificationTopic(accountId), notification);
   }

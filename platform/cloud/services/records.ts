@@ -1,11 +1,12 @@
 /**
- * An account's settings and short lists: JSON documents of a kind, each under an id. Every access names the account.
- * Whatever is paged, filtered, summed or shared gets a table of its own instead.
+ * An account's settings and short lists: encrypted JSON documents of a kind, each under an id. Every access names the
+ * account. Whatever is paged, filtered, summed or shared gets a table of its own instead.
  */
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { notFound } from "../errors.ts";
 import { createAccountExport } from "./accountExport.ts";
+import { createEncryption } from "./encryption.ts";
 
 export type Document = Record<string, unknown>;
 
@@ -13,11 +14,14 @@ export type Document = Record<string, unknown>;
 const ONLY = "";
 
 export function createRecords({ db, now, use }: ServiceContext) {
+  const encryption = use(createEncryption);
   migrate(db, "records", [
     `CREATE TABLE IF NOT EXISTS records (
     key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, kind TEXT NOT NULL,
     id TEXT NOT NULL, data TEXT NOT NULL, changed_at INTEGER NOT NULL, UNIQUE (account_id, kind, id)
   ) STRICT`,
+    // These two kinds move into tables of their own, whose migrations read them as they are.
+    encryption.encryptColumn("records", "data", { where: "kind NOT IN ('project', 'conversation')" }),
   ]);
   type Row = { kind: string; id: string; data: string };
   const one = db
@@ -39,19 +43,21 @@ export function createRecords({ db, now, use }: ServiceContext) {
   );
   const drop = db.prepare("DELETE FROM records WHERE account_id = ? AND kind = ? AND id = ?");
 
+  const open = <T = Document>(accountId: string, data: string): T =>
+    JSON.parse(encryption.decryptCell(accountId, data));
   const find = <T extends object = Document>(accountId: string, kind: string, id = ONLY): T | undefined => {
     const data = one.get(accountId, kind, id);
-    return data === undefined ? undefined : (JSON.parse(data) as T);
+    return data === undefined ? undefined : open<T>(accountId, data);
   };
   const put = (accountId: string, kind: string, data: object, id = ONLY) =>
-    void store.run(accountId, kind, id, JSON.stringify(data), now());
+    void store.run(accountId, kind, id, encryption.encryptCell(accountId, JSON.stringify(data)), now());
 
   use(createAccountExport).add((accountId) => {
     const records: Record<string, Document[]> = {};
     for (const { kind, id, data } of every.all(accountId)) {
       records[kind] ??= [];
       // A vendor key is a secret, also in its encrypted form.
-      const { key_blob: _, ...document } = JSON.parse(data);
+      const { key_blob: _, ...document } = open(accountId, data);
       records[kind].push({ ...(id !== ONLY && { id }), ...document });
     }
     return { records };
@@ -60,7 +66,7 @@ export function createRecords({ db, now, use }: ServiceContext) {
   return {
     /** In the order in which they were made. */
     list: <T extends object = Document>(accountId: string, kind: string): T[] =>
-      all.all(accountId, kind).map((data) => JSON.parse(data) as T),
+      all.all(accountId, kind).map((data) => open<T>(accountId, data)),
     find,
     get<T extends object = Document>(accountId: string, kind: string, id = ONLY): T {
       const document = find<T>(accountId, kind, id);

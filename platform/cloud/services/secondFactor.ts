@@ -4,10 +4,13 @@ import { Secret, TOTP } from "otpauth";
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { refuse } from "../errors.ts";
+import { createEncryption } from "./encryption.ts";
 import { createRateLimits } from "./rateLimits.ts";
 import { hashToken } from "./tokens.ts";
 
 interface Stored {
+  readonly account_id: string;
+  /** Encrypted. */
   readonly secret: string;
   readonly enabled: 0 | 1;
   /** No code works twice. */
@@ -26,7 +29,7 @@ const newRecoveryCode = () => {
 const recoveryHash = (code: string) => hashToken(code.toLowerCase().replace(/[^a-z0-9]/g, ""));
 
 export function createSecondFactor({ db, now, use }: ServiceContext) {
-  const limits = use(createRateLimits);
+  const [limits, encryption] = [use(createRateLimits), use(createEncryption)];
   migrate(db, "second-factor", [
     `CREATE TABLE IF NOT EXISTS second_factors (
     account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, secret TEXT NOT NULL, enabled INTEGER NOT NULL,
@@ -35,6 +38,7 @@ export function createSecondFactor({ db, now, use }: ServiceContext) {
   CREATE TABLE IF NOT EXISTS recovery_codes (
     account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, hash TEXT NOT NULL, PRIMARY KEY (account_id, hash)
   ) STRICT`,
+    encryption.encryptColumn("second_factors", "secret"),
   ]);
   const find = db.prepare<[string], Stored>("SELECT * FROM second_factors WHERE account_id = ?");
   const write = db.prepare("INSERT OR REPLACE INTO second_factors VALUES (?, ?, ?, ?)");
@@ -45,9 +49,13 @@ export function createSecondFactor({ db, now, use }: ServiceContext) {
     new TOTP({ issuer: "Corvane", label, secret: Secret.fromBase32(secret), period: PERIOD_S });
 
   /** The time step that the code belongs to, unless it is wrong or not newer than the last one used. */
-  function stepOf({ secret, last_step }: Stored, code: string): number | undefined {
+  function stepOf({ account_id, secret, last_step }: Stored, code: string): number | undefined {
     const timestamp = now();
-    const delta = totp(secret).validate({ token: code, timestamp, window: 1 });
+    const delta = totp(encryption.decryptCell(account_id, secret)).validate({
+      token: code,
+      timestamp,
+      window: 1,
+    });
     const step = delta === null ? 0 : Math.floor(timestamp / 1000 / PERIOD_S) + delta;
     return step > last_step ? step : undefined;
   }
@@ -77,7 +85,7 @@ export function createSecondFactor({ db, now, use }: ServiceContext) {
       if (find.get(accountId)?.enabled)
         throw refuse(409, "already_enabled", "Two-factor authentication is already on.");
       const secret = new Secret({ size: 20 }).base32;
-      write.run(accountId, secret, 0, 0);
+      write.run(accountId, encryption.encryptCell(accountId, secret), 0, 0);
       return { secret, qr_url: totp(secret, label).toString() };
     },
 

@@ -48,7 +48,7 @@ export function createSignInTrips({ use }: ServiceContext) {
         throw refuse(
           403,
           "sso_refused",
-          "Single sign-on did not succeed. It needs a valid answer of your identity provider, and an existing account in your organisation's email domain.",
+          "Single sign-on did not succeed. It needs a valid answer of your identity provider, and an existing account with a confirmed address in your organisation's email domain.",
         );
       tokens.spend(code);
       return answer.accountId;

@@ -19,11 +19,13 @@ export interface ConsentChoice {
 }
 
 const CONSENT_VERSION = "1";
-const COOKIE_LIFE_MS = 90 * DAY_MS;
+/** As the cookie policy says. After that the banner asks again. */
+const CONSENT_LIFE_MS = 90 * DAY_MS;
 
 export function readConsent(): ConsentRecord | null {
   try {
-    return JSON.parse(localStore.get(CONSENT_KEY) ?? "null") as ConsentRecord | null;
+    const record = JSON.parse(localStore.get(CONSENT_KEY) ?? "null") as ConsentRecord | null;
+    return record && Date.now() - Date.parse(record.timestamp) > CONSENT_LIFE_MS ? null : record;
   } catch {
     return null;
   }
@@ -43,7 +45,7 @@ export function saveConsent({ analytics = false, marketing = false }: ConsentCho
   localStorage.setItem(CONSENT_KEY, JSON.stringify(record));
   // The service reads exactly sixteen characters.
   const value = btoa(`${analytics}:${marketing}:${CONSENT_VERSION}`).slice(0, 16);
-  const expires = new Date(Date.now() + COOKIE_LIFE_MS).toUTCString();
+  const expires = new Date(Date.now() + CONSENT_LIFE_MS).toUTCString();
   // biome-ignore lint/suspicious/noDocumentCookie: the newer cookie store is missing in some browsers
   document.cookie = `corvane_consent=${value}; expires=${expires}; path=/; SameSite=Lax`;
   return record;

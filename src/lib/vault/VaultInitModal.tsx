@@ -32,7 +32,7 @@ const TEXTS = {
   },
   password: {
     paragraphs: [
-      "Enter your password to initialize encryption on this browser. Your vendor keys will be protected end-to-end — we only store ciphertext.",
+      "Enter your password to initialize encryption on this browser. Your vendor keys will be encrypted here — we only store ciphertext.",
     ],
     label: "Password",
     placeholder: "Your account password",

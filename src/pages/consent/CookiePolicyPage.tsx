@@ -23,8 +23,12 @@ const own = (name: string, purpose: string, retention: string, type: string): St
   type,
 });
 
+const SESSION_RETENTION = "Session, or up to 400 days if you stay signed in";
+
 const COOKIE_INVENTORY: readonly StoredItem[] = [
-  own("corvane_session", "Maintains your authenticated session.", "Session", "Cookie"),
+  own("corvane_session", "Maintains your authenticated session.", SESSION_RETENTION, "Cookie"),
+  own("corvane_refresh", "Renews your session.", SESSION_RETENTION, "Cookie"),
+  own("corvane_oauth_state", "Ties a sign-in with another provider to this browser.", "15 minutes", "Cookie"),
   own(
     "corvane_consent",
     "Records your cookie consent choice so the banner does not appear on every visit.",
@@ -44,6 +48,26 @@ const COOKIE_INVENTORY: readonly StoredItem[] = [
     "localStorage",
   ),
   own("dw_theme", "Stores your dark/light mode preference.", "Persistent", "localStorage"),
+  own(
+    "dw_vault, corvane-device",
+    "Hold your keys and unsaved turns, encrypted.",
+    "Until you sign out",
+    "localStorage / IndexedDB",
+  ),
+  own(
+    "Other dw_* and corvane*",
+    "Hold your settings, your picture, and unsent bug reports and whiteboard edits. They are not encrypted.",
+    "Persistent",
+    "localStorage",
+  ),
+  {
+    name: "_ga*",
+    category: "analytics",
+    vendor: "Google Analytics",
+    purpose: "Counts page views.",
+    retention: "2 years",
+    type: "Cookie",
+  },
   {
     name: "ph_*",
     category: "analytics",

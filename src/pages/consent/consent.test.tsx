@@ -4,6 +4,7 @@ import { MemoryRouter } from "react-router";
 import { beforeEach, expect, it, vi } from "vitest";
 import { fakeService } from "../../../tests/fakeService.ts";
 import { consumeAnalyticsQuota } from "../../lib/consent/productEvents.ts";
+import { readConsent } from "../../lib/consent/record.ts";
 import { reportSignUp } from "../../lib/signUpEvent.ts";
 import { ConsentBanner } from "./ConsentBanner.tsx";
 
@@ -66,4 +67,17 @@ it("counts product events up to the month's limit", () => {
     "corvane_mixpanel_cap_v1",
     JSON.stringify({ month: "2027-01", events: 1, replays: 0 }),
   );
+});
+
+it("asks again after 90 days", async () => {
+  const timestamp = new Date(Date.now() - 91 * 86_400_000).toISOString();
+  localStorage.setItem("corvane:consent:v1", JSON.stringify({ analytics: true, version: "1", timestamp }));
+  expect(readConsent()).toBeNull();
+  render(<ConsentBanner />, { wrapper: MemoryRouter });
+  expect(await screen.findByText("Reject all")).toBeTruthy();
+});
+
+it("loads no session-replay tag unless the operator has set one up", async () => {
+  await import("../../standalone/sessionReplay.ts");
+  expect(outsideScripts().filter((src) => src.includes("/tag/"))).toEqual([]);
 });

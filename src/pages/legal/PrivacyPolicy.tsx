@@ -90,8 +90,9 @@ export default function PrivacyPolicy() {
       </LegalSection>
       <LegalSection heading="3. What we keep, and for how long">
         <p>
-          Unless something else is said here, we keep data until you delete it or your account. We process it
-          to fulfil our agreement with you, and keep logs in our legitimate interest in a secure service.
+          Unless something else is said here, we keep data until you delete it or your account. A deleted
+          memory stays in its revision history until the account goes. We process it to fulfil our agreement
+          with you, and keep logs in our legitimate interest in a secure service.
         </p>
         <CaptionedList
           items={{
@@ -134,8 +135,9 @@ export default function PrivacyPolicy() {
       </LegalSection>
       <LegalSection heading="6. Cookies and analytics">
         <p>
-          Necessary cookies keep you signed in. Analytics run only with your consent, which you can withdraw.
-          The <Link to="/cookies">cookie policy</Link> lists them.
+          Necessary cookies keep you signed in. Outside analytics run only with your consent, which you can
+          withdraw; the service itself counts visits without your name. The{" "}
+          <Link to="/cookies">cookie policy</Link> lists them.
         </p>
       </LegalSection>
       <LegalSection heading="7. Where data is stored, and who else processes it" id="subprocessors">

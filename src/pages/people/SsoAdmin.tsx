@@ -32,7 +32,8 @@ export default function SsoAdmin() {
           {renderLink("Service provider metadata", metadataUrl(org))}
           {renderLink("Test login", loginUrl(org))}
           <p className="note">
-            The test login's address is your team's way in. It signs in existing accounts only.
+            The test login's address is your team's way in. It signs in existing accounts only, once their
+            address is confirmed.
           </p>
         </div>
       )}

@@ -22,7 +22,7 @@ export default function PrivacyPage() {
   return (
     <SettingsPage
       title="Privacy"
-      subtitle="Control what Corvane stores, what gets sent to AI vendors, and how your data is used. All modes encrypt data at rest. These are defaults you can override per conversation."
+      subtitle="Control what Corvane stores, what gets sent to AI vendors, and how your data is used. All modes encrypt conversations at rest. These are defaults you can override per conversation."
     >
       <WhenLoaded query={preferences} what="your privacy settings">
         {(stored) => <PrivacyChoices stored={stored} />}
@@ -44,8 +44,9 @@ export default function PrivacyPage() {
       <SettingsCard title="Encryption and data residency">
         <p className="settings-card__text">
           All conversation data is encrypted at rest using AES-256-GCM with per-user keys, apart from titles
-          and search vectors. In Smart mode, keys are managed by Corvane. In Private mode, your device-side
-          key is used and Corvane cannot read the stored plaintext.
+          and search vectors. A chat's title is the beginning of its latest question. In Smart mode, keys are
+          managed by Corvane. In Private mode, your device-side key is used and Corvane cannot read the stored
+          plaintext.
         </p>
         <p className="settings-card__text">{config.dataLocation}</p>
         <p className="settings-card__text">

@@ -89,10 +89,16 @@ export default function VendorPreferences() {
           <SettingsCard title="Favored vendors" hint="Routing prefers these when quality is comparable.">
             <VendorChips list="favored" prefs={prefs} change={change} />
           </SettingsCard>
-          <SettingsCard title="Blocked vendors" hint="Routing will never use these vendors.">
+          <SettingsCard
+            title="Blocked vendors"
+            hint="This list blocks nothing. A policy with a vendor allowlist does."
+          >
             <VendorChips list="blocked" prefs={prefs} change={change} />
           </SettingsCard>
-          <SettingsCard title="Rate limits" hint="Per-vendor daily spend caps. Empty = no limit.">
+          <SettingsCard
+            title="Rate limits"
+            hint="Per-vendor daily spend caps. They stop nothing; a budget does."
+          >
             <DailyCaps prefs={prefs} change={change} />
           </SettingsCard>
         </>

@@ -6,6 +6,7 @@ import { notFound, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
 import { createAccounts, userOf } from "../../services/accounts.ts";
+import { createKeys } from "../../services/assistant/keys.ts";
 import { createBucketCopies } from "../../services/buckets/copies.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
 import { createSessions } from "../../services/sessions.ts";
@@ -18,6 +19,7 @@ export default defineRoutes(accountApi, ({ now, use }) => {
     use(createConversations),
     use(createAccountExport),
   ];
+  const vendorKeys = use(createKeys);
   const listDevices = (accountId: string) =>
     sessions.list(accountId).map(({ id, name, platform, last_seen_at }) => ({
       id,
@@ -36,6 +38,7 @@ export default defineRoutes(accountApi, ({ now, use }) => {
       return bucketCopies.removeAll(account.id, (blobDeleteErrors) => {
         const conversationsDeleted = conversations.count(account.id);
         accounts.remove(account.id);
+        vendorKeys.forget(account.id);
         signIn.clearCookies(c);
         return { deleted: true as const, conversationsDeleted, blobDeleteErrors, remoteCleanupTasks: 0 };
       });

@@ -136,7 +136,9 @@ test("the database files hold titles, but no word of an answer, a trace, a sourc
 });
 
 test("conversations that an earlier version kept among the records move into the table", async () => {
-  cloud.use(createRecords).put(ada.id, "conversation", { title: "Kept", messages: [] }, "old");
+  cloud.db
+    .prepare("INSERT INTO records VALUES (NULL, ?, 'conversation', 'old', ?, 0)")
+    .run(ada.id, JSON.stringify({ title: "Kept", messages: [] }));
   createContext({ db: cloud.db, webOrigin: WEB, webFolder: cloud.folder }).context.use(createConversations);
   expect((await ada.get("/v1/sync/conversation/old")).body).toMatchObject({
     title: "Kept",

@@ -35,10 +35,13 @@ export default defineRoutes(telemetryApi, ({ db, now, use }) => {
       return { tracked: false };
     };
 
+  const storeProductEvent = storeAs("product-event");
+
   return {
     "GET /health": () => ({ ok: true, service: "corvane" }),
     "POST /v1/consent": storeAs("consent"),
-    "POST /v1/analytics/event": storeAs("product-event"),
+    // These arrive without consent and from incognito chats too, so they are kept without their account.
+    "POST /v1/analytics/event": ({ body }) => storeProductEvent({ body }),
     "POST /v1/events/track": storeAs("sign-up"),
     "POST /v1/telemetry/event": storeAs("telemetry"),
     "POST /v1/telemetry/routing": storeAs("routing"),

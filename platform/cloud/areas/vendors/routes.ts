@@ -5,10 +5,11 @@ import { acceptsKey } from "../../../models/call.ts";
 import { isVendorId } from "../../../models/vendors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccounts } from "../../services/accounts.ts";
+import { createKeys } from "../../services/assistant/keys.ts";
 import { createRecords } from "../../services/records.ts";
 
 export default defineRoutes(vendorKeysApi, ({ config, use }) => {
-  const [accounts, records] = [use(createAccounts), use(createRecords)];
+  const [accounts, records, keys] = [use(createAccounts), use(createRecords), use(createKeys)];
   return {
     "POST /v1/byok/validate": async ({ body: { vendor, key }, signal }) => ({
       valid:
@@ -28,6 +29,7 @@ export default defineRoutes(vendorKeysApi, ({ config, use }) => {
 
     "DELETE /v1/byok/:vendor": ({ account, params }) => {
       records.remove(account.id, "vendor-key", params.vendor);
+      keys.forget(account.id, params.vendor);
       return {};
     },
   };

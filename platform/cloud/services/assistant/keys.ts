@@ -17,7 +17,7 @@ export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
 /** Requests that follow a chat turn, such as a second look at its answer, bring no keys of their own. */
 const REMEMBERED_MS = 30 * 60_000;
 
-export function createKeys({ now, config, use }: ServiceContext) {
+export function createKeys({ now, config, use, onClose }: ServiceContext) {
   const teamSettings = use(createTeamSettings);
   /** In memory only: an account's own key is never written anywhere. */
   const remembered = new Map<string, { keys: VendorKey[]; until: number }>();
@@ -28,9 +28,16 @@ export function createKeys({ now, config, use }: ServiceContext) {
     return credential ? [{ vendor, credential, source: "shared" }] : [];
   });
 
+  function dropExpired(): void {
+    for (const [id, { until }] of remembered) if (until < now()) remembered.delete(id);
+  }
+  // Keys also leave the memory when no further request comes.
+  const sweeper = setInterval(dropExpired, 60_000).unref();
+  onClose(() => clearInterval(sweeper));
+
   /** A request's keys replace the remembered ones, so a key that the user has removed is not used again. */
   function takeOwnKeys({ accountId, keys }: KeyRequest): VendorKey[] {
-    for (const [id, { until }] of remembered) if (until < now()) remembered.delete(id);
+    dropExpired();
     if (keys) {
       const own = keys.map((key): VendorKey => ({ ...key, source: "own" }));
       remembered.set(accountId, { keys: own, until: now() + REMEMBERED_MS });
@@ -54,6 +61,11 @@ export function createKeys({ now, config, use }: ServiceContext) {
       return all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
     },
 
-    forget: (accountId: string): void => void remembered.delete(accountId),
+    /** Drops the remembered key of one vendor, or all of them. */
+    forget(accountId: string, vendor?: string): void {
+      const held = remembered.get(accountId);
+      if (held && vendor) held.keys = held.keys.filter((key) => key.vendor !== vendor);
+      else remembered.delete(accountId);
+    },
   };
 }

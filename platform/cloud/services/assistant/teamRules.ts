@@ -4,6 +4,7 @@ import type { TeamLockedFields } from "../../../../common/people/teams.ts";
 import { REASONING_EFFORTS } from "../../../models/capabilities.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
+import { type Account, createAccounts } from "../accounts.ts";
 import { createTeamSettings } from "../teamSettings.ts";
 import type { Turn } from "./types.ts";
 
@@ -12,13 +13,18 @@ type OwnTurn = Omit<Turn, "memoryTeamIds">;
 /** The chat's settings exist in these turns alone. Policies and the cap on tokens hold for every turn. */
 const CHAT_PURPOSES = ["chat", "estimate"];
 
+/** For a turn that would not be saved: what its user can do about that. */
+function adviseOnSaving(
+  { privacyMode, isUnsaved }: OwnTurn,
+  { encryption_mode }: Account,
+): string | undefined {
+  if (privacyMode === "incognito") return "Leave incognito to go on.";
+  if (privacyMode === "private" && encryption_mode !== "private")
+    return "Leave private mode, or switch on end-to-end encryption.";
+  return isUnsaved ? "Reload the page to go on." : undefined;
+}
+
 function lockChatSettings(turn: OwnTurn, locks: TeamLockedFields): OwnTurn {
-  if (locks.save_history && turn.privacyMode === "incognito" && turn.purpose === "chat")
-    throw refuse(
-      403,
-      "history_locked",
-      "Your team requires conversations to be saved. Leave incognito to go on.",
-    );
   // No lock takes memory or a web search into a private turn.
   const isSmart = turn.privacyMode === "smart";
   const reasoning = oneOf(locks.reasoning, REASONING_EFFORTS, undefined);
@@ -43,10 +49,14 @@ function applyLocks(turn: OwnTurn, locks: TeamLockedFields): OwnTurn {
 }
 
 export function createTeamRules({ use }: ServiceContext) {
-  const teamSettings = use(createTeamSettings);
+  const [teamSettings, accounts] = [use(createTeamSettings), use(createAccounts)];
 
   return function applyTeamRules(turn: OwnTurn): Turn {
     const teams = teamSettings.listBindingLocks(turn.accountId);
+    const mustSave = turn.purpose === "chat" && teams.some(({ locks }) => locks.save_history);
+    const advice = mustSave && adviseOnSaving(turn, accounts.get(turn.accountId));
+    if (advice)
+      throw refuse(403, "history_locked", `Your team requires conversations to be saved. ${advice}`);
     const isSmartChat = turn.privacyMode === "smart" && CHAT_PURPOSES.includes(turn.purpose);
     const remembered = teams.filter(
       ({ teamId, locks }) =>

@@ -1,6 +1,7 @@
 /** The account's stored conversations: saving, reading and removing. Finding them is in `search.ts`. */
 import { randomUUID } from "node:crypto";
 import { cutText } from "../../../../common/normalise.ts";
+import { hideSecretsInTitle } from "../../../../common/redaction/titles.ts";
 import { embedText } from "../../../../core/retrieval/embedding.ts";
 import { isoDate } from "../../../commands.ts";
 import { migrate } from "../../../database.ts";
@@ -89,12 +90,13 @@ export function createConversations({ db, now, use }: ServiceContext) {
   const write = db.transaction(
     (accountId: string, id: string, given: NewConversation, updatedAt?: number) => {
       const plain = given.encrypted ? undefined : readPlainConversation(given.blob);
+      const title = given.title && hideSecretsInTitle(given.title);
       const key = upsert.get({
         accountId,
         id,
         tool: given.tool,
-        title: given.title,
-        searchText: `${given.title ?? ""}\n${given.tool}`.toLowerCase(),
+        title,
+        searchText: `${title ?? ""}\n${given.tool}`.toLowerCase(),
         encrypted: Number(given.encrypted),
         privacy: given.privacy ?? (given.encrypted ? "private" : "personal"),
         projectId: given.projectId ?? null,

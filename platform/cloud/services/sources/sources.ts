@@ -1,6 +1,9 @@
 /** Texts and web pages that the user has added for answers to draw on. Their content is stored encrypted. */
+
 import { randomUUID } from "node:crypto";
 import type { SourceRecord } from "../../../../common/api/sources.ts";
+import { cutBeforeSecret } from "../../../../common/redaction/cutBeforeSecret.ts";
+import { hideSecretsInTitle } from "../../../../common/redaction/titles.ts";
 import { messageOf } from "../../../../core/shared/errors.ts";
 import { isoDate } from "../../../commands.ts";
 import { migrate } from "../../../database.ts";
@@ -101,9 +104,9 @@ export function createSources({ db, now, use }: ServiceContext) {
   const storeText = db.transaction((id: string, text: string) => {
     const row = one.get(id);
     if (!row) return;
-    const firstLine = text.trim().split("\n", 1)[0]?.slice(0, 80).toWellFormed();
+    const firstLine = cutBeforeSecret(text.trim().split("\n", 1)[0] ?? "", 80).toWellFormed();
     setContent.run(
-      firstLine,
+      hideSecretsInTitle(firstLine),
       Buffer.byteLength(text),
       now(),
       encryption.encrypt(row.account_id, text),

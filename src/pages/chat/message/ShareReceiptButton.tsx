@@ -12,7 +12,7 @@ import {
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";
-import { redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { pseudonymizePrompt, redactLocallyFailClosed } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { createReceipt } from "./api.ts";
 
 export interface ShareReceiptProps {
@@ -28,11 +28,13 @@ function strictestMode({ msg, privacyMode }: ShareReceiptProps): PrivacyMode {
 }
 
 async function buildReceipt({ msg, prompt }: ShareReceiptProps, mode: PrivacyMode) {
-  const protect = async (text: string) =>
-    mode === "private" ? (await redactLocallyFailClosed(text)).pseudonymized : text;
-  const textOf = (message: ChatMessage) => outboundText(message, mode) ?? protect(message.content);
+  // The service finds no names. Those that this device kept from the vendor must not become public either.
+  const redact = mode === "private" ? redactLocallyFailClosed : pseudonymizePrompt;
+  const protect = async (text: string) => (await redact(text)).pseudonymized;
+  const textOf = (message: ChatMessage) => outboundText(message, "private") ?? protect(message.content);
   return {
     mode: msg.mode === "debate" ? ("debate" as const) : ("council" as const),
+    session_id: msg.session_id,
     privacy_mode: mode,
     confirm_public_share: mode !== "smart",
     prompt: (prompt && (await textOf(prompt))) || "Shared answer",

@@ -13,7 +13,7 @@ export const TEAM_LOCKABLE_FIELDS: Table = {
   },
   save_history: {
     label: "Save conversation history",
-    description: "Require conversations to be saved for compliance",
+    description: "Require web chats to be saved. Members can still delete them",
     first: true,
   },
   inject_context: {
@@ -23,7 +23,7 @@ export const TEAM_LOCKABLE_FIELDS: Table = {
   },
   prompt_engineering: {
     label: "Allow prompt engineering",
-    description: "Members can use advanced prompting features",
+    description: "Members cannot switch prompt rewriting off in their web chat's settings",
     first: true,
   },
   apply_memory: {

@@ -133,7 +133,7 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
       </SettingsCard>
       <SettingsCard
         title="Default behavior for every prompt"
-        hint="Corvane will apply these on every prompt unless you override them in the Chat toolbar. A family, team or org admin can lock any of these."
+        hint="Corvane will apply these on every prompt unless you override them in the Chat toolbar. A family, team or org admin can lock some of these."
       >
         {PROMPT_DEFAULT_KEYS.map((key) => (
           <SwitchRow

@@ -14,7 +14,7 @@ const STORAGE_MODES = [
         Smart <Badge>Recommended</Badge>
       </>
     ),
-    note: "Corvane stores your conversations encrypted at rest (AES-256-GCM under a server-managed key), builds a knowledge graph, and improves over time. Best answers, lowest token cost.",
+    note: "Corvane stores your conversations encrypted at rest (AES-256-GCM under a server-managed key), and draws on them for later answers. Best answers, lowest token cost.",
     price: "Corvane holds the server key to index your conversation content and build context.",
   },
   {
@@ -29,7 +29,7 @@ const PSEUDONYMIZER_MODES = [
   {
     value: "off",
     title: "Off",
-    note: "Raw prompt is sent to the AI vendor unchanged, apart from passwords and API keys.",
+    note: "The service hides only passwords and API keys. Your browser still replaces the names and contact details that it finds.",
   },
   {
     value: "balanced",

@@ -27,8 +27,8 @@ export function StorageModeSection() {
       {error && <ErrorLine text="Could not load your storage mode." />}
       {summary && <Notice title={summary.title}>{summary.description}</Notice>}
       <p className="note">
-        Smart is the default for new accounts. Incognito is chosen per conversation and stores nothing.{" "}
-        <Link to="/app/privacy">Change storage mode in Privacy</Link>
+        Smart is the default for new accounts. Incognito is chosen per conversation and stores only the
+        figures of its calls. <Link to="/app/privacy">Change storage mode in Privacy</Link>
       </p>
     </SettingsCard>
   );

@@ -4,6 +4,7 @@ import { recoveryApi } from "../../../../../common/api/account.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createSecondFactor } from "../../../services/secondFactor.ts";
@@ -20,12 +21,14 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
   const [secondFactor, verification] = [use(createSecondFactor), use(createVerification)];
   const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
+  const vendorKeys = use(createKeys);
 
   const setPassword = db.transaction((accountId: string, authKeyHex: string, argon2Salt: string) => {
     accounts.setPassword(accountId, { authKeyHex, argon2Salt });
     accounts.setVerified(accountId);
     tokens.revoke("password-reset", accountId);
     sessions.endAll(accountId);
+    vendorKeys.forget(accountId);
   });
 
   return {

@@ -14,6 +14,7 @@ import { requireValidDocument, validateDocument } from "../../../services/artifa
 import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
 import { createPersonas } from "../../../services/personas.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
 import { convertContinueConfig, convertCursorRules, convertGpt, convertSkill } from "./converters.ts";
 import { createArtifactEditing, revisionOf } from "./editing.ts";
@@ -31,7 +32,7 @@ const yamlFile = (name: string, yaml: string) => fileReply(name, "application/ya
 
 export default defineRoutes(artifactsApi, ({ db, use }) => {
   const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
-  const [guidelines, records] = [use(createGuidelines), use(createRecords)];
+  const [guidelines, records, limits] = [use(createGuidelines), use(createRecords), use(createRateLimits)];
   const [editing, personas] = [use(createArtifactEditing), use(createPersonas)];
 
   const toListed = (accountId: string, artifact: Artifact) => ({
@@ -118,7 +119,9 @@ export default defineRoutes(artifactsApi, ({ db, use }) => {
       return body.enable ? switchOn(artifact) : artifact;
     },
     "POST /v1/dwp/save-batch": ({ account, body }) => {
-      const outcomes = body.artifacts.map((converted) => saveConverted(account.id, converted));
+      const outcomes = body.artifacts.map((converted) =>
+        limits.takeTime(account.id, () => saveConverted(account.id, converted)),
+      );
       const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;
       return {
         total: outcomes.length,

@@ -91,6 +91,7 @@ export function createFeedback({ db, now, use }: ServiceContext) {
     /** A second rating replaces the first. */
     rate(accountId: string, item: Item, stars: number, review?: string): RatingSummary {
       if (item.accountId === null) throw forbidden("Built-in items cannot be rated.");
+      if (item.accountId === accountId) throw forbidden("You cannot rate your own item.");
       db.transaction(() => {
         deleteRating.run(item.key, accountId);
         insertRating.run(item.key, accountId, stars, review || null, timestamp());

@@ -245,10 +245,14 @@ test("a stranger's trigger words cannot stall a turn", async () => {
   expect(await send(reader, `Title ${"-".repeat(200)}`)).toMatch(/^(?!.*masts).*Title/s);
 });
 
-test("nothing of an author's e-mail address is public", async () => {
+test("an author cannot rate their own item, and nobody's e-mail address is public", async () => {
   const author = await register(scene.cloud, "kim.secret@example.org");
   const item = `/v1/marketplace/items/${approve(scene.cloud, await submitTemplate(author, { id: "by-kim" }))}/1.0.0`;
-  await author.post(`${item}/rate`, { stars: 5 });
+  expect((await author.post(`${item}/rate`, { stars: 5 })).body.message).toBe(
+    "You cannot rate your own item.",
+  );
+  const reviewer = await register(scene.cloud, "lee.secret@example.org");
+  await reviewer.post(`${item}/rate`, { stars: 5 });
   await author.post(`${item}/comments`, { comment: "Mine." });
   for (const path of [item, `${item}/reviews`, `${item}/comments`])
     expect((await admin.get(path)).text).toMatch(/^(?!.*secret).*user-[\da-f]{6}/s);

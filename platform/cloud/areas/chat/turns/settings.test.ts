@@ -266,6 +266,16 @@ const ROWS: Record<string, Row> = {
     turn: options({ ephemeral: true }),
     refused: "history_locked",
   },
+  "locked history, in a page that would not save": {
+    set: inTeam({ locks: { save_history: true } }),
+    turn: options({ unsaved: true }),
+    refused: "history_locked",
+  },
+  "locked history, in a private turn that could not be stored": {
+    set: inTeam({ locks: { save_history: true } }),
+    turn: { prefs_override: { privacy_sensitive: true } },
+    refused: "history_locked",
+  },
   "a privacy pack in strict mode": {
     set: installPack("strict"),
     sent: ["See [RECORD_1]"],

@@ -9,6 +9,7 @@ import { migrate } from "../../../../database.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
+import { createConversations } from "../../../services/conversations/conversations.ts";
 import { newToken } from "../../../services/tokens.ts";
 
 interface SharedConversation {
@@ -28,7 +29,13 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
     id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, receipt TEXT NOT NULL,
     created_at INTEGER NOT NULL
   ) STRICT`,
+    `ALTER TABLE share_receipts ADD COLUMN conversation_id TEXT;
+    CREATE INDEX share_receipts_by_conversation ON share_receipts (account_id, conversation_id)`,
   ]);
+  const removeReceipts = db.prepare(
+    "DELETE FROM share_receipts WHERE account_id = ? AND conversation_id = ?",
+  );
+  use(createConversations).onRemoved((accountId, id) => removeReceipts.run(accountId, id));
   use(createAccountExport).add((id) => ({
     shared_answers: db
       .prepare<[string], { id: string; receipt: string }>(
@@ -88,11 +95,12 @@ export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
         })),
       };
       const share_id = newToken();
-      db.prepare("INSERT INTO share_receipts VALUES (?, ?, ?, ?)").run(
+      db.prepare("INSERT INTO share_receipts VALUES (?, ?, ?, ?, ?)").run(
         share_id,
         account.id,
         JSON.stringify(receipt),
         now(),
+        body.session_id ?? null,
       );
       return { share_id };
     },

@@ -4,6 +4,7 @@ import { inflateRawSync } from "node:zlib";
 import * as samlify from "samlify";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createAccountPeople } from "../../../services/people.ts";
 import { createSecondFactor } from "../../../services/secondFactor.ts";
 import {
   register,
@@ -38,7 +39,9 @@ let ada: TestAccount;
 let eve: TestAccount;
 let provider: ReturnType<typeof createProvider>;
 beforeAll(async () => {
-  cloud = startTestCloud({ env: { CORVANE_ADMINS: "eve@other.example" } });
+  cloud = startTestCloud({
+    env: { CORVANE_ADMINS: "eve@other.example", CORVANE_OPERATORS: "olga@other.example" },
+  });
   ada = await register(cloud, "ada@example.org");
   eve = await register(cloud, "eve@other.example");
   provider = createProvider();
@@ -46,11 +49,11 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.close());
 
-const setUpOrganisation = (admin: TestAccount) =>
+const setUpOrganisation = (admin: TestAccount, email_domain = "example.org") =>
   admin.post(`/sso/orgs/${admin.id}/sso-config`, {
     protocol: "saml",
     provider_name: "generic",
-    email_domain: "example.org",
+    email_domain,
     saml_idp_entity_id: ENTITY,
     saml_idp_sso_url: `${ENTITY}/sso`,
     saml_idp_cert: provider.signingCert,
@@ -130,11 +133,33 @@ test.each([
   expect((await login.browser.get("/v1/auth/me")).status).toBe(401);
 });
 
-test("an administrator cannot become the operator through a provider of their own", async () => {
-  cloud.use(createAccounts).setVerified(eve.id);
-  expect((await setUpOrganisation(eve)).status).toBe(200);
-  const login = await startLogin({ org: eve.id });
-  expect((await login.exchange(await login.post())).error).toBe("sso_refused");
+async function isSignedInBy(admin: TestAccount, { email }: TestAccount): Promise<boolean> {
+  const login = await startLogin({ org: admin.id, email });
+  await login.exchange(await login.post());
+  return (await login.browser.get("/v1/auth/me")).status === 200;
+}
+
+test("an account whose address is not confirmed is not entered", async () => {
+  const ben = await register(cloud, "ben@example.org");
+  expect(await isSignedInBy(ada, ben)).toBe(false);
+  cloud.use(createAccounts).setVerified(ben.id);
+  expect(await isSignedInBy(ada, ben)).toBe(true);
+});
+
+test("an administrator who is no operator reaches only their own team, in their own domain", async () => {
+  const [kim, olga] = [
+    await register(cloud, "kim@other.example"),
+    await register(cloud, "olga@other.example"),
+  ];
+  for (const { id } of [eve, kim, olga]) cloud.use(createAccounts).setVerified(id);
+  expect((await setUpOrganisation(eve)).status).toBe(403);
+  expect((await setUpOrganisation(eve, "other.example")).status).toBe(200);
+  expect(await isSignedInBy(eve, kim)).toBe(false);
+
+  const { team } = (await eve.post("/v1/teams", { name: "Ours" })).body;
+  for (const { id } of [kim, olga]) cloud.use(createAccountPeople).members.add(team.id, id, "member");
+  expect(await isSignedInBy(eve, kim)).toBe(true);
+  expect(await isSignedInBy(eve, olga), "an operator").toBe(false);
 });
 
 test("the second factor is still asked for", async () => {

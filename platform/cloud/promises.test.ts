@@ -1,0 +1,125 @@
+/** What the pages promise about stored data, held against the bytes of the service's files and the vendor's requests. */
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { keysFor, setUpChatScene } from "./areas/chat/testing/chatScene.ts";
+import { uploadConversation } from "./areas/history/testing/conversations.ts";
+import { createBugReports } from "./services/bugReports.ts";
+import { createNotifications } from "./services/notifications.ts";
+import { createRateLimits } from "./services/rateLimits.ts";
+import { createScheduler } from "./services/scheduler.ts";
+import { createBlindIndex } from "./services/search/blindIndex.ts";
+
+const scene = setUpChatScene();
+
+/** Those of the texts that stand in the database or in its write-ahead log, free pages included. */
+function findOnDisk(...texts: string[]): string[] {
+  const { folder } = scene.cloud;
+  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), "latin1"));
+  return texts.filter((text) => files.some((file) => file.includes(text)));
+}
+
+test("a copy of the database shows no secret of a sign-in, no instruction, notice or bug report", async () => {
+  const { cloud } = scene;
+  const user = await scene.newUser();
+  const { secret } = (await user.post("/v1/auth/corvane-2fa/setup")).body;
+  await user.post("/v1/auth/password-reset/request", { email: user.email });
+  const resetToken = cloud.lastLink().split("=")[1] ?? "";
+  await user.post("/v1/account/preferences", { system_prompt: "marker-instruction" });
+  const notice = { kind: "run_result", title: "marker-title", body: "marker-result" } as const;
+  cloud.use(createNotifications).notify(user.id, notice);
+  cloud.use(createBugReports).add(user.id, { client_id: "1", happened: "marker-bug" } as never);
+
+  const markers = ["marker-instruction", "marker-title", "marker-result", "marker-bug"];
+  expect(findOnDisk(secret, resetToken, ...markers)).toEqual([]);
+  const exported = (await user.get("/v1/auth/export")).text;
+  expect(markers.filter((marker) => exported.includes(marker))).toEqual(markers);
+});
+
+test("a key at the beginning of a chat or a source stands in no title", async () => {
+  const user = await scene.newUser();
+  const key = "sk-proj-abc123def456ghi789jkl012mno345";
+  await uploadConversation(user, { id: "key", title: `Is ${key} valid?` });
+  await user.post("/v1/sources", { type: "text", content: `Deploy with ${key}` });
+  expect(findOnDisk(key, " valid?", "Deploy with")).toEqual([" valid?", "Deploy with"]);
+});
+
+test("a deleted conversation leaves the disk at once, its words in the search index soon after", async () => {
+  const { cloud } = scene;
+  const user = await scene.newUser();
+  await uploadConversation(user, { id: "gone", title: "Marker zeppelin" });
+  // The index leaves out the beginning that an entry shares with the one before it.
+  const indexed = cloud.use(createBlindIndex).entry(user.id, ["zeppelin"]).slice(4);
+  expect(findOnDisk("zeppelin", indexed)).toHaveLength(2);
+
+  await user.delete("/v1/threads/gone");
+  expect(findOnDisk("zeppelin")).toEqual([]);
+  cloud.clock.now += 5 * 60_000;
+  await cloud.use(createScheduler).runDue();
+  expect(findOnDisk(indexed)).toEqual([]);
+});
+
+test("a deleted account leaves neither its address nor the key to its data", async () => {
+  const user = await scene.newUser();
+  await user.ask();
+  await uploadConversation(user, { id: "chat", title: "Marker dirigible" });
+  const key = scene.cloud.db.prepare("SELECT wrapped_key FROM account_keys WHERE account_id = ?").pluck();
+  const traces = [user.email, user.id, "dirigible", (key.get(user.id) as Buffer).toString("latin1")];
+  expect(findOnDisk(...traces)).toEqual(traces);
+
+  await user.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect(findOnDisk(...traces)).toEqual([]);
+});
+
+test("the public link to an answer ends with its conversation", async () => {
+  const [user, other] = [await scene.newUser(), await scene.newUser()];
+  for (const owner of [user, other]) await uploadConversation(owner, { id: "shared" });
+  const receipt = { session_id: "shared", privacy_mode: "smart", prompt: "Why?" };
+  const { share_id } = (await user.post("/v1/shares/receipt", receipt)).body;
+  const visit = async () => (await scene.cloud.browser().get(`/v1/shares/receipt/${share_id}`)).status;
+
+  await other.delete("/v1/threads/shared");
+  expect(await visit()).toBe(200);
+  await user.delete("/v1/threads/shared");
+  expect(await visit()).toBe(404);
+});
+
+test("a removed vendor key is not used again, though a chat turn had lent it to the service", async () => {
+  const user = await scene.newUser();
+  await user.ask({ endpoints: keysFor("openai", "mistral") });
+  await user.delete("/v1/byok/openai");
+  await user.ask({ endpoints: undefined });
+  expect(scene.lastQuestion().model).toMatch(/stral/);
+
+  await user.delete("/v1/byok/mistral");
+  expect((await user.ask({ endpoints: undefined })).status).toBe(402);
+});
+
+test("a visit is counted without its account", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/analytics/event", { kind: "project_created", meta: {} });
+  expect(scene.cloud.db.prepare("SELECT account_id, report FROM reports").all()).toEqual([
+    { account_id: null, report: '{"kind":"project_created","meta":{}}' },
+  ]);
+});
+
+test.each([
+  ["/v1/dwp/validate", { yaml: "a: 1" }],
+  ["/v1/dwp/import", { yaml: "a: 1" }],
+  ["/v1/dwp/save-batch", { artifacts: [{ kind: "policy", content_yaml: "a: 1", suggested_name: "" }] }],
+  ["/v1/marketplace/publish", { yaml_text: "a: 1", visibility: "public" }],
+  ["/v1/pseudonymize/packs/validate-manifest", { manifest: {} }],
+])(
+  "an account whose documents have held the service waits a minute at %s, and nobody else does",
+  async (path, body) => {
+    const { clock, use } = scene.cloud;
+    const [slow, other] = [await scene.newUser(), await scene.newUser()];
+    use(createRateLimits).takeTime(slow.id, () => {
+      clock.now += 5_000;
+    });
+    expect((await slow.post(path, body)).status).toBe(429);
+    expect((await other.post(path, body)).status).not.toBe(429);
+    clock.now += 60_000;
+    expect((await slow.post(path, body)).status).not.toBe(429);
+  },
+);
