@@ -281,6 +281,7 @@ export function createRuntimeStatusProvider(
         compatibility: "compatible",
         ...(protocolVersion !== undefined && { protocolVersion }),
         ...(typeof engineReachable === "boolean" && { engineReachable }),
+        ...(reply.accountReachable === false && { accountReachable: false }),
         syncEnabled: reply.syncEnabled === true,
         pendingCount: Number.isFinite(pendingCount) ? (pendingCount as number) : 0,
         ...(typeof lastSyncAt === "string" && { lastSyncAt }),

@@ -175,6 +175,7 @@ test("removing one conversation deletes it in the account, also from offline; re
   await history.retract({ id: "account:Geese" });
   await continueOnWeb(browser, "Geese", "Ducks");
   await expect(history.upload()).rejects.toThrow("wait on this computer");
+  expect(await status()).toMatchObject({ accountReachable: false, pendingCount: 1 });
   await line.mend();
   await sync();
   expect(await readAll()).toEqual(["cloud Oaks: Oaks"]);
@@ -216,7 +217,7 @@ test("with a manual sync the window still pulls, and uploads when it is asked to
   await sync();
   expect(await readAll()).toEqual(["capture Geese: Geese", "cloud Oaks: Oaks"]);
   expect(await readAccount(browser)).toEqual(["Oaks: Oaks"]);
-  expect(await status()).toMatchObject({ syncEnabled: false, pendingCount: 1 });
+  expect(await status()).toMatchObject({ syncEnabled: true, pendingCount: 1 });
   await history.upload();
   await ask("Ducks");
   await sync();

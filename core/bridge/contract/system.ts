@@ -6,6 +6,8 @@ const runtimeStatus = object({
   state: literal("ready", "degraded", "unavailable"),
   daemonConnected: boolean(),
   engineReachable: optional(boolean()),
+  /** Whether the account's service answered the last sync. The daemon works as well without it. */
+  accountReachable: optional(boolean()),
   syncEnabled: optional(boolean()),
   pendingCount: number(),
   lastSyncAt: optional(text()),

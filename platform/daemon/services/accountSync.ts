@@ -44,6 +44,7 @@ export function createAccountSync(options: {
   let running = Promise.resolve();
   let queued: Promise<void> | undefined;
   let isStopped = false;
+  let isReachable = true;
 
   function forgetCopies(): void {
     intervalMs = DEFAULT_INTERVAL_MS;
@@ -76,7 +77,12 @@ export function createAccountSync(options: {
       signal.throwIfAborted();
       return reply;
     };
-    const interval = clampNumber((await ask("/v1/sync/settings")).interval);
+    const settings = await ask("/v1/sync/settings").catch((failure) => {
+      if (!signal.aborted) isReachable = false;
+      throw failure;
+    });
+    isReachable = true;
+    const interval = clampNumber(settings.interval);
     const isManualOnly = interval === 0;
     intervalMs = isManualOnly ? MANUAL_INTERVAL_MS : Math.max(interval, SHORTEST_INTERVAL_MS);
     for (const step of steps)
@@ -127,6 +133,8 @@ export function createAccountSync(options: {
 
   return {
     runNow,
+    /** Whether the service answered the last pass. */
+    isReachable: () => isReachable,
     /** Steps run in the order in which they were added. */
     addStep: (step: SyncStep) => void steps.push(step),
     start: () => schedule(0),

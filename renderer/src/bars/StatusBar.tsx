@@ -29,7 +29,7 @@ export function StatusBar({ privacyState }: { privacyState: PrivacyState | undef
         {privacyStatusLabel(privacyState, isSynced)}
       </span>
       <span>
-        <StatusDot tone={devices.state === "synced" && runtime.pendingCount === 0 ? "ok" : "warning"} />
+        <StatusDot tone={sync.isDone ? "ok" : "warning"} />
         {sync.state}
       </span>
       {runtime.pendingCount > 0 && (

@@ -11,6 +11,16 @@ test.each([
 });
 
 test.each([
+  [{ syncEnabled: false }, "Nothing to synchronize"],
+  [{}, "Synchronized"],
+  [{ pendingCount: 2 }, "Waiting to upload"],
+  [{ accountReachable: false }, "Account out of reach"],
+])("one device with an account %j: %s", (changes, text) => {
+  const account = { syncEnabled: true, pendingCount: 0, ...changes };
+  expect(summarizeSync({ state: "synced", deviceCount: 1, transport: "none" }, account).state).toBe(text);
+});
+
+test.each([
   ["active", "running", "paused"],
   ["paused", "running", "active"],
   ["paused", "degraded", "incognito"],

@@ -25,18 +25,27 @@ function describeTrouble({ removed, locked, damagedFiles }: DeviceSyncStatus): s
   return removed ? "Removed from your devices" : undefined;
 }
 
-export function summarizeSync(
-  status: DeviceSyncStatus,
-  account?: Pick<RuntimeStatus, "syncEnabled" | "pendingCount">,
-) {
+type AccountSyncStatus = Pick<RuntimeStatus, "syncEnabled" | "pendingCount" | "accountReachable">;
+
+function describeDelay({
+  syncEnabled,
+  pendingCount,
+  accountReachable,
+}: AccountSyncStatus): string | undefined {
+  if (syncEnabled && accountReachable === false) return "Account out of reach";
+  return pendingCount > 0 ? "Waiting to upload" : undefined;
+}
+
+export function summarizeSync(status: DeviceSyncStatus, account: AccountSyncStatus = { pendingCount: 0 }) {
   const { state, deviceCount, transport } = status;
   const connects = deviceCount > 1 || transport !== "none";
-  const whenDone = connects || account?.syncEnabled ? SYNC_STATES.synced : "Nothing to synchronize";
-  const progress =
-    state !== "synced" ? SYNC_STATES[state] : account?.pendingCount ? "Waiting to upload" : whenDone;
-  const alone = account?.syncEnabled ? "With your account" : "Only this device";
+  const delay = describeDelay(account);
+  const isIdle = state === "synced" && !connects && !account.syncEnabled;
+  const progress = isIdle ? "Nothing to synchronize" : SYNC_STATES[state];
+  const alone = account.syncEnabled ? "With your account" : "Only this device";
   return {
-    state: describeTrouble(status) ?? progress ?? "Offline",
+    state: describeTrouble(status) ?? delay ?? progress ?? "Offline",
+    isDone: state === "synced" && !delay,
     devices: `${deviceCount} ${deviceCount === 1 ? "device" : "devices"}`,
     route: connects ? (ROUTES[transport] ?? "No connection") : alone,
   };

@@ -51,7 +51,15 @@ export const SMART_CHAT_FACTS: PlaneFacts = {
 
 export const HISTORY_FACTS: PlaneFacts = {
   whereStored:
-    "Private chats lie in the encrypted vault. Smart, captured and imported ones lie unencrypted in a folder that only you can open. Synced ones lie in your account too, or came from a paired device.",
+    "Private chats lie in the encrypted vault. Smart, captured and imported ones lie unencrypted in a folder that only you can open.",
+};
+
+export const HISTORY_WITH_ACCOUNT_FACTS: PlaneFacts = {
+  label: "This device and your account",
+  description:
+    "The account's conversations are copied here. Private, captured and imported ones stay with you.",
+  whereStored: `${HISTORY_FACTS.whereStored} The account's leave this computer when you sign out.`,
+  whoHoldsKeys: "The Corvane service for what your account holds; otherwise your own devices.",
 };
 
 export const SHARE_FACTS: PlaneFacts = {

@@ -26,7 +26,7 @@ interface PullState {
 }
 
 const STATE = "account-history";
-const PAGE = 100;
+const PAGE = 50;
 
 export type AccountHistory = ReturnType<typeof createAccountHistory>;
 
@@ -167,7 +167,8 @@ export function createAccountHistory(options: {
     status() {
       const state = readState();
       return {
-        syncEnabled: state !== null && !state.isEndToEnd && !state.isManualOnly && mayShare(),
+        syncEnabled: state !== null && !state.isEndToEnd && mayShare(),
+        accountReachable: accountSync.isReachable(),
         pendingCount: countPending(),
       };
     },

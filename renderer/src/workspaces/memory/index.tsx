@@ -19,7 +19,7 @@ import {
 import { historyBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
-import { HISTORY_FACTS } from "../../planes/planes.ts";
+import { HISTORY_FACTS, HISTORY_WITH_ACCOUNT_FACTS } from "../../planes/planes.ts";
 import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
 import { ConversationPage } from "./ConversationPage.tsx";
 import { Portability } from "./Portability.tsx";
@@ -47,6 +47,7 @@ export default function MemoryWorkspace() {
   const [notice, setNotice] = useState("");
   const history = useHistory(filters, setError);
   const { rows, total, listState, detail, detailState, select, reload } = history;
+  const hasAccountCopies = rows.some(({ id }) => isAccountCopy(id));
   const filter = (changes: Partial<HistoryFilters>) => setFilters((before) => ({ ...before, ...changes }));
 
   // In a narrow window the conversation stands below the list.
@@ -82,7 +83,10 @@ export default function MemoryWorkspace() {
         <p>
           <strong>{total}</strong> <span className="note">conversations indexed</span>
         </p>
-        <DesktopPlaneBadge plane={usePrivatePlane()} facts={HISTORY_FACTS} />
+        <DesktopPlaneBadge
+          plane={usePrivatePlane()}
+          facts={hasAccountCopies ? HISTORY_WITH_ACCOUNT_FACTS : HISTORY_FACTS}
+        />
       </header>
 
       <div className="memory-tools">
@@ -132,7 +136,7 @@ export default function MemoryWorkspace() {
           onNotice={setNotice}
           onImported={reload}
           onRemoved={startOver}
-          hasAccountCopies={rows.some(({ id }) => isAccountCopy(id))}
+          hasAccountCopies={hasAccountCopies}
         />
         {(error || notice) && (
           <div className="memory-news">
