@@ -17,6 +17,11 @@ export const PROMPT_DEFAULT_KEYS = [
 ] as const;
 export type PromptDefaults = Record<(typeof PROMPT_DEFAULT_KEYS)[number], boolean>;
 
+export const MAX_FAVORITE_MODELS = 500;
+export const LONGEST_FALLBACK_CHAIN = 5;
+/** `updatedBy` of the shared settings when their last change was the choice of a default model, not a command. */
+export const DEFAULT_MODEL_SURFACE = "preferences";
+
 export interface ModelRef {
   vendor: string;
   model_id: string;
@@ -32,7 +37,10 @@ export interface FavoriteModel extends ModelRef {
 export interface AccountPreferences {
   favorite_vendors: string[];
   favorite_models: FavoriteModel[];
+  /** The model of the shared settings: changing either changes both. */
   default_model: ModelRef | null;
+  /** Who stands in for the default model on the account's desktops. */
+  fallback_models?: ModelRef[];
   profile_timezone?: string;
   display_name?: string;
   avatar_data_url?: string;

@@ -76,6 +76,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
     client: createDriftwellIpcClient(),
     getFilePath: () => dataPath(shell, "privacySettings"),
   });
+  privacy.onChange(() => emit("privacy.changed", {}));
   const getOutgoing = once(() =>
     createOutgoing({ privacy, ledger: getLedger(), serviceOrigin: settings.apiOrigin }),
   );
@@ -109,6 +110,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
         getOutgoing().guardGlobalFetch(),
         followDaemonRequests(createDriftwellIpcClient(), getLedger()),
         followDaemon(createDriftwellIpcClient(), "HISTORY_CHANGES", () => emit("history.changed", {})),
+        followDaemon(createDriftwellIpcClient(), "FOLLOW_PRIVACY_SETTINGS", privacy.take),
       );
       getOutgoing().guardWindow(shell.session());
     },

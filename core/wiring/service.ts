@@ -31,7 +31,8 @@ export function createServiceGroup(
         unsavedChats.add(sessionId),
       ),
       accountSessionProvider: createAccountSessionProvider({ openExternal: shell.openExternal, appUrl }),
-      modelCatalogProvider: createModelCatalogProvider(),
+      // A change waits for the account.
+      modelCatalogProvider: createModelCatalogProvider(createDriftwellIpcClient({ timeoutMs: 15_000 })),
       naturalCommandProvider: createNaturalCommandProvider(),
       sharedCommandsProvider: createSharedCommandsProvider(undefined, (choice) =>
         getChoices().set(undefined, choice),

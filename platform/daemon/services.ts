@@ -5,6 +5,8 @@ import type { Database } from "../database.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
 import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
+import { createAccountChoicesCopy } from "./services/accountChoices.ts";
+import { type ChoicesSync, createChoicesSync } from "./services/choicesSync.ts";
 import { type AccountService, createAccountService } from "./services/accountService.ts";
 import { type AccountSync, createAccountSync } from "./services/accountSync.ts";
 import { type Actions, createActions } from "./services/actions.ts";
@@ -34,6 +36,8 @@ export interface Services {
   /** The model vendors whose keys the user has stored. */
   readonly connections: Connections;
   readonly choices: Choices;
+  /** Takes changes of the models and privacy modes to the account. */
+  readonly choicesSync: ChoicesSync;
   readonly sharedSettings: SharedSettings;
   readonly privacy: Privacy;
   readonly history: History;
@@ -75,10 +79,11 @@ export function createServices(options: ServiceOptions): Services {
   const { db, folder, log, now = Date.now, secrets = createSystemKeystore() } = options;
   const { origins = originsFromEnvironment(process.env) } = options;
   const documents = createDocuments(db);
-  const privacy = createPrivacy({ documents, now });
+  const accountChoices = createAccountChoicesCopy(documents);
+  const privacy = createPrivacy({ documents, account: accountChoices, now });
   const outgoing = createOutgoing({ privacy, now });
   const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.toVendors });
-  const choices = createChoices({ documents, connections, privacy });
+  const choices = createChoices({ documents, account: accountChoices, connections, privacy });
   const history = createHistory(db);
   const session = createSession({
     secrets,
@@ -88,8 +93,10 @@ export function createServices(options: ServiceOptions): Services {
   });
   const accountService = createAccountService(session, privacy);
   const accountSync = createAccountSync({ session, privacy, accountService, log });
+  // Its step comes first: the account's privacy modes decide what later steps may upload.
+  const choicesSync = createChoicesSync({ copy: accountChoices, session, accountService, accountSync });
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
-  const sharedSettings = createDaemonSharedSettings({ documents, session, accountService, choices, now });
+  const sharedSettings = createDaemonSharedSettings({ documents, session, accountService, choices, choicesSync, now });
   const usage = createUsage({ db, documents, session, privacy, accountService, accountSync, now });
   const assistant = createAssistant({
     connections,
@@ -115,6 +122,7 @@ export function createServices(options: ServiceOptions): Services {
     secrets,
     connections,
     choices,
+    choicesSync,
     sharedSettings,
     privacy,
     history,

@@ -88,7 +88,7 @@ test("what goes to a vendor or to the account's service stands in the applicatio
       expect.objectContaining({
         destination: "cloud.test",
         plane: "cloud",
-        summary: "POST /api/v1/usage/desktop",
+        summary: "GET /api/v1/usage/desktop",
       }),
     );
   } finally {

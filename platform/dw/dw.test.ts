@@ -541,7 +541,7 @@ test("a routine is written to start from, never over another, and handed to the 
 
 test.each([
   ["paused capture", (privacy: Privacy) => privacy.pauseCapture(true), 0],
-  ["private memory", (privacy: Privacy) => privacy.change({ cloudMode: "private" }), 0],
+  ["private memory", (privacy: Privacy) => privacy.changeOwn({ cloudMode: "private" }), 0],
   ["active capture", (privacy: Privacy) => privacy.pauseCapture(false), 1],
 ])("a developer tool's hook obeys %s", (_, set, kept) => {
   const home = mkdtempSync(join(folder, "home-"));

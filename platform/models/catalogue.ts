@@ -53,5 +53,9 @@ export function listModels(): readonly CatalogueModel[] {
 export const findModel = (vendor: string, modelId: string): CatalogueModel | undefined =>
   listModels().find((model) => model.vendor === vendor && model.modelId === modelId);
 
+/** Who answers when only a vendor is chosen. Azure lists no models: its user's deployment answers. */
+export const firstModelOf = (vendor: string): string =>
+  listModels().find((model) => model.vendor === vendor && !model.deprecated)?.modelId ?? "deployment";
+
 /** Close enough for a figure that is shown as an estimate. */
 export const estimateTokens = (characters: number): number => Math.ceil(characters / 4);

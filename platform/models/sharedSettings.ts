@@ -8,16 +8,17 @@ import { listModels, type ModelRef } from "./catalogue.ts";
 import { VENDOR_IDS, vendorOf } from "./vendors.ts";
 
 export interface SharedState {
-  readonly vendor?: string;
-  readonly model?: string;
+  readonly vendor?: string | undefined;
+  readonly model?: string | undefined;
   readonly strategy: string;
   readonly revision: number;
   readonly updatedBy?: string;
 }
 
+/** A missing field stays as it is; a vendor or model that is given as undefined is cleared. */
 export interface SettingsChange {
-  readonly vendor?: string;
-  readonly model?: string;
+  readonly vendor?: string | undefined;
+  readonly model?: string | undefined;
   readonly strategy?: string;
 }
 

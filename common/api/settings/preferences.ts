@@ -10,6 +10,7 @@ import {
   type AccountPreferences,
   type FavoriteModel,
   isTimeZone,
+  MAX_FAVORITE_MODELS,
   PROMPT_DEFAULT_KEYS,
   PSEUDONYMIZER_LEVELS,
   RESPONSE_STYLES,
@@ -19,11 +20,11 @@ import type { StepSource } from "../rules.ts";
 import { jsonObject } from "../schemas.ts";
 
 const name = z.string().min(1).max(200);
-const modelRef = { vendor: name, model_id: name };
+export const modelRef = { vendor: name, model_id: name };
 
 export const timeZone = z.string().max(100).refine(isTimeZone, "That is not a valid IANA timezone.");
 
-const preferenceChange = z
+export const preferenceChange = z
   .object({
     profile_timezone: timeZone,
     display_name: z.string().trim().max(200),
@@ -34,7 +35,7 @@ const preferenceChange = z
     default_privacy_mode: z.enum(["smart", "private"]),
     pseudonymizer_mode: z.enum(PSEUDONYMIZER_LEVELS),
     favorite_vendors: z.array(name).max(100),
-    favorite_models: z.array(z.object(modelRef).catchall(z.unknown())).max(500),
+    favorite_models: z.array(z.object(modelRef).catchall(z.unknown())).max(MAX_FAVORITE_MODELS),
     default_model: z.object(modelRef).nullable(),
     ai_preference: z.string().max(200),
     response_style: z.enum(RESPONSE_STYLES),

@@ -55,7 +55,8 @@ export interface AccountUsage extends Pick<SpendLimits, "per_message_usd" | "on_
 }
 
 export const desktopUsageApi = {
-  /** Books each call once, however often it comes. The reply includes them; without calls it only reads. */
+  "GET /v1/usage/desktop": { access: "account", reply: reply<AccountUsage>() },
+  /** Books each call once, however often it comes. The reply includes them. */
   "POST /v1/usage/desktop": {
     access: "account",
     body: z.object({ calls: z.array(reportedCall).max(MAX_REPORTED.calls) }),

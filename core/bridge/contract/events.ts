@@ -29,6 +29,10 @@ export const EVENTS = {
     summary: "This device has joined and received its vaults.",
     payload: object({ vaultCount: number() }),
   },
+  "privacy.changed": {
+    summary: "The privacy settings in force have changed, here or in the account.",
+    payload: object({}),
+  },
   "capture.modeChanged": {
     summary: "The capture status has changed.",
     payload: captureStatus,

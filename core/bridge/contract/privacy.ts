@@ -10,6 +10,8 @@ const privacyState = object({
   cloudState: literal("ready", "signed-out", "unavailable"),
   cloudMode,
   redactionMode,
+  /** A mode that was chosen here has not reached the account yet. */
+  waitsForAccount: optional(boolean()),
   counts: object({ smart: number(), private: number(), incognito: number() }),
   lastModeChangeAt: optional(text(0, 64)),
 });

@@ -1,38 +1,58 @@
-/** The model catalogue and the user's choices in it. */
+/** The model catalogue and the user's choices in it: the account's while signed in, this computer's otherwise. */
 
 import { asRecord } from "../../../common/normalise.ts";
+import { LONGEST_FALLBACK_CHAIN } from "../../../common/preferences.ts";
+import type { ModelRef } from "../../models/catalogue.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
-const MAX_FALLBACKS = 5;
+const toAccountModel = ({ vendor, modelId }: ModelRef) => ({ vendor, model_id: modelId });
 
-export const models: CreateCommandGroup = ({ choices, sharedSettings }) => ({
+export const models: CreateCommandGroup = ({ choices, choicesSync, sharedSettings, privacy }) => ({
   commands: {
-    LIST_MODELS() {
+    async LIST_MODELS() {
+      const asksAccount = (await choicesSync.followsAccount()) && !privacy.isLocalOnly();
+      if (asksAccount) await choicesSync.refresh();
+      const isSynced = asksAccount && choicesSync.isInStep();
       const selected = choices.selected();
       return {
         models: choices.models(),
         favorites: choices.favorites().map(choices.labelled),
         fallbacks: choices.fallbacks().map(choices.labelled),
         ...(selected && { selected }),
-        source: "cache",
-        stale: false,
+        source: isSynced ? "cloud" : "cache",
+        stale: asksAccount && !isSynced,
       };
     },
+
+    /** Also offline and with "Local only", where a model on this computer may have to be chosen. */
     async SELECT_MODEL({ vendor, modelId }) {
       const selected = choices.known(vendor, modelId);
-      // A model can be selected offline and with "Local only" too; it then holds on this computer alone.
-      await sharedSettings.announceSelection(selected).catch(() => {});
-      choices.select(selected);
+      if (await choicesSync.followsAccount()) {
+        await choicesSync.change({ default_model: toAccountModel(selected) });
+        return { selected, synced: choicesSync.isInStep() };
+      }
+      sharedSettings.selectOwnModel(selected);
       return { selected, synced: false };
     },
-    SET_MODEL_FAVORITE({ vendor, modelId, favorite }) {
-      choices.setFavorite(choices.known(vendor, modelId), favorite === true);
-      return { favorites: choices.favorites().map(choices.labelled), synced: false };
+
+    async SET_MODEL_FAVORITE({ vendor, modelId, favorite }) {
+      const model = choices.labelled(choices.known(vendor, modelId));
+      const [synced, is_favorite] = [await choicesSync.followsAccount(), favorite === true];
+      if (synced)
+        await choicesSync.send({ favorite: { ...toAccountModel(model), label: model.label, is_favorite } });
+      else choices.setOwnFavorite(choices.known(vendor, modelId), is_favorite);
+      return { favorites: choices.favorites().map(choices.labelled), synced };
     },
-    SET_MODEL_FALLBACKS({ models }) {
-      const wanted = (Array.isArray(models) ? models : []).slice(0, MAX_FALLBACKS).map(asRecord);
-      choices.setFallbacks(wanted.map(({ vendor, modelId }) => choices.known(vendor, modelId)));
-      return { fallbacks: choices.fallbacks().map(choices.labelled), synced: false };
+
+    async SET_MODEL_FALLBACKS({ models }) {
+      const chain = (Array.isArray(models) ? models : [])
+        .slice(0, LONGEST_FALLBACK_CHAIN)
+        .map(asRecord)
+        .map(({ vendor, modelId }) => choices.known(vendor, modelId));
+      const synced = await choicesSync.followsAccount();
+      if (synced) await choicesSync.send({ fallback_models: chain.map(toAccountModel) });
+      else choices.setOwnFallbacks(chain);
+      return { fallbacks: choices.fallbacks().map(choices.labelled), synced };
     },
   },
 });

@@ -4,12 +4,15 @@ import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "../../../common/desktopChat
 import { isRecord, oneOf } from "../../../common/normalise.ts";
 import { REDACTION_MODES } from "../../../common/vocabulary.ts";
 import { writeOwnerFile } from "../../../core/shared/ownerFiles.ts";
+import type { PrivacySettings } from "../../../core/shared/privacySettings.ts";
 import { refuse, requiredText } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
+type Modes = { [Mode in "cloudMode" | "redactionMode"]: PrivacySettings[Mode] | undefined };
+
 const WHOLE_ACCOUNT_TIMEOUT_MS = 110_000;
 
-export const privacy: CreateCommandGroup = ({ privacy, history, session, accountService }) => {
+export const privacy: CreateCommandGroup = ({ privacy, choicesSync, history, session, accountService }) => {
   async function cloudState(): Promise<"ready" | "signed-out" | "unavailable"> {
     if (!(await session.status()).authenticated) return "signed-out";
     // With "Local only" the service is not asked how it is; export and deletion still reach it.
@@ -23,21 +26,41 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
   }
 
   async function state() {
-    const cloud = await cloudState();
+    const [cloud] = await Promise.all([cloudState(), choicesSync.refresh()]);
     const lastModeChangeAt = privacy.lastChangeAt();
     return {
       ...privacy.settings(),
       cloudAvailable: cloud === "ready",
       cloudState: cloud,
+      waitsForAccount: choicesSync.hasUnsentPrivacy(),
       // Private and incognito chats never come here; the application counts them.
       counts: { smart: history.countReadable([`${RECORDING_TOOL}:`, ACCOUNT_COPY_PREFIX]) },
       ...(lastModeChangeAt && { lastModeChangeAt }),
     };
   }
 
+  async function changeModes({ cloudMode, redactionMode }: Modes): Promise<void> {
+    if (!(await choicesSync.followsAccount()))
+      return privacy.changeOwn({ ...(cloudMode && { cloudMode }), ...(redactionMode && { redactionMode }) });
+    await choicesSync.change({
+      ...(cloudMode && { default_privacy_mode: cloudMode }),
+      ...(redactionMode && { pseudonymizer_mode: redactionMode }),
+    });
+  }
+
   const inItsTime = () => AbortSignal.timeout(WHOLE_ACCOUNT_TIMEOUT_MS);
 
   return {
+    subscriptions: {
+      /** The settings in force, at once and after every change, also one that came from the account. */
+      FOLLOW_PRIVACY_SETTINGS(_, subscriber) {
+        const tell = () => subscriber.send({ event: "PRIVACY_SETTINGS", ...privacy.settings() });
+        subscriber.onClose(privacy.onChange(tell));
+        tell();
+        return undefined;
+      },
+    },
+
     commands: {
       GET_PRIVACY_STATE: state,
       /** The settings alone, without a word to the service. */
@@ -48,16 +71,14 @@ export const privacy: CreateCommandGroup = ({ privacy, history, session, account
         return { mode };
       },
 
-      SET_PRIVACY_SETTINGS(args) {
+      async SET_PRIVACY_SETTINGS(args) {
         const cloudMode = oneOf(args.cloudMode, ["smart", "private"], undefined);
         const redactionMode = oneOf(args.redactionMode, REDACTION_MODES, undefined);
         if (redactionMode === "off" && args.confirmRedactionOff !== true)
           throw refuse("CONFIRMATION_REQUIRED", "Redaction is only turned off after a confirmation.");
-        privacy.change({
-          ...(typeof args.localPrivateMode === "boolean" && { localPrivateMode: args.localPrivateMode }),
-          ...(cloudMode && { cloudMode }),
-          ...(redactionMode && { redactionMode }),
-        });
+        if (typeof args.localPrivateMode === "boolean")
+          privacy.changeOwn({ localPrivateMode: args.localPrivateMode });
+        if (cloudMode || redactionMode) await changeModes({ cloudMode, redactionMode });
         return state();
       },
 

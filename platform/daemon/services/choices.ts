@@ -1,16 +1,24 @@
-/** Which models the user has chosen: the one that answers, favourites, and who stands in for it. */
+/**
+ * Which models the user has chosen: the one that answers, favourites, and who stands in for it. The signed-in
+ * account's hold over this computer's own, which return at sign-out.
+ */
 
+import type { ModelRef as AccountModel } from "../../../common/preferences.ts";
 import { localOnlyError } from "../../../core/shared/privacySettings.ts";
 import { refuse } from "../../commands.ts";
 import { defaultModelOf, type VendorConnection } from "../../models/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "../../models/catalogue.ts";
 import { distinct, type Member } from "../../models/questions.ts";
 import { isVendorId, vendorOf } from "../../models/vendors.ts";
+import type { AccountChoicesCopy } from "./accountChoices.ts";
 import type { Connections } from "./connections.ts";
 import type { Documents } from "./documents.ts";
 import type { Privacy } from "./privacy.ts";
 
 const same = (a: ModelRef, b: ModelRef) => a.vendor === b.vendor && a.modelId === b.modelId;
+
+const fromAccount = (models: readonly AccountModel[]): ModelRef[] =>
+  models.flatMap(({ vendor, model_id }) => (isVendorId(vendor) ? { vendor, modelId: model_id } : []));
 
 interface Preferences {
   readonly wanted?: ModelRef | undefined;
@@ -26,18 +34,23 @@ function notConnected({ vendor }: ModelRef) {
 
 export type Choices = ReturnType<typeof createChoices>;
 
-export function createChoices({
-  documents,
-  connections,
-  privacy,
-}: {
+export function createChoices(options: {
   documents: Documents;
+  account: Pick<AccountChoicesCopy, "inForce">;
   connections: Connections;
   privacy: Pick<Privacy, "isLocalOnly">;
 }) {
-  const selected = () => documents.get<ModelRef | null>("selected-model", null) ?? undefined;
-  const favorites = () => documents.get<ModelRef[]>("favorite-models", []);
-  const fallbacks = () => documents.get<ModelRef[]>("fallback-models", []);
+  const { documents, account, connections, privacy } = options;
+
+  function selected(): ModelRef | undefined {
+    const { default_model } = account.inForce();
+    if (default_model === undefined) return documents.get<ModelRef | null>("selected-model", null) ?? undefined;
+    return default_model ? fromAccount([default_model])[0] : undefined;
+  }
+  const readList = (ofAccount: readonly AccountModel[] | undefined, ownName: string) =>
+    ofAccount ? fromAccount(ofAccount) : documents.get<ModelRef[]>(ownName, []);
+  const favorites = () => readList(account.inForce().favorite_models, "favorite-models");
+  const fallbacks = () => readList(account.inForce().fallback_models, "fallback-models");
 
   /** An Azure deployment is a model of its own; nobody else can know its size or price. */
   const deployments = (): CatalogueModel[] =>
@@ -83,12 +96,12 @@ export function createChoices({
       label: findModel(vendor, modelId)?.displayName ?? modelId,
     }),
 
-    select: (model: ModelRef) => documents.set("selected-model", model),
-    setFavorite(model: ModelRef, favorite: boolean) {
+    selectOwn: (model: ModelRef) => documents.set("selected-model", model),
+    setOwnFavorite(model: ModelRef, favorite: boolean) {
       const others = favorites().filter((other) => !same(other, model));
       documents.set("favorite-models", favorite ? [...others, model] : others);
     },
-    setFallbacks: (models: readonly ModelRef[]) => documents.set("fallback-models", models),
+    setOwnFallbacks: (models: readonly ModelRef[]) => documents.set("fallback-models", models),
 
     /**
      * Who can be asked, the preferred one first. Only the user's own fallback chain may silently take the place

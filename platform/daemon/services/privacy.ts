@@ -1,6 +1,10 @@
-/** The user's privacy settings. `outgoing.ts` holds every request to them. */
+/**
+ * The privacy settings in force; `outgoing.ts` holds every request to them. A mode that the signed-in account has
+ * saved holds over this computer's own. "Local only" is this computer's alone.
+ */
 import { createPseudonyms } from "../../../common/redaction/pseudonyms.ts";
 import { type PrivacySettings, parsePrivacySettings } from "../../../core/shared/privacySettings.ts";
+import { type AccountChoicesCopy, createAccountChoicesCopy } from "./accountChoices.ts";
 import type { Documents } from "./documents.ts";
 
 const SETTINGS = "privacy";
@@ -8,18 +12,35 @@ const CAPTURE_PAUSED = "capture-paused";
 
 export type Privacy = ReturnType<typeof createPrivacy>;
 
-export function createPrivacy({ documents, now }: { documents: Documents; now: () => number }) {
+export function createPrivacy(options: { documents: Documents; account?: AccountChoicesCopy; now: () => number }) {
+  const { documents, now, account = createAccountChoicesCopy(documents) } = options;
   const listeners = new Set<() => void>();
   const stored = () => documents.get<{ lastModeChangeAt?: string }>(SETTINGS, {});
-  const settings = (): PrivacySettings => parsePrivacySettings(stored());
+
+  function settings(): PrivacySettings {
+    const own = parsePrivacySettings(stored());
+    const { default_privacy_mode: cloudMode = own.cloudMode, pseudonymizer_mode: redactionMode = own.redactionMode } =
+      account.inForce();
+    return parsePrivacySettings({ ...own, cloudMode, redactionMode });
+  }
+
+  let announced = JSON.stringify(settings());
+  function announceChange(): void {
+    const current = JSON.stringify(settings());
+    if (current === announced) return;
+    announced = current;
+    for (const listener of [...listeners]) listener();
+  }
+  account.onChange(announceChange);
+
   return {
     settings,
     isLocalOnly: () => settings().localPrivateMode,
     lastChangeAt: () => stored().lastModeChangeAt,
 
-    change(changes: Partial<PrivacySettings>): void {
-      documents.set(SETTINGS, { ...settings(), ...changes, lastModeChangeAt: new Date(now()).toISOString() });
-      for (const listener of [...listeners]) listener();
+    changeOwn(changes: Partial<PrivacySettings>): void {
+      documents.set(SETTINGS, { ...stored(), ...changes, lastModeChangeAt: new Date(now()).toISOString() });
+      announceChange();
     },
     /** The returned function ends it. */
     onChange(listener: () => void): () => void {

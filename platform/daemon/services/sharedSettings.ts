@@ -4,20 +4,18 @@
  */
 import { asRecord, cutText } from "../../../common/normalise.ts";
 import { refuse } from "../../commands.ts";
-import type { ModelRef } from "../../models/catalogue.ts";
+import { firstModelOf, type ModelRef } from "../../models/catalogue.ts";
 import { createSharedSettings, type SettingsCommand, type SharedState } from "../../models/sharedSettings.ts";
 import { isVendorId } from "../../models/vendors.ts";
 import type { AccountService, ServiceRequest } from "./accountService.ts";
 import type { Choices } from "./choices.ts";
+import type { ChoicesSync } from "./choicesSync.ts";
 import type { Documents } from "./documents.ts";
 import type { Session } from "./session.ts";
 
 type Command = Omit<SettingsCommand, "surface">;
 
-const LAST_SEEN = "account-shared-settings";
 const SURFACE = "desktop";
-/** The window waits a second and a half for a model to be selected. */
-const SELECT_TIMEOUT_MS = 1_000;
 
 function parseState(value: unknown): SharedState {
   const state = asRecord(value);
@@ -34,6 +32,9 @@ function parseState(value: unknown): SharedState {
   };
 }
 
+const choosesModel = ({ change }: Command, result: { status: unknown; replayed: unknown }): boolean =>
+  change.vendor !== undefined && result.status === "completed" && !result.replayed;
+
 export type SharedSettings = ReturnType<typeof createDaemonSharedSettings>;
 
 export function createDaemonSharedSettings(options: {
@@ -41,72 +42,67 @@ export function createDaemonSharedSettings(options: {
   session: Session;
   accountService: AccountService;
   choices: Choices;
+  choicesSync: ChoicesSync;
   now: () => number;
 }) {
-  const { documents, session, accountService, choices, now } = options;
+  const { documents, session, accountService, choices, choicesSync, now } = options;
   const own = createSharedSettings(documents, now);
-  const isSignedIn = async () => (await session.status()).authenticated;
-  const lastSeen = () => documents.get<SharedState | null>(LAST_SEEN, null);
   let sessionChanges = 0;
+  let seenRevision: number | undefined;
   session.onChange(() => {
     sessionChanges++;
-    if (lastSeen()) documents.set(LAST_SEEN, null);
+    seenRevision = undefined;
   });
 
-  /** Without a model named, the vendor's first answers, unless one of its models is selected already. */
-  function selectModelOf({ vendor, model }: SharedState): void {
-    if (!isVendorId(vendor) || (!model && choices.selected()?.vendor === vendor)) return;
-    const first = choices.models().find((known) => known.vendor === vendor && !known.deprecated);
-    // Azure has no model before it is connected; its turns are then refused with that reason.
-    choices.select({ vendor, modelId: model ?? first?.modelId ?? "deployment" });
-  }
-
-  /** A vendor or model from elsewhere is selected once, so that a poll undoes no later choice made here. */
-  function adopt(state: SharedState): void {
-    const before = lastSeen();
-    if (before && state.revision <= before.revision) return;
-    documents.set(LAST_SEEN, state);
-    if (state.vendor !== before?.vendor || state.model !== before?.model) selectModelOf(state);
-  }
-
-  async function askAccount(path: string, request: ServiceRequest) {
+  async function askAccount(path: string, request?: ServiceRequest) {
     const changesBefore = sessionChanges;
     const reply = await accountService.ask(`/v1/commands/${path}`, request);
     if (sessionChanges !== changesBefore) throw refuse("SIGNED_OUT", "Sign in to Corvane first.");
-    const state = parseState(reply.state);
-    adopt(state);
-    return { reply, state };
+    return { reply, state: parseState(reply.state) };
   }
 
-  async function read(request: ServiceRequest = {}) {
-    if (!(await isSignedIn())) return { state: own.state(), events: own.events() };
-    const { reply, state } = await askAccount("state", request);
-    return { state, events: reply.events };
+  /** The account's selected model is that of its shared settings, so a new revision may have changed it. */
+  async function followRevision({ revision }: SharedState): Promise<void> {
+    if (revision === seenRevision) return;
+    seenRevision = revision;
+    await choicesSync.refresh();
   }
 
-  async function write({ change, ...guards }: Command, request: ServiceRequest = {}) {
-    if (!(await isSignedIn())) return own.execute({ change, ...guards, surface: SURFACE });
-    const command = { protocolVersion: 1, commandId: "settings.update", confirmed: true, surface: SURFACE };
-    const body = { ...command, args: change, ...guards };
-    const { reply, state } = await askAccount("execute", { ...request, method: "POST", body });
-    return { status: reply.status, changed: reply.changed, replayed: reply.replayed, state };
+  function executeOwn(command: Command) {
+    const result = own.execute({ ...command, surface: SURFACE });
+    const { vendor, model } = result.state;
+    // A vendor alone leaves one of its models selected.
+    const keepsModel = !model && choices.selected()?.vendor === vendor;
+    if (choosesModel(command, result) && isVendorId(vendor) && !keepsModel)
+      choices.selectOwn({ vendor, modelId: model ?? firstModelOf(vendor) });
+    return result;
   }
 
   return {
-    read,
+    async read() {
+      if (!(await choicesSync.followsAccount())) return { state: own.state(), events: own.events() };
+      const { reply, state } = await askAccount("state");
+      await followRevision(state);
+      return { state, events: reply.events };
+    },
 
     /** Fails while the account's service is out of reach or "Local only" is on: no other device would hear of it. */
     async execute(command: Command) {
-      const result = await write(command);
-      if (command.change.vendor && result.status === "completed" && !result.replayed)
-        selectModelOf(result.state);
+      if (!(await choicesSync.followsAccount())) return executeOwn(command);
+      const { change: args, ...guards } = command;
+      const envelope = { protocolVersion: 1, commandId: "settings.update", confirmed: true, surface: SURFACE };
+      const { reply, state } = await askAccount("execute", { method: "POST", body: { ...envelope, args, ...guards } });
+      const result = { status: reply.status, changed: reply.changed, replayed: reply.replayed, state };
+      if (choosesModel(command, result)) choicesSync.dropUnsentModel();
+      await followRevision(state);
       return result;
     },
 
-    /** Settings that name a vendor would otherwise go on naming one that no longer answers. */
-    async announceSelection({ vendor, modelId }: ModelRef): Promise<void> {
-      const request = { signal: AbortSignal.timeout(SELECT_TIMEOUT_MS) };
-      if ((await read(request)).state.vendor) await write({ change: { vendor, model: modelId } }, request);
+    /** Without an account. Settings that name a vendor would otherwise go on naming one that no longer answers. */
+    selectOwnModel(model: ModelRef): void {
+      if (own.state().vendor)
+        own.execute({ change: { vendor: model.vendor, model: model.modelId }, surface: SURFACE });
+      choices.selectOwn(model);
     },
   };
 }

@@ -42,12 +42,13 @@ export function createUsage(options: {
   const isSignedIn = async () => (await session.status()).authenticated;
   let accountsLeft = 0;
 
-  /** Totals are only read together with a report: after a lost reply they would hold calls that still wait here. */
+  /** Waiting calls go with every reading: after a lost reply the totals would hold calls that still wait here. */
   const exchange = () =>
     queue.run(COPY, async () => {
       for (let isFull = true; isFull; ) {
         const [calls, leftBefore] = [unsent.listWaiting(), accountsLeft];
-        const totals = await accountService.ask("/v1/usage/desktop", { method: "POST", body: { calls } });
+        const report = calls.length > 0 ? { method: "POST", body: { calls } } : {};
+        const totals = await accountService.ask("/v1/usage/desktop", report);
         if (accountsLeft !== leftBefore) throw refuse("SIGNED_OUT", "Sign in to Corvane first.");
         if (!Array.isArray(totals.caps)) throw refuse("CLOUD_REFUSED", "The service sent no usage.");
         db.transaction(() => {

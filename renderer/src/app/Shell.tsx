@@ -54,6 +54,7 @@ export function Shell() {
     void reloadPrivacy();
   }, [reloadProjects, reloadPrivacy]);
 
+  useEffect(() => privacyBridge.onChanged(() => void reloadPrivacy()), [reloadPrivacy]);
   useFocusReturn(settingsSection !== null, { except: ".settings, .palette" });
   useEffect(() => followSystemMode(appearance), [appearance]);
 

@@ -121,7 +121,7 @@ export const patchAppPrefs = (body: AppPrefs) => call("PATCH /v1/prefs", { body 
 /** The vendor, model and strategy that a command has set on any of the account's devices. */
 export const getCommandState = () =>
   call("GET /v1/commands/state") as Promise<{
-    state: { revision?: number; vendor?: string; model?: string; strategy?: string };
+    state: { revision?: number; vendor?: string; model?: string; strategy?: string; updatedBy?: string };
   }>;
 
 export interface TokensSummary {

@@ -11,6 +11,7 @@ import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { clearVendorKeys } from "../../lib/vault/vendorKeys.ts";
+import { writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { findHeldConversation } from "./state/conversation.ts";
 import { eventStream, startChat } from "./testing/chatPage.tsx";
 
@@ -451,6 +452,16 @@ describe("commands", () => {
     chat.open();
     await screen.findByText(/^Ensemble mode:/);
     await screen.findByRole("button", { name: /^Model: GPT-4o mini/i });
+  });
+
+  test("a model selected on the desktop answers every turn, also where this browser had pinned another", async () => {
+    writePromptPrefs({ modelPin: "openai:gpt-4o", modelPinExplicit: true });
+    const default_model = { vendor: "openai", model_id: "gpt-4o-mini" };
+    await chat.account.patch("/v1/account/choices", { default_model });
+    chat.open();
+    await chat.ask("First");
+    await chat.ask("Second");
+    expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-4o-mini", "gpt-4o-mini"]);
   });
 
   test("the palette's strategy and a model handed over by another page hold for the next turns", async () => {

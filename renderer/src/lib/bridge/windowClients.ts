@@ -175,5 +175,6 @@ export const privacyBridge = {
   preview: (text: string) => privacy("privacy.preview", { text }),
   exportAccount: () => privacy("privacy.exportAccount"),
   deleteAccount: () => privacy("privacy.deleteAccount"),
+  onChanged: (listener: () => void) => subscribe("privacy.changed", listener),
 };
 export type PrivacyState = Result<"privacy.getState">;

@@ -5,12 +5,13 @@ import {
   AlertLine,
   cx,
   errorText,
+  Notice,
   Skeleton,
   StatusLine,
   useAction,
   useLatest,
 } from "../../../../ui/index.ts";
-import { useRuntimeStatus, useSyncStatus } from "../../bars/useStatus.ts";
+import { useSyncStatus } from "../../bars/useStatus.ts";
 import { type Payload, type PrivacyState, privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { PRODUCT_SITE, WEB_APP } from "../../lib/publicSites.ts";
 import { CloudAccountCards } from "./CloudAccountCards.tsx";
@@ -97,6 +98,11 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
       </header>
       {alert}
       {notice && <StatusLine onDismiss={() => setNotice("")}>{notice}</StatusLine>}
+      {state.waitsForAccount && (
+        <Notice kind="warning">
+          Your choice holds on this computer. Your account gets it as soon as it can be reached.
+        </Notice>
+      )}
       <PrivacyPlanes state={state} busy={busy} onUpdate={update} />
       <div className="privacy-lower">
         <RedactionPreview result={preview} onResult={setPreview} />
@@ -123,8 +129,8 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
 }
 
 function Seal({ state }: { state: PrivacyState }) {
-  const [{ deviceCount }, { syncEnabled }] = [useSyncStatus(), useRuntimeStatus()];
-  const synced = (deviceCount > 1 || syncEnabled === true) && !state.localPrivateMode;
+  const isPaired = useSyncStatus().deviceCount > 1;
+  const synced = (isPaired || state.cloudAvailable) && !state.localPrivateMode;
   return (
     <div className={cx("seal", synced && "seal--lit")}>
       <span>{synced ? "SYNCED" : "THIS DEVICE"}</span>

@@ -142,6 +142,9 @@ export function createWorkbench({
     if (now.contextEnabled !== before.contextEnabled && now.preview) set({ preview: null });
     if (anonymousChanged) void loadLimits();
     if (strategyOrModeChanged || anonymousChanged || now.activeModel !== before.activeModel) estimateDraft();
+    // Selecting a model is a new revision, which the next command must not take for another device's.
+    if (now.activeModel?.modelId !== before.activeModel?.modelId && now.shared)
+      askSharedSettings().catch(() => {});
     if (now.shared && now.shared.revision !== before.shared?.revision) {
       const strategy = asStrategy(now.shared.strategy);
       if (strategy) set({ strategy });

@@ -18,6 +18,8 @@ import {
   OPENING,
   patchAppPrefs,
 } from "../api.ts";
+import { DEFAULT_MODEL_SURFACE } from "../../../../common/preferences.ts";
+import { pinOf } from "../../../lib/chat/models.ts";
 import { sendOutbox } from "../state/history.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";
@@ -28,6 +30,9 @@ async function loadAccountPreferences(page: ChatPage): Promise<void> {
   if (!page.host) return;
   page.setState({ account });
   changePrefs(page, { ...account.prompt_defaults, systemPrompt: account.system_prompt });
+  // This browser's pin was saved as the account's default too, so a different default is the later choice.
+  if (account.default_model && pinOf(account.default_model) !== page.getState().prefs.modelPin)
+    changePrefs(page, { modelPin: "auto", modelPinExplicit: false });
   applyAccountPrivacy(page);
 }
 
@@ -73,7 +78,8 @@ async function loadCommandState(page: ChatPage): Promise<void> {
   const { state } = await getCommandState();
   if (!state.revision || !page.host) return;
   const { conversation, turnModelOverride } = page.getState();
-  page.setState({ turnModelOverride: turnModelOverride || state.model || pinOfVendor(state.vendor) });
+  if (state.updatedBy !== DEFAULT_MODEL_SURFACE)
+    page.setState({ turnModelOverride: turnModelOverride || state.model || pinOfVendor(state.vendor) });
   const chatMode = modeOfStrategy(state.strategy);
   if (chatMode && chatMode !== "auto" && !readConversationSettings(conversation.id).chatMode)
     conversation.setState(({ settings }) => ({ settings: { ...settings, chatMode } }));

@@ -5,7 +5,6 @@ import { asRecord, cutText, oneOf } from "../../../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
 import { jsonIn } from "../../../../models/jsonReply.ts";
 import {
-  createSharedSettings,
   type SettingsChange,
   type SharedState,
   understand,
@@ -14,7 +13,7 @@ import { isVendorId, VENDOR_IDS } from "../../../../models/vendors.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { parsePin } from "../../../services/assistant/models.ts";
-import { createRecords } from "../../../services/records.ts";
+import { createAccountSharedSettings } from "../../../services/sharedSettings.ts";
 
 const COMMAND = "settings.update";
 
@@ -65,16 +64,8 @@ function resolve(body: { prompt: string; provider_output?: string | undefined })
   return proposal(understood);
 }
 
-export default defineRoutes(commandsApi, ({ now, use }) => {
-  const records = use(createRecords);
-  const settingsOf = (accountId: string) =>
-    createSharedSettings(
-      {
-        get: (name, fallback) => (records.find(accountId, name)?.value as typeof fallback) ?? fallback,
-        set: (name, value) => records.put(accountId, name, { value }),
-      },
-      now,
-    );
+export default defineRoutes(commandsApi, ({ use }) => {
+  const settingsOf = use(createAccountSharedSettings).of;
 
   return {
     "GET /v1/commands/state": ({ account }) => {

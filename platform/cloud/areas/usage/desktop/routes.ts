@@ -1,6 +1,6 @@
 /** Takes a desktop's calls into the ledger. They stay out of the audit log, which holds what the service did. */
 import {
-  type BlockingCap,
+  type AccountUsage, type BlockingCap,
   desktopUsageApi,
   type ReportedCall,
 } from "../../../../../common/api/usage/desktop.ts";
@@ -64,24 +64,28 @@ export default defineRoutes(desktopUsageApi, ({ db, now, use }) => {
           },
     );
 
+  function readUsage(accountId: string): AccountUsage {
+    const month = { accountId, since: startOfMonth(now()) };
+    const { per_message_usd, on_limit } = budgets.readLimits(accountId);
+    return {
+      per_message_usd,
+      on_limit,
+      caps: listBlockingCaps(accountId),
+      month_start: month.since,
+      month: reports.group(month, ["vendor", "key_source"], MONTH_FIGURES),
+      ...reports.sum(month, ["avg_rating"]),
+    };
+  }
+
   return {
+    "GET /v1/usage/desktop": ({ account }) => readUsage(account.id),
+
     "POST /v1/usage/desktop": ({ account, body }) => {
       if (!body.calls.every(({ vendor }) => isVendorId(vendor)))
         throw refuse(400, "unknown_vendor", "That model vendor is not supported.");
-      if (body.calls.length > 0) {
-        rateLimits.take(`desktop-usage ${account.id}`, REPORTS_PER_MINUTE);
-        bookAll(account, body.calls);
-      }
-      const month = { accountId: account.id, since: startOfMonth(now()) };
-      const { per_message_usd, on_limit } = budgets.readLimits(account.id);
-      return {
-        per_message_usd,
-        on_limit,
-        caps: listBlockingCaps(account.id),
-        month_start: month.since,
-        month: reports.group(month, ["vendor", "key_source"], MONTH_FIGURES),
-        ...reports.sum(month, ["avg_rating"]),
-      };
+      rateLimits.take(`desktop-usage ${account.id}`, REPORTS_PER_MINUTE);
+      bookAll(account, body.calls);
+      return readUsage(account.id);
     },
   };
 });

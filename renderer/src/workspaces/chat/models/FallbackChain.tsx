@@ -3,7 +3,8 @@ import { ArrowDown, ArrowUp, X } from "lucide-react";
 import { Button, CardHeader, IconButton } from "../../../../../ui/index.ts";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { modelKey } from "./catalog.ts";
-import { LONGEST_CHAIN, type ModelCatalogState } from "./useModelCatalog.ts";
+import { LONGEST_FALLBACK_CHAIN } from "../../../../../common/preferences.ts";
+import type { ModelCatalogState } from "./useModelCatalog.ts";
 
 export function FallbackChain({ models }: { models: ModelCatalogState }) {
   const { chain, setChain, busy, catalog } = models;
@@ -19,7 +20,7 @@ export function FallbackChain({ models }: { models: ModelCatalogState }) {
         note="Corvane tries these in order if the active model fails before answering."
         actions={
           <span className="note">
-            {chain.length}/{LONGEST_CHAIN}
+            {chain.length}/{LONGEST_FALLBACK_CHAIN}
           </span>
         }
       />

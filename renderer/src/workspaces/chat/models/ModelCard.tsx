@@ -2,7 +2,8 @@
 import { Star } from "lucide-react";
 import { Badge, Button, cx, IconButton, Mark } from "../../../../../ui/index.ts";
 import { type CatalogModel, modelKey, modelTexts } from "./catalog.ts";
-import { LONGEST_CHAIN, type ModelCatalogState } from "./useModelCatalog.ts";
+import { LONGEST_FALLBACK_CHAIN } from "../../../../../common/preferences.ts";
+import type { ModelCatalogState } from "./useModelCatalog.ts";
 
 export function ModelCard({ model, models }: { model: CatalogModel; models: ModelCatalogState }) {
   const { active, busy, catalog, chain, loading } = models;
@@ -18,7 +19,8 @@ export function ModelCard({ model, models }: { model: CatalogModel; models: Mode
       <button
         type="button"
         className="model-card__select"
-        disabled={loading || locked}
+        // Private mode's choice needs no account.
+        disabled={loading || (models.isPrivate ? busy : locked)}
         onClick={() => void models.select(model)}
       >
         <Mark of={texts.vendor} letters={2} />
@@ -40,7 +42,7 @@ export function ModelCard({ model, models }: { model: CatalogModel; models: Mode
         small
         aria-label={`Add ${model.displayName} to fallback chain`}
         title={models.isPrivate ? "Private mode uses no fallbacks" : undefined}
-        disabled={locked || models.isPrivate || chained || isActive || chain.length >= LONGEST_CHAIN}
+        disabled={locked || models.isPrivate || chained || isActive || chain.length >= LONGEST_FALLBACK_CHAIN}
         onClick={() =>
           models.setChain([
             ...chain,

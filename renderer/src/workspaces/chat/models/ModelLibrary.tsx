@@ -24,7 +24,7 @@ interface ModelLibraryInput {
 
 function selectionText({ catalog, isPrivate }: ModelCatalogState): string {
   if (!catalog) return "The daemon keeps credentials private";
-  if (isPrivate) return "Private mode asks this model alone, without fallbacks";
+  if (isPrivate) return "Private mode has a model of its own, without fallbacks";
   return catalog.source === "cloud"
     ? "Selection follows you across Corvane"
     : "Selection is kept on this computer";

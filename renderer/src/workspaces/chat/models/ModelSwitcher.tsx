@@ -26,12 +26,16 @@ export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revis
     onSelected: () => setOpen(false),
   });
   const search = useRef<HTMLInputElement>(null);
-  const { active, catalog, loading } = models;
+  const { active, catalog, loading, load } = models;
   const name = active?.displayName ?? (loading ? "Loading models" : "Choose model");
 
   const report = useRef(onActiveChange);
   report.current = onActiveChange;
   useEffect(() => report.current(active), [active]);
+  // Favourites and the chain may have been changed on another device.
+  useEffect(() => {
+    if (open) void load();
+  }, [open, load]);
   useEffect(() => {
     if (openSignal > 0) setOpen(true);
   }, [openSignal]);

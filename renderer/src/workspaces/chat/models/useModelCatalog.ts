@@ -4,8 +4,6 @@ import { errorText, useLoad } from "../../../../../ui/index.ts";
 import { modelsBridge, primaryStageBridge, type Result } from "../../../lib/bridge/index.ts";
 import { type CatalogModel, type DesktopModelCatalog, type ModelChoice, modelKey } from "./catalog.ts";
 
-export const LONGEST_CHAIN = 5;
-
 type ModelName = Pick<CatalogModel, "vendor" | "modelId">;
 
 export type ModelCatalogState = ReturnType<typeof useModelCatalog>;
@@ -63,7 +61,7 @@ export function useModelCatalog({ isPrivate, revision, onSelected }: ModelCatalo
     setError("");
     try {
       const answered = await request();
-      setCatalog((before) => before && { ...before, ...answered, stale: false });
+      setCatalog((before) => before && { ...before, ...answered });
     } catch (failure) {
       setError(errorText(failure));
     }
@@ -103,7 +101,7 @@ export function useModelCatalog({ isPrivate, revision, onSelected }: ModelCatalo
         const answer = await modelsBridge.select(model);
         setChain((before) => before.filter((entry) => modelKey(entry) !== modelKey(model)));
         onSelected();
-        return { selected: answer.selected };
+        return { selected: answer.selected, source: answer.synced ? "cloud" : "cache" };
       }),
 
     toggleFavorite: (model: CatalogModel) =>

@@ -1,0 +1,26 @@
+/** The part of an account's preferences that its desktops keep a copy of: small enough to be polled. */
+import { z } from "zod";
+import { type AccountPreferences, LONGEST_FALLBACK_CHAIN, type ModelRef } from "../../preferences.ts";
+import { type Contract, reply } from "../contract.ts";
+import { modelRef, preferenceChange } from "./preferences.ts";
+
+/** A privacy mode that was never saved is absent. */
+export interface AccountChoices
+  extends Pick<AccountPreferences, "default_model" | "default_privacy_mode" | "pseudonymizer_mode"> {
+  favorite_models: ModelRef[];
+  fallback_models: ModelRef[];
+}
+
+const choicesChange = preferenceChange
+  .pick({ default_model: true, default_privacy_mode: true, pseudonymizer_mode: true })
+  .extend({
+    fallback_models: z.array(z.object(modelRef)).max(LONGEST_FALLBACK_CHAIN).optional(),
+    /** One model at a time, so that a copy that is behind drops no other favourite. */
+    favorite: z.object({ ...modelRef, label: z.string().max(200), is_favorite: z.boolean() }).optional(),
+  });
+export type ChoicesChange = z.input<typeof choicesChange>;
+
+export const choicesApi = {
+  "GET /v1/account/choices": { access: "account", reply: reply<AccountChoices>() },
+  "PATCH /v1/account/choices": { access: "account", body: choicesChange, reply: reply<AccountChoices>() },
+} satisfies Contract;
