@@ -103,7 +103,11 @@ test("only the user's chain stands in for a model without a key, and the shared 
   };
   await models.select(firstOf("anthropic"));
   await expect(turn()).rejects.toMatchObject({ code: "PROVIDER_NOT_CONNECTED" });
+  await daemon.client.request("LOGOUT");
+  await models.select(firstOf("anthropic"));
   await models.setFallbacks({ models: [firstOf("mistral")] });
+  // This computer's own choices hold until the account has answered.
+  await daemon.signIn();
   expect((await turn()).vendor).toBe("mistral");
 
   await daemon.client.request("LOGOUT");

@@ -4,9 +4,8 @@ import type { Keystore } from "../../core/identity/types.ts";
 import type { Database } from "../database.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
-import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
 import { createAccountChoicesCopy } from "./services/accountChoices.ts";
-import { type ChoicesSync, createChoicesSync } from "./services/choicesSync.ts";
+import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
 import { type AccountService, createAccountService } from "./services/accountService.ts";
 import { type AccountSync, createAccountSync } from "./services/accountSync.ts";
 import { type Actions, createActions } from "./services/actions.ts";
@@ -14,6 +13,7 @@ import { type Agents, createAgents } from "./services/agents.ts";
 import { createAgentTools } from "./services/agentTools.ts";
 import { type Assistant, createAssistant } from "./services/assistant.ts";
 import { type Choices, createChoices } from "./services/choices.ts";
+import { type ChoicesSync, createChoicesSync } from "./services/choicesSync.ts";
 import { type Connections, createConnections } from "./services/connections.ts";
 import { createDocuments, type Documents } from "./services/documents.ts";
 import { createOutgoing, type Outgoing } from "./services/outgoing.ts";
@@ -96,7 +96,14 @@ export function createServices(options: ServiceOptions): Services {
   // Its step comes first: the account's privacy modes decide what later steps may upload.
   const choicesSync = createChoicesSync({ copy: accountChoices, session, accountService, accountSync });
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
-  const sharedSettings = createDaemonSharedSettings({ documents, session, accountService, choices, choicesSync, now });
+  const sharedSettings = createDaemonSharedSettings({
+    documents,
+    session,
+    accountService,
+    choices,
+    choicesSync,
+    now,
+  });
   const usage = createUsage({ db, documents, session, privacy, accountService, accountSync, now });
   const assistant = createAssistant({
     connections,

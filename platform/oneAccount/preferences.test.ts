@@ -78,7 +78,11 @@ test("the web's default model and the shared settings' model are one", async () 
   const commands = createSharedCommandsProvider(ada.daemon.client);
   await ada.daemon.connect("google");
   await saveOnWeb(ada, { default_model: onWeb(GEMINI) });
-  expect((await commands.state()).state).toMatchObject({ vendor: "google", model: GEMINI.modelId, revision: 1 });
+  expect((await commands.state()).state).toMatchObject({
+    vendor: "google",
+    model: GEMINI.modelId,
+    revision: 1,
+  });
   expect((await ask(ada)).model).toBe(GEMINI.modelId);
 
   await commands.execute({ args: { vendor: "mistral" }, confirmed: true });
@@ -113,7 +117,10 @@ test("the account's privacy modes hold, for the core too, but one that it never 
 
   const chosen = { cloudMode: "smart", redactionMode: "balanced" };
   expect(await setPrivacy(ada, chosen)).toMatchObject({ ...chosen, waitsForAccount: false });
-  expect(await readOnWeb(ada)).toMatchObject({ default_privacy_mode: "smart", pseudonymizer_mode: "balanced" });
+  expect(await readOnWeb(ada)).toMatchObject({
+    default_privacy_mode: "smart",
+    pseudonymizer_mode: "balanced",
+  });
 
   await ada.signOut();
   await vi.waitFor(async () => expect(await core.read()).toMatchObject(own));

@@ -281,7 +281,12 @@ test("offline or with local only, a shared change is refused, and a model select
 
   await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
   await daemon.restart();
+  await daemon.syncAccount();
   await changeOnWeb(ada, { strategy: "council" });
-  expect((await commands.state()).state).toMatchObject({ strategy: "council", revision: 2 });
+  expect((await commands.state()).state).toMatchObject({
+    model: MINI.modelId,
+    strategy: "council",
+    revision: 3,
+  });
   expect((await models.list()).selected).toEqual(MINI);
 });

@@ -44,7 +44,8 @@ export function createChoices(options: {
 
   function selected(): ModelRef | undefined {
     const { default_model } = account.inForce();
-    if (default_model === undefined) return documents.get<ModelRef | null>("selected-model", null) ?? undefined;
+    if (default_model === undefined)
+      return documents.get<ModelRef | null>("selected-model", null) ?? undefined;
     return default_model ? fromAccount([default_model])[0] : undefined;
   }
   const readList = (ofAccount: readonly AccountModel[] | undefined, ownName: string) =>

@@ -63,7 +63,8 @@ export function createChoicesSync(options: {
       requireSameAccount();
       const reply = await accountService.ask(PATH, change && { method: "PATCH", body: change });
       requireSameAccount();
-      if (!Array.isArray(reply.favorite_models)) throw refuse("CLOUD_REFUSED", "The service sent no choices.");
+      if (!Array.isArray(reply.favorite_models))
+        throw refuse("CLOUD_REFUSED", "The service sent no choices.");
       wasReached = true;
       adopt(reply as unknown as AccountChoices, change ?? {});
     } catch (failure) {

@@ -12,15 +12,21 @@ const CAPTURE_PAUSED = "capture-paused";
 
 export type Privacy = ReturnType<typeof createPrivacy>;
 
-export function createPrivacy(options: { documents: Documents; account?: AccountChoicesCopy; now: () => number }) {
+export function createPrivacy(options: {
+  documents: Documents;
+  account?: AccountChoicesCopy;
+  now: () => number;
+}) {
   const { documents, now, account = createAccountChoicesCopy(documents) } = options;
   const listeners = new Set<() => void>();
   const stored = () => documents.get<{ lastModeChangeAt?: string }>(SETTINGS, {});
 
   function settings(): PrivacySettings {
     const own = parsePrivacySettings(stored());
-    const { default_privacy_mode: cloudMode = own.cloudMode, pseudonymizer_mode: redactionMode = own.redactionMode } =
-      account.inForce();
+    const {
+      default_privacy_mode: cloudMode = own.cloudMode,
+      pseudonymizer_mode: redactionMode = own.redactionMode,
+    } = account.inForce();
     return parsePrivacySettings({ ...own, cloudMode, redactionMode });
   }
 

@@ -90,8 +90,16 @@ export function createDaemonSharedSettings(options: {
     async execute(command: Command) {
       if (!(await choicesSync.followsAccount())) return executeOwn(command);
       const { change: args, ...guards } = command;
-      const envelope = { protocolVersion: 1, commandId: "settings.update", confirmed: true, surface: SURFACE };
-      const { reply, state } = await askAccount("execute", { method: "POST", body: { ...envelope, args, ...guards } });
+      const envelope = {
+        protocolVersion: 1,
+        commandId: "settings.update",
+        confirmed: true,
+        surface: SURFACE,
+      };
+      const { reply, state } = await askAccount("execute", {
+        method: "POST",
+        body: { ...envelope, args, ...guards },
+      });
       const result = { status: reply.status, changed: reply.changed, replayed: reply.replayed, state };
       if (choosesModel(command, result)) choicesSync.dropUnsentModel();
       await followRevision(state);

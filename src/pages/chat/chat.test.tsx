@@ -5,13 +5,12 @@ import { register } from "../../../platform/cloud/testing/testCloud.ts";
 import { installEntityModel } from "../../../tests/entityWorker.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
-import { savePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
+import { savePromptPrefs, writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { personaStore } from "../../lib/stores/personas.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { clearVendorKeys } from "../../lib/vault/vendorKeys.ts";
-import { writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { findHeldConversation } from "./state/conversation.ts";
 import { eventStream, startChat } from "./testing/chatPage.tsx";
 

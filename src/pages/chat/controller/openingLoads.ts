@@ -1,9 +1,11 @@
 /** What the page fetches when it opens. Nothing here blocks the page, and a load that fails leaves the defaults. */
 
 import { summarizeBanditStates } from "../../../../common/learning.ts";
+import { DEFAULT_MODEL_SURFACE } from "../../../../common/preferences.ts";
 import { readStoredObject, sessionStore } from "../../../../ui/storage.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import { pinOf } from "../../../lib/chat/models.ts";
 import { CONTINUE_MODEL_KEY } from "../../../lib/chat/preferences.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
@@ -18,8 +20,6 @@ import {
   OPENING,
   patchAppPrefs,
 } from "../api.ts";
-import { DEFAULT_MODEL_SURFACE } from "../../../../common/preferences.ts";
-import { pinOf } from "../../../lib/chat/models.ts";
 import { sendOutbox } from "../state/history.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
 import { modeOfStrategy, pinOfVendor } from "./settingsCommands.ts";

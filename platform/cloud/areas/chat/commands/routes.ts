@@ -4,11 +4,7 @@ import { commandsApi } from "../../../../../common/api/commands.ts";
 import { asRecord, cutText, oneOf } from "../../../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
 import { jsonIn } from "../../../../models/jsonReply.ts";
-import {
-  type SettingsChange,
-  type SharedState,
-  understand,
-} from "../../../../models/sharedSettings.ts";
+import { type SettingsChange, type SharedState, understand } from "../../../../models/sharedSettings.ts";
 import { isVendorId, VENDOR_IDS } from "../../../../models/vendors.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";

@@ -1,6 +1,7 @@
 /** Takes a desktop's calls into the ledger. They stay out of the audit log, which holds what the service did. */
 import {
-  type AccountUsage, type BlockingCap,
+  type AccountUsage,
+  type BlockingCap,
   desktopUsageApi,
   type ReportedCall,
 } from "../../../../../common/api/usage/desktop.ts";
