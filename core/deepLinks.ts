@@ -1,4 +1,5 @@
-/** `corvane://` links, which any program may open: each leads to one of the window's routes or nowhere. */
+/** `corvane://` links, which any program may open: each leads to one of the window's routes, to the service's mails, or nowhere. */
+import { LOCAL_MAILS_LINK } from "../common/localMails.ts";
 import { parseWorkDeepLink, WORK_ROUTE, workRouteFor } from "./runtime/work/workLinks.ts";
 
 const ROUTES = [
@@ -18,6 +19,8 @@ const ROUTES = [
 const SCHEME = "corvane://";
 
 export const isRoute = (route: string): boolean => ROUTES.includes(route) || WORK_ROUTE.test(route);
+
+export const isLocalMailsLink = (value: string): boolean => value.replace(/\/$/, "") === LOCAL_MAILS_LINK;
 
 export function parseCorvaneDeepLink(value: unknown): string | null {
   if (typeof value !== "string" || value.slice(0, SCHEME.length).toLowerCase() !== SCHEME) return null;

@@ -7,7 +7,7 @@ import { resolve } from "node:path";
 import { createBridgeEventBus } from "./bridge/eventBus.ts";
 import { buildIsolationScript } from "./bridge/isolationScript.ts";
 import { createBridgeRegistration } from "./bridge/registration.ts";
-import { findCorvaneDeepLink, sanitizeLaunchArgv } from "./deepLinks.ts";
+import { findCorvaneDeepLink, isLocalMailsLink, sanitizeLaunchArgv } from "./deepLinks.ts";
 import { createMainWindow } from "./mainWindow.ts";
 import { createOsIntegration, type OsIntegration } from "./osIntegration.ts";
 import { dataPath } from "./paths.ts";
@@ -34,6 +34,8 @@ export interface CoreOptions {
   loadPeerEngine?: PeerEngineSource;
   /** Runs only in the one instance that stays. */
   startService?: () => Promise<void>;
+  /** The address that leads a browser to the mails of that service. */
+  localMailsUrl?: string;
   env?: NodeJS.ProcessEnv;
   argv?: string[];
   processLike?: ProcessLike;
@@ -69,6 +71,7 @@ async function run({
   appVersion,
   loadPeerEngine,
   startService,
+  localMailsUrl,
   env,
   argv = process.argv,
   smokeTest,
@@ -100,6 +103,13 @@ async function run({
   const { groups, providers, runtimeStatus } = createProviderGroups(core);
   const registerBridge = createBridgeRegistration({ shell });
 
+  function openLocalMails() {
+    if (!localMailsUrl) return;
+    shell.openExternal(localMailsUrl).catch((failure) => {
+      log.warn(`The service's mails could not be opened: ${messageOf(failure)}`);
+    });
+  }
+
   const createWindow = () =>
     createMainWindow({
       shell,
@@ -107,6 +117,7 @@ async function run({
       appUrl,
       devServerUrl,
       smokeTest,
+      openLocalMails,
       connect(window, rendererEntry) {
         for (const group of groups) group.attachWindow?.(window);
         registerBridge(window, { ...providers(), eventBus: events, rendererEntry });
@@ -121,8 +132,11 @@ async function run({
     if (osIntegration) osIntegration.routeArgv(links);
     else pendingDeepLinks.push(links);
   };
-  shell.on("second-instance", (launchArgv) => follow(sanitizeLaunchArgv(launchArgv)));
-  shell.on("open-url", (url) => follow([url]));
+  shell.on("second-instance", (launchArgv) => {
+    if (launchArgv.some(isLocalMailsLink)) openLocalMails();
+    else follow(sanitizeLaunchArgv(launchArgv));
+  });
+  shell.on("open-url", (url) => (isLocalMailsLink(url) ? openLocalMails() : follow([url])));
   shell.on("all-windows-closed", () => {
     if (!smokeTest && osIntegration?.hasSharedTray()) return;
     // A window that never opened closes too, and its reason comes in the same turn.
@@ -187,6 +201,7 @@ async function run({
   if (smokeTest) log.info("os-integration:started");
   for (const group of groups) group.beforeWindow?.();
   createWindow();
+  if (argv.some(isLocalMailsLink)) openLocalMails();
   if (findCorvaneDeepLink(argv)) osIntegration.routeArgv(argv);
   for (const links of pendingDeepLinks.splice(0)) osIntegration.routeArgv(links);
   shell.on("activate", () => {

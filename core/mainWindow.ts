@@ -1,5 +1,7 @@
 /** The one main window: where its page comes from, where it may go, and what it may do. */
+
 import { pathToFileURL } from "node:url";
+import { isLocalMailsLink } from "./deepLinks.ts";
 import { bringBackLostPage } from "./lostPage.ts";
 import { installMediaPermissionPolicy } from "./mediaPermissions.ts";
 import { isTopLevelNavigationAllowed, signInUrlForBrowser } from "./navigationPolicy.ts";
@@ -43,6 +45,7 @@ export interface MainWindowOptions {
   smokeTest: boolean;
   /** Connects the new window with the bridge and the services, before its page loads. */
   connect: (window: ShellWindow, rendererEntry: string) => void;
+  openLocalMails?: () => void;
   /** The page can't be shown at all. */
   onFailure: (failure: Error) => void;
 }
@@ -65,6 +68,7 @@ export function createMainWindow(options: MainWindowOptions): ShellWindow {
   });
   window.onWindowOpen((url) => {
     if (/^https?:\/\//i.test(url)) openInBrowser(url);
+    else if (isLocalMailsLink(url)) options.openLocalMails?.();
   });
   window.onNavigate(({ url, isMainFrame }) => {
     if (isMainFrame) return isTopLevelNavigationAllowed(rendererEntry, url);

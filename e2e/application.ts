@@ -12,7 +12,7 @@ import { startApplication, UNTHROTTLED } from "../platform/application.ts";
 import { until } from "../platform/shell/testing/testShell.ts";
 import { modelSays, openShop } from "./world.ts";
 
-const [door = "", certFile = "", keyFile = ""] = process.argv.slice(2);
+const [door = "", certFile = "", keyFile = "", flag] = process.argv.slice(2);
 
 const probe = createServer().listen(0, "127.0.0.1");
 await once(probe, "listening");
@@ -24,6 +24,7 @@ await startApplication({
   flags: [...UNTHROTTLED, `--remote-debugging-port=${port}`],
   network: await openShop(),
   temporary: true,
+  withService: flag === "--with-service",
 });
 // Before its real page, the browser shows one of its own, which the test must not take for it.
 const pages = async () => (await fetch(`http://127.0.0.1:${port}/json/list`)).text();

@@ -85,7 +85,6 @@ export async function startCloudService(settings: Record<string, string> = {}): 
 
 /** On the page for new accounts. */
 export async function fillRegistration(page: Page, email: string) {
-  await page.getByText("Sign up with email instead").click();
   await page.getByLabel("Email").fill(email);
   await page.getByLabel("Password").fill(PASSWORD);
   await page.getByRole("button", { name: "Create account" }).click();
@@ -135,7 +134,6 @@ export async function joinUp(
 
 /** On the sign-in page. */
 export async function signIn(page: Page, email: string, password = PASSWORD) {
-  await page.getByText("Use email + password instead").click();
   await page.getByLabel("Email").fill(email);
   await page.getByLabel("Password").fill(password);
   await page.getByRole("button", { name: "Sign in", exact: true }).click();

@@ -167,6 +167,8 @@ export interface ComputerOptions {
   name: string;
   network?: readonly string[];
   env?: NodeJS.ProcessEnv;
+  /** The application starts the account service itself, with its data in the computer's home. */
+  withService?: boolean;
 }
 
 export async function createRoom() {
@@ -175,7 +177,7 @@ export async function createRoom() {
   const display = await startDisplay();
   const running: Computer[] = [];
 
-  async function start({ name, network = [], env = {} }: ComputerOptions): Promise<Computer> {
+  async function start({ name, network = [], env = {}, withService }: ComputerOptions): Promise<Computer> {
     const home = join(folder, name);
     const keyring = join(home, "keyring");
     mkdirSync(keyring, { recursive: true });
@@ -195,6 +197,7 @@ export async function createRoom() {
         certificate.certFile,
         certificate.keyFile,
       ],
+      ...(withService ? ["--with-service"] : []),
     ];
     const { XDG_CONFIG_HOME: _, ...outer } = process.env;
     const log = openSync(join(home, "log"), "a");

@@ -1,6 +1,6 @@
 /** Two people in one room and on one whiteboard: each with an account and a computer, one of them away for a while. */
 import { expect, type Page, test } from "@playwright/test";
-import { freePort, joinUp, refuseAnalytics, signIn, startCloudService } from "./cloudService.ts";
+import { freePort, joinUp, refuseAnalytics, startCloudService } from "./cloudService.ts";
 import { createLine, createRoom } from "./computers.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -81,8 +81,6 @@ test("two accounts share a room and a whiteboard, also after one was cut off", a
 
     await expect.poll(() => cloud.mailedLink(email)).toContain("/invite/");
     await web.goto(cloud.mailedLink(email));
-    await button(web, "Log in to accept").click();
-    await signIn(web, email);
     await button(web, "Accept invite").click();
     await web.waitForURL("**/app/rooms");
     await button(ben, "People").click();

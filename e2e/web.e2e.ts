@@ -72,7 +72,6 @@ test("signing in with a second factor, and with a new password after forgetting 
   await page.waitForURL("**/app/chat");
   await signOut(page);
 
-  await page.getByText("Use email + password instead").click();
   await page.getByRole("link", { name: "Forgot password?" }).click();
   await page.getByLabel("Email").fill(email);
   await page.getByRole("button", { name: "Send reset link" }).click();

@@ -2,9 +2,11 @@
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { startCore } from "../core/main.ts";
 import { rendererFile } from "../core/paths.ts";
 import { settings } from "../core/settings.ts";
+import { findLocalPageFile } from "./cloud/dataFolder.ts";
 import { superviseService } from "./serviceSupervisor.ts";
 import { type ChromiumShellOptions, createChromiumShell } from "./shell/index.ts";
 
@@ -62,6 +64,7 @@ export async function startApplication({ withService = false, ...options }: Appl
       startService: () =>
         superviseService({ program: join(application, "dist/cloud/serve.js"), origin: settings.apiOrigin }),
     }),
+    localMailsUrl: pathToFileURL(findLocalPageFile()).href,
     loadPeerEngine: async () => (await import("./wsp3/engine.ts")).peerEngine,
   });
 }

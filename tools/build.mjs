@@ -82,10 +82,7 @@ function lookAt(path) {
 
 function stampOf(sources) {
   const states = [...common, ...sources].map((source) => stateOf(join(root, source)));
-  // The pages carry the address of the cloud service.
-  return createHash("sha256")
-    .update(`${process.env.CORVANE_CLOUD_PORT};${states.join("")}`)
-    .digest("hex");
+  return createHash("sha256").update(states.join("")).digest("hex");
 }
 
 const run = (args) =>

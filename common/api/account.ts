@@ -41,8 +41,17 @@ export const salt = z.string().regex(/^[A-Za-z0-9+/]{22}==$/);
 const device = { deviceName: z.string().optional(), rememberMe: z.boolean().optional() };
 const token = requiredText(128);
 
+export type SignInProvider = "google" | "github";
+
+export interface SiteConfig {
+  /** False only while the service has no account at all. */
+  invite_only: boolean;
+  /** Those that the operator has set a client for. */
+  providers: SignInProvider[];
+}
+
 export const signInApi = {
-  "GET /v1/corvane/site-config": { access: "public", reply: reply<{ invite_only: boolean }>() },
+  "GET /v1/corvane/site-config": { access: "public", reply: reply<SiteConfig>() },
   "GET /v1/auth/salt": {
     access: "public",
     query: z.object({ email: z.string().default("") }),

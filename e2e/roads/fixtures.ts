@@ -5,6 +5,7 @@
  */
 import { basename, join } from "node:path";
 import type { Page } from "@playwright/test";
+import { freePort } from "../cloudService.ts";
 import { type Computer, createRoom, vendorsAt } from "../computers.ts";
 import { test as base, expect } from "../web/fixtures.ts";
 
@@ -51,4 +52,11 @@ export const test = base.extend<Fixtures>({
       }),
     );
   },
+});
+
+/** For roads on which the application starts the service itself, on `port`. */
+export const testWithOwnService = test.extend<{ port: number }>({
+  // biome-ignore lint/correctness/noEmptyPattern: as above.
+  port: async ({}, use) => use(await freePort()),
+  baseURL: ({ port }, use) => use(`http://127.0.0.1:${port}`),
 });

@@ -34,3 +34,62 @@ export async function askInWindow(window: Page, question: string, answer: string
   await window.keyboard.press("Enter");
   await expect(window.getByRole("log").getByText(answer, { exact: true })).toBeVisible();
 }
+
+/** Follows a link of the web app's sidebar. */
+export const goTo = (page: Page, name: string) =>
+  page.getByRole("navigation", { name: "Main" }).getByRole("link", { name, exact: true }).click();
+
+export const openTab = (page: Page, name: string) => page.getByRole("tab", { name, exact: true }).click();
+
+export async function pickFromAccountMenu(page: Page, name: string): Promise<void> {
+  await button(page, /^Account menu/).click();
+  await page.getByRole("menuitem", { name, exact: true }).click();
+}
+
+export async function openSettings(page: Page, section: string): Promise<void> {
+  await pickFromAccountMenu(page, "Settings");
+  await page.getByRole("navigation", { name: "Settings" }).getByRole("link", { name: section }).click();
+}
+
+export async function turnOnAdvancedFeatures(page: Page): Promise<void> {
+  await button(page, /^Account menu/).click();
+  await page.getByRole("menuitemcheckbox", { name: "Advanced features" }).click();
+  await page.keyboard.press("Escape");
+  await expect(button(page, /^Account menu: .*Advanced$/)).toBeVisible();
+}
+
+/** Stores the test vendor's key for OpenAI, on the page of the model providers. */
+export async function saveKey(page: Page): Promise<void> {
+  const row = page.getByRole("listitem", { name: "OpenAI" });
+  await row.getByRole("button", { name: "Add key" }).click();
+  await page.getByLabel("OpenAI API key").fill(TEST_KEY);
+  await button(page, "Save key").click();
+  await expect(row.getByText("Key stored", { exact: true })).toBeVisible();
+}
+
+export async function addKeyOnWeb(page: Page): Promise<void> {
+  await openSettings(page, "Models and connections");
+  await saveKey(page);
+}
+
+export async function startNewChat(page: Page): Promise<void> {
+  await button(page, "New chat").click();
+  await expect(page.getByRole("heading", { name: "What are we working on today?" })).toBeVisible();
+}
+
+/** Sends a message in the web app's open chat. */
+export async function sendOnWeb(page: Page, text: string): Promise<void> {
+  await page.getByRole("textbox", { name: "Message" }).fill(text);
+  await button(page, "Send").click();
+}
+
+/** Asks in the web app's open chat, and waits until the answer that the test vendor is told to give is saved. */
+export async function askOnWeb(page: Page, question: string, answer: string): Promise<void> {
+  await Promise.all([
+    page.waitForResponse((reply) => reply.url().endsWith("/v1/sync/upload") && reply.ok(), {
+      timeout: 90_000,
+    }),
+    sendOnWeb(page, `${question} [[say: ${answer}]]`),
+  ]);
+  await expect(page.getByText(answer, { exact: true })).toBeVisible();
+}

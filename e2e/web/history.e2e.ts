@@ -1,49 +1,13 @@
-/** From another assistant's archive into the history, and from a remembered fact into the vendor's request. */
-import { execFileSync } from "node:child_process";
+/** From another assistant's archive into the history. */
 import { once } from "node:events";
-import { mkdirSync, writeFileSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import Database from "better-sqlite3";
 import { createLocalHttp, LOCAL_PORT } from "../../platform/daemon/localHttp.ts";
 import { createHistory } from "../../platform/history/history.ts";
+import { packExport } from "./chatExport.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
-
-const conversation = (at: number) => ({
-  id: `c${at}`,
-  title: `Chat ${at}`,
-  create_time: 1_700_000_000 + at,
-  update_time: 1_700_000_000 + at,
-  mapping: {
-    answer: {
-      parent: "question",
-      message: {
-        author: { role: "assistant" },
-        create_time: 1,
-        content: { parts: [at === 3 ? "Take the night train." : "Gladly."] },
-      },
-    },
-    question: {
-      message: { author: { role: "user" }, create_time: 2, content: { parts: [`Question ${at}`] } },
-    },
-  },
-});
-
-/** A split export, packed by another program than the library that reads it. */
-function packExport(folder: string): string {
-  mkdirSync(folder, { recursive: true });
-  const all = Array.from({ length: 25 }, (_, at) => conversation(at));
-  const files = {
-    "shared_conversations.json": [],
-    "conversations-001.json": all.slice(20),
-    "conversations-000.json": all.slice(0, 20),
-  };
-  for (const [name, content] of Object.entries(files))
-    writeFileSync(join(folder, name), JSON.stringify(content));
-  execFileSync("python3", ["-m", "zipfile", "-c", "export.zip", ...Object.keys(files)], { cwd: folder });
-  return join(folder, "export.zip");
-}
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 
@@ -118,38 +82,4 @@ test("a picked folder goes to the daemon, or is offered as a command when none a
   daemon.close().closeAllConnections();
   await pickFolder();
   await expect(page.getByText('dw import "my \\$chats"')).toBeVisible();
-});
-
-test("a remembered fact reaches the model, and once it is marked wrong not even through the answer that repeated it", async ({
-  page,
-  signUp,
-  vendors,
-}) => {
-  await signUp(page, { vendors: ["openai"] });
-  async function askAboutGeese(): Promise<string> {
-    await page.goto("/app/chat");
-    const asked = vendors.nextQuestion();
-    await page.locator("textarea").fill("Who keeps my geese? [[say: Kim does.]]");
-    await page.keyboard.press("Enter");
-    const { system } = await asked;
-    await expect(page.getByText("Kim does.", { exact: true })).toBeVisible();
-    await expect
-      .poll(async () => (await callApi(page, "GET", "/v1/sync/search")).hits.length)
-      .toBeGreaterThan(0);
-    return system;
-  }
-
-  await page.goto("/app/memory");
-  await page.getByLabel("Memory assertion").fill("Kim keeps my geese.");
-  await press(page, "Remember");
-  await expect(page.getByText("Not used yet")).toBeVisible();
-  expect(await askAboutGeese()).toContain("Kim keeps my geese.");
-
-  await page.goto("/app/memory");
-  await expect(page.getByText(/Used once/)).toBeVisible();
-  await press(page, "Correct this memory");
-  expect(await findBarriers(page)).toEqual([]);
-  await page.getByRole("menuitem", { name: "Wrong" }).click();
-  await expect(page.getByText("Nothing is remembered yet")).toBeVisible();
-  expect(await askAboutGeese()).not.toContain("Kim");
 });

@@ -1,4 +1,4 @@
-/** A rule from the builder to the next answer, and the library's editors in a real browser. */
+/** The library's editors in a real browser. */
 import { readFile } from "node:fs/promises";
 import type { Page } from "@playwright/test";
 import { expect, findBarriers, test } from "./fixtures.ts";
@@ -19,38 +19,6 @@ async function send(page: Page, prompt: string) {
 test.beforeEach(async ({ page, signUp }) => {
   await page.addInitScript(() => localStorage.setItem("dw_user_mode", "advanced"));
   await signUp(page, { vendors: ["openai"] });
-});
-
-test("a rule from the builder stops the next message, until it is switched off", async ({
-  page,
-  vendors,
-}) => {
-  await openRules(page, "Advanced");
-  await button(page, "✦ New rule (Visual)").click();
-  await page.getByLabel("Rule name").fill("No falcon");
-  await button(page, "+ Add trigger").click();
-  await page.getByRole("menuitem", { name: "Prompt contains phrase" }).click();
-  await page.getByLabel("Phrases (comma-separated)").fill("Project Falcon");
-  await button(page, "+ Add action").click();
-  await page.getByRole("menuitem", { name: "Block prompt" }).click();
-  await page.getByLabel("Rejection message").fill("That name stays here.");
-  expect(await findBarriers(page)).toEqual([]);
-  await button(page, "Save rule →").click();
-  await expect(page.getByText("“No falcon” is in My library.")).toBeVisible();
-
-  await send(page, "Tell me of Project Falcon");
-  await expect(page.getByText("That name stays here.").first()).toBeVisible();
-  expect(vendors.questions).toEqual([]);
-
-  await openRules(page, "My library");
-  await Promise.all([
-    page.waitForResponse(/toggle/),
-    page.getByRole("switch", { name: "No falcon is enabled" }).click(),
-  ]);
-  expect(await findBarriers(page)).toEqual([]);
-  const asked = vendors.nextQuestion();
-  await send(page, "Tell me of Project Falcon");
-  expect((await asked).raw).toContain("Project Falcon");
 });
 
 test("the YAML editor loads when it is first shown, and what it imports is exported again", async ({

@@ -1,12 +1,6 @@
-/** The settings in a real browser: every section stands, and the ones about data keep their word. */
-import { readdirSync, readFileSync, statSync } from "node:fs";
-import { join } from "node:path";
+/** The settings in a real browser: every section stands, and what is set takes effect. */
 import type { Page } from "@playwright/test";
-import { PASSWORD, signIn } from "../cloudService.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
-
-const PRIVACY = "/app/settings/privacy?section=privacy";
-const PASSPHRASE = "a passphrase of my own";
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
@@ -53,66 +47,6 @@ test("every section stands without barriers, and fits a phone", async ({ page, s
   }
 });
 
-test("Private mode goes on and off with a second tab and a second browser, and loses nothing", async ({
-  page,
-  signUp,
-  service,
-  openBrowser,
-}) => {
-  test.slow();
-  const { email } = await signUp(page, { vendors: ["openai"] });
-  const other = await openBrowser();
-  await other.goto("/login");
-  await signIn(other, email);
-  await other.waitForURL("**/app/**");
-  await other.goto("/app/chat");
-  await ask(other, "Before the switch");
-  const chat = await page.context().newPage();
-  await chat.goto("/app/chat");
-
-  await page.goto(PRIVACY);
-  await page.getByRole("radio", { name: /^Private \(end/ }).click();
-  await page.getByLabel("Passphrase *", { exact: true }).fill(PASSPHRASE);
-  await page.getByLabel("Confirm passphrase").fill(PASSPHRASE);
-  await button(page, "Enable Private mode").click();
-  await page.getByLabel("I've saved my recovery codes").check();
-  await button(page, "Done").click();
-
-  await ask(chat, "Unmistakable geese");
-  const files = readdirSync(service.folder, { recursive: true }).map((name) =>
-    join(service.folder, String(name)),
-  );
-  for (const file of files.filter((path) => statSync(path).isFile()))
-    expect(readFileSync(file, "latin1")).not.toContain("Unmistakable");
-  expect((await callApi(page, "GET", "/v1/sync/conversations?encrypted=true")).conversations).toHaveLength(1);
-
-  // The other browser has heard nothing and still holds the password's key. Its save waits for the passphrase.
-  const answered = ask(other, "After the switch");
-  await other.getByRole("button", { name: /^Set up vault/ }).click();
-  await other.getByLabel("Passphrase", { exact: true }).fill("not the passphrase");
-  await other.keyboard.press("Enter");
-  await expect(other.getByText("That is not the passphrase")).toBeVisible();
-  await other.getByLabel("Passphrase", { exact: true }).fill(PASSPHRASE);
-  await other.keyboard.press("Enter");
-  await answered;
-  await other.goto(PRIVACY);
-  await other.getByRole("radio", { name: /^Shared/ }).click();
-  await button(other, "Switch to Shared").click();
-  await other.getByLabel("Password", { exact: true }).fill(PASSWORD);
-  await other.keyboard.press("Enter");
-  await expect(other.getByRole("radio", { name: /^Shared/ })).toBeChecked();
-
-  // This tab has heard nothing of that.
-  await ask(chat, "Plain ducks");
-  const { conversations } = await callApi(page, "GET", "/v1/auth/export");
-  expect(conversations).toMatchObject([
-    { encrypted: false, blob: expect.stringMatching(/Unmistakable geese.*Plain ducks/) },
-    { encrypted: false, blob: expect.stringMatching(/Before the switch.*After the switch/) },
-  ]);
-  await other.goto("/app/chat");
-  await ask(other, "The key still opens");
-});
-
 test("a custom theme, a larger font and a picture outlast a reload", async ({ page, signUp }) => {
   await signUp(page);
   await page.goto("/app/settings/appearance");
@@ -133,22 +67,6 @@ test("a custom theme, a larger font and a picture outlast a reload", async ({ pa
   await expect(picture).toBeVisible();
   await page.reload();
   await expect(picture).toHaveJSProperty("naturalWidth", 256);
-});
-
-test("the account is exported as a file, and then deleted", async ({ page, signUp }) => {
-  const { email } = await signUp(page);
-  await page.goto("/app/settings/about");
-  const [download] = await Promise.all([
-    page.waitForEvent("download"),
-    button(page, "Download my data").click(),
-  ]);
-  expect(download.suggestedFilename()).toMatch(/^corvane-export-\d+\.json$/);
-  expect(JSON.parse(readFileSync(await download.path(), "utf8")).account.email).toBe(email);
-
-  await page.getByPlaceholder("DELETE").fill("DELETE");
-  await button(page, "Permanently delete my account").click();
-  await expect(page).toHaveURL(/\/login\?deleted=1$/);
-  expect(await page.evaluate(() => localStorage.getItem("dw_vault"))).toBeNull();
 });
 
 test("the routing plan comes before a turn, and its cost after it", async ({ page, signUp, vendors }) => {

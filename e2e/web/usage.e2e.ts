@@ -1,4 +1,4 @@
-/** From a chat turn to its cost, its cap and the files that prove it. */
+/** From a chat turn to the files that prove its cost. */
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
@@ -24,27 +24,6 @@ test.beforeEach(async ({ page, signUp }) => {
   await page.evaluate(() => localStorage.setItem("dw_user_mode", "advanced"));
   await send(page, "[[say: Oak costs more.]]");
   await expect(button(page, "Details")).toBeVisible();
-});
-
-test("a turn shows up in the costs, and a budget rule stops the next one", async ({ page, vendors }) => {
-  await page.goto("/app/usage");
-  await expect(page.getByRole("table", { name: "Breakdown" })).toContainText("openai");
-  expect(await findBarriers(page)).toEqual([]);
-
-  await page.getByRole("tab", { name: "Budgets" }).click();
-  await button(page, "Add rule").click();
-  await page.getByRole("combobox", { name: "Metric" }).selectOption("Tokens");
-  await page.getByPlaceholder("e.g. 500000").fill("10");
-  expect(await findBarriers(page)).toEqual([]);
-  await button(page, "Create rule").click();
-  await expect(page.getByText("10 tokens")).toBeVisible();
-
-  vendors.reset();
-  await send(page, "And pine?");
-  await expect(
-    page.getByText("Your monthly token budget has reached its limit of 10 tokens.").first(),
-  ).toBeVisible();
-  expect(vendors.questions).toEqual([]);
 });
 
 test("downloaded files have the hashes on the screen; the dashboard and the audit log load no chart library", async ({

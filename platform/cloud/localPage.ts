@@ -1,6 +1,6 @@
 /**
  * The page of whoever runs the service: how to begin, the mails that would have been sent, bug reports, and a parent's consent.
- * Its mails open accounts, so its address carries a key that only the service's own log tells.
+ * Its mails open accounts, so its address carries a key that only the service's log and its data folder tell.
  */
 import { timingSafeEqual } from "node:crypto";
 import { readFileSync } from "node:fs";
@@ -28,7 +28,11 @@ export function createLocalPage({ config: { webOrigin, webFolder }, use }: Servi
 
   app.use("/:key", async (c, next) => {
     if (!timingSafeEqual(Buffer.from(hashToken(c.req.param("key"))), Buffer.from(hashToken(key))))
-      throw refuse(403, "wrong_key", "Open the address that the service wrote into its log when it started.");
+      throw refuse(
+        403,
+        "wrong_key",
+        "This address is out of date. Open corvane://mails, or the address that the service printed when it started.",
+      );
     c.header("Cache-Control", "no-store");
     return next();
   });

@@ -14,7 +14,6 @@ export const BOOT_CHECK_EXEMPT_PATHS = [
   "/oauth/",
   "/magic-login",
   "/share/",
-  "/invite/",
   "/intake/",
   "/verify-email",
   "/tester-confirm",

@@ -55,13 +55,18 @@ export const providerLabel = (id: ProviderId): string => PROVIDERS[id].label;
 
 const TIMEOUT_MS = 15_000;
 
+function readClient(env: NodeJS.ProcessEnv, id: ProviderId) {
+  const name = `CORVANE_${id.toUpperCase()}_CLIENT`;
+  const [clientId, secret] = [env[`${name}_ID`], env[`${name}_SECRET`]];
+  return clientId && secret ? { clientId, secret } : undefined;
+}
+
+export const listConfiguredProviders = (env: NodeJS.ProcessEnv): ProviderId[] =>
+  (Object.keys(PROVIDERS) as ProviderId[]).filter((id) => readClient(env, id));
+
 export function createSignInProviders(options: { env: NodeJS.ProcessEnv; callback: string }) {
   const { env, callback } = options;
-  const clientOf = (id: ProviderId) => {
-    const name = `CORVANE_${id.toUpperCase()}_CLIENT`;
-    const [clientId, secret] = [env[`${name}_ID`], env[`${name}_SECRET`]];
-    return clientId && secret ? { clientId, secret } : undefined;
-  };
+  const clientOf = (id: ProviderId) => readClient(env, id);
   const call = async (url: string, init: RequestInit): Promise<unknown> => {
     const response = await fetch(url, { ...init, signal: AbortSignal.timeout(TIMEOUT_MS) });
     if (!response.ok) throw new Error(`The sign-in provider answered with status ${response.status}.`);

@@ -51,6 +51,9 @@ export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
           ))}
           {/* The workspace switcher leads there too, but only once there is a team. */}
           {showAdvanced && <MenuItem title="Team" onPick={() => goTo("/app/team")} />}
+          {showAdvanced && user?.isAdmin && (
+            <MenuItem title="Audit log" onPick={() => goTo("/app/admin/audit-log")} />
+          )}
           <hr />
           <MenuItem title="Sign out" onPick={signOut} />
         </>

@@ -87,8 +87,11 @@ interface VaultKeyFormProps {
 
 /** Asks for the account's secret and hands out the content key, once the secret is proven. Installs nothing. */
 export function VaultKeyDialog(props: VaultKeyFormProps) {
+  const user = authStore((state) => state.user);
+  const isUnlocking = kindOf(user, props.leavingPrivateMode ?? false) === "own-passphrase";
+  const title = isUnlocking ? "Open your private conversations" : "Enable encrypted vendor keys";
   return (
-    <Dialog open size="sm" title="Enable encrypted vendor keys" onOpenChange={props.onCancel}>
+    <Dialog open size="sm" title={title} onOpenChange={props.onCancel}>
       <VaultKeyForm {...props} />
     </Dialog>
   );

@@ -1,7 +1,7 @@
 /** Shows an invitation to a space, and accepts it. */
 import { Link2 } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useNavigate, useParams } from "react-router";
+import { Link, useNavigate, useParams } from "react-router";
 import { Button, DescriptionList, LoadingState } from "../../../ui/index.ts";
 import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
@@ -60,9 +60,10 @@ export function InviteAcceptPage() {
     void load();
   }, [token]);
 
+  const backHere = `?next=${encodeURIComponent(`/invite/${encodeURIComponent(token)}`)}`;
   const accept = async (invite: SpaceInvite) => {
     if (!isLoggedIn) {
-      void navigate(`/login?next=${encodeURIComponent(`/invite/${encodeURIComponent(token)}`)}`);
+      void navigate(`/login${backHere}`);
       return;
     }
     setState({ name: "accepting", invite });
@@ -101,7 +102,12 @@ export function InviteAcceptPage() {
               {isLoggedIn ? "Accept invite" : "Log in to accept"}
             </Button>
           </div>
-          {!isLoggedIn && <p className="entry__after note">You'll be redirected to log in first.</p>}
+          {!isLoggedIn && (
+            <p className="entry__after note">
+              You'll be redirected to log in first. New here?{" "}
+              <Link to={`/register${backHere}`}>Create your account</Link>
+            </p>
+          )}
         </>
       )}
     </EntryPage>

@@ -2,7 +2,7 @@
 import { ArrowUpRight } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Navigate, useNavigate, useSearchParams } from "react-router";
-import { SvgIcon } from "../../../ui/index.ts";
+import { Notice, SvgIcon } from "../../../ui/index.ts";
 import { EntryPage } from "../../components/EntryPage.tsx";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
@@ -15,7 +15,7 @@ import { completePasswordSignIn, type SignInAttempt, sendLogin, userOf } from ".
 import { SecondFactorScreen } from "./SecondFactorScreen.tsx";
 import { SignInForm } from "./SignInForm.tsx";
 import { UnlockForm } from "./UnlockForm.tsx";
-import { useInviteOnly } from "./useInviteOnly.ts";
+import { useSiteConfig } from "./useSiteConfig.ts";
 
 export function LoginPage() {
   const navigate = useNavigate();
@@ -25,7 +25,8 @@ export function LoginPage() {
   const [notice, setNotice] = useState("");
   const [secondStep, setSecondStep] = useState<SignInAttempt | null>(null);
   const [vaultNeeded, setVaultNeeded] = useState(false);
-  const hasNoAccounts = useInviteOnly() === false;
+  const site = useSiteConfig();
+  const hasNoAccounts = site.invite_only === false;
 
   useEffect(() => rememberNextPath(next), [next]);
   useEffect(() => {
@@ -79,10 +80,25 @@ export function LoginPage() {
         </>
       }
     >
+      {query.has("deleted") && (
+        <Notice role="status" className="entry__done">
+          Your account was deleted.
+        </Notice>
+      )}
+      {query.has("reset") && (
+        <Notice role="status" className="entry__done">
+          Your new password is set.
+        </Notice>
+      )}
       {mode === "unlock" ? (
         <UnlockForm onSecondStep={setSecondStep} onSignedIn={onSignedIn} onSignInAgain={signInAgain} />
       ) : (
-        <SignInForm notice={notice} onSecondStep={setSecondStep} onSignedIn={onSignedIn} />
+        <SignInForm
+          providers={site.providers}
+          notice={notice}
+          onSecondStep={setSecondStep}
+          onSignedIn={onSignedIn}
+        />
       )}
     </EntryPage>
   );

@@ -1,4 +1,5 @@
 /** Tells a young user what a parent has to do, with the code that the parent needs. */
+import { LOCAL_MAILS_LINK } from "../../../common/localMails.ts";
 import { Notice } from "../../../ui/index.ts";
 
 export function ParentalConsent({ token }: { token: string }) {
@@ -17,6 +18,10 @@ export function ParentalConsent({ token }: { token: string }) {
             {token}
           </button>
           <p>Share this code with your parent or guardian to approve this account.</p>
+          <p>
+            Whoever runs Corvane on this computer enters it on{" "}
+            <a href={LOCAL_MAILS_LINK}>the service’s local page</a>.
+          </p>
         </>
       )}
     </Notice>

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, TextField, useAction } from "../../../ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
+import { LocalMailNote } from "../../components/LocalMailNote.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
@@ -40,6 +41,7 @@ function PasswordResetRequestForm() {
         <EntryHead level={1} title="Check your email">
           If an account exists for {email}, we've sent a reset link. It expires in 30 minutes.
         </EntryHead>
+        <LocalMailNote className="entry__after" />
         <BackToSignIn />
       </div>
     );

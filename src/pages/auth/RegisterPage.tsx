@@ -1,13 +1,12 @@
 /** The sign-up page. The password never leaves the browser, as at every later sign-in. */
 import { useEffect, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import { Button, Checkbox, Disclosure, Notice, TextField, useAction } from "../../../ui/index.ts";
+import { Button, Checkbox, Notice, TextField, useAction } from "../../../ui/index.ts";
 import { sessionStore } from "../../../ui/storage.ts";
-import { DerivingKeys, EntryError, EntryHead } from "../../components/EntryPage.tsx";
+import { DerivingKeys, EntryError } from "../../components/EntryPage.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureCode, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
-import { config } from "../../lib/config.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
@@ -21,9 +20,9 @@ import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
 import { newPasswordError } from "./newPassword.ts";
 import { ParentalConsent } from "./ParentalConsent.tsx";
-import { ProviderLinks } from "./ProviderLinks.tsx";
-import { deviceFields, userOf } from "./passwordSignIn.ts";
-import { useInviteOnly } from "./useInviteOnly.ts";
+import { deviceFields, keepPasswordKey, userOf } from "./passwordSignIn.ts";
+import { useSiteConfig } from "./useSiteConfig.ts";
+import { WaysIn } from "./WaysIn.tsx";
 
 /** The code that a parent needs, from either place where the service may put it. */
 function consentTokenOf(failure: unknown): string {
@@ -34,7 +33,7 @@ function consentTokenOf(failure: unknown): string {
 
 export function RegisterPage() {
   const navigate = useNavigate();
-  const inviteOnly = useInviteOnly();
+  const site = useSiteConfig();
   const next = useSearchParams()[0].get("next");
   useEffect(() => {
     if (next) rememberNextPath(next);
@@ -59,11 +58,11 @@ export function RegisterPage() {
 
   const register = async () => {
     setDeriving(true);
-    const { authKeyHex, salt } = await deriveSignInKeys(password).finally(() => setDeriving(false));
+    const keys = await deriveSignInKeys(password).finally(() => setDeriving(false));
     const answer = await apiClient.post<{ user?: SessionUser }>("/v1/auth/register", {
       email,
-      authKeyHex,
-      argon2Salt: toBase64(salt),
+      authKeyHex: keys.authKeyHex,
+      argon2Salt: toBase64(keys.salt),
       encryption_mode: "shared",
       ...deviceFields(),
       rememberMe,
@@ -74,6 +73,7 @@ export function RegisterPage() {
     removeLocalVaultRecord();
     await clearEncryptionKey();
     await claimDeviceFor(user);
+    await keepPasswordKey(email, password, keys);
     authStore.getState().login(user);
     reportSignUp();
     sessionStore.set(TESTER_PENDING_KEY, "1");
@@ -94,7 +94,7 @@ export function RegisterPage() {
         <h1 className="moment entry__name">Corvane</h1>
         <p className="lead">Your AI tools, one memory</p>
       </header>
-      {inviteOnly && (
+      {site.invite_only && (
         <Notice className="entry__notice">
           <p>
             <b>Private alpha</b> — registration is by invitation only. Use the email address you were invited
@@ -112,16 +112,14 @@ export function RegisterPage() {
             <Button small onClick={() => setNotInvited(false)}>
               Try a different email
             </Button>
-            <a className="button button--s" href={`mailto:${config.contactAddress}`}>
+            <Link className="button button--s" to="/request-access">
               Request alpha access
-            </a>
+            </Link>
           </p>
         </Notice>
       )}
       <section className="plate">
-        <EntryHead title="Create account">One click with Google or GitHub. Email fallback below.</EntryHead>
-        <ProviderLinks />
-        <Disclosure summary="Sign up with email instead">
+        <WaysIn title="Create account" providers={site.providers} summary="Sign up with email instead">
           <form className="entry__form" onSubmit={onSubmit(submit)}>
             <TextField
               label="Email"
@@ -161,7 +159,7 @@ export function RegisterPage() {
               Create account
             </Button>
           </form>
-        </Disclosure>
+        </WaysIn>
         <p className="entry__after note">
           Have an account? <Link to="/login">Sign in</Link>
         </p>

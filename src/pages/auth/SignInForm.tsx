@@ -1,13 +1,13 @@
 /** Signs in through another provider or with e-mail and password. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { Button, Checkbox, Disclosure, TextField, useAction } from "../../../ui/index.ts";
-import { DerivingKeys, EntryError, EntryHead } from "../../components/EntryPage.tsx";
+import type { SignInProvider } from "../../../common/api/account.ts";
+import { Button, Checkbox, TextField, useAction } from "../../../ui/index.ts";
+import { DerivingKeys, EntryError } from "../../components/EntryPage.tsx";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { fetchAccountSalt } from "../../lib/vault/accountSalt.ts";
-import { ProviderLinks } from "./ProviderLinks.tsx";
 import {
   completePasswordSignIn,
   deviceFields,
@@ -16,15 +16,18 @@ import {
   sendLoginWithRetry,
   userOf,
 } from "./passwordSignIn.ts";
+import { WaysIn } from "./WaysIn.tsx";
 
 /** On a phone the e-mail form is as near as the other ways. */
 const startsOpen = () => window.matchMedia?.("(max-width: 640px), (pointer: coarse)").matches ?? false;
 
 export function SignInForm({
+  providers,
   notice,
   onSecondStep,
   onSignedIn,
 }: {
+  providers: readonly SignInProvider[] | undefined;
   notice: string;
   onSecondStep(attempt: SignInAttempt): void;
   onSignedIn(user: SessionUser): Promise<void>;
@@ -52,9 +55,7 @@ export function SignInForm({
 
   return (
     <>
-      <EntryHead title="Sign in">One click with Google or GitHub. Email fallback below.</EntryHead>
-      <ProviderLinks />
-      <Disclosure summary="Use email + password instead" open={open}>
+      <WaysIn title="Sign in" providers={providers} summary="Use email + password instead" open={open}>
         <form className="entry__form" onSubmit={onSubmit(() => email && password && run(signIn))}>
           <TextField
             label="Email"
@@ -86,7 +87,7 @@ export function SignInForm({
             Sign in
           </Button>
         </form>
-      </Disclosure>
+      </WaysIn>
       <p className="entry__after note">
         No account? <Link to="/request-access">Request alpha access</Link>
       </p>

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, LoadingState } from "../../../ui/index.ts";
 import { EntryHead, EntryPage } from "../../components/EntryPage.tsx";
+import { LocalMailNote } from "../../components/LocalMailNote.tsx";
 import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureText } from "../../lib/api/errors.ts";
 
@@ -90,6 +91,7 @@ function VerifyEmailPending() {
           Resend verification email
         </Button>
       )}
+      <LocalMailNote className="entry__after" />
       <p className="entry__after note">
         <Link to="/login">Back to sign in</Link>
       </p>

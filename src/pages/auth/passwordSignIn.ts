@@ -81,6 +81,17 @@ export async function sendLoginWithRetry(request: LoginRequest): Promise<LoginAn
   }
 }
 
+/** Makes the password's key this browser's content key, so that storing a vendor key asks for no password again. */
+export async function keepPasswordKey(email: string, password: string, keys: SignInKeys): Promise<void> {
+  setEncryptionKey(keys.encKey);
+  try {
+    await saveLocalVault(password, keys.encKey, keys.salt);
+    saveVaultEmail(email);
+  } catch {
+    // Without storage the key lives until the tab closes.
+  }
+}
+
 /** Puts the account's key into place and marks the user signed in. */
 export async function completePasswordSignIn(user: SessionUser, attempt: SignInAttempt): Promise<void> {
   const { keys, password, request } = attempt;
@@ -89,13 +100,7 @@ export async function completePasswordSignIn(user: SessionUser, attempt: SignInA
     // This account's content is under its passphrase; the password's key would open nothing and spoil what is new.
     await restoreEncryptionKey();
   } else {
-    setEncryptionKey(keys.encKey);
-    try {
-      await saveLocalVault(password, keys.encKey, keys.salt);
-      saveVaultEmail(request.email);
-    } catch {
-      // Without storage the key lives until the tab closes.
-    }
+    await keepPasswordKey(request.email, password, keys);
   }
   await enterSession(user);
 }

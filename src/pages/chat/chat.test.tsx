@@ -291,7 +291,7 @@ describe("when a turn does not go well", () => {
     chat.script(ORCHESTRATE, refusal(400, { error: "policy_blocked", message: "That word is forbidden." }));
     chat.open();
     await chat.ask("Blocked words");
-    screen.getByText("Error: That word is forbidden.");
+    screen.getByText("Stopped by a rule: That word is forbidden.");
     expect(screen.queryByText("Retry")).toBeNull();
     await chat.ask("Other words");
     expect(contextOfLastTurn()).toEqual([]);

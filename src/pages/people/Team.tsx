@@ -1,7 +1,7 @@
 /** The user's team with its tabs, or the form that creates one. */
 import { type ComponentType, useId, useState } from "react";
 import { isManagingRole } from "../../../common/people/teams.ts";
-import { capitalize } from "../../../common/text.ts";
+import { capitalize, pluralize } from "../../../common/text.ts";
 import { LoadingState, Tabs } from "../../../ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
@@ -51,7 +51,7 @@ export default function Team() {
   return (
     <div className="page flow">
       <PageIntro title={team.name}>
-        {team.memberCount} members <TeamRoleBadge role={team.role} />
+        {pluralize(team.memberCount, "member")} <TeamRoleBadge role={team.role} />
       </PageIntro>
       <Tabs
         label="Team"

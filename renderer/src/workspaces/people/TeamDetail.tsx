@@ -1,6 +1,7 @@
 /** One team: its members, and for those who run it the invitations. */
 
 import { type FormEvent, useState } from "react";
+import { LOCAL_MAILS_LINK } from "../../../../common/localMails.ts";
 import { Badge, Button } from "../../../../ui/index.ts";
 import { teamsBridge } from "../../lib/bridge/index.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
@@ -94,6 +95,15 @@ function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
           {busy === "invite" ? "Sending…" : "Send invite"}
         </Button>
       </form>
+      {invites.length > 0 && (
+        <p className="note">
+          The service sends no real mail:{" "}
+          <a href={LOCAL_MAILS_LINK} target="_blank" rel="noreferrer">
+            open its mails
+          </a>{" "}
+          to pass an invitation on.
+        </p>
+      )}
       <ul className="ruled-list">
         {invites.map((pending) => (
           <li key={pending.id}>

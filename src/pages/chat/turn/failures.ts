@@ -1,6 +1,6 @@
 /** What the user sees when a turn is stopped, refused or fails. */
 import type { CapViolation, CapViolationAction } from "../../../../common/chat/wire.ts";
-import { ApiError, failureText, isRetryable } from "../../../lib/api/errors.ts";
+import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { changePrefs } from "../state/page.ts";
 import { saveTurn } from "./finish.ts";
@@ -104,6 +104,7 @@ export function showFailure(turn: Turn, failure: unknown): void {
   switchToAllowedModel(turn, failure);
   const text = cleanFailureText(failure);
   turn.log("error", `✗ ${text}`);
-  turn.putAnswer({ content: `Error: ${text}`, error: true, retryable, plan });
+  const cause = failureCode(failure) === "policy_blocked" ? "Stopped by a rule" : "Error";
+  turn.putAnswer({ content: `${cause}: ${text}`, error: true, retryable, plan });
   conversation.setState({ notice: null });
 }

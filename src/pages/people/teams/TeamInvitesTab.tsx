@@ -2,6 +2,7 @@
 import { useState } from "react";
 import { capitalize } from "../../../../common/text.ts";
 import { Select, useLoad } from "../../../../ui/index.ts";
+import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";
@@ -42,6 +43,7 @@ export function TeamInvitesTab({ team }: TeamTabProps) {
         >
           <Select aria-label="Role" value={role} options={ROLES} onPick={(picked) => setRole(picked)} />
         </LineForm>
+        <LocalMailNote />
       </Section>
       <Section title="Pending invites">
         <LoadedList list={invites} what="the invites" empty="No pending invites">

@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { TeamMember } from "../../../../common/api/people/teams.ts";
 import { isManagingRole } from "../../../../common/people/teams.ts";
 import { Avatar, Badge, Select } from "../../../../ui/index.ts";
+import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
@@ -71,6 +72,7 @@ export function TeamMembersTab({ team, onChange }: TeamTabProps) {
               onPick={(picked) => setRole(picked)}
             />
           </LineForm>
+          <LocalMailNote />
         </Section>
       )}
       <Section title="Members">

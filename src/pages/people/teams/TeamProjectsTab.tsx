@@ -1,4 +1,7 @@
 /** The team's projects. */
+
+import { Link } from "react-router";
+import { pluralize } from "../../../../common/text.ts";
 import { useLoad } from "../../../../ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
@@ -29,9 +32,12 @@ export function TeamProjectsTab({ team }: TeamTabProps) {
             <li key={id}>
               <div className="ruled-list__main">
                 <strong>{name}</strong>
-                <span className="note">{memberCount} members</span>
+                <span className="note">{pluralize(memberCount, "member")}</span>
               </div>
               <span className="note">{formatDate(created_at)}</span>
+              <Link to={`/app/projects/${id}/work`} aria-label={`Tasks of ${name}`}>
+                Tasks
+              </Link>
             </li>
           )}
         </LoadedList>

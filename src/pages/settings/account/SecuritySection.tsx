@@ -1,6 +1,8 @@
 /** The account's second factor and its password. */
+
 import { lazy, Suspense, useState } from "react";
 import { Button, Dialog, LoadingState, useAction, useLoad } from "../../../../ui/index.ts";
+import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
@@ -90,6 +92,7 @@ function PasswordCard({ email }: { email: string }) {
         <p role="status">
           Email sent to {email}. Follow the link to set {hasPassword ? "your new" : "a"} password.
         </p>
+        <LocalMailNote />
       </SettingsCard>
     );
   return (

@@ -5,7 +5,7 @@ export function AccountDataPointer() {
   return (
     <p className="note">
       Export your data or delete your account in{" "}
-      <Link to="/app/settings/about">Settings → About Corvane</Link>.
+      <Link to="/app/settings/about">Privacy and data → Your data</Link>.
     </p>
   );
 }

@@ -11,6 +11,7 @@ import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createSecondFactor } from "../../../services/secondFactor.ts";
 import { createSessions } from "../../../services/sessions.ts";
 import { createSignIn } from "../../../services/signIn.ts";
+import { listConfiguredProviders } from "../../../services/signInProviders.ts";
 import { createOneTimeTokens } from "../../../services/tokens.ts";
 
 /** Younger people need a parent's word. */
@@ -37,7 +38,10 @@ export default defineRoutes(signInApi, ({ now, config, use }) => {
   }
 
   return {
-    "GET /v1/corvane/site-config": () => ({ invite_only: invitations.areNeeded() }),
+    "GET /v1/corvane/site-config": () => ({
+      invite_only: invitations.areNeeded(),
+      providers: listConfiguredProviders(config.env),
+    }),
 
     "GET /v1/auth/salt": ({ query, c }) => {
       // Another site's lookups are refused uncounted, or it could keep an address from signing in.

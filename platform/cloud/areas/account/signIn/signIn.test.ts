@@ -15,13 +15,13 @@ const DAY = 24 * 60 * MINUTE;
 
 test("the first account is open to whoever runs the service, later ones to the invited", async () => {
   const visitor = cloud.browser();
-  expect((await visitor.get("/v1/corvane/site-config")).body).toEqual({ invite_only: false });
+  expect((await visitor.get("/v1/corvane/site-config")).body).toMatchObject({ invite_only: false });
   const first = await register(cloud, "First@Example.org ");
   expect((await first.get("/v1/auth/me")).body.user).toMatchObject({
     email: "first@example.org",
     isAdmin: true,
   });
-  expect((await visitor.get("/v1/corvane/site-config")).body).toEqual({ invite_only: true });
+  expect((await visitor.get("/v1/corvane/site-config")).body).toMatchObject({ invite_only: true });
 
   const email = "second@example.org";
   const attempt = () => cloud.browser().post("/v1/auth/register", { email, ...newProof() });

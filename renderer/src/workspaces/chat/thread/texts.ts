@@ -1,4 +1,5 @@
 /** The figures under an answer. */
+import { pluralize } from "../../../../../common/text.ts";
 
 export function tokensText(tokens: number): string {
   if (!(tokens > 0)) return "0 tokens";
@@ -17,4 +18,4 @@ export const latencyText = (milliseconds: number): string =>
   milliseconds ? `${(milliseconds / 1000).toFixed(1)}s` : "Latency unavailable";
 
 export const contextText = ({ enabled, count }: { enabled: boolean; count: number }): string =>
-  enabled ? `${count} context sources` : "Raw";
+  enabled ? pluralize(count, "context source") : "Raw";

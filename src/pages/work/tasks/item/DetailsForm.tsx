@@ -2,6 +2,7 @@
 import type { ChangeEvent } from "react";
 import { type AssignmentKind, MAX_TITLE_LENGTH } from "../../../../../common/work.ts";
 import { Button, TextAreaField, TextField, useLoad } from "../../../../../ui/index.ts";
+import { authStore } from "../../../../lib/stores/auth.ts";
 import { agentRequests } from "../../api.ts";
 import { Form, SelectField } from "../../parts.tsx";
 import { type Labels, WORK_PRIORITIES } from "../workItems.ts";
@@ -23,6 +24,8 @@ export function DetailsForm({
   onSave(): void;
 }) {
   const { data: agents } = useLoad(agentRequests.listSaved);
+  // Who picks "A person" mostly takes the task.
+  const ownAddress = authStore(({ user }) => user?.email ?? "");
   const { kind, ref } = fields.assignment;
   const setRef = (next: string) => set("assignment", { kind, ref: next });
   const bind = (key: "title" | "description" | "acceptance_criteria" | "labels") => ({
@@ -51,7 +54,7 @@ export function DetailsForm({
           label="Assigned to"
           value={kind}
           options={ASSIGNEES}
-          onPick={(next) => set("assignment", { kind: next, ref: "" })}
+          onPick={(next) => set("assignment", { kind: next, ref: next === "human" ? ownAddress : "" })}
         />
         {kind === "agent" && <SelectField label="Agent" value={ref} options={agentOptions} onPick={setRef} />}
         {kind === "human" && (
