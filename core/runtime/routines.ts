@@ -28,6 +28,8 @@ function routineOf(value: unknown): Routine {
   if (name === "") throw new Error("Routine response was invalid.");
   const dwpId = trimText(routine.dwpId, 160);
   const lastStatus = oneOf(routine.lastStatus, ["success", "error"], undefined);
+  const runner = oneOf(routine.runner, ["this-computer", "other-computer", "service"], undefined);
+  const runnerName = trimText(routine.runnerName, 80);
   const date = (field: "nextRunAt" | "lastRunAt" | "updatedAt") => {
     const given = dateText(routine[field]);
     return given && { [field]: given };
@@ -45,6 +47,8 @@ function routineOf(value: unknown): Routine {
     ...date("lastRunAt"),
     ...(lastStatus && { lastStatus }),
     ...date("updatedAt"),
+    ...(runner && { runner }),
+    ...(runnerName && { runnerName }),
   };
 }
 

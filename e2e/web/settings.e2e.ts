@@ -103,6 +103,34 @@ test("the plan preview of the chat defaults pauses a turn, also without its cost
   await answered;
 });
 
+test("'Risky steps only' pauses a turn that searches the web, and no other", async ({
+  page,
+  signUp,
+  vendors,
+}) => {
+  await signUp(page, { vendors: ["perplexity"] });
+  await page.goto("/app/chat");
+  await ask(page, "From what I know");
+  await page.evaluate(() => localStorage.setItem("dw_prompt_prefs", '{"webSearch":true}'));
+  await page.reload();
+  vendors.reset();
+  const answered = ask(page, "From the web");
+  await expect(page.getByRole("dialog", { name: "Routing plan" })).toBeVisible();
+  expect(vendors.questions).toEqual([]);
+  await button(page, /^Proceed/).click();
+  await answered;
+  expect(vendors.questions).toHaveLength(1);
+
+  await page.goto("/app/settings/chat?section=defaults");
+  await page.getByText("Auto-approve everything").click();
+  await button(page, "Save defaults").click();
+  await expect(button(page, "✓ Saved")).toBeVisible();
+  await page.goto("/app/chat");
+  vendors.reset();
+  await ask(page, "At once");
+  expect(vendors.questions).toHaveLength(1);
+});
+
 test("a new time zone takes the routines along, and their ratings show as interests", async ({
   page,
   signUp,

@@ -197,6 +197,7 @@ test("an answer that is too long for the window or a routine's record says that 
   daemon.answerWith(() => "geese ".repeat(40_000));
   expect((await turn()).content.slice(-80)).toContain("This answer is cut off.");
   const { request } = daemon.client;
+  await request("LOGOUT");
   const { routine } = await request("IMPORT_ROUTINE", {
     yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/geese", version: "0.1.0" }
 schedule: { cron: "0 9 * * *", timezone: UTC }

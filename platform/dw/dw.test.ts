@@ -1,4 +1,4 @@
-import { spawnSync } from "node:child_process";
+import { execFile, spawnSync } from "node:child_process";
 import {
   appendFileSync,
   mkdirSync,
@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
+import { promisify } from "node:util";
 import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
@@ -19,6 +20,7 @@ import { buildPrograms } from "../daemon/testing/testPrograms.ts";
 import { dataFolderOf, openDatabase } from "../database.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { importHistory } from "../history/imports/importHistory.ts";
+import { startSignedIn } from "../oneAccount/testing/computers.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "dw-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
@@ -537,6 +539,23 @@ test("a routine is written to start from, never over another, and handed to the 
   const imported = inHome(["routine", "import", "goose-report.dwn.yml"]);
   expect(imported).toMatchObject({ status: 0, stdout: expect.stringContaining("Goose report is imported") });
   expect(inHome(["routine", "new", "geese"]).stderr).toContain("@me/my-routine");
+});
+
+test("a routine that is imported beside a signed-in daemon joins the account", async () => {
+  const { daemon, browser } = await startSignedIn();
+  const path = file("brief.yml", 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me');
+  const env = {
+    ...programs.env,
+    DRIFTWELL_IPC_ENDPOINT: daemon.endpoint,
+    DRIFTWELL_IPC_TOKEN_FILE: daemon.tokenPath,
+  };
+  const { stdout } = await promisify(execFile)(join(programs.folder, "dw"), ["routine", "import", path], {
+    env,
+  });
+  expect(stdout).toContain("Brief is imported into your account");
+  expect((await browser.get("/v1/routines")).body.routines).toMatchObject([
+    { runner: { name: expect.any(String) } },
+  ]);
 });
 
 test.each([

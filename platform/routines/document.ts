@@ -129,6 +129,19 @@ export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocu
   };
 }
 
+/** For a routine whose original text was not kept. */
+export function writeRoutine(routine: RoutineDocument): string {
+  const { dwpId, name, description, subject } = routine;
+  return stringify({
+    meta: { tesk: "0.3.0", kind: "routine", id: dwpId, version: "0.1.0", name, description },
+    schedule: { cron: routine.schedule, timezone: routine.timezone, quiet_hours: routine.quietHours },
+    inputs: routine.inputs.map(({ maxItems, ...input }) => ({ ...input, max_items: maxItems })),
+    prompt: routine.prompt,
+    constraints: { max_total_cost_cents: routine.budgetCentsPerRun },
+    delivery: routine.deliveries.map((type) => ({ type, subject })),
+  });
+}
+
 /** A document to start from. */
 export function newRoutine(dwpId: string): string {
   const yaml = stringify({

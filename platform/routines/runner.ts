@@ -1,17 +1,17 @@
-/** Runs the routines of one computer, when their time has come or when the user asks. */
+/** Runs the routines that lie on this computer alone, when their time has come or when the user asks. */
 import { isCodedError, messageOf } from "../../core/shared/errors.ts";
 import { isoDate, refuse } from "../commands.ts";
-import { nextRun } from "./document.ts";
+import { nextRun, type RoutineDocument } from "./document.ts";
 import { executeRoutine, type RoutineHost } from "./execute.ts";
 import type { Routine, RoutineRun, RoutineStore } from "./store.ts";
 
-interface Answer {
+export interface Answer {
   readonly content: string;
   readonly calls: readonly { vendor: string; modelId: string; costUsd: number }[];
 }
 
 /** Longer timers overflow, and the computer's clock may be set meanwhile. */
-const LONGEST_SLEEP_MS = 15 * 60_000;
+export const LONGEST_SLEEP_MS = 15 * 60_000;
 
 /** Not rounded: most runs cost less than a cent, and a paid one must not read as free. */
 const centsOf = ({ calls }: Answer) => 100 * calls.reduce((total, { costUsd }) => total + costUsd, 0);
@@ -27,6 +27,26 @@ const chainOf = ({ calls }: Answer) =>
     summary: `${modelId} answered.`,
   }));
 
+export const alreadyRunning = () => refuse("ROUTINE_RUNNING", "This routine is running already.");
+
+/** One run with this computer's models. Throws only when the signal has ended it. */
+export async function runOnComputer(
+  routine: RoutineDocument,
+  { host, startedAt, signal }: { host: RoutineHost<Answer>; startedAt: string; signal: AbortSignal },
+): Promise<RoutineRun> {
+  const outcome = await executeRoutine(routine, host, signal);
+  if (outcome.status === "error") return { ...outcome, startedAt, costCents: 0, output: "", toolChain: [] };
+  const { status, output, answer } = outcome;
+  return {
+    startedAt,
+    status,
+    costCents: centsOf(answer),
+    output,
+    errorMessage: "",
+    toolChain: chainOf(answer),
+  };
+}
+
 export function createRoutineRunner(options: {
   store: RoutineStore;
   host: RoutineHost<Answer>;
@@ -37,21 +57,6 @@ export function createRoutineRunner(options: {
   const closing = new AbortController();
   let timer: NodeJS.Timeout | undefined;
 
-  async function carryOut(routine: Routine, signal: AbortSignal): Promise<RoutineRun> {
-    const startedAt = isoDate(now());
-    const outcome = await executeRoutine(routine, host, signal);
-    if (outcome.status === "error") return { ...outcome, startedAt, costCents: 0, output: "", toolChain: [] };
-    const { status, output, answer } = outcome;
-    return {
-      startedAt,
-      status,
-      costCents: centsOf(answer),
-      output,
-      errorMessage: "",
-      toolChain: chainOf(answer),
-    };
-  }
-
   /** The routine is looked up anew: the user may have edited or deleted the routine while it ran. */
   function record(id: string, run: RoutineRun): void {
     const routine = store.find(id);
@@ -61,10 +66,14 @@ export function createRoutineRunner(options: {
   }
 
   async function run(id: string, signal: AbortSignal): Promise<RoutineRun> {
-    if (running.has(id)) throw refuse("ROUTINE_RUNNING", "This routine is running already.");
+    if (running.has(id)) throw alreadyRunning();
     running.add(id);
     try {
-      return await carryOut(store.get(id), AbortSignal.any([signal, closing.signal]));
+      return await runOnComputer(store.get(id), {
+        host,
+        startedAt: isoDate(now()),
+        signal: AbortSignal.any([signal, closing.signal]),
+      });
     } finally {
       running.delete(id);
     }

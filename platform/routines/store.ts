@@ -1,4 +1,4 @@
-/** The user's routines and what became of their runs. The command-line tool adds to the same store. */
+/** The routines that lie on this computer alone, and what became of their runs. The command-line tool adds to the same store. */
 import { randomUUID } from "node:crypto";
 import { isoDate } from "../commands.ts";
 import type { Database } from "../database.ts";
@@ -25,7 +25,7 @@ export interface RoutineRun {
   readonly toolChain: readonly object[];
 }
 
-const KEPT_RUNS = 100;
+export const KEPT_RUNS = 100;
 
 export type RoutineStore = ReturnType<typeof createRoutineStore>;
 
@@ -40,7 +40,11 @@ export function createRoutineStore({ db, now }: { db: Database; now: () => numbe
     )
     .pluck();
 
+  const findVersionOf = ({ dwpId }: RoutineDocument) =>
+    routines.list().find((known) => known.dwpId === dwpId);
+
   return {
+    findVersionOf,
     list: routines.list,
     get: routines.get,
     find: routines.find,
@@ -49,7 +53,7 @@ export function createRoutineStore({ db, now }: { db: Database; now: () => numbe
     /** A document that is known already takes the place of its earlier version. A new one waits to be enabled. */
     add(yaml: string): Routine {
       const document = parseRoutine(yaml);
-      const known = routines.list().find(({ dwpId }) => dwpId === document.dwpId);
+      const known = findVersionOf(document);
       const enabled = known?.enabled ?? false;
       const next = enabled ? nextRun(document.schedule, document.timezone, now()) : undefined;
       const routine: Routine = {

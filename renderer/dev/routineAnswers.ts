@@ -30,6 +30,7 @@ export function routineAnswers(): Answers {
       schedule: "0 18 * * 1-5",
       timezone: "Europe/Stockholm",
       budgetCentsPerRun: 25,
+      runner: "this-computer",
     },
     {
       id: "price-watch",
@@ -39,6 +40,7 @@ export function routineAnswers(): Answers {
       schedule: "",
       timezone: "UTC",
       budgetCentsPerRun: 250,
+      runner: "service",
     },
   ];
   let runs: Run[] = [

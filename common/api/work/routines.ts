@@ -1,7 +1,13 @@
-/** Routines: prompts that the service runs on a schedule. */
+/** Routines: prompts that run on a schedule, each at the service or on the computer where it was imported. */
 import { z } from "zod";
 import { type Contract, emptyReply, reply } from "../contract.ts";
 import { pageLimit, requiredText } from "../schemas.ts";
+
+export interface RoutineRunner {
+  /** The SHA-256 of a key that only that computer has, so nobody else can give it a routine to run. */
+  readonly id: string;
+  readonly name: string;
+}
 
 export interface Routine {
   readonly id: string;
@@ -13,6 +19,18 @@ export interface Routine {
   readonly schedule_cron: string;
   readonly timezone: string;
   readonly next_run_at: string | null;
+  readonly last_run_at: string | null;
+  readonly dwp_id: string;
+  readonly budget_cents_per_run: number;
+  /** The computer that keeps its schedule; null when the service does. */
+  readonly runner: RoutineRunner | null;
+}
+
+/** What a computer needs to run a routine. */
+export interface RoutineSource {
+  readonly yaml: string;
+  /** What the user's ratings add to the question. */
+  readonly instructions: string;
 }
 
 export interface RoutineRunNowResult {
@@ -39,13 +57,30 @@ export interface InterestTopic {
 }
 
 const access = "account";
+const runnerKey = requiredText(128);
+
+const computerRun = z.object({
+  id: z.uuid(),
+  status: z.enum(["success", "error"]),
+  started_at: z.iso.datetime(),
+  cost_cents: z.number().min(0).max(1_000_000),
+  /** The output, or why there is none. */
+  text: z.string().max(50_000),
+  /** Only a scheduled run is delivered. */
+  is_scheduled: z.boolean(),
+});
+export type ComputerRun = z.infer<typeof computerRun>;
+
 const routineReply = reply<{ routine: Routine }>();
 
 export const routinesApi = {
   "GET /v1/routines": { access, reply: reply<{ routines: Routine[] }>() },
   "POST /v1/routines/import": {
     access,
-    body: z.object({ yaml: z.string().min(1).max(200_000) }),
+    body: z.object({
+      yaml: z.string().min(1).max(200_000),
+      runner: z.object({ key: runnerKey, name: requiredText(80) }).optional(),
+    }),
     reply: reply<{ routine: Routine; outbound_hosts: string[] }>(),
   },
   "PATCH /v1/routines/:id/enable": { access, reply: routineReply },
@@ -57,6 +92,15 @@ export const routinesApi = {
   },
   "DELETE /v1/routines/:id": { access, reply: emptyReply },
   "POST /v1/routines/:id/run-now": { access, reply: reply<RoutineRunNowResult>() },
+  "GET /v1/routines/:id/source": { access, reply: reply<RoutineSource>() },
+  /** Hands a due run to the routine's computer, once. Null when it is off, not due, or another's by now. */
+  "POST /v1/routines/:id/claim": {
+    access,
+    body: z.object({ runner_key: runnerKey }),
+    reply: reply<{ source: RoutineSource | null }>(),
+  },
+  /** A run that is posted again is stored once. Its cost reaches the ledger with the computer's calls, not here. */
+  "POST /v1/routines/:id/runs": { access, body: computerRun, reply: emptyReply },
   "GET /v1/routines/:id/history": {
     access,
     query: z.object({ limit: pageLimit(10, 100) }),

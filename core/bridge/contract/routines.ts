@@ -16,13 +16,16 @@ const routine = object({
   lastRunAt: optional(text(0, 64)),
   lastStatus: optional(runOutcome),
   updatedAt: optional(text(0, 64)),
+  /** Who keeps the schedule of an account's routine. One that lies on this computer alone has none. */
+  runner: optional(literal("this-computer", "other-computer", "service")),
+  runnerName: optional(text(0, 80)),
 });
 
 export const routines = {
   summary: "AI work that runs on a schedule.",
   methods: {
     list: {
-      summary: "The account's routines.",
+      summary: "The account's routines, and those of this computer alone.",
       params: null,
       result: object({ routines: array(routine, { maxLength: 100 }) }),
     },
@@ -33,7 +36,7 @@ export const routines = {
       result: object({ id: text(1, 160), enabled: boolean() }),
     },
     runNow: {
-      summary: "Runs a routine at once and answers with its output, which goes nowhere else.",
+      summary: "Runs a routine at once, on this computer, and answers with its output. Nothing is delivered.",
       params: object({ id: text(1, 160) }),
       result: object({
         id: text(1, 160),

@@ -2,6 +2,7 @@
 import type { ServiceContext } from "../context.ts";
 import { createAccounts } from "./accounts.ts";
 import { createMailbox, type Mail } from "./mailbox.ts";
+import type { NoticeScope } from "./notificationRules.ts";
 import { createNotifications } from "./notifications.ts";
 import { createRateLimits } from "./rateLimits.ts";
 
@@ -9,7 +10,11 @@ export function createInvitationMail({ use }: ServiceContext) {
   const [accounts, limits] = [use(createAccounts), use(createRateLimits)];
   const [mailbox, notifications] = [use(createMailbox), use(createNotifications)];
 
-  return function deliver(inviterId: string, mail: Mail & { readonly path: string }): void {
+  return function deliver(
+    inviterId: string,
+    mail: Mail & { readonly path: string },
+    scope: NoticeScope,
+  ): void {
     limits.take(`invitations ${inviterId}`, 30, 60);
     const receiver = accounts.find(mail.to);
     if (receiver)
@@ -19,6 +24,7 @@ export function createInvitationMail({ use }: ServiceContext) {
         body: mail.text,
         path: mail.path,
         senderId: inviterId,
+        scope,
       });
     else mailbox.send(mail, inviterId);
   };

@@ -33,7 +33,7 @@ export interface Notice {
   readonly onceKey?: string;
 }
 
-/** What a notice is about and can be muted, such as a room. */
+/** What a notice is about and can be muted, such as a space or a project. */
 export interface NoticeScope {
   readonly kind: string;
   readonly id: string;

@@ -18,12 +18,16 @@ export function createAccountPeople({ db, now, use }: ServiceContext) {
       { id },
       { minutes: INVITATION_DAYS * 1_440, accountId: inviterId },
     );
-    deliver(inviterId, {
-      to: email,
-      subject: `Join ${space.name} on Corvane`,
-      text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
-      path: `/invite/${token}`,
-    });
+    deliver(
+      inviterId,
+      {
+        to: email,
+        subject: `Join ${space.name} on Corvane`,
+        text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
+        path: `/invite/${token}`,
+      },
+      { kind: "space", id: space.id },
+    );
   };
 
   const people = createPeople({ db, now, sendInvitation });

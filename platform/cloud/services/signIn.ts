@@ -2,9 +2,9 @@
 import type { Context } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
 import { parse as parseCookies } from "hono/utils/cookie";
-import { cutText } from "../../../common/normalise.ts";
 import type { ServiceContext } from "../context.ts";
 import { type Account, userOf } from "./accounts.ts";
+import { nameDevice } from "./deviceName.ts";
 import { createSessions, type Grant, type Session } from "./sessions.ts";
 import { createVerification } from "./verification.ts";
 
@@ -62,7 +62,7 @@ export function createSignIn({ config, use }: ServiceContext) {
       setCookies(
         c,
         sessions.start(account.id, {
-          name: cutText(device.deviceName ?? c.req.header("user-agent"), 50) || "Browser",
+          name: nameDevice(device.deviceName, c.req.header("user-agent")),
           platform: "browser",
           remembered: device.rememberMe === true,
         }),

@@ -1,4 +1,4 @@
-/** The account's routines: prompts that the service runs on a schedule. */
+/** The account's routines: prompts that the service or one of its computers runs on a schedule. */
 import { Repeat } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";

@@ -1,6 +1,6 @@
 /** Every routine, with its switch and its schedule. */
 import { PickRow } from "../../../../ui/index.ts";
-import { scheduleText } from "./texts.ts";
+import { runnerText, scheduleText } from "./texts.ts";
 import type { Routine } from "./useRoutines.ts";
 
 interface RoutineIndexInput {
@@ -30,7 +30,7 @@ export function RoutineIndex({ routines, loading, selected, onPick }: RoutineInd
           key={routine.id}
           title={routine.name}
           end={routine.enabled ? "On" : "Off"}
-          note={`${scheduleText(routine.schedule)} · ${routine.timezone}`}
+          note={`${scheduleText(routine.schedule)} · ${routine.timezone} · ${runnerText(routine)}`}
           current={routine.id === selected}
           onPick={() => onPick(routine)}
         />

@@ -2,7 +2,7 @@
 
 import { Badge, Button } from "../../../../ui/index.ts";
 import { AnswerText } from "../../lib/turnTexts.tsx";
-import { centsText, runTime, scheduleText } from "./texts.ts";
+import { centsText, runnerNote, runTime, scheduleText } from "./texts.ts";
 import type { Preview, Routine, Routines, Run } from "./useRoutines.ts";
 
 export function RoutineReader({ routines, routine }: { routines: Routines; routine: Routine }) {
@@ -19,6 +19,7 @@ export function RoutineReader({ routines, routine }: { routines: Routines; routi
           {scheduleText(routine.schedule)} · {routine.timezone} · budget{" "}
           {centsText(routine.budgetCentsPerRun)} per run
         </p>
+        <p className="note">{runnerNote(routine)}</p>
       </header>
       <p className="routine-page__description">{routine.description || "No description provided."}</p>
       <div className="row">

@@ -1,9 +1,27 @@
 /** How routines and their runs read. */
+import type { Result } from "../../lib/bridge/index.ts";
 import { money } from "../../lib/format.ts";
+
+type Routine = Result<"routines.list">["routines"][number];
 
 export const centsText = (cents: number | undefined): string => money((cents ?? 0) / 100);
 
 export const scheduleText = (schedule: string): string => schedule || "Manual";
+
+/** Where the schedule runs, short enough for the list. */
+export function runnerText({ runner, runnerName }: Routine): string {
+  if (runner === "service") return "at the service";
+  return runner === "other-computer" ? `on ${runnerName ?? "another computer"}` : "on this computer";
+}
+
+export function runnerNote(routine: Routine): string {
+  if (!routine.runner) return "Runs on this computer, and is kept here only.";
+  const rest =
+    routine.runner === "this-computer"
+      ? ", while it reaches your account. Its results are kept in your account."
+      : ". A preview runs here, with this computer’s keys, and is kept in your account.";
+  return `Runs ${runnerText(routine)}${rest}`;
+}
 
 export const runTime = (startedAt: string): string =>
   startedAt ? new Date(startedAt).toLocaleString() : "Not scheduled";

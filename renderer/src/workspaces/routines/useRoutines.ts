@@ -83,9 +83,11 @@ export function useRoutines() {
         await load();
       }),
 
-    async runNow({ id, name, budgetCentsPerRun }: Routine) {
+    async runNow({ id, name, budgetCentsPerRun, runner }: Routine) {
       const budget = centsText(budgetCentsPerRun);
-      const question = `Run ${name} now? This may cost up to ${budget} at your model vendor.`;
+      const question = runner
+        ? `Run ${name} now? This may use up to ${budget} of your account budget.`
+        : `Run ${name} now? This may cost up to ${budget} at your model vendor.`;
       if (!(await confirmed(question, "Run now", "send"))) return;
       void run("run", async () => {
         setPreview(await routinesBridge.runNow(id));

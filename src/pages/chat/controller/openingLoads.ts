@@ -62,7 +62,7 @@ async function loadAppPrefs(page: ChatPage): Promise<void> {
   page.setState({ showOnboardingBanner: !onboarding_completed_at });
   if (!plan_approval_policy) return;
   changePrefs(page, { approvalPolicy: plan_approval_policy });
-  await patchAppPrefs({ plan_approval_policy });
+  patchAppPrefs({ plan_approval_policy }).catch(() => {});
 }
 
 async function loadTokensSummary(page: ChatPage): Promise<void> {
@@ -95,10 +95,13 @@ export function startOpeningLoads(page: ChatPage): void {
   const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) =>
     Promise.allSettled(loads.map((load) => load(page)));
   takeContinueModel(page);
-  // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key or past a lock.
-  page.loading = settle(loadAccountPreferences, loadCatalog, loadSavedKeys, loadTeamLocks).then(() => {
-    page.loading = null;
-  });
-  void settle(loadAppPrefs, loadLearning, loadTokensSummary, loadCommandState);
+  // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key, past a lock
+  // or without the approval that the account asks for.
+  page.loading = settle(loadAccountPreferences, loadCatalog, loadSavedKeys, loadTeamLocks, loadAppPrefs).then(
+    () => {
+      page.loading = null;
+    },
+  );
+  void settle(loadLearning, loadTokensSummary, loadCommandState);
   void sendOutbox();
 }

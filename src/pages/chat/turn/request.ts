@@ -33,6 +33,10 @@ export const injectionOptions = (
 export const keepsWording = ({ plan, settings }: Turn): boolean =>
   Boolean(plan._skipPreview) || plan.promptEngineering === false || settings.contextStrategy === "off";
 
+/** Of file writes, network calls, shell commands and payments, a chat's plan can hold only a web search. */
+const waitsForApproval = ({ showPreview, approvalPolicy, webSearch }: Turn["plan"]): boolean =>
+  showPreview || approvalPolicy === "always" || (approvalPolicy === "risky" && webSearch);
+
 function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
   const { plan, settings } = turn;
   const { modelOptions } = plan;
@@ -48,7 +52,7 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
     save_history: false,
     ...(!plan.saveHistory && { unsaved: true }),
     prompt_engineering: plan.promptEngineering,
-    show_preview: plan.showPreview || plan.approvalPolicy === "always",
+    show_preview: waitsForApproval(plan),
     ephemeral: turn.ephemeral,
     rephrase_mode: keepsWording(turn) ? "none" : unless(settings.rephraseMode, "light"),
   };

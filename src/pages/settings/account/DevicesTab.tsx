@@ -18,7 +18,7 @@ function DesktopLinkCard() {
     <div className="stack">
       <SettingsRow
         label="Link Corvane Desktop"
-        hint="Pair this browser with Corvane Desktop so private conversations can be opened here while your desktop is online. The code works once and expires in a few minutes."
+        hint="Pair this browser with Corvane Desktop so private conversations can be opened here while your desktop is online. This version of Corvane Desktop takes no code."
       >
         {!code && (
           <Button busy={busy && "Creating code"} onClick={() => run(create)}>

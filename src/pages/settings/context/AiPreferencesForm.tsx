@@ -7,11 +7,9 @@ import {
   formatAIPreference,
   PROMPT_DEFAULT_KEYS,
 } from "../../../../common/preferences.ts";
-import { capitalize } from "../../../../common/text.ts";
 import {
   Button,
   ChoiceList,
-  localStore,
   SaveButton,
   Select,
   SwitchRow,
@@ -20,7 +18,7 @@ import {
   useSave,
 } from "../../../../ui/index.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
-import { clearRoutingTelemetry, loadPreferences, savePreferences } from "../api.ts";
+import { clearRoutingTelemetry, loadAppPrefs, loadPreferences, savePreferences } from "../api.ts";
 import { FavoritesManager } from "../chat/FavoritesManager.tsx";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 import {
@@ -69,6 +67,14 @@ function CrowdWisdomPanel({ onTelemetryCleared }: Props) {
       </div>
     </SettingsCard>
   );
+}
+
+const PLAN_EXECUTIONS = { never: "Auto-approve", risky: "Risky steps only", always: "Approve every plan" };
+
+/** The plan approval that the chat obeys. */
+function PlanExecution() {
+  const { data } = useLoad(loadAppPrefs);
+  return data ? PLAN_EXECUTIONS[data.prefs.plan_approval_policy ?? "risky"] : "…";
 }
 
 function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferences }) {
@@ -145,8 +151,8 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
           />
         ))}
         <p className="settings-row note">
-          Plan execution: {capitalize(localStore.get("dw_plan_execution_mode") || "smart")}
-          <Link to="/app/library">Manage in Library →</Link>
+          Plan execution: <PlanExecution />
+          <Link to="/app/settings/chat?section=defaults">Manage in Chat defaults →</Link>
         </p>
       </SettingsCard>
       <CrowdWisdomPanel onTelemetryCleared={onTelemetryCleared} />

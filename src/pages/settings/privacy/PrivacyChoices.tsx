@@ -39,7 +39,7 @@ const PSEUDONYMIZER_MODES = [
   {
     value: "strict",
     title: "Strict",
-    note: "Balanced substitutions plus any additional packs you have installed.",
+    note: "Balanced substitutions plus IP addresses, dates, long numbers, names after a greeting or title, and any additional packs you have installed.",
   },
 ] as const;
 

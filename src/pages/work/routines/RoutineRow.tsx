@@ -31,7 +31,8 @@ export function RoutineRow({
   onToggle,
   onDelete,
 }: RoutineRowProps) {
-  const { id, name, description, enabled, last_status, next_run_at } = routine;
+  const { id, name, description, enabled, last_status, next_run_at, runner } = routine;
+  const isOverdue = runner && next_run_at && Date.parse(next_run_at) < Date.now();
   const [result, setResult] = useState<RoutineRunNowResult>();
   const running = useAction();
   const runNow = () =>
@@ -54,11 +55,16 @@ export function RoutineRow({
         <p className="row note">
           <code>{routine.schedule_cron}</code>
           <span>{routine.timezone}</span>
-          {next_run_at && <span>next: {formatDateTime(next_run_at)}</span>}
+          {next_run_at && (
+            <span>
+              {isOverdue ? "waiting since" : "next:"} {formatDateTime(next_run_at)}
+            </span>
+          )}
+          <span>{runner ? `runs on the computer “${runner.name}”` : "runs at the service"}</span>
         </p>
       </div>
       <div className="row">
-        <Button small busy={running.busy && "…"} onClick={runNow}>
+        <Button small title="Runs it once, at the service" busy={running.busy && "…"} onClick={runNow}>
           <SvgIcon of={Play} small /> Run
         </Button>
         <Button small variant="quiet" onClick={onToggle}>

@@ -46,12 +46,16 @@ export function createBoardInvitations({ use }: ServiceContext) {
 
     inviteGuest(board: Board, inviter: Account, guest: NonNullable<BoardInvitation["guest"]>): void {
       const token = issue({ boardId: board.id, inviterId: inviter.id, guest }, INVITATION_DAYS * 24);
-      deliver(inviter.id, {
-        to: guest.email,
-        subject: `Join the whiteboard ${board.title} on Corvane`,
-        text: `${inviter.name ?? inviter.email} invites you as a guest.`,
-        path: `/join/${token}`,
-      });
+      deliver(
+        inviter.id,
+        {
+          to: guest.email,
+          subject: `Join the whiteboard ${board.title} on Corvane`,
+          text: `${inviter.name ?? inviter.email} invites you as a guest.`,
+          path: `/join/${token}`,
+        },
+        { kind: "whiteboard", id: board.id },
+      );
       if (!accounts.find(guest.email)) registration.invite(guest.email);
     },
 

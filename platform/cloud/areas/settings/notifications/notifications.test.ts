@@ -92,6 +92,14 @@ test("a muted room is silent until it is unmuted", async () => {
   expect(delivered()).toEqual(["in_app"]);
 });
 
+test("a notice that waits for the end of the quiet hours lies encrypted", async () => {
+  await save(quiet("22:00", "07:00"));
+  cloud
+    .use(createNotifications)
+    .notify(account.id, { kind: "run_result", title: "Geese", body: "Twelve geese" });
+  expect([delivered(), cloud.db.serialize().includes("Twelve geese")]).toEqual([[], false]);
+});
+
 test("activity is rolled up into one mail, at the digest's cadence", async () => {
   await save({ tiers: { digest: { cadence: "weekly" } } });
   const digests = () => mails().filter(({ subject }) => subject.startsWith("Your digest"));

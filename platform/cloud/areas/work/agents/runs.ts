@@ -59,7 +59,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
   }
 
   /** A user who started a run by hand sees its outcome on the page; a task has notices of its own. */
-  function notify({ accountId, agent, approval, output, startedBy, status }: StoredRun): void {
+  function notify({ accountId, agent, approval, output, startedBy, status, task }: StoredRun): void {
     const name = agent.name ?? "An agent";
     const path = "/app/agents";
     if (approval && startedBy !== "user") {
@@ -69,6 +69,7 @@ export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) 
         title: `${name} waits for your approval`,
         body,
         path,
+        ...(task && { scope: { kind: "project", id: task.projectId } }),
       });
     } else if (startedBy === "schedule" && (status === "completed" || status === "failed")) {
       const title = `${name} ${status === "failed" ? "failed" : "has finished"}`;

@@ -19,7 +19,7 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
 
   return {
     "GET /v1/routines": ({ account }) => ({ routines: routines.list(account.id) }),
-    "POST /v1/routines/import": ({ account, body }) => routines.add(account.id, body.yaml),
+    "POST /v1/routines/import": ({ account, body }) => routines.add(account.id, body.yaml, body.runner),
     "PATCH /v1/routines/:id/enable": ({ account, params }) => ({
       routine: routines.save({ ...store.get(account.id, params.id), enabled: true }),
     }),
@@ -41,6 +41,15 @@ export default defineRoutes(routinesApi, ({ db, use }) => {
       const { id, status, text, costCents } = await routines.run(store.get(account.id, params.id));
       if (status !== "success") throw refuse(422, "routine_failed", text);
       return { run_id: id, output: text, cost_cents: costCents };
+    },
+    "GET /v1/routines/:id/source": ({ account, params }) =>
+      routines.readSource(store.get(account.id, params.id)),
+    "POST /v1/routines/:id/claim": ({ account, params, body }) => ({
+      source: routines.claimDueRun(store.get(account.id, params.id), body.runner_key),
+    }),
+    "POST /v1/routines/:id/runs": ({ account, params, body }) => {
+      routines.addComputerRun(store.get(account.id, params.id), body);
+      return {};
     },
     "GET /v1/routines/:id/history": ({ account, params, query }) => ({
       runs: store.listRuns(store.get(account.id, params.id), query.limit).map(presentRun),

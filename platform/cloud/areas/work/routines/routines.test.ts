@@ -70,6 +70,7 @@ test("a result waits for the end of the quiet hours and goes to the account's ow
   expect((await ada.get("/v1/notifications")).text).toContain("Feed the geese.");
   expect(logged.join()).toContain("Brief");
   expect(logged.join()).not.toContain("geese");
+  expect(cloud.db.serialize().includes("geese"), "notice and mail lie encrypted").toBe(false);
 });
 
 test("a routine reads a search before it asks, and never the service's own network", async () => {

@@ -1,15 +1,22 @@
-/** Imports, schedules and runs an account's routines. */
+/** Imports and schedules an account's routines, and runs those that no computer of the account runs. */
 import { randomUUID } from "node:crypto";
-import type { InterestTopic, Routine } from "../../../../../common/api/work/routines.ts";
+import type {
+  ComputerRun,
+  InterestTopic,
+  Routine,
+  RoutineSource,
+} from "../../../../../common/api/work/routines.ts";
 import { roundTo } from "../../../../../common/figures.ts";
 import { withCutNote } from "../../../../../core/shared/vendors/endings.ts";
-import { parseRoutine } from "../../../../routines/document.ts";
+import { isoDate } from "../../../../commands.ts";
+import { parseRoutine, writeRoutine } from "../../../../routines/document.ts";
 import { executeRoutine, type RoutineHost } from "../../../../routines/execute.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
+import { sha256Hex } from "../../../files.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
-import { createCronJobs, requireValidSchedule } from "../schedules.ts";
+import { createCronJobs, findNextTime, requireValidSchedule } from "../schedules.ts";
 import { createWorkTools } from "../tools.ts";
 import { createRoutineDelivery, requireDeliverable } from "./delivery.ts";
 import { createRoutineStore, type StoredRoutine } from "./store.ts";
@@ -40,7 +47,7 @@ function listOutboundHosts({ inputs }: StoredRoutine): string[] {
 }
 
 export function createRoutines(context: ServiceContext) {
-  const { db, log, use, onClose } = context;
+  const { db, log, now, use, onClose } = context;
   const [store, deliver, jobs] = [
     use(createRoutineStore),
     use(createRoutineDelivery),
@@ -55,21 +62,43 @@ export function createRoutines(context: ServiceContext) {
   });
 
   const plan = (routine: StoredRoutine) =>
-    jobs.plan(routine.accountId, routine.id, routine.enabled ? scheduleOf(routine) : undefined);
+    jobs.plan(
+      routine.accountId,
+      routine.id,
+      routine.enabled && !routine.runner ? scheduleOf(routine) : undefined,
+    );
 
-  const present = (routine: StoredRoutine): Routine => ({
-    id: routine.id,
-    name: routine.name,
-    description: routine.description,
-    enabled: routine.enabled,
-    last_status: store.listRuns(routine, 1)[0]?.status ?? null,
-    schedule_cron: routine.schedule,
-    timezone: routine.timezone,
-    next_run_at: jobs.findNextRun(routine.id),
+  function present(routine: StoredRoutine): Routine {
+    const lastRun = store.findLastRun(routine);
+    return {
+      id: routine.id,
+      name: routine.name,
+      description: routine.description,
+      enabled: routine.enabled,
+      last_status: lastRun?.status ?? null,
+      last_run_at: lastRun?.startedAt ?? null,
+      schedule_cron: routine.schedule,
+      timezone: routine.timezone,
+      next_run_at: routine.dueAt ? isoDate(routine.dueAt) : jobs.findNextRun(routine.id),
+      dwp_id: routine.dwpId,
+      budget_cents_per_run: routine.budgetCentsPerRun,
+      runner: routine.runner ?? null,
+    };
+  }
+
+  const readSource = (routine: StoredRoutine): RoutineSource => ({
+    yaml: routine.yaml ?? writeRoutine(routine),
+    instructions: describeInterests(store.listInterests(routine.accountId)),
   });
 
-  const save: (routine: StoredRoutine) => Routine = db.transaction((routine: StoredRoutine): Routine => {
-    requireValidSchedule(scheduleOf(routine));
+  /** The next run counts from now. */
+  const save: (routine: StoredRoutine) => Routine = db.transaction((given: StoredRoutine): Routine => {
+    const schedule = scheduleOf(given);
+    requireValidSchedule(schedule);
+    const routine = {
+      ...given,
+      dueAt: given.enabled && given.runner ? findNextTime(schedule, now()) : undefined,
+    };
     store.put(routine);
     plan(routine);
     return present(routine);
@@ -117,10 +146,11 @@ export function createRoutines(context: ServiceContext) {
   return {
     run,
     save,
+    readSource,
     list: (accountId: string): Routine[] => store.list(accountId).map(present),
 
-    /** A known document takes the place of its earlier version. A new one waits to be enabled. */
-    add(accountId: string, yaml: string) {
+    /** A known document takes the place of its earlier version, and moves to the importer. A new one waits to be enabled. */
+    add(accountId: string, yaml: string, computer?: { key: string; name: string }) {
       const document = parseRoutine(yaml, preferences.get(accountId).profile_timezone || "UTC");
       requireDeliverable(document);
       const known = store.list(accountId).find(({ dwpId }) => dwpId === document.dwpId);
@@ -129,8 +159,29 @@ export function createRoutines(context: ServiceContext) {
         accountId,
         id: known?.id ?? randomUUID(),
         enabled: known?.enabled ?? false,
+        yaml,
+        ...(computer && { runner: { id: sha256Hex(computer.key), name: computer.name } }),
       };
       return { outbound_hosts: listOutboundHosts(routine), routine: save(routine) };
+    },
+
+    claimDueRun(routine: StoredRoutine, runnerKey: string): RoutineSource | null {
+      if (routine.runner?.id !== sha256Hex(runnerKey) || (routine.dueAt ?? Infinity) > now()) return null;
+      save(routine);
+      return readSource(routine);
+    },
+
+    addComputerRun(routine: StoredRoutine, { id, status, text, ...run }: ComputerRun): void {
+      const isNew = store.addFinishedRun({
+        id,
+        routineId: routine.id,
+        accountId: routine.accountId,
+        status,
+        startedAt: isoDate(Date.parse(run.started_at)),
+        costCents: roundTo(run.cost_cents, 4),
+        text,
+      });
+      if (isNew && run.is_scheduled) deliver(routine, id);
     },
 
     remove(routine: StoredRoutine): void {

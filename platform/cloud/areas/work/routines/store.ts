@@ -1,5 +1,9 @@
 /** An account's routines and their runs. What a routine says and what it answered is encrypted at rest. */
-import type { FeedbackSignal, InterestTopic } from "../../../../../common/api/work/routines.ts";
+import type {
+  FeedbackSignal,
+  InterestTopic,
+  RoutineRunner,
+} from "../../../../../common/api/work/routines.ts";
 import { isoDate } from "../../../../commands.ts";
 import { migrate } from "../../../../database.ts";
 import type { RoutineDocument } from "../../../../routines/document.ts";
@@ -16,6 +20,12 @@ export interface StoredRoutine extends RoutineDocument {
   readonly id: string;
   readonly accountId: string;
   readonly enabled: boolean;
+  /** As it was written. The first release did not keep it. */
+  readonly yaml?: string;
+  /** The computer that keeps its schedule. Without one the service does. */
+  readonly runner?: RoutineRunner;
+  /** When that computer may claim the next run. The service's own runs are jobs of its scheduler. */
+  readonly dueAt?: number | undefined;
 }
 
 export interface RoutineRunRecord {
@@ -72,10 +82,19 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
     `SELECT ${RUN_COLUMNS} FROM routine_runs WHERE account_id = ? AND id = ?`,
   );
   const selectRuns = db.prepare<[string, number], RunRow>(
-    `SELECT ${RUN_COLUMNS} FROM routine_runs WHERE routine_id = ? AND status != 'running' ORDER BY key DESC LIMIT ?`,
+    `SELECT ${RUN_COLUMNS} FROM routine_runs WHERE routine_id = ? AND status != 'running'
+     ORDER BY started_at DESC, key DESC LIMIT ?`,
   );
   const insertRun = db.prepare(
     "INSERT INTO routine_runs (id, routine_id, account_id, status, started_at) VALUES (?, ?, ?, 'running', ?)",
+  );
+  const insertFinishedRun = db.prepare(
+    `INSERT OR IGNORE INTO routine_runs (id, routine_id, account_id, status, started_at, cost_cents, sealed)
+     VALUES ($id, $routineId, $accountId, $status, $startedAt, $costCents, $sealed)`,
+  );
+  const selectLastRun = db.prepare<[string], Pick<RoutineRunRecord, "status" | "startedAt">>(
+    `SELECT status, started_at AS startedAt FROM routine_runs WHERE routine_id = ? AND status != 'running'
+     ORDER BY started_at DESC, key DESC LIMIT 1`,
   );
   const updateRun = db.prepare("UPDATE routine_runs SET status = ?, cost_cents = ?, sealed = ? WHERE id = ?");
   const trimRuns = db.prepare(
@@ -127,6 +146,13 @@ export function createRoutineStore({ db, now, use }: ServiceContext) {
     findRun(accountId: string, id: string): RoutineRunRecord | undefined {
       const row = selectRun.get(accountId, id);
       return row && openRun(row);
+    },
+    findLastRun: ({ id }: StoredRoutine) => selectLastRun.get(id),
+    /** False when the run is known already. */
+    addFinishedRun({ text, ...run }: RoutineRunRecord): boolean {
+      const { changes } = insertFinishedRun.run({ ...run, sealed: encryption.encrypt(run.accountId, text) });
+      trimRuns.run(run.routineId);
+      return changes > 0;
     },
     beginRun({ id, accountId }: StoredRoutine, runId: string): void {
       insertRun.run(runId, id, accountId, isoDate(now()));

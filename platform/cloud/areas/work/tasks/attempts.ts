@@ -75,6 +75,7 @@ export function createAttempts({ db, log, use }: ServiceContext) {
       title: isCompleted ? "A task needs your review" : "A task's run failed",
       body: item.title,
       path: `/app/projects/${item.project_id}/work/${item.id}`,
+      scope: { kind: "project", id: item.project_id },
     });
   }
 

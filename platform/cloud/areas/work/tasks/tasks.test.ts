@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { DAY_MS } from "../../../periods.ts";
+import { createNotificationRules } from "../../../services/notificationRules.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { noteCall, startWorkScene, WORK } from "../testing/workScene.ts";
@@ -63,6 +64,23 @@ test("an attempt that waits for approval can be stopped, and one that a kill cut
     item: { business_status: "ready" },
     executions: [{ execution_status: "stopped" }, { execution_status: "failed", cost_usd: null }],
   });
+});
+
+test("a muted project sends no notice of its tasks, until it is unmuted", async () => {
+  const { cloud, ada, vendors, projectId, path, untilAttempt } = await startWithTask();
+  cloud.use(createNotificationRules).mute(ada.id, { kind: "project", id: projectId });
+  vendors.answerNext(noteCall("Twelve"));
+  const { execution } = (await ada.post(`${path}/execute`, start("first"))).body;
+  await untilAttempt("blocked");
+  await ada.post(`${path}/executions/${execution.attempt_id}/stop`);
+  await ada.post(`${path}/execute`, start("second", { modelSelection: "pinned", modelRef: "no such model" }));
+  await untilAttempt("failed");
+  await ada.delete(`/v1/rooms/mutes/project/${projectId}`);
+  await ada.post(`${path}/execute`, start("third"));
+  await untilAttempt("completed");
+  expect((await ada.get("/v1/notifications")).body.notifications).toMatchObject([
+    { title: "A task needs your review" },
+  ]);
 });
 
 test("of two changes to one revision the second is refused, and no move leads to done", async () => {

@@ -62,6 +62,13 @@ export default (async ({ owner, secret }) => {
       blocked_by_id: id,
       run_id: id,
       routine_ids: [id],
+      runner_key: "key",
+      id: randomUUID(),
+      status: "success",
+      started_at: "2031-05-05T10:00:00.000Z",
+      cost_cents: 0,
+      text: "x",
+      is_scheduled: true,
     }),
   };
 }) satisfies CreateAccessFixture;
