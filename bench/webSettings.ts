@@ -1,6 +1,7 @@
 /** The heavy work of the settings, in the real page: leaving Private mode with 1,000 conversations, and a large export. */
 import { statSync } from "node:fs";
 import type { Page } from "@playwright/test";
+import { button } from "../e2e/locators.ts";
 import { deriveSignInKeys } from "../src/lib/crypto/accountKeys.ts";
 import { encryptBlob } from "../src/lib/crypto/cipher.ts";
 import { compare, compareReported, type Row } from "./row.ts";
@@ -12,8 +13,6 @@ const EXPORT_MB = 300;
 const RECORD = {
   messages: [{ role: "user", content: "The survey gives joists of 75 × 250 mm. ".repeat(250) }],
 };
-
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 const upload = (page: Page, conversationId: string, blob: string) =>
   page.request.post("/api/v1/sync/upload", {

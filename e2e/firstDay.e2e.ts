@@ -7,8 +7,8 @@ import { generateMnemonic, identityFromMnemonic } from "../core/identity/crypto.
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration, freePort, startCloudService } from "./cloudService.ts";
 import { createRoom, processesOf, refuseEveryUnlock, typeIntoDialog, vendorsAt } from "./computers.ts";
+import { button } from "./locators.ts";
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
 const sent = (page: Page) => trace(page).getByRole("region", { name: "What left this machine" });
 

@@ -2,8 +2,7 @@
 import { expect, type Page, test } from "@playwright/test";
 import { freePort, joinUp, refuseAnalytics, startCloudService } from "./cloudService.ts";
 import { createLine, createRoom } from "./computers.ts";
-
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+import { button } from "./locators.ts";
 
 async function answerQuestion(page: Page, name: string, answer: string) {
   await button(page, name).click();

@@ -3,8 +3,8 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
 import { type Computer, connectTwoNetworks, createRoom, typeIntoDialog } from "./computers.ts";
+import { button } from "./locators.ts";
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const devices = (page: Page) => page.getByRole("region", { name: "Devices", exact: true });
 const memory = (page: Page) => page.getByRole("region", { name: "Conversation memory" });
 const statusBar = (page: Page) => page.locator(".status-bar");

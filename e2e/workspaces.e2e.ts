@@ -3,8 +3,8 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
 import { type Computer, createRoom, typeIntoDialog } from "./computers.ts";
+import { button } from "./locators.ts";
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const ROUTINE = `meta:
   tesk: 0.3.0
   kind: routine

@@ -1,3 +1,4 @@
+/** Copies a text, and says so for a while, but only when the clipboard took it. */
 import { Button, type ButtonProps } from "./Button.tsx";
 import { copyText } from "./copyText.ts";
 import { useFlash } from "./hooks/useFlash.ts";

@@ -2,14 +2,12 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import type { Page } from "@playwright/test";
 import Database from "better-sqlite3";
 import { createLocalHttp, LOCAL_PORT } from "../../platform/daemon/localHttp.ts";
 import { createHistory } from "../../platform/history/history.ts";
+import { press } from "../locators.ts";
 import { packExport } from "./chatExport.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
-
-const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 
 test("an export is imported twice, doubles nothing, and is found, read and deleted", async ({
   page,

@@ -1,9 +1,8 @@
 /** The pages that ask several models at once, from the form to the vendor's request and back. */
-import type { Page } from "@playwright/test";
 import { TEST_KEY, type TestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
+import { button } from "../locators.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
 
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const askedModels = (vendors: TestVendors) => vendors.questions.map(({ model }) => model);
 
 /** The next questions all get this answer, in whatever order they arrive. */

@@ -1,9 +1,8 @@
 /** The library's editors in a real browser. */
 import { readFile } from "node:fs/promises";
 import type { Page } from "@playwright/test";
+import { button } from "../locators.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
-
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 async function openRules(page: Page, tab: string) {
   await page.goto("/app/library?tab=rules");

@@ -2,9 +2,8 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
+import { button } from "../locators.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
-
-const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 async function send(page: Page, text: string): Promise<void> {
   await page.goto("/app/chat");

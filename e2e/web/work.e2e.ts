@@ -1,6 +1,7 @@
 /** Project work, agents and routines in a browser, against the real service. */
 import type { Page } from "@playwright/test";
 import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { press } from "../locators.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
 // Each walk checks four or five pages for barriers.
@@ -13,7 +14,6 @@ test.use({
   viewport: { width: 1280, height: 1000 },
 });
 
-const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 const follow = (page: Page, name: string) => page.getByRole("link", { name }).click();
 
 const expectUsable = async (page: Page) => expect(await findBarriers(page)).toEqual([]);

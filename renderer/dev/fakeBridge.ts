@@ -23,6 +23,8 @@ export interface FakeBridge {
   bridge: CorvaneDesktop;
   /** Every call in the order in which it came. */
   calls: { channel: Channel; payload: unknown }[];
+  /** The payloads of one channel's calls. */
+  sent(channel: Channel): unknown[];
   /** Sets or replaces an answer; a function that throws makes the call fail with its message and code. */
   answer(answers: Answers): void;
   emit<E extends EventChannel>(channel: E, payload: EventPayload<E>): void;
@@ -76,6 +78,7 @@ export function createFakeBridge(initial: Answers = {}): FakeBridge {
   return {
     bridge: { bridgeVersion: 1, ...bridge } as unknown as CorvaneDesktop,
     calls,
+    sent: (channel) => calls.filter((call) => call.channel === channel).map(({ payload }) => payload),
     answer: (more) => void Object.assign(answers, more),
     emit(channel, payload) {
       const checked = validate<unknown>(EVENTS[channel].payload as SchemaNode, payload);

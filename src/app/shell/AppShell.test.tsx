@@ -3,6 +3,7 @@ import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes, useLocation } from "react-router";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { createNotifications } from "../../../platform/cloud/services/notifications.ts";
+import { press } from "../../../tests/press.ts";
 import { startTestService, type TestService } from "../../../tests/testService.tsx";
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { UserModeProvider } from "../../lib/preferences/userMode.tsx";
@@ -39,8 +40,6 @@ function open(address: string, stored: Record<string, string> = {}) {
 
 const ADVANCED = { dw_user_mode: "advanced" };
 const expectAt = (address: string) => screen.findByRole("heading", { level: 1, name: address });
-const press = async (name: string | RegExp, role = "button") =>
-  userEvent.click(await screen.findByRole(role, { name }));
 const namesOf = (role: string) =>
   screen.queryAllByRole(role).map((item) => (item.querySelector("strong") ?? item).textContent);
 

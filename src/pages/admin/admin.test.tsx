@@ -3,6 +3,7 @@ import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import { bookCall } from "../../../platform/cloud/areas/usage/testing/calls.ts";
+import { press } from "../../../tests/press.ts";
 import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
 import AdminModeration from "./AdminModeration.tsx";
 import AuditLog from "./AuditLog.tsx";
@@ -16,8 +17,6 @@ beforeEach(async () => {
   service = await startTestService();
 });
 
-const press = async (name: string, role = "button") =>
-  userEvent.click(await screen.findByRole(role, { name }));
 const expectRows = (count: number) =>
   waitFor(() => expect(document.querySelectorAll("tbody tr")).toHaveLength(count));
 

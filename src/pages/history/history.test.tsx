@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { createConversationShares } from "../../../platform/cloud/areas/history/shares.ts";
 import { uploadConversation } from "../../../platform/cloud/areas/history/testing/conversations.ts";
 import { createConversationTurns } from "../../../platform/cloud/services/conversations/turns.ts";
+import { press } from "../../../tests/press.ts";
 import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
@@ -24,7 +25,6 @@ beforeEach(async () => {
   service = await startTestService();
 });
 
-const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 const storedTitles = async () =>
   (await service.account.get("/v1/sync/search")).body.hits.map(({ title }: { title: string }) => title);
 const listedTitles = () =>

@@ -5,6 +5,7 @@ import { beforeEach, expect, it } from "vitest";
 import { uploadConversation } from "../../../platform/cloud/areas/history/testing/conversations.ts";
 import { remember } from "../../../platform/cloud/areas/memory/testing/memories.ts";
 import { createRecords } from "../../../platform/cloud/services/records.ts";
+import { press } from "../../../tests/press.ts";
 import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
 import { ACTIVE_PRIVACY_KEY } from "../../lib/api/privacyMode.ts";
 import Memory from "./Memory.tsx";
@@ -22,7 +23,6 @@ beforeEach(async () => {
   service = await startTestService();
 });
 
-const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 const read = async (path: string) => (await service.account.get(path)).body;
 const stored = async () => (await read("/v1/tesk/memory")).memories;
 

@@ -3,6 +3,7 @@
 import { fireEvent, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { press } from "../../../tests/press.ts";
 import { renderPage, startTestService } from "../../../tests/testService.tsx";
 import { AccountTab } from "./account/AccountTab.tsx";
 import { checkAccentContrast } from "./appearance/accentContrast.ts";
@@ -16,8 +17,6 @@ import PrivacyPage from "./PrivacyPage.tsx";
 import StorageAdmin from "./StorageAdmin.tsx";
 import VendorPreferences from "./VendorPreferences.tsx";
 
-const press = async (name: string | RegExp, role = "button") =>
-  userEvent.click(await screen.findByRole(role, { name }));
 const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
 
 test.each([

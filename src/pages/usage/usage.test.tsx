@@ -5,6 +5,7 @@ import { beforeEach, expect, test } from "vitest";
 import { bookCall } from "../../../platform/cloud/areas/usage/testing/calls.ts";
 import type { NewCall } from "../../../platform/cloud/services/calls.ts";
 import { register } from "../../../platform/cloud/testing/testCloud.ts";
+import { press } from "../../../tests/press.ts";
 import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
 import Activity from "./Activity.tsx";
 import Analytics from "./Analytics.tsx";
@@ -24,8 +25,6 @@ beforeEach(async () => {
 });
 
 const book = (fields: Partial<NewCall> = {}) => bookCall(service.cloud, service.account.id, fields);
-const press = async (name: string | RegExp, role = "button") =>
-  userEvent.click(await screen.findByRole(role, { name }));
 const firstCells = (table: string) =>
   within(screen.getByRole("table", { name: table }))
     .getAllByRole("row")

@@ -2,13 +2,13 @@ import { fireEvent, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
 import { TEST_KEY } from "../../../core/shared/vendors/testing/testVendors.ts";
+import { press } from "../../../tests/press.ts";
 import { renderPage, startTestService } from "../../../tests/testService.tsx";
 import Routines from "./Routines.tsx";
 import WorkBoard from "./WorkBoard.tsx";
 import WorkItemDetail from "./WorkItemDetail.tsx";
 
 const WORK = "/v1/work-management";
-const press = async (name: string) => userEvent.click(await screen.findByRole("button", { name }));
 
 async function startWithTask() {
   const service = await startTestService({ env: { CORVANE_VENDOR_KEY_OPENAI: TEST_KEY } });

@@ -48,14 +48,12 @@ async function open(
   return { ...workbench, state: workbench.store.getState };
 }
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
-const sent = (channel: string) =>
-  fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
 
 test("a cloud turn carries what the contract takes, and its answer goes to the trace", async () => {
   const { draft, sendChatTurn, state } = await open({ "commands.state": failing("none") });
   draft.set("  Do we strengthen the floor?  ");
   await sendChatTurn();
-  expect(sent("chat.send")).toEqual([
+  expect(fake.sent("chat.send")).toEqual([
     {
       sessionId: state().sessionId,
       prompt: "Do we strengthen the floor?",
@@ -84,7 +82,7 @@ test("a thread of any length goes on", async () => {
     ],
   });
   await sendChatTurn("Go on");
-  const [{ messages }] = sent("chat.send") as [{ messages: { content: string }[] }];
+  const [{ messages }] = fake.sent("chat.send") as [{ messages: { content: string }[] }];
   expect(messages).toHaveLength(100);
   expect(messages.at(-1)?.content).toHaveLength(100_000);
   expect(store.getState().error).toBe("");
@@ -145,7 +143,7 @@ test("a private turn needs no account and is shaped on this computer", async () 
   );
   await sendChatTurn("Which joists?");
   const { sessionId } = state();
-  expect(sent("primaryStage.dispatch")).toEqual([
+  expect(fake.sent("primaryStage.dispatch")).toEqual([
     { question: "Which joists?", projectId: "p1", contextEnabled: true, sessionId },
   ]);
   expect(state().thread[1]?.meta).toMatchObject({
@@ -161,7 +159,7 @@ test("what was said in private or in incognito goes to no model with a later que
   const { changeMode, sendChatTurn } = await open({}, { mode: "private" });
   const carried = async (question: string) => {
     await sendChatTurn(question);
-    const { messages } = sent("chat.send").at(-1) as { messages: { role: string; content: string }[] };
+    const { messages } = fake.sent("chat.send").at(-1) as { messages: { role: string; content: string }[] };
     return messages.flatMap(({ role, content }) => (role === "user" ? content : []));
   };
   await sendChatTurn("My debts?");
@@ -193,9 +191,9 @@ test("only a limit for one message can be passed", async () => {
   await new Promise((resolve) => setTimeout(resolve, 450));
   await over.sendChatTurn();
   expect(over.state().overLimit).toEqual({ text: "Expensive", exceeded: "per_message" });
-  expect([over.draft.get(), sent("chat.send")]).toEqual(["Expensive", []]);
+  expect([over.draft.get(), fake.sent("chat.send")]).toEqual(["Expensive", []]);
   await over.sendChatTurn("Expensive", { confirmOverLimit: true });
-  expect(sent("chat.send")).toMatchObject([{ prompt: "Expensive", confirmOverLimit: true }]);
+  expect(fake.sent("chat.send")).toMatchObject([{ prompt: "Expensive", confirmOverLimit: true }]);
   expect(over.draft.get()).toBe("");
   expect(over.state().thread.at(-1)?.meta?.expectedHigh).toBe(0.62);
 
@@ -210,7 +208,7 @@ test("a request in words becomes a change that waits for a yes, and never overwr
   draft.set("/AI use a debate everywhere");
   await sendChatTurn();
   expect(state().pendingChange).toEqual({ strategy: "debate" });
-  expect(sent("commands.execute")).toEqual([]);
+  expect(fake.sent("commands.execute")).toEqual([]);
   await applyPendingChange();
   expect(state()).toMatchObject({ strategy: "debate", pendingChange: null });
   expect(state().thread.at(-1)?.content).toBe(

@@ -16,8 +16,7 @@ const open = (answers: Answers = {}) => {
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
   const onTrace = vi.fn();
   render(<FilesWorkspace onTrace={onTrace} />);
-  const sent = (channel: string) =>
-    fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+  const { sent } = fake;
   return { fake, user: userEvent.setup(), onTrace, sent };
 };
 afterEach(() => {

@@ -18,8 +18,6 @@ beforeEach(() => {
 afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
 });
-const sent = (channel: string) =>
-  fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
 
 test.each([
   ["Rigorous Code Review!", "rigorous-code-review"],
@@ -43,7 +41,7 @@ test("new work is put into the library, changed there, and used in the chat", as
   await user.type(dialog.getByLabelText(/^Tags/), "a, , b ,a");
   await user.type(dialog.getByLabelText(/^Reusable content/), "Ask first.");
   await user.click(dialog.getByRole("button", { name: "Add to library" }));
-  expect(sent("artifacts.create")).toEqual([
+  expect(fake.sent("artifacts.create")).toEqual([
     {
       ...{ slug: "talk", version: "1.0.0", kind: "prompt", name: "Site talks", description: "" },
       ...{ tags: ["a", "b", "a"], content: "Ask first.", status: "published" },
@@ -82,7 +80,7 @@ test("what the system maintains can't be taken away, one's own only after a yes"
   await user.click(await screen.findByRole("button", { name: "Delete" }));
   expect(confirm).toHaveBeenCalledWith("Delete Heritage reader 1.2.0? This cannot be undone.");
   await screen.findByRole("heading", { name: "Letter to an office" });
-  expect(sent("artifacts.remove")).toEqual([{ slug: "heritage-reader", version: "1.2.0" }]);
+  expect(fake.sent("artifacts.remove")).toEqual([{ slug: "heritage-reader", version: "1.2.0" }]);
 });
 
 test("reviewed work is installed from the marketplace", async () => {

@@ -18,8 +18,6 @@ afterEach(() => {
   Reflect.deleteProperty(globalThis, "corvaneDesktop");
   vi.useRealTimers();
 });
-const sent = (channel: string) =>
-  fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
 const rows = () =>
   [...document.querySelectorAll(".memory-list .pick-row strong")].map((row) => row.textContent);
 
@@ -38,10 +36,10 @@ test("one search after the last key, within the filters, and the tools stay to c
   vi.advanceTimersByTime(179);
   fireEvent.click(screen.getByRole("button", { name: "cli" }));
   vi.advanceTimersByTime(179);
-  expect(sent("history.search")).toEqual([]);
+  expect(fake.sent("history.search")).toEqual([]);
   vi.advanceTimersByTime(1);
   vi.useRealTimers();
-  expect(sent("history.search")).toEqual([{ limit: 50, tool: "cli", query: "floor" }]);
+  expect(fake.sent("history.search")).toEqual([{ limit: 50, tool: "cli", query: "floor" }]);
   await waitFor(() => expect(rows()).toEqual(["Survey tables to CSV"]));
   expect(screen.getByRole("button", { name: "editor" })).toBeTruthy();
 
@@ -75,7 +73,7 @@ test("removes only after a yes, and says what was imported and removed", async (
   render(<MemoryWorkspace />);
   await user.click(await screen.findByRole("button", { name: "Remove" }));
   expect(confirm).toHaveBeenCalledWith("Remove “Strengthen or replace the floor” from local context?");
-  expect(sent("history.retract")).toEqual([]);
+  expect(fake.sent("history.retract")).toEqual([]);
   confirm.mockReturnValue(true);
   await user.click(screen.getByRole("button", { name: "Remove" }));
   await screen.findByRole("heading", { name: "Questions for the heritage office" });
@@ -89,7 +87,7 @@ test("removes only after a yes, and says what was imported and removed", async (
   await user.click(screen.getByRole("button", { name: "cli" }));
   await user.click(await screen.findByRole("button", { name: "Remove cli" }));
   expect(await screen.findByText("Removed 1 conversation from local history and context.")).toBeTruthy();
-  expect(sent("history.retractAll")).toEqual([{ tool: "cli" }]);
+  expect(fake.sent("history.retractAll")).toEqual([{ tool: "cli" }]);
 });
 
 test("today's conversations tell the time, others the day", () => {

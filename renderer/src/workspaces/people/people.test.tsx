@@ -12,8 +12,7 @@ const open = (answers: Answers = {}) => {
   const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
   const { unmount } = render(<PeopleWorkspace />);
-  const sent = (channel: string) =>
-    fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+  const { sent } = fake;
   return { fake, user: userEvent.setup(), sent, unmount };
 };
 afterEach(() => {

@@ -13,8 +13,7 @@ const open = (answers: Answers = {}) => {
   const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
   Object.assign(globalThis, { corvaneDesktop: fake.bridge });
   render(<RoutinesWorkspace />);
-  const sent = (channel: string) =>
-    fake.calls.filter((call) => call.channel === channel).map(({ payload }) => payload);
+  const { sent } = fake;
   return { user: userEvent.setup(), sent };
 };
 afterEach(() => {

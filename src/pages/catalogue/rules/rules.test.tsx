@@ -8,6 +8,7 @@ import {
   submitPrompt,
 } from "../../../../platform/cloud/areas/catalogue/marketplace/testing/submissions.ts";
 import { createRecords } from "../../../../platform/cloud/services/records.ts";
+import { press } from "../../../../tests/press.ts";
 import { renderPage, startTestService, type TestService } from "../../../../tests/testService.tsx";
 import { encryptBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
@@ -22,15 +23,13 @@ beforeEach(async () => {
   service = await startTestService();
 });
 
-const click = async (name: string | RegExp, role = "button") =>
-  userEvent.click(await screen.findByRole(role, { name }));
 const fill = (label: string | RegExp, value: string) =>
   fireEvent.change(screen.getByRole("textbox", { name: label }), { target: { value } });
 const listed = async (path: string) => (await service.account.get(path)).body.items;
 
 async function openTab(name: string) {
   renderPage(<RulesBehavior />);
-  await click(name, "tab");
+  await press(name, "tab");
 }
 
 it("keeps a composed rule when its import fails, and gives a second one of that name an id of its own", async () => {
@@ -39,12 +38,12 @@ it("keeps a composed rule when its import fails, and gives a second one of that 
     userEvent.click(within(await screen.findByRole("article", { name: "Cost gate" })).getByRole("button"));
   await openTemplate();
   const mend = service.fail("POST /v1/dwp/import");
-  await click("Save rule →");
+  await press("Save rule →");
   await screen.findByText("Import failed: That did not work.");
   mend();
-  await click("Save rule →");
+  await press("Save rule →");
   await openTemplate();
-  await click("Save rule →");
+  await press("Save rule →");
   await waitFor(async () =>
     expect(await listed("/policies")).toMatchObject([
       { artifact_id: "@me/cost-gate-2" },
@@ -55,12 +54,12 @@ it("keeps a composed rule when its import fails, and gives a second one of that 
 
 it("never writes over rules that were typed into the builder's YAML and have no block", async () => {
   await openTab("Advanced");
-  await click("✦ New rule (Visual)");
+  await press("✦ New rule (Visual)");
   const typed = KIND_STARTER_TEMPLATES.policy?.[1]?.yaml ?? "";
   fill(/YAML/, typed);
   fill("Rule name", "Other");
   await screen.findByText(/rules that have no block/);
-  await click("Save rule →");
+  await press("Save rule →");
   await waitFor(async () => expect(await listed("/policies")).toMatchObject([{ source_yaml: typed }]));
 });
 
@@ -73,9 +72,9 @@ it("shows a failed list as a failure, and puts a switch back that the service re
   await screen.findByText("That did not work.");
   expect(screen.queryByText("Starter templates")).toBeNull();
   mend();
-  await click("Try again");
+  await press("Try again");
   service.fail(`PATCH /v1/policies/${id}/toggle`);
-  await click(/is enabled/, "switch");
+  await press(/is enabled/, "switch");
   await waitFor(() => expect(screen.getByRole("switch").getAttribute("aria-checked")).toBe("true"));
 });
 
@@ -84,13 +83,13 @@ it("tells why a strategy from the form was refused, and opens one as YAML that t
     "meta: {tesk: 0.3.0, kind: strategy, id: '@me/s', version: 0.1.0}\ngraph: {nodes: [{id: a, op: generate}], output: a}";
   await service.account.post("/v1/dwp/import", { yaml });
   await openTab("My library");
-  await click("Workflows");
-  await click("Edit");
+  await press("Workflows");
+  await press("Edit");
   expect(screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Strategy YAML" }).value).toBe(yaml);
-  await click("Cancel");
-  await click("+ Create strategy");
+  await press("Cancel");
+  await press("+ Create strategy");
   fill("Strategy ID", "no id");
-  await click("Save strategy");
+  await press("Save strategy");
   await screen.findByText(/"id" must look like/);
 });
 
@@ -116,10 +115,10 @@ it("shows what a guideline adds to a turn, and stores its rating", async () => {
   await service.account.post("/v1/templates/guideline-be-concise/install");
   await openTab("My library");
   await screen.findByText(/^\+[1-9]\d*t · Claude <?\$/);
-  await click("Rate this template");
+  await press("Rate this template");
   await userEvent.click(await screen.findByLabelText(/^(Rate )?4 /));
   fill("Comment", "Short indeed");
-  await click("Submit");
+  await press("Submit");
   await screen.findByText("Thanks for your rating!");
   const [{ id }] = await listed("/guidelines");
   expect(service.cloud.use(createRecords).find(service.account.id, "artifact-rating", id)).toMatchObject({
@@ -145,22 +144,22 @@ it("shows the system prompt of a capability", async () => {
     yaml: "{kind: playbook, id: oars, version: 1.0.0, name: Oars, prompt: Count the oars.}",
   });
   renderPage(<Skills />);
-  await click("Oars");
+  await press("Oars");
   await screen.findByText("Count the oars.");
 });
 
 it("sends no vendor key of a Continue configuration", async () => {
   renderPage(<RulesBehavior />);
-  await click("Import from another tool");
+  await press("Import from another tool");
   await userEvent.click(
     within(screen.getByRole("article", { name: "Continue config" })).getByRole("button", { name: "Paste" }),
   );
   fill(/Or paste/, "models:");
-  await click("Convert to playbooks");
+  await press("Convert to playbooks");
   await screen.findByText("File is not valid JSON");
   fill(/Or paste/, '{"models":[{"title":"m","apiKey":"secret"}],"systemMessage":"Be dry."}');
-  await click("Convert to playbooks");
-  await click("Save 1 artifact");
+  await press("Convert to playbooks");
+  await press("Save 1 artifact");
   await waitFor(async () => expect(await listed("/guidelines")).toHaveLength(1));
   const [, init] = vi.mocked(fetch).mock.calls.find(([url]) => String(url).includes("continue-config")) ?? [];
   expect(init?.body).toBe('{"config":{"models":[{"title":"m"}],"systemMessage":"Be dry."}}');
@@ -179,7 +178,7 @@ it("ranks packs by the private profile, and installs a restricted one only once 
     name: "Install",
   });
   expect(install.disabled).toBe(true);
-  await click("I understand and acknowledge", "checkbox");
+  await press("I understand and acknowledge", "checkbox");
   await userEvent.click(install);
   await screen.findByText(/is installed/);
   expect(await listed("/guidelines")).toMatchObject([{ name: "Security testing" }]);
@@ -192,13 +191,13 @@ it("offers no form for a playbook that failed to load, and then saves and previe
   await screen.findByText("Failed to load playbook");
   expect(screen.queryByRole("button", { name: "Save" })).toBeNull();
   mend();
-  await click("Try again");
-  await click("+ Add step");
-  await click("Guidelines", "tab");
-  await click("Be concise");
-  await click("Save");
+  await press("Try again");
+  await press("+ Add step");
+  await press("Guidelines", "tab");
+  await press("Be concise");
+  await press("Save");
   await waitFor(async () => expect((await listed("/playbooks"))[0].step_count).toBe(1));
-  await click("Run preview");
+  await press("Run preview");
   await screen.findByText(/\[Guideline: Be concise\] Be concise and direct/);
 });
 
@@ -209,9 +208,9 @@ it("follows typed YAML with the form, holds a form change behind the warning, an
   fill("Name", "Tea");
   const yaml = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "YAML" });
   expect(yaml.value).toContain("# mine");
-  await click("Continue");
+  await press("Continue");
   for (const count of [1, 2]) {
-    await click("Save & enable");
+    await press("Save & enable");
     await waitFor(() =>
       expect(service.requests.filter((request) => request === "GET /v1/artifacts")).toHaveLength(count + 1),
     );
@@ -238,7 +237,7 @@ it("edits a plain text of the desktop's library, and leaves it for the copy of a
   await screen.findByDisplayValue("Green?");
   for (const content of ["Black?", "White?"]) {
     fill(/^Reusable content/, content);
-    await click("Save changes");
+    await press("Save changes");
     await screen.findByText("Artifact saved.");
   }
   expect((await service.account.get(`/v1/artifacts/${id}`)).body.artifact).toMatchObject({

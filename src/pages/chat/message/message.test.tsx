@@ -3,6 +3,7 @@ import { render, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { installEntityModel } from "../../../../tests/entityWorker.ts";
+import { press } from "../../../../tests/press.ts";
 import { renderPage, startTestService } from "../../../../tests/testService.tsx";
 import { apiClient } from "../../../lib/api/client.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
@@ -19,8 +20,6 @@ const reply = (fields: Partial<ChatMessage> = {}): ChatMessage => ({
 
 const show = (msg: ChatMessage, props: Partial<MessageItemProps> = {}) =>
   renderPage(<MessageItem msg={msg} allMessages={[msg]} privacyMode="smart" {...props} />);
-
-const press = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
 
 test("an error offers its ways on, and none of a reply's actions", async () => {
   const onRetry = vi.fn();

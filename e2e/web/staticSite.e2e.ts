@@ -3,14 +3,15 @@ import { readFile } from "node:fs/promises";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join } from "node:path";
-import { type BrowserContext, expect, type Page, test } from "@playwright/test";
-import { PRODUCTION_CSP } from "../core/mainWindow.ts";
-import { settings } from "../core/settings.ts";
-import { createOrigins } from "../platform/shell/origin.ts";
-import { routePlan } from "../src/lib/navigation/routePlan.ts";
-import { findBarriers } from "./windowPage.ts";
+import { expect, type Page, test } from "@playwright/test";
+import { PRODUCTION_CSP } from "../../core/mainWindow.ts";
+import { settings } from "../../core/settings.ts";
+import { createOrigins } from "../../platform/shell/origin.ts";
+import { routePlan } from "../../src/lib/navigation/routePlan.ts";
+import { refuseAnalytics } from "../cloudService.ts";
+import { findBarriers } from "../windowPage.ts";
 
-const SITE = join(import.meta.dirname, "../dist/web");
+const SITE = join(import.meta.dirname, "../../dist/web");
 const TYPES: Record<string, string> = {
   ".css": "text/css",
   ".html": "text/html",
@@ -61,11 +62,6 @@ test.afterAll(() => {
   server.close();
 });
 
-const refuseCookies = (context: BrowserContext) =>
-  context.addInitScript(() => {
-    localStorage.setItem("corvane:consent:v1", JSON.stringify({ analytics: false, version: "1" }));
-  });
-
 const cachedPaths = (page: Page) =>
   page.evaluate(async () => {
     const all = await Promise.all(
@@ -98,7 +94,7 @@ for (const [look, theme, width, pages] of [
 ] as const) {
   test(`no page has a barrier, ${look}`, async ({ browser }) => {
     const context = await browser.newContext({ viewport: { width, height: 844 }, serviceWorkers: "block" });
-    await refuseCookies(context);
+    await refuseAnalytics(context);
     await context.addInitScript((mode) => localStorage.setItem("dw_theme", mode), theme);
     await context.route("**/v1/auth/me", (route) =>
       route.fulfill({ json: { user: { id: "m", isAdmin: true } } }),
@@ -120,7 +116,7 @@ for (const [look, theme, width, pages] of [
 }
 
 test("a first visit keeps its invitation, and the app opens without a network", async ({ context, page }) => {
-  await refuseCookies(context);
+  await refuseAnalytics(context);
   let loads = 0;
   page.on("load", () => {
     loads += 1;
@@ -149,7 +145,7 @@ test("a first visit keeps its invitation, and the app opens without a network", 
 });
 
 test("a new version is offered, and put on in every tab together", async ({ context, page }) => {
-  await refuseCookies(context);
+  await refuseAnalytics(context);
   await page.goto(`${origin}/login`);
   await untilControlled(page);
   release = "next-";

@@ -1,34 +1,13 @@
-/** The web app together with the cloud service, as people use them. */
+/** Registering, signing in and staying signed in, with the real service. */
 import { execFileSync } from "node:child_process";
 import { createCipheriv, randomBytes } from "node:crypto";
-import { type BrowserContext, expect, type Page, test } from "@playwright/test";
-import { createSession } from "../platform/daemon/services/session.ts";
-import {
-  type CloudService,
-  fillRegistration,
-  invite,
-  joinUp,
-  refuseAnalytics,
-  signIn,
-  startCloudService,
-} from "./cloudService.ts";
-
-let service: CloudService;
-let origin: string;
-
-test.beforeAll(async () => {
-  service = await startCloudService();
-  origin = service.origin;
-});
-test.afterAll(() => service.end());
-
-test.beforeEach(({ context }) => refuseAnalytics(context));
-
-const call = async (page: Page, method: "GET" | "POST", path: string, data?: object) =>
-  (await page.request.fetch(`${origin}/api${path}`, { method, ...(data && { data }) })).json();
+import type { BrowserContext, Page } from "@playwright/test";
+import { createSession } from "../../platform/daemon/services/session.ts";
+import { fillRegistration, invite, joinUp, signIn } from "../cloudService.ts";
+import { callApi, expect, test } from "./fixtures.ts";
 
 async function register(page: Page, email: string) {
-  await page.goto(`${origin}/register`);
+  await page.goto("/register");
   await fillRegistration(page, email);
 }
 
@@ -38,13 +17,13 @@ async function signOut(page: Page) {
   await page.waitForURL(/\/login/);
 }
 
-test("registering is for the invited, and ends in the agreement", async ({ page }) => {
-  await joinUp(page, origin);
+test("registering is for the invited, and ends in the agreement", async ({ page, service }) => {
+  await joinUp(page, service.origin);
   await signOut(page);
   const email = "late@example.org";
   await register(page, email);
   await expect(page.getByText("The email address you used was not invited")).toBeVisible();
-  await invite(page, origin, email);
+  await invite(page, service.origin, email);
   await page.goto(service.mailedLink(email));
   await register(page, email);
   await expect(page.getByText(`Signing in as ${email}`)).toBeVisible();
@@ -54,12 +33,13 @@ test("registering is for the invited, and ends in the agreement", async ({ page 
 
 test("signing in with a second factor, and with a new password after forgetting the old one", async ({
   page,
+  service,
 }) => {
-  const email = await joinUp(page, origin);
-  const { secret } = await call(page, "POST", "/v1/auth/corvane-2fa/setup");
+  const email = await joinUp(page, service.origin);
+  const { secret } = await callApi(page, "POST", "/v1/auth/corvane-2fa/setup");
   const code = (...args: string[]) =>
     execFileSync("oathtool", ["--totp", "--base32", ...args, secret], { encoding: "utf8" }).trim();
-  const { backup_codes } = await call(page, "POST", "/v1/auth/corvane-2fa/enable", { code: code() });
+  const { backup_codes } = await callApi(page, "POST", "/v1/auth/corvane-2fa/enable", { code: code() });
   await signOut(page);
 
   await signIn(page, email);
@@ -90,9 +70,10 @@ test("signing in with a second factor, and with a new password after forgetting 
 
 test("a shared conversation opens for whoever has its link, and only with the key", async ({
   page,
-  browser,
+  openBrowser,
+  service,
 }) => {
-  await joinUp(page, origin);
+  await joinUp(page, service.origin);
   const [key, iv] = [randomBytes(32), randomBytes(12)];
   const cipher = createCipheriv("aes-256-gcm", key, iv);
   const text = JSON.stringify({
@@ -100,23 +81,22 @@ test("a shared conversation opens for whoever has its link, and only with the ke
     messages: [{ role: "user", content: "When is high water?" }],
   });
   const ciphertext = Buffer.concat([cipher.update(text), cipher.final()]);
-  const { id } = await call(page, "POST", "/v1/social/share/link", {
+  const { id } = await callApi(page, "POST", "/v1/social/share/link", {
     iv: iv.toString("hex"),
     authTag: cipher.getAuthTag().toString("hex"),
     ciphertext: ciphertext.toString("base64"),
     tool: "web",
   });
-  const visitor = await browser.newPage();
-  await visitor.goto(`${origin}/share/${id}#${key.toString("hex")}`);
+  const visitor = await openBrowser();
+  await visitor.goto(`/share/${id}#${key.toString("hex")}`);
   await expect(visitor.getByText("When is high water?")).toBeVisible();
   await visitor.goto("about:blank");
-  await visitor.goto(`${origin}/share/${id}#${randomBytes(32).toString("hex")}`);
+  await visitor.goto(`/share/${id}#${randomBytes(32).toString("hex")}`);
   await expect(visitor.getByText("The key may be incorrect")).toBeVisible();
-  await visitor.close();
 });
 
-test("two tabs with a lapsed session renew it once", async ({ context, page }) => {
-  await joinUp(page, origin);
+test("two tabs with a lapsed session renew it once", async ({ context, page, service }) => {
+  await joinUp(page, service.origin);
   const other = await context.newPage();
   const renewals: string[] = [];
   context.on("request", (request) => {
@@ -124,7 +104,7 @@ test("two tabs with a lapsed session renew it once", async ({ context, page }) =
   });
   const tabs = [page, other];
   for (const tab of tabs) {
-    await tab.goto(`${origin}/app/settings/vendors/bulk`);
+    await tab.goto("/app/settings/vendors/bulk");
     await tab.getByRole("button", { name: /^Continue/ }).click();
   }
   await context.clearCookies({ name: "corvane_session" });
@@ -141,19 +121,23 @@ const reloadOffline = async (context: BrowserContext, page: Page, offline: boole
   await page.reload();
 };
 
-test("without a network the app still opens, and with it the session is back", async ({ context, page }) => {
-  await joinUp(page, origin);
+test("without a network the app still opens, and with it the session is back", async ({
+  context,
+  page,
+  service,
+}) => {
+  await joinUp(page, service.origin);
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await page.reload();
   await reloadOffline(context, page, true);
   await expect(page.getByText("Corvane").first()).toBeVisible();
   await reloadOffline(context, page, false);
-  await page.goto(`${origin}/app/chat`);
+  await page.goto("/app/chat");
   await expect(page.getByRole("button", { name: "Account menu" })).toBeVisible();
 });
 
-test("the desktop signs in through the browser", async ({ page }) => {
-  const email = await joinUp(page, origin);
+test("the desktop signs in through the browser", async ({ page, service }) => {
+  const email = await joinUp(page, service.origin);
   await signOut(page);
   const kept = new Map<string, string>();
   const desktop = createSession({
@@ -164,8 +148,8 @@ test("the desktop signs in through the browser", async ({ page }) => {
     } as Parameters<typeof createSession>[0]["secrets"],
     log: () => {},
   });
-  const { port, nonce } = await desktop.startFlow(origin);
-  await page.goto(`${origin}/auth/local?port=${port}&nonce=${nonce}`);
+  const { port, nonce } = await desktop.startFlow(service.origin);
+  await page.goto(`/auth/local?port=${port}&nonce=${nonce}`);
   await page.getByRole("link", { name: "Sign in →" }).click();
   await signIn(page, email);
   await page.getByRole("button", { name: "Authorize" }).click();
