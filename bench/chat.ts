@@ -1,9 +1,10 @@
 /** From a key press in the composer to the painted letter: a thread of 100 long entries beside an empty one. */
-import { execFileSync } from "node:child_process";
-import { chromium, type Page } from "@playwright/test";
+
+import type { Page } from "@playwright/test";
 import { build } from "vite";
 import { openWindow } from "../e2e/windowPage.ts";
 import type { Row } from "./row.ts";
+import { launchChromium } from "./web/chromium.ts";
 import { compareKeyToPaint } from "./web/keyToPaint.ts";
 
 const ENTRIES = 100;
@@ -15,7 +16,15 @@ const QUESTION = "Do we strengthen the floor, or replace it with panels? ".repea
 const composer = (page: Page) => page.getByLabel("Message Corvane");
 
 /** A new window chats privately, so its answers come from the private mode. */
-const REPLY = { content: ANSWER, vendor: "v", model: "m", sourceCount: 0, redactions: 0, sources: [] };
+const REPLY = {
+  content: ANSWER,
+  vendor: "v",
+  model: "m",
+  usage: { inputTokens: 900, outputTokens: 2_000, costUsd: 0.01, latencyMs: 900 },
+  sourceCount: 0,
+  redactions: 0,
+  sources: [],
+};
 
 async function fillThread(page: Page): Promise<void> {
   await page.evaluate(`fakeBridge.answer({ "primaryStage.dispatch": () => (${JSON.stringify(REPLY)}) })`);
@@ -31,10 +40,7 @@ async function fillThread(page: Page): Promise<void> {
 
 export async function run(): Promise<Row[]> {
   await build({ root: "renderer", logLevel: "warn" });
-  const browser = await chromium.launch({
-    executablePath:
-      process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
-  });
+  const browser = await launchChromium();
   try {
     const open = async () => {
       const page = await browser.newPage();

@@ -18,7 +18,7 @@ import { createVectorStore } from "../core/retrieval/vectorStore.ts";
 import { writeOwnerFile } from "../core/shared/ownerFiles.ts";
 import { createVaultStore } from "../core/vault/store.ts";
 import { conversation } from "../core/vault/testing/testDevice.ts";
-import { compare, median, type Row } from "./row.ts";
+import { compare, median, type Row, within } from "./row.ts";
 
 const CONVERSATIONS = 500;
 const WORDS = Array.from({ length: 8_000 }, (_, at) => `word${at.toString(36)}`);
@@ -33,15 +33,6 @@ function prose(length: number): string {
   while (text.length < length) text += `${WORDS[Math.floor(random() * WORDS.length)]} `;
   return text;
 }
-
-const bound = (what: string, ours: number, most: number): Row => ({
-  what,
-  ours,
-  plain: most,
-  ratio: ours / most,
-  limit: 1,
-  unit: "ms",
-});
 
 async function indexing(folder: string): Promise<Row[]> {
   const vaultStore = createVaultStore({ dir: folder, keystore: createInMemoryKeystore() });
@@ -96,7 +87,7 @@ async function indexing(folder: string): Promise<Row[]> {
     delay.disable();
     pauses.push(delay.max / 1e6);
   }
-  return [row, bound("Longest pause of the core while indexing", median(pauses), 50)];
+  return [row, within("Longest pause of the core while indexing", median(pauses), 50)];
 }
 
 async function query(): Promise<Row> {
@@ -179,7 +170,7 @@ async function context(folder: string): Promise<Row> {
     () => provider.getContext().then(({ text }) => text),
     () => undefined,
   );
-  return bound("Context of a chat turn from 100 folders", ours, 100);
+  return within("Context of a chat turn from 100 folders", ours, 100);
 }
 
 export async function run(): Promise<Row[]> {

@@ -9,6 +9,16 @@ export interface Row {
   readonly unit: string;
 }
 
+/** A row whose figure has a fixed allowance in place of a plain way to compare with. */
+export const within = (what: string, ours: number, allowance: number, unit = "ms"): Row => ({
+  what,
+  ours,
+  plain: allowance,
+  ratio: ours / allowance,
+  limit: 1,
+  unit,
+});
+
 export const median = (times: readonly number[]): number =>
   times.toSorted((a, b) => a - b)[times.length >> 1] ?? Number.NaN;
 

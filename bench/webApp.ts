@@ -1,12 +1,13 @@
 /** The web app in a browser: how much the first page loads, and its heavy work beside the bare calls. */
-import { execFileSync } from "node:child_process";
+
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
 import { gzipSync } from "node:zlib";
-import { chromium, type Page } from "@playwright/test";
+import type { Page } from "@playwright/test";
 import { build } from "vite";
-import { compareReported, type Row } from "./row.ts";
+import { compareReported, type Row, within } from "./row.ts";
+import { launchChromium } from "./web/chromium.ts";
 import type { TaskName } from "./web/measure.ts";
 
 const ROUNDS = 7;
@@ -34,16 +35,6 @@ function codeKb(folder: string, chunks: readonly string[] = []): number {
     follow(`assets/${assets.find((file) => file.startsWith(`${chunk}-`) && file.endsWith(".js"))}`);
   return [...codeByFile.values()].reduce((sum, code) => sum + gzipSync(code).length, 0) / 1000;
 }
-
-/** A row whose figure has a fixed allowance in place of a plain way to compare with. */
-const within = (what: string, ours: number, allowance: number, unit: string): Row => ({
-  what,
-  ours,
-  plain: allowance,
-  ratio: ours / allowance,
-  limit: 1,
-  unit,
-});
 
 async function openMeasures(page: Page, folder: string): Promise<void> {
   await page.route(`${ORIGIN}/**`, (route) => {
@@ -80,9 +71,7 @@ export async function run(): Promise<Row[]> {
     build: { outDir: measures, emptyOutDir: true, target: "es2022" },
   });
 
-  const executablePath =
-    process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
-  const browser = await chromium.launch({ executablePath });
+  const browser = await launchChromium();
   try {
     const page = await browser.newPage();
     await openMeasures(page, measures);

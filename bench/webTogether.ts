@@ -1,9 +1,11 @@
 /** Working together in the web app: many cursors over a large whiteboard, and typing in a long room. */
+
 import { execFileSync } from "node:child_process";
-import { type BrowserContext, chromium, type Page } from "@playwright/test";
+import type { BrowserContext, Page } from "@playwright/test";
 import { invite, refuseAnalytics, signIn, startCloudService } from "../e2e/cloudService.ts";
 import { testKeys } from "../tests/accountKeys.ts";
 import { compareReported, type Row } from "./row.ts";
+import { launchChromium } from "./web/chromium.ts";
 import { compareKeyToPaint } from "./web/keyToPaint.ts";
 
 const EMAIL = "ada@example.org";
@@ -71,10 +73,7 @@ async function openRoom(context: BrowserContext, entries: number) {
 export async function run(): Promise<Row[]> {
   execFileSync(process.execPath, ["tools/build.mjs", "web", "cloud"]);
   const service = await startCloudService();
-  const browser = await chromium.launch({
-    executablePath:
-      process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
-  });
+  const browser = await launchChromium();
   try {
     const context = await browser.newContext({ baseURL: service.origin, serviceWorkers: "block" });
     await context.route("https://huggingface.co/**", (route) => route.abort());

@@ -2,10 +2,10 @@
  * What the window does with others' changes on a full whiteboard, beside the bare library's part of it. Ten people
  * type, and their changes arrive in bursts: however many come between two frames, each block is read once.
  */
-import { execFileSync } from "node:child_process";
-import { chromium } from "@playwright/test";
+
 import { build } from "esbuild";
 import { median, type Row } from "./row.ts";
+import { launchChromium } from "./web/chromium.ts";
 
 /** Runs in the window's browser. Every key press brings a whole block, to both sides alike. */
 const PAGE = `
@@ -100,9 +100,7 @@ export async function run(): Promise<Row[]> {
     format: "iife",
     write: false,
   });
-  const executablePath =
-    process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
-  const browser = await chromium.launch({ executablePath, args: ["--js-flags=--expose-gc"] });
+  const browser = await launchChromium(["--js-flags=--expose-gc"]);
   try {
     const page = await browser.newPage();
     await page.addScriptTag({ content: outputFiles[0]?.text ?? "" });

@@ -1,11 +1,11 @@
 /** A project's plan with 2,000 tasks beside one with 200, in the service and on the page. Needs the built web app. */
-import { execFileSync } from "node:child_process";
+
 import { join } from "node:path";
-import { chromium } from "@playwright/test";
 import { createServer } from "vite";
 import type * as Items from "../platform/cloud/areas/work/tasks/items.ts";
 import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
 import { compare, compareReported, type Row } from "./row.ts";
+import { launchChromium } from "./web/chromium.ts";
 
 const LIMIT = 15;
 const ROOT = join(import.meta.dirname, "..");
@@ -45,9 +45,7 @@ export async function run(): Promise<Row[]> {
     "/platform/cloud/areas/work/tasks/items.ts",
   )) as typeof Items;
   const cloud = startTestCloud({ webFolder: join(ROOT, "dist/web") });
-  const executablePath =
-    process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
-  const browser = await chromium.launch({ executablePath });
+  const browser = await launchChromium();
   try {
     const user = await register(cloud, "ada@example.org");
     async function addProject(count: number): Promise<string> {

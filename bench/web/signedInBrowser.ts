@@ -1,9 +1,11 @@
 /** The built web app on the real service, in a browser that is signed in and has a key for the test vendor. */
+
 import { execFileSync } from "node:child_process";
-import { type BrowserContext, chromium } from "@playwright/test";
+import type { BrowserContext } from "@playwright/test";
 import { startTestVendors, type TestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
 import { invite, refuseAnalytics, signIn, startCloudService } from "../../e2e/cloudService.ts";
 import { testKeys } from "../../tests/accountKeys.ts";
+import { launchChromium } from "./chromium.ts";
 
 const EMAIL = "ada@example.org";
 
@@ -25,10 +27,7 @@ export async function withSignedInBrowser<T>(
   execFileSync(process.execPath, ["tools/build.mjs", "web", "cloud"]);
   const vendors = await startTestVendors();
   const service = await startCloudService({ CORVANE_VENDOR_URL_OPENAI: vendors.origins.openai });
-  const browser = await chromium.launch({
-    executablePath:
-      process.env.CHROMIUM_PATH ?? execFileSync("which", ["chromium"], { encoding: "utf8" }).trim(),
-  });
+  const browser = await launchChromium();
   try {
     const context = await browser.newContext({ baseURL: service.origin, serviceWorkers: "block" });
     await context.route("https://huggingface.co/**", (route) => route.abort());
