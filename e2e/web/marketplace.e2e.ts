@@ -30,7 +30,7 @@ test("a guideline goes from its author through review to another account's next 
   await signUp(reader, { email: "lee@example.org", vendors: ["openai"] });
 
   await author.goto("/app/marketplace/persona");
-  await expect(author.getByText("5 items")).toBeVisible();
+  await expect(author.getByText("7 items")).toBeVisible();
   expect(await findBarriers(author)).toEqual([]);
   await press(author, "+ Submit");
   await press(author, "guideline");
