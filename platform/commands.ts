@@ -4,7 +4,7 @@ import { CodedError } from "../core/shared/errors.ts";
 export type Args = Readonly<Record<string, unknown>>;
 export type Reply = Record<string, unknown>;
 
-/** Whoever an open subscription leads to. */
+/** The receiving end of an open subscription. */
 export interface Listener {
   /** Sends one event line. Events sent before the handler has answered go out right after the opening line. */
   send(event: Reply): void;
@@ -34,7 +34,7 @@ export function requiredText(args: Args, name: string, max: number): string {
 export const isoDate = (timestamp: number): string => new Date(timestamp).toISOString();
 
 /** As many of the items, first ones first, as fit a reply line of `maxBytes` with room for its other fields. */
-export function fitting<T>(items: readonly T[], maxBytes = 3_900_000): T[] {
+export function takeWithinBytes<T>(items: readonly T[], maxBytes = 3_900_000): T[] {
   let bytes = 0;
   const kept: T[] = [];
   for (const item of items) {

@@ -3,7 +3,7 @@ import type { ComponentProps } from "react";
 
 export function Checkbox({ children, ...input }: Omit<ComponentProps<"input">, "type">) {
   return (
-    <label className="tick">
+    <label className="checkbox">
       <input type="checkbox" {...input} /> {children}
     </label>
   );

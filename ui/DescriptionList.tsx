@@ -6,7 +6,7 @@ export type Pair = readonly [term: string, value: ReactNode, valueClass?: string
 
 export function DescriptionList({ pairs, className }: { pairs: readonly Pair[]; className?: string }) {
   return (
-    <dl className={cx("facts", className)}>
+    <dl className={cx("description-list", className)}>
       {pairs.map(
         (pair) =>
           pair && (

@@ -14,7 +14,7 @@ export function Disclosure({
   children: ReactNode;
 }) {
   return (
-    <details className="reveal" open={open}>
+    <details className="disclosure" open={open}>
       <summary>
         <SvgIcon of={ChevronRight} small /> {summary}
       </summary>

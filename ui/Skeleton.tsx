@@ -6,7 +6,11 @@ export function Skeleton({ lines = 3, label = "Loading…" }: { lines?: number; 
     <div className="bones" role="status">
       <span className="unseen">{label}</span>
       {[...Array(lines).keys()].map((line) => (
-        <span key={line} className={cx("bone", line === lines - 1 && "bone--short")} aria-hidden="true" />
+        <span
+          key={line}
+          className={cx("skeleton", line === lines - 1 && "skeleton--short")}
+          aria-hidden="true"
+        />
       ))}
     </div>
   );

@@ -11,7 +11,7 @@ import type { AnsweredTurn, UnsavedTurn } from "../runtime/history/turnRecord.ts
 import { currentFetch } from "../shared/currentFetch.ts";
 import { CodedError, isCodedError } from "../shared/errors.ts";
 import { LOCAL_ONLY } from "../shared/privacySettings.ts";
-import { brokeOffError, errorReasonIn } from "../shared/vendors/endings.ts";
+import { brokeOffError, readErrorReason } from "../shared/vendors/endings.ts";
 import { VENDORS, type VendorId } from "../shared/vendors/vendors.ts";
 import { withoutRedirects } from "../shared/withoutRedirects.ts";
 import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoice } from "./choices.ts";
@@ -71,7 +71,7 @@ export function createPrivateModeProvider({
     const reply: unknown = await response.json().catch(() => undefined);
     if (response.ok) return reply;
     // With a wrong key, vendors quote a part of it.
-    const reason = response.status === 401 ? undefined : errorReasonIn(reply, credential);
+    const reason = response.status === 401 ? undefined : readErrorReason(reply, credential);
     throw new CodedError(
       "PROVIDER_REJECTED",
       `The provider rejected the request (status ${response.status}).${reason ? ` ${reason}` : ""}`,
@@ -135,7 +135,7 @@ export function createPrivateModeProvider({
       const usage = await priceCall({ ...called, reply, latencyMs });
       await bookCall?.({ ...called, ...usage }).catch(() => {});
       if (reply === undefined || asRecord(reply).error)
-        throw brokeOffError(VENDORS[called.vendor].label, errorReasonIn(reply, credential));
+        throw brokeOffError(VENDORS[called.vendor].label, readErrorReason(reply, credential));
       const answer = {
         content: parseProviderResponse(called.vendor, reply),
         vendor,

@@ -2,7 +2,7 @@
 import { CodedError } from "../shared/errors.ts";
 import { DIALECTS } from "../shared/vendors/dialects.ts";
 import { checkEnding, fitAnswer, withCutNote } from "../shared/vendors/endings.ts";
-import { sourceList, sourcesIn } from "../shared/vendors/sources.ts";
+import { formatSourceList, readSources } from "../shared/vendors/sources.ts";
 import {
   assertHttps,
   questionAddress,
@@ -93,7 +93,7 @@ export function parseProviderResponse(vendor: VendorId, payload: unknown): strin
     stopReason: dialect.stopReason(payload),
     refusal: dialect.refusal(payload),
   });
-  return fitAnswer(withCutNote(answer) + sourceList(sourcesIn(payload)));
+  return fitAnswer(withCutNote(answer) + formatSourceList(readSources(payload)));
 }
 
 /** Where the vendors answer. Azure is not among them: each of its users has another host. */

@@ -104,10 +104,10 @@ export function writeOwnerFileSync(path: string, content: string | Uint8Array): 
 }
 
 /** Where a file that can't be read any more is kept, so that its successor does not destroy it. */
-export const asideOf = (path: string): string => `${path}.${Date.now()}.damaged`;
+export const makeDamagedFilePath = (path: string): string => `${path}.${Date.now()}.damaged`;
 
 export function setAside(path: string): void {
-  const kept = asideOf(path);
+  const kept = makeDamagedFilePath(path);
   renameSync(path, kept);
   log.warn(`${path} is damaged. It is kept as ${kept}, and a new one takes its place.`);
 }

@@ -210,8 +210,8 @@ export function sealStream(plain: Bytes, key: Bytes, chunkSize: number): Buffer 
   }
 }
 
-/** The same, with pauses for the window. */
-export async function sealStreamInBreaths(plain: Bytes, key: Bytes, chunkSize: number): Promise<Buffer> {
+/** As `sealStream`, but it yields to the event loop, so that the window stays responsive. */
+export async function sealStreamYielding(plain: Bytes, key: Bytes, chunkSize: number): Promise<Buffer> {
   const steps = sealing(plain, key, chunkSize);
   const yieldIfDue = createYielder();
   for (;;) {

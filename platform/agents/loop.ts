@@ -7,7 +7,7 @@ import { asRecord } from "../../common/normalise.ts";
 import { isCodedError } from "../../core/shared/errors.ts";
 import type { Message } from "../../core/shared/vendors/dialects.ts";
 import { refuse } from "../commands.ts";
-import { jsonIn } from "../models/jsonReply.ts";
+import { extractJson } from "../models/jsonReply.ts";
 import { writeToolResult } from "./toolResult.ts";
 
 export interface Tool {
@@ -105,7 +105,7 @@ export async function runLoop<T extends Tool>(state: LoopState, host: AgentHost<
       prompt: state.prompt,
     });
     state.steps++;
-    const reply = jsonIn(content);
+    const reply = extractJson(content);
     if (cut || (typeof reply.tool !== "string" && BEGUN_TOOL_CALL.test(content))) {
       if (++state.brokenReplies > MAX_BROKEN_REPLIES)
         throw refuse("ANSWER_CUT", "The model's replies kept breaking off.");

@@ -2,9 +2,9 @@
 
 import { CodedError, isCodedError } from "../../core/shared/errors.ts";
 import { isLoopbackHost } from "../../core/shared/privateAddress.ts";
-import { alternating, DIALECTS, type Message } from "../../core/shared/vendors/dialects.ts";
+import { DIALECTS, type Message, toAlternatingTurns } from "../../core/shared/vendors/dialects.ts";
 import { type CutReason, checkEnding } from "../../core/shared/vendors/endings.ts";
-import { sourceList, type WebSource } from "../../core/shared/vendors/sources.ts";
+import { formatSourceList, type WebSource } from "../../core/shared/vendors/sources.ts";
 import { assertHttps, questionAddress, type VendorConnection } from "../../core/shared/vendors/vendors.ts";
 import { withoutRedirects } from "../../core/shared/withoutRedirects.ts";
 import { type AnswerSettings, settingsBody } from "./capabilities.ts";
@@ -143,7 +143,7 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
         ...dialect.body({
           model: model.modelId,
           ...(system && { system }),
-          messages: alternating(messages),
+          messages: toAlternatingTurns(messages),
           stream,
           countStream: !COUNT_UNASKED.includes(vendor),
         }),
@@ -161,8 +161,8 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
 
     const { sources } = reader.received;
     const answer = checkEnding(label, reader.received);
-    if (sources.length > 0) onText?.(sourceList(sources));
-    return { ...figures(), ...answer, text: answer.text + sourceList(sources), sources };
+    if (sources.length > 0) onText?.(formatSourceList(sources));
+    return { ...figures(), ...answer, text: answer.text + formatSourceList(sources), sources };
   } catch (cause) {
     const failure = explain(cause);
     call.onFailedCall?.({ ...figures(), code: isCodedError(failure) ? failure.code : "ABORTED" });

@@ -10,8 +10,8 @@ import {
   type AnsweredCall,
   type Contribution,
   createQuestions,
+  describeMember,
   type Member,
-  nameOf,
   type PanelAnswer,
   type QuestionOptions,
   type Questions,
@@ -57,12 +57,12 @@ export function modeFor(prompt: string, members: readonly Member[]): Exclude<Cha
 type Run = Questions & { readonly fallbacks: readonly Member[] };
 type Conduct = (run: Run, prompt: string, members: readonly [Member, ...Member[]]) => Promise<VendorAnswer>;
 
-/** Sets material apart from the instructions around it. */
-export const part = (tag: string, text: string): string => `<${tag}>\n${text}\n</${tag}>`;
+/** A tag sets quoted material apart from the instructions around it. */
+export const wrapInTag = (tag: string, text: string): string => `<${tag}>\n${text}\n</${tag}>`;
 
 /** Without their authors' names, so that no model favours its own. */
 export const numberAnswers = (answers: readonly VendorAnswer[]): string =>
-  answers.map((answer, at) => part(`answer-${at + 1}`, withCutNote(answer))).join("\n\n");
+  answers.map((answer, at) => wrapInTag(`answer-${at + 1}`, withCutNote(answer))).join("\n\n");
 
 export const COMBINE_ADVICE =
   "Several advisers answered the question independently. Give the best single answer. Keep what they agree on, and say plainly where they disagree and which side is better founded.";
@@ -71,8 +71,8 @@ export const COMBINE_ADVICE =
 function sideBySide(first: VendorAnswer, panel: readonly PanelAnswer[]): VendorAnswer {
   const sections = panel.map(({ member, answer, error }) =>
     answer
-      ? `**${nameOf(member)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
-      : `**${nameOf(member)}** gave no answer. ${error}`,
+      ? `**${describeMember(member)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
+      : `**${describeMember(member)}** gave no answer. ${error}`,
   );
   const { cut: _, ...whole } = first;
   return { ...whole, text: sections.join("\n\n---\n\n") };
@@ -86,7 +86,9 @@ const combine =
     if (answers.length === 1) return answers[0];
     const given = numberAnswers(answers);
     const combined = await run.attempt(() =>
-      run.askFirst("Combine", members, `${part("question", prompt)}\n\n${given}\n\n${task}`, { final: true }),
+      run.askFirst("Combine", members, `${wrapInTag("question", prompt)}\n\n${given}\n\n${task}`, {
+        final: true,
+      }),
     );
     return combined ?? sideBySide(answers[0], panel);
   };
@@ -109,7 +111,7 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
 
   async debate(run, prompt, [first, second = first, judge = first]) {
     const position = await run.askFirst("Propose", [first, second], prompt);
-    const proposed = `${part("question", prompt)}\n\n${part("answer", withCutNote(position))}`;
+    const proposed = `${wrapInTag("question", prompt)}\n\n${wrapInTag("answer", withCutNote(position))}`;
     const objection = await run.attempt(() =>
       run.ask(
         "Object",
@@ -118,7 +120,7 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
       ),
     );
     if (!objection) return position;
-    const debate = `${proposed}\n\n${part("objections", objection.text)}`;
+    const debate = `${proposed}\n\n${wrapInTag("objections", objection.text)}`;
     const reply = await run.attempt(() =>
       run.ask(
         "Reply",
@@ -130,7 +132,7 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
       run.askFirst(
         "Judge",
         [judge, first],
-        `${debate}\n\n${part("reply", reply?.text ?? "")}\n\nJudge this debate: give the conclusion as the answer to the question, then the arguments that decided it.`,
+        `${debate}\n\n${wrapInTag("reply", reply?.text ?? "")}\n\nJudge this debate: give the conclusion as the answer to the question, then the arguments that decided it.`,
         { final: true },
       ),
     );
@@ -139,7 +141,7 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
 
   async drift(run, prompt, [writer, critic = writer]) {
     const draft = await run.askFirst("Draft", [writer, critic], prompt);
-    const drafted = `${part("question", prompt)}\n\n${part("draft", withCutNote(draft))}`;
+    const drafted = `${wrapInTag("question", prompt)}\n\n${wrapInTag("draft", withCutNote(draft))}`;
     const critique = await run.attempt(() =>
       run.ask(
         "Critique",
@@ -152,7 +154,7 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
       run.ask(
         "Refine",
         writer,
-        `${drafted}\n\n${part("critique", critique.text)}\n\nWrite the final answer to the question. Use the critique where it is right, and mention neither draft nor critique.`,
+        `${drafted}\n\n${wrapInTag("critique", critique.text)}\n\nWrite the final answer to the question. Use the critique where it is right, and mention neither draft nor critique.`,
         { final: true },
       ),
     );
@@ -160,7 +162,7 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
   },
 
   async pipeline(run, prompt, [planner, worker = planner, checker = planner]) {
-    const question = part("question", prompt);
+    const question = wrapInTag("question", prompt);
     const { text: plan } = await run.askFirst(
       "Plan",
       [planner, worker],
@@ -169,13 +171,13 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
     const result = await run.askFirst(
       "Carry out",
       [worker, planner],
-      `${question}\n\n${part("plan", plan)}\n\nAnswer the question by following the plan. Give only the answer.`,
+      `${question}\n\n${wrapInTag("plan", plan)}\n\nAnswer the question by following the plan. Give only the answer.`,
     );
     const checked = await run.attempt(() =>
       run.ask(
         "Check",
         checker,
-        `${question}\n\n${part("answer", withCutNote(result))}\n\nCheck this answer against the question and correct what is wrong or missing. Give only the corrected answer.`,
+        `${question}\n\n${wrapInTag("answer", withCutNote(result))}\n\nCheck this answer against the question and correct what is wrong or missing. Give only the corrected answer.`,
         { final: true },
       ),
     );

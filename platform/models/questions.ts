@@ -67,7 +67,7 @@ export interface QuestionOptions
 }
 
 /** An earlier message as a client sends it along; undefined for one without words. */
-export function messageIn(value: unknown): Message | undefined {
+export function readMessage(value: unknown): Message | undefined {
   const { role, content } = asRecord(value);
   if (typeof content !== "string" || content === "") return undefined;
   return { role: oneOf(role, ["assistant"], "user"), content };
@@ -83,14 +83,14 @@ export const modelOf = ({ connection, modelId }: Member): ModelRef => ({
   modelId,
 });
 
-export const nameOf = ({ connection, modelId }: Member): string =>
+export const describeMember = ({ connection, modelId }: Member): string =>
   `${vendorOf(connection.vendor).label} · ${findModel(connection.vendor, modelId)?.displayName ?? modelId}`;
 
 export const isSameMember = (one: Member, other: Member): boolean =>
   one.modelId === other.modelId && one.connection.vendor === other.connection.vendor;
 
 /** Each model once, where it stands first. */
-export const distinct = <M extends Member>(members: readonly M[]): M[] =>
+export const dedupeMembers = <M extends Member>(members: readonly M[]): M[] =>
   members.filter((member, at) => members.findIndex((other) => isSameMember(other, member)) === at);
 
 export const failureText = (failure: unknown): string =>
@@ -128,7 +128,7 @@ export function createQuestions(turn: QuestionOptions) {
     content: string,
     { final = false, last = final, alone = false, signal = turn.signal }: Asking = {},
   ): Promise<VendorAnswer> {
-    const stage: Stage = { label, ...modelOf(member), detail: nameOf(member), status: "running" };
+    const stage: Stage = { label, ...modelOf(member), detail: describeMember(member), status: "running" };
     const index = stages.push(stage) - 1;
     turn.onStage?.({ ...stage }, index);
     const isStreamed = final && turn.onText !== undefined;
@@ -172,7 +172,7 @@ export function createQuestions(turn: QuestionOptions) {
     asking: Asking = {},
   ) {
     let first: unknown;
-    const able = distinct(candidates);
+    const able = dedupeMembers(candidates);
     for (const member of able) {
       try {
         return await ask(label, member, content, { ...asking, last: member === able.at(-1) });

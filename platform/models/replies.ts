@@ -4,8 +4,8 @@ import { asRecord, parseJson } from "../../common/normalise.ts";
 import { CodedError } from "../../core/shared/errors.ts";
 import { createLineReader } from "../../core/shared/jsonLines.ts";
 import { at, DIALECTS } from "../../core/shared/vendors/dialects.ts";
-import { brokeOffError, errorReasonIn } from "../../core/shared/vendors/endings.ts";
-import { sourcesIn, type WebSource } from "../../core/shared/vendors/sources.ts";
+import { brokeOffError, readErrorReason } from "../../core/shared/vendors/endings.ts";
+import { readSources, type WebSource } from "../../core/shared/vendors/sources.ts";
 import type { VendorConnection } from "../../core/shared/vendors/vendors.ts";
 import { vendorOf } from "./vendors.ts";
 
@@ -51,14 +51,14 @@ export function createReplyReader({ vendor, credential }: VendorConnection) {
     counts: {} as Record<string, unknown>,
   };
 
-  const reasonIn = (reply: unknown) => errorReasonIn(reply, credential);
+  const reasonIn = (reply: unknown) => readErrorReason(reply, credential);
   const brokeOff = (reason?: string) => brokeOffError(label, reason);
 
   function take(part: Record<string, unknown>, text: string): void {
     if (part.error) throw brokeOff(reasonIn(part));
     const usage = at(part, "message", "usage") ?? part.usage ?? at(part, "delta", "usage");
     const { counts } = received;
-    const sources = sourcesIn(part);
+    const sources = readSources(part);
     received.text += text;
     received.refusal += dialect.refusal(part);
     received.stopReason = dialect.stopReason(part) || received.stopReason;

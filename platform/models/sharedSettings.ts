@@ -50,7 +50,7 @@ function modelsIn(sentence: string): ModelRef[] {
 const WANTS_CHANGE = /\b(use|switch|change|set|select|choose|pick|make|answer with|go (back )?to)\b/i;
 
 /** What a sentence wants changed, or the question that it leaves open. */
-export function understand(prompt: string): SettingsChange | { question: string } | undefined {
+export function parseSettingsRequest(prompt: string): SettingsChange | { question: string } | undefined {
   if (!WANTS_CHANGE.test(prompt)) return undefined;
   const sentence = plain(prompt);
   const strategy = CHAT_MODES.find((mode) => sentence.includes(` ${mode} `));

@@ -4,7 +4,7 @@
  */
 import { asRecord, capList, clampNumber, cutText, oneOf } from "../../common/normalise.ts";
 import type { VerifyLevel } from "../../common/vocabulary.ts";
-import { jsonIn } from "./jsonReply.ts";
+import { extractJson } from "./jsonReply.ts";
 
 export interface Verification {
   readonly level: VerifyLevel;
@@ -59,7 +59,7 @@ export async function verifyAnswer(options: {
   const reply = await review(
     `${REVIEW}\n\n<question>\n${question}\n</question>\n\n<answer>\n${answer}\n</answer>`,
   ).catch(() => "");
-  const found = jsonIn(reply);
+  const found = extractJson(reply);
   return {
     level,
     verdict: oneOf(found.verdict, ["high", "medium", "low"], "unknown"),

@@ -23,7 +23,7 @@ const heightOf = (content: string): number => {
 const below = ({ content, y }: LaidNote) => y + heightOf(content) + GAP;
 
 /** The highest free place. */
-export function freePlace(notes: readonly LaidNote[]): Place {
+export function findFreePlace(notes: readonly LaidNote[]): Place {
   const places = Array.from({ length: COLUMNS }, (_, column) => {
     const x = EDGE + column * COLUMN_WIDTH;
     const inTheWay = notes.filter((note) => Math.abs(note.x - x) < NOTE_WIDTH);

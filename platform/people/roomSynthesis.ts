@@ -1,7 +1,7 @@
 /** What a model makes of a room's notes: groups of notes that belong together, or the decisions they contain. */
 import { asRecord, capList, trimText } from "../../common/normalise.ts";
 import { refuse } from "../commands.ts";
-import { jsonIn } from "../models/jsonReply.ts";
+import { extractJson } from "../models/jsonReply.ts";
 
 export interface NoteGroup {
   readonly title: string;
@@ -25,7 +25,7 @@ const sentencesOf = (list: unknown) =>
 export function createRoomSynthesis(askModel: (prompt: string, signal: AbortSignal) => Promise<string>) {
   async function ask(task: keyof typeof TASKS, notes: readonly string[], signal: AbortSignal) {
     const listed = notes.map((note, at) => `<note number="${at + 1}">\n${note}\n</note>`).join("\n");
-    return jsonIn(await askModel(`${TASKS[task]}\n\n${listed}`, signal));
+    return extractJson(await askModel(`${TASKS[task]}\n\n${listed}`, signal));
   }
 
   return {

@@ -2,11 +2,11 @@
 import { randomUUID } from "node:crypto";
 import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "../../common/normalise.ts";
 import { ROOM_ENTRY_KINDS } from "../../common/vocabulary.ts";
-import { type Args, fitting, isoDate, refuse, requiredText } from "../commands.ts";
+import { type Args, isoDate, refuse, requiredText, takeWithinBytes } from "../commands.ts";
 import { type Database, migrate } from "../database.ts";
 import { createFollowers } from "./followers.ts";
 import type { Members, Right } from "./members.ts";
-import { freePlace, groupPlaces, type Place } from "./noteLayout.ts";
+import { findFreePlace, groupPlaces, type Place } from "./noteLayout.ts";
 import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
 
 interface EntryRow extends Place {
@@ -92,7 +92,7 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
 
   /** The newest ones that a reply can hold, in the order in which they were written. */
   const entriesOf = (roomId: string, limit = LISTED) =>
-    fitting(latest.all(roomId, limit).map(entryOf)).reverse();
+    takeWithinBytes(latest.all(roomId, limit).map(entryOf)).reverse();
   const stateOf = (roomId: string) => ({ event: "ROOM_ENTRIES_UPDATE", roomId, entries: entriesOf(roomId) });
 
   /** Changes the room wholly or not at all, and tells the windows and pages that follow it. */
@@ -113,7 +113,7 @@ export function createRooms({ db, now, members }: { db: Database; now: () => num
   function write(
     roomId: string,
     note: Pick<EntryRow, "authorId" | "kind" | "content">,
-    at: Place = freePlace(latest.all(roomId, LISTED)),
+    at: Place = findFreePlace(latest.all(roomId, LISTED)),
   ) {
     const row = { id: randomUUID(), ...note, createdAt: isoDate(now()), ...at };
     insert.run({ ...row, roomId });

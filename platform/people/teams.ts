@@ -1,7 +1,7 @@
 /** Teams. Each is also a space of the same name and id: who joins the team finds its room and its whiteboards. */
 import { oneOf } from "../../common/normalise.ts";
 import { TEAM_ROLES, TEAM_TYPES } from "../../common/vocabulary.ts";
-import { type Args, fitting, refuse, requiredText } from "../commands.ts";
+import { type Args, refuse, requiredText, takeWithinBytes } from "../commands.ts";
 import type { Invitations } from "./invitations.ts";
 import { type Members, RIGHT_OF_ROLE, type Right, type Role, type Space } from "./members.ts";
 import type { Spaces } from "./spaces.ts";
@@ -58,7 +58,9 @@ export function createTeams(options: { members: Members; spaces: Spaces; invitat
   }
 
   const commands: Commands = {
-    LIST_TEAMS: (_, caller) => ({ teams: fitting(list(caller.accountId).slice(0, MAX_TEAMS).map(shown)) }),
+    LIST_TEAMS: (_, caller) => ({
+      teams: takeWithinBytes(list(caller.accountId).slice(0, MAX_TEAMS).map(shown)),
+    }),
     GET_TEAM: (args, caller) => ({ team: shown(teamIn(args, caller, "read")) }),
     CREATE_TEAM(args, caller) {
       const space = add(caller.accountId, requiredText(args, "name", NAME_MAX), args.teamType);

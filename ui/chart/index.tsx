@@ -15,7 +15,7 @@ const formatNumber: FormatValue = (value) => value.toLocaleString();
 function Drawing({ height, children }: { height: number; children: ReactNode }) {
   return (
     <div className="chart" style={{ blockSize: height }} aria-hidden="true">
-      <Suspense fallback={<span className="bone chart__placeholder" />}>{children}</Suspense>
+      <Suspense fallback={<span className="skeleton chart__placeholder" />}>{children}</Suspense>
     </div>
   );
 }

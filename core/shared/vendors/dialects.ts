@@ -150,7 +150,7 @@ export const DIALECTS: Record<VendorProtocol, Dialect> = {
 };
 
 /** Vendors refuse a conversation that the assistant opens, and some refuse two turns of one side in a row. */
-export function alternating(messages: readonly Message[]): Message[] {
+export function toAlternatingTurns(messages: readonly Message[]): Message[] {
   const turns: Message[] = [];
   for (const message of messages) {
     const last = turns.at(-1);

@@ -77,7 +77,7 @@ export const fitAnswer = (text: string, max = MAX_ANSWER): string =>
   text.length <= max ? text : withCutNote({ text: text.slice(0, max - NOTE_ROOM), cut: "length" });
 
 /** What a vendor's error reply gives as its reason, without the key that some repeat in it. */
-export const errorReasonIn = (reply: unknown, credential: string): string | undefined =>
+export const readErrorReason = (reply: unknown, credential: string): string | undefined =>
   [at(reply, "error", "message"), at(reply, "message"), at(reply, 0, "error", "message"), at(reply, "error")]
     .find((text) => typeof text === "string")
     ?.replaceAll(credential, "…")

@@ -7,7 +7,7 @@ export interface WebSource {
 }
 
 /** From a whole reply or one event of a stream: `search_results` has titles, the older `citations` only links. */
-export function sourcesIn(reply: unknown): WebSource[] {
+export function readSources(reply: unknown): WebSource[] {
   const { search_results, citations } = asRecord(reply);
   const results = capList(search_results, 50, (result) => {
     const { url, title } = asRecord(result);
@@ -19,7 +19,7 @@ export function sourcesIn(reply: unknown): WebSource[] {
 }
 
 /** What to append to the answer: a numbered list, in the order of its "[1]", "[2]". */
-export function sourceList(sources: readonly WebSource[]): string {
+export function formatSourceList(sources: readonly WebSource[]): string {
   if (sources.length === 0) return "";
   const lines = sources.map(({ url, title }, at) => `${at + 1}. ${title ? `${title}: ` : ""}${url}`);
   return `\n\nSources:\n\n${lines.map((line) => line.replace(/\s+/g, " ")).join("\n")}`;

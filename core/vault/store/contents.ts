@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { dirname } from "node:path";
 import { writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { createKeyedQueue } from "../../shared/queue.ts";
-import { deriveKey, sealStreamInBreaths, wipe } from "../../shared/sodium.ts";
+import { deriveKey, sealStreamYielding, wipe } from "../../shared/sodium.ts";
 import { mapYielding } from "../../shared/yielder.ts";
 import { DEFAULT_CHUNK_SIZE, generateContentKey } from "../crypto.ts";
 import { isDamage, isVaultError, VaultError } from "../errors.ts";
@@ -245,7 +245,7 @@ export function createContentOperations({
     async setIndex(vaultId, bytes) {
       const fits = bytes.length <= files.maxIndexBytes;
       await access.edit(vaultId, "contribute", async ({ contentKey }) => ({
-        indexBlob: fits ? await sealStreamInBreaths(bytes, contentKey, DEFAULT_CHUNK_SIZE) : null,
+        indexBlob: fits ? await sealStreamYielding(bytes, contentKey, DEFAULT_CHUNK_SIZE) : null,
       }));
       if (!fits) throw new VaultError("INDEX_TOO_LARGE");
       return {};

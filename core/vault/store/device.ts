@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { isRecord } from "../../../common/normalise.ts";
 import type { Keystore } from "../../identity/types.ts";
-import { asideOf, isMissing, writeOwnerFile } from "../../shared/ownerFiles.ts";
+import { isMissing, makeDamagedFilePath, writeOwnerFile } from "../../shared/ownerFiles.ts";
 import { keyBytes, signText, toHex, verifyText, withSecrets } from "../../shared/sodium.ts";
 import {
   deriveSecretFromDeviceSeed,
@@ -60,7 +60,7 @@ export function createDeviceAccess({
     return undefined;
   }
 
-  const setAside = () => fs.rename(path, asideOf(path));
+  const setAside = () => fs.rename(path, makeDamagedFilePath(path));
 
   /** The vaults still name the device whose record was lost; its seed brings the record back. */
   async function recovered(): Promise<VaultDevice | undefined> {

@@ -6,8 +6,8 @@ import * as nodeSyncFs from "node:fs";
 import * as nodeFs from "node:fs/promises";
 import { join } from "node:path";
 import {
-  asideOf,
   isMissing,
+  makeDamagedFilePath,
   type OwnerFs,
   removeLeftovers,
   writeOwnerFile,
@@ -228,7 +228,7 @@ export function createVaultFiles({
 
     /** Keeps what can't be read at present, so that a new file does not destroy it. */
     async setAside(vaultId: string): Promise<void> {
-      await fs.rename(path(vaultId), asideOf(path(vaultId))).catch((failure) => {
+      await fs.rename(path(vaultId), makeDamagedFilePath(path(vaultId))).catch((failure) => {
         if (!isVaultError(notFound(failure), "VAULT_NOT_FOUND")) throw failure;
       });
     },

@@ -1,6 +1,6 @@
 /** Agents on this computer: started, watched, approved and stopped by the user, with the browser as their tool. */
 import { clampNumber, oneOf } from "../../../common/normalise.ts";
-import { fitting, requiredText } from "../../commands.ts";
+import { requiredText, takeWithinBytes } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => ({
@@ -19,7 +19,7 @@ export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => (
           .slice(0, 100),
       };
     },
-    AGENT_DEVICE_APPROVALS: () => ({ approvals: fitting(agents.approvals.list().slice(0, 200)) }),
+    AGENT_DEVICE_APPROVALS: () => ({ approvals: takeWithinBytes(agents.approvals.list().slice(0, 200)) }),
     AGENT_DEVICE_DECIDE(args) {
       const runId = requiredText(args, "runId", 64);
       const approved = args.approve === true;
@@ -27,7 +27,7 @@ export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => (
       return { runId, status: approved ? "approved" : "rejected" };
     },
     AGENT_DEVICE_RUNS: (args) => ({
-      runs: fitting(
+      runs: takeWithinBytes(
         agents
           .runs(Math.trunc(clampNumber(args.limit ?? 50, 1, 200)))
           .map((run) => ({ ...run, toolsCalled: run.toolsCalled.slice(0, 200) })),

@@ -5,7 +5,7 @@
 import { createHash } from "node:crypto";
 import { capList, clampNumber, cutText, oneOf } from "../../../common/normalise.ts";
 import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
-import { type Args, fitting, refuse, requiredText } from "../../commands.ts";
+import { type Args, refuse, requiredText, takeWithinBytes } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 import { createAccountArtifacts } from "../library/accountArtifacts.ts";
 import { type AccountEntry, type Entry, type Fields, keyOf, matcherOf } from "../library/entries.ts";
@@ -100,7 +100,7 @@ export const artifacts: CreateCommandGroup = (services) => {
         const isCurrent = (await usesAccount()) && (await account.refresh());
         const found = withUniqueKeys(listAll()).filter(matcherOf(filterIn(args)));
         return {
-          artifacts: fitting(found.slice(0, clampNumber(args.limit, 1, 200)).map(summaryOf)),
+          artifacts: takeWithinBytes(found.slice(0, clampNumber(args.limit, 1, 200)).map(summaryOf)),
           total: found.length,
           ...((await isSignedIn()) && { account: isCurrent ? "current" : "copy" }),
         };

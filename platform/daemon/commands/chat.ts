@@ -4,7 +4,7 @@ import { asRecord, capList, cutText, oneOf } from "../../../common/normalise.ts"
 import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
 import { isoDate, refuse, requiredText } from "../../commands.ts";
 import { titleOf } from "../../history/history.ts";
-import { messageIn } from "../../models/questions.ts";
+import { readMessage } from "../../models/questions.ts";
 import { RESPONDER } from "../../models/responder.ts";
 import { verificationReply } from "../../models/verify.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
@@ -26,7 +26,7 @@ export const chat: CreateCommandGroup = (services) => {
       async ORCHESTRATE_CHAT(args, { signal }) {
         await session.requireSignIn();
         const prompt = requiredText(args, "prompt", 100_000);
-        const messages = capList(args.messages, 100, messageIn);
+        const messages = capList(args.messages, 100, readMessage);
         const known = contextFor(services, {
           prompt,
           allowed: args.allow_context === true,

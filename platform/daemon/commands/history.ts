@@ -1,6 +1,6 @@
 /** The local history of conversations. */
 import { clampNumber } from "../../../common/normalise.ts";
-import { type Args, fitting, refuse, requiredText } from "../../commands.ts";
+import { type Args, refuse, requiredText, takeWithinBytes } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_ROWS = 100;
@@ -29,7 +29,7 @@ export const history: CreateCommandGroup = ({ history, accountHistory }) => {
         const found = history.get(requiredText(args, "id", 256));
         if (!found) throw refuse("CONVERSATION_UNKNOWN", "That conversation is no longer in the history.");
         const whole = found.messages.slice(0, MAX_MESSAGES);
-        const messages = fitting(
+        const messages = takeWithinBytes(
           whole.map((message) => ({ ...message, content: message.content.slice(0, MAX_CONTENT) })),
         );
         const truncated =

@@ -1,7 +1,7 @@
 /** Projects: what a conversation is given while one is active. */
 
 import { clampNumber, cutText, textList } from "../../../common/normalise.ts";
-import { type Args, fitting, requiredText } from "../../commands.ts";
+import { type Args, requiredText, takeWithinBytes } from "../../commands.ts";
 import type { ConversationSummary } from "../../history/history.ts";
 import { estimateTokens } from "../../models/estimate.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
@@ -34,7 +34,7 @@ const itemOf = ({ id, title, tool, timestamp, text }: Memory, included: boolean)
 export const projects: CreateCommandGroup = ({ projects, history }) => ({
   commands: {
     LIST_PROJECTS: async () => ({
-      projects: fitting((await projects.list()).slice(0, 100).map(shown)),
+      projects: takeWithinBytes((await projects.list()).slice(0, 100).map(shown)),
       ...projects.freshness(),
     }),
     CREATE_PROJECT(args) {

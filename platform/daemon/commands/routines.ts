@@ -5,7 +5,7 @@
 
 import { clampNumber } from "../../../common/normalise.ts";
 import { fitAnswer } from "../../../core/shared/vendors/endings.ts";
-import { type Args, fitting, requiredText } from "../../commands.ts";
+import { type Args, requiredText, takeWithinBytes } from "../../commands.ts";
 import { parseRoutine } from "../../routines/document.ts";
 import type { RoutineHost } from "../../routines/execute.ts";
 import { type Answer, createRoutineRunner } from "../../routines/runner.ts";
@@ -44,7 +44,7 @@ export const routines: CreateCommandGroup = (services) => {
     commands: {
       async LIST_ROUTINES() {
         if (await reachesAccount()) await account.tryRefresh();
-        return { routines: fitting([...account.list(), ...own.list().map(shown)].slice(0, LISTED)) };
+        return { routines: takeWithinBytes([...account.list(), ...own.list().map(shown)].slice(0, LISTED)) };
       },
       GET_ROUTINE: (args) => ({ routine: account.find(idIn(args)) ?? shown(own.get(idIn(args))) }),
       async SET_ROUTINE_ENABLED(args) {
@@ -67,7 +67,7 @@ export const routines: CreateCommandGroup = (services) => {
         const runs = isAccounts(id)
           ? await accountRunner.listRuns(id, limit)
           : own.runs(own.get(id).id, limit);
-        return { id, runs: fitting(runs.map(shownRun)) };
+        return { id, runs: takeWithinBytes(runs.map(shownRun)) };
       },
       async IMPORT_ROUTINE(args) {
         const yaml = requiredText(args, "yaml", 200_000);

@@ -2,7 +2,7 @@
 import { asRecord, cutText } from "../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../common/vocabulary.ts";
 import { refuse, requiredText } from "../../commands.ts";
-import { type SettingsChange, understand } from "../../models/sharedSettings.ts";
+import { parseSettingsRequest, type SettingsChange } from "../../models/sharedSettings.ts";
 import { isVendorId } from "../../models/vendors.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
@@ -28,7 +28,7 @@ export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, c
     commands: {
       async RESOLVE_COMMAND(args, { signal }) {
         const prompt = requiredText(args, "prompt", 4_000);
-        const understood = understand(prompt);
+        const understood = parseSettingsRequest(prompt);
         const local = { location: "local", provider: "" };
         if (understood && "question" in understood)
           return { result: { status: "clarification", question: understood.question, processing: local } };

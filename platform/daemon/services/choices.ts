@@ -8,7 +8,7 @@ import { localOnlyError } from "../../../core/shared/privacySettings.ts";
 import { refuse } from "../../commands.ts";
 import { defaultModelOf, type VendorConnection } from "../../models/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "../../models/catalogue.ts";
-import { distinct, type Member } from "../../models/questions.ts";
+import { dedupeMembers, type Member } from "../../models/questions.ts";
 import { isVendorId, vendorOf } from "../../models/vendors.ts";
 import type { AccountChoicesCopy } from "./accountChoices.ts";
 import type { Connections } from "./connections.ts";
@@ -127,7 +127,7 @@ export function createChoices(options: {
         if (wanted || (standIns.length === 0 && !anyModel)) throw explainUnreachable(chosen);
         first.push(...standIns);
       }
-      const members = distinct([
+      const members = dedupeMembers([
         ...first,
         ...preferred,
         ...standIns,

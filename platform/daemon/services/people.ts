@@ -4,7 +4,7 @@
  */
 
 import { randomUUID } from "node:crypto";
-import { type Args, fitting, type Listener, type Reply, refuse } from "../../commands.ts";
+import { type Args, type Listener, type Reply, refuse, takeWithinBytes } from "../../commands.ts";
 import type { Database } from "../../database.ts";
 import { createPeople } from "../../people/index.ts";
 import { MAX_TEAMS } from "../../people/teams.ts";
@@ -67,7 +67,7 @@ export function createPeopleRouter(options: {
       const list = LISTS[command];
       if (!list) return reply;
       const [field, max] = list;
-      return { [field]: fitting([reply[field] ?? [], askHere()[field]].flat().slice(0, max)) };
+      return { [field]: takeWithinBytes([reply[field] ?? [], askHere()[field]].flat().slice(0, max)) };
     },
 
     async follow(subscription: string, args: Args, listener: Listener): Promise<undefined> {

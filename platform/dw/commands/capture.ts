@@ -11,7 +11,7 @@ import { parseLine } from "../../../core/shared/jsonLines.ts";
 import { createDocuments } from "../../daemon/services/documents.ts";
 import { createPrivacy } from "../../daemon/services/privacy.ts";
 import { type ConversationMessage, createHistory } from "../../history/history.ts";
-import { spokenIn } from "../../history/imports/formats.ts";
+import { readSpokenText } from "../../history/imports/formats.ts";
 import { type Command, withDatabase } from "../command.ts";
 
 const CONTENT_MAX = 200_000;
@@ -21,7 +21,7 @@ async function lastAnswer(path: string): Promise<string> {
   const lines = (await readFile(path, "utf8")).trimEnd().split("\n");
   for (const line of lines.reverse()) {
     const entry = asRecord(parseLine(line));
-    if (entry.type === "assistant" && spokenIn(entry)) return spokenIn(entry);
+    if (entry.type === "assistant" && readSpokenText(entry)) return readSpokenText(entry);
   }
   return "";
 }

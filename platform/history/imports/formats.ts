@@ -72,7 +72,7 @@ const withoutTags = (html: string) =>
     .trim();
 
 /** What was said in one line of a Claude Code transcript: no tool's input or result, and no helper's side talk. */
-export function spokenIn({ type, message, isMeta, isSidechain }: Item): string {
+export function readSpokenText({ type, message, isMeta, isSidechain }: Item): string {
   if ((type !== "user" && type !== "assistant") || isMeta || isSidechain) return "";
   const { content } = asRecord(message);
   return contentOf(
@@ -200,13 +200,13 @@ const FORMATS: readonly (readonly [ExportSource, Format])[] = [
   [
     "claude-code",
     {
-      recognises: (line) => typeof line.sessionId === "string" && spokenIn(line) !== "",
+      recognises: (line) => typeof line.sessionId === "string" && readSpokenText(line) !== "",
       group: (lines) => [
         fromTimedMessages(
           { id: text(lines.at(-1)?.sessionId) },
           lines.map((line) => ({
             role: text(line.type),
-            content: spokenIn(line),
+            content: readSpokenText(line),
             time: text(line.timestamp),
           })),
         ),

@@ -2,8 +2,8 @@
 import { asRecord, capList, oneOf, trimText } from "../../../common/normalise.ts";
 import { withCutNote } from "../../../core/shared/vendors/endings.ts";
 import type { VendorAnswer } from "../call.ts";
-import { numberAnswers, part } from "../conduct.ts";
-import { jsonIn } from "../jsonReply.ts";
+import { numberAnswers, wrapInTag } from "../conduct.ts";
+import { extractJson } from "../jsonReply.ts";
 import type { Member, PanelAnswer, Questions } from "../questions.ts";
 
 export interface Debater extends Member {
@@ -52,10 +52,10 @@ export async function holdDebate(
 
   function revisionFor(debater: Debater): string {
     const others = [...latest].flatMap(([other, answer]) => (other === debater ? [] : [answer]));
-    const own = part("your-answer", latest.get(debater)?.text ?? "");
+    const own = wrapInTag("your-answer", latest.get(debater)?.text ?? "");
     return withStance(
       debater,
-      `${part("question", prompt)}\n\n${own}\n\n${numberAnswers(others)}\n\n${REVISE}`,
+      `${wrapInTag("question", prompt)}\n\n${own}\n\n${numberAnswers(others)}\n\n${REVISE}`,
     );
   }
 
@@ -89,10 +89,10 @@ const JUDGE = `Judge this debate. Reply with one JSON object and nothing else:
 
 /** Undefined when no model gave one. A judge that answers in plain words leaves the dissent unknown. */
 export async function judgeDebate(questions: Questions, prompt: string, { finalAnswers, speakers }: Debate) {
-  const task = `${part("question", prompt)}\n\n${numberAnswers(finalAnswers)}\n\n${JUDGE}`;
+  const task = `${wrapInTag("question", prompt)}\n\n${numberAnswers(finalAnswers)}\n\n${JUDGE}`;
   const reply = await questions.attempt(() => questions.askFirst("Judge", speakers, task, { alone: true }));
   if (!reply) return undefined;
-  const { verdict, confidence, dissent } = jsonIn(reply.text);
+  const { verdict, confidence, dissent } = extractJson(reply.text);
   const isRead = typeof verdict === "string";
   return {
     judge: reply.modelId,

@@ -2,7 +2,7 @@
 import { PIPELINE_ROLES, type PipelineRole } from "../../../common/chat/research.ts";
 import { withCutNote } from "../../../core/shared/vendors/endings.ts";
 import type { VendorAnswer } from "../call.ts";
-import { part } from "../conduct.ts";
+import { wrapInTag } from "../conduct.ts";
 import { failureText, type Member, type Questions } from "../questions.ts";
 
 export interface PipelineStep {
@@ -43,7 +43,7 @@ export async function runPipeline(
   prompt: string,
 ) {
   const steps: PipelineStep[] = [];
-  const work = [part("question", prompt)];
+  const work = [wrapInTag("question", prompt)];
   for (const [at, role] of PIPELINE_ROLES.entries()) {
     const { label, tag, task } = ROLES[role];
     const member = members[at];
@@ -54,7 +54,7 @@ export async function runPipeline(
         (answer) => ({ answer }),
         (failure) => ({ error: failureText(failure) }),
       ));
-    if (outcome && "answer" in outcome) work.push(part(tag, withCutNote(outcome.answer)));
+    if (outcome && "answer" in outcome) work.push(wrapInTag(tag, withCutNote(outcome.answer)));
     steps.push({ role, label, ...outcome });
   }
   const answerOf = (role: PipelineRole) => steps.find((step) => step.role === role)?.answer;

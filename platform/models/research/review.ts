@@ -1,6 +1,6 @@
 /** Three reviewers read one diff or document at the same time, each with its own focus. */
 import { CUT_NOTES } from "../../../core/shared/vendors/endings.ts";
-import { part } from "../conduct.ts";
+import { wrapInTag } from "../conduct.ts";
 import type { Member, PanelAnswer, Questions } from "../questions.ts";
 
 export const REVIEW_FOCUSES = [
@@ -15,7 +15,7 @@ type Finding = readonly [severity: string, text: string];
 const FINDING = /^[\s*_>-]{0,8}(critical|major|minor|praise)[*_]{0,2}:[*_]{0,2}(.+)$/gim;
 
 const taskFor = (text: string, focus: string) =>
-  `${part("material", text)}\n\nReview this material. Your focus is ${focus}. Write one finding on each line and nothing else. Begin each line with "critical:", "major:", "minor:" or "praise:".`;
+  `${wrapInTag("material", text)}\n\nReview this material. Your focus is ${focus}. Write one finding on each line and nothing else. Begin each line with "critical:", "major:", "minor:" or "praise:".`;
 
 /** A reviewer that failed, or kept to no form, must not look like one that found nothing. */
 function findingsOf({ answer, error }: PanelAnswer): Finding[] {

@@ -6,8 +6,8 @@ import type { ResearchClaim } from "../../../common/chat/research.ts";
 import { asRecord, capList, trimText } from "../../../common/normalise.ts";
 import { withCutNote } from "../../../core/shared/vendors/endings.ts";
 import type { VendorAnswer } from "../call.ts";
-import { COMBINE_ADVICE, numberAnswers, part } from "../conduct.ts";
-import { jsonIn } from "../jsonReply.ts";
+import { COMBINE_ADVICE, numberAnswers, wrapInTag } from "../conduct.ts";
+import { extractJson } from "../jsonReply.ts";
 import type { Member, Questions } from "../questions.ts";
 
 type Claim = Required<Omit<ResearchClaim, "canonical_text" | "representative">>;
@@ -48,7 +48,7 @@ function readClaims(reply: string, answers: readonly VendorAnswer[]): Claim[] {
   const named = (numbers: unknown) => [
     ...new Set(capList(numbers, 20, (number) => answers[Number(number) - 1])),
   ];
-  return capList(jsonIn(reply).claims, 12, (claim) => {
+  return capList(extractJson(reply).claims, 12, (claim) => {
     const { text: given, asserted_by, disputed_by } = asRecord(claim);
     const [text, asserting] = [trimText(given, 600), named(asserted_by)];
     if (text === "") return undefined;
@@ -73,7 +73,7 @@ export async function synthesise(
   answers: readonly [VendorAnswer, ...VendorAnswer[]],
 ): Promise<{ synthesis: string; claims: Claim[] }> {
   if (answers.length === 1) return { synthesis: withCutNote(answers[0]), claims: [] };
-  const given = `${part("question", prompt)}\n\n${numberAnswers(answers)}`;
+  const given = `${wrapInTag("question", prompt)}\n\n${numberAnswers(answers)}`;
   const [combined, listed] = await Promise.all([
     questions.attempt(() => questions.askFirst("Combine", members, `${given}\n\n${COMBINE_ADVICE}`)),
     questions.attempt(() =>

@@ -2,7 +2,7 @@
  * The screens of the workspaces. Each lives in its own folder, whose index.tsx exports it as default; it is
  * fetched when it is first shown, or as soon as the window has nothing better to do.
  */
-import { later } from "../lib/later.tsx";
+import { lazyScreen } from "../lib/lazyScreen.tsx";
 import { type HashRoute, isSettingsRoute } from "./routes.ts";
 import type {
   ChatWorkbenchInput,
@@ -11,16 +11,18 @@ import type {
   Tracing,
 } from "./workspaceInputs.ts";
 
-export const ChatWorkbench = later<ChatWorkbenchInput>(() => import("../workspaces/chat/index.tsx"));
-export const MemoryWorkspace = later(() => import("../workspaces/memory/index.tsx"));
-export const LibraryWorkspace = later<LibraryWorkspaceInput>(() => import("../workspaces/library/index.tsx"));
-export const RoutinesWorkspace = later(() => import("../workspaces/routines/index.tsx"));
-export const FilesWorkspace = later<Tracing>(() => import("../workspaces/files/index.tsx"));
-export const PeopleWorkspace = later(() => import("../workspaces/people/index.tsx"));
-export const ProjectsWorkspace = later<ProjectsWorkspaceInput>(
+export const ChatWorkbench = lazyScreen<ChatWorkbenchInput>(() => import("../workspaces/chat/index.tsx"));
+export const MemoryWorkspace = lazyScreen(() => import("../workspaces/memory/index.tsx"));
+export const LibraryWorkspace = lazyScreen<LibraryWorkspaceInput>(
+  () => import("../workspaces/library/index.tsx"),
+);
+export const RoutinesWorkspace = lazyScreen(() => import("../workspaces/routines/index.tsx"));
+export const FilesWorkspace = lazyScreen<Tracing>(() => import("../workspaces/files/index.tsx"));
+export const PeopleWorkspace = lazyScreen(() => import("../workspaces/people/index.tsx"));
+export const ProjectsWorkspace = lazyScreen<ProjectsWorkspaceInput>(
   () => import("../workspaces/projects/index.tsx"),
 );
-export const DesktopSettingsPage = later(() => import("../settings/DesktopSettingsPage.tsx"));
+export const DesktopSettingsPage = lazyScreen(() => import("../settings/DesktopSettingsPage.tsx"));
 
 /** The first screen is fetched while the window still asks for the identity. */
 export function fetchFirstScreen(route: HashRoute): Promise<void> {

@@ -1,17 +1,17 @@
 /** Figures and times in the user's own format. */
 
-export const count = (value: number | undefined): string => (value ?? 0).toLocaleString();
+export const formatCount = (value: number | undefined): string => (value ?? 0).toLocaleString();
 
-export const money = (dollars = 0): string =>
+export const formatMoney = (dollars = 0): string =>
   dollars > 0 && dollars < 0.005 ? "<$0.01" : `$${dollars.toFixed(2)}`;
 
 /** Date and time of day. */
-export const moment = (time: string | number): string => new Date(time).toLocaleString();
+export const formatDateTime = (time: string | number): string => new Date(time).toLocaleString();
 
 const SIZE_UNITS = ["kilobytes", "megabytes", "gigabytes", "terabytes"] as const;
 
 /** A size with its unit spelled out; `largest` is the last unit that is used. */
-export function sizeInWords(bytes: unknown, largest: (typeof SIZE_UNITS)[number] = "terabytes"): string {
+export function formatSize(bytes: unknown, largest: (typeof SIZE_UNITS)[number] = "terabytes"): string {
   const size = Number.isFinite(bytes) ? (bytes as number) : 0;
   if (size < 1024) return `${Math.max(0, Math.round(size))} bytes`;
   let amount = size / 1024;

@@ -19,7 +19,7 @@ import { ProblemList } from "../../components/ProblemList.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { failureCode } from "../../lib/api/errors.ts";
 import { listCategories } from "./marketplace/api.ts";
-import { toggled } from "./marketplace/formParts.tsx";
+import { toggleInList } from "./marketplace/formParts.tsx";
 import { publishPrompt } from "./prompts/api.ts";
 import "./marketplace/marketplace.css";
 import "./prompts/publish.css";
@@ -70,7 +70,7 @@ export default function PromptPublishPage() {
   });
 
   function toggleCategory(key: string): void {
-    const chosen = toggled(form.categories, key, MAX_CATEGORIES);
+    const chosen = toggleInList(form.categories, key, MAX_CATEGORIES);
     const primary = chosen.includes(form.primary_category) ? form.primary_category : (chosen[0] ?? "");
     setForm({ ...form, categories: chosen, primary_category: primary });
   }

@@ -8,7 +8,7 @@ import {
   integrationsBridge,
   type Result,
 } from "../../lib/bridge/index.ts";
-import { moment } from "../../lib/format.ts";
+import { formatDateTime } from "../../lib/format.ts";
 
 export type PermissionGuidance = Result<"capture.getPermissionGuidance">;
 
@@ -55,5 +55,5 @@ export function integrationStatus({
 }: Pick<Integration, "configured" | "detected" | "captureEnabled" | "lastCaptureAt">): string {
   const state = configured ? "MCP configured" : detected ? "Ready to connect" : "App not detected yet";
   if (captureEnabled === false) return `${state} · Capture paused`;
-  return lastCaptureAt ? `${state} · Last capture ${moment(lastCaptureAt)}` : state;
+  return lastCaptureAt ? `${state} · Last capture ${formatDateTime(lastCaptureAt)}` : state;
 }

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { Action } from "../../../../ui/index.ts";
 import { AlertLine, Badge, Button, StatusLine, TextField } from "../../../../ui/index.ts";
 import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
-import { count } from "../../lib/format.ts";
+import { formatCount } from "../../lib/format.ts";
 
 const CONFIRMATION = "DELETE";
 
@@ -37,7 +37,7 @@ export function CloudAccountCards({ blocked, exporting, deletion, onDeleted }: C
       const result = await privacyBridge.exportAccount();
       if (result.canceled) return;
       if (!result.exported) throw new Error("The cloud account could not be saved. Nothing was written.");
-      setSaved(`Saved ${result.filename ?? "the export"} · ${count(result.bytes)} bytes.`);
+      setSaved(`Saved ${result.filename ?? "the export"} · ${formatCount(result.bytes)} bytes.`);
     });
   };
 

@@ -2,7 +2,7 @@
 import { type FormEvent, useState } from "react";
 import { AlertLine, Badge, Button, CardHeader, TextAreaField, useAction } from "../../../../ui/index.ts";
 import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
-import { count } from "../../lib/format.ts";
+import { formatCount } from "../../lib/format.ts";
 
 const LONGEST_SAMPLE = 10_000;
 const SHOWN_FINDINGS = 8;
@@ -37,7 +37,7 @@ export function RedactionPreview({ result, onResult }: PreviewInput) {
       />
       <div className="privacy-preview__go">
         <span className="note">
-          {count(sample.length)} / {count(LONGEST_SAMPLE)}
+          {formatCount(sample.length)} / {formatCount(LONGEST_SAMPLE)}
         </span>
         <Button type="submit" busy={busy && "Checking…"} disabled={!sample.trim()}>
           Show what is hidden

@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { capitalize } from "../../../../common/text.ts";
 import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "../../../../ui/index.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
-import { count, money } from "../../lib/format.ts";
+import { formatCount, formatMoney } from "../../lib/format.ts";
 import { VENDOR_NAMES } from "../../lib/vendorName.ts";
 
 export const spendVendorName = (id: string): string => VENDOR_NAMES[id] ?? capitalize(id);
@@ -70,14 +70,14 @@ function Dashboard({
         <section aria-label="This month">
           <h3 className="heading">This month</h3>
           <p className="billing-cards__figure">
-            <strong className="moment cost">{money(costUsd)}</strong> estimated model cost
+            <strong className="moment cost">{formatMoney(costUsd)}</strong> estimated model cost
           </p>
           <DescriptionList
             pairs={[
-              ["Tokens", count(usage.inputTokens + usage.outputTokens), "number"],
+              ["Tokens", formatCount(usage.inputTokens + usage.outputTokens), "number"],
               [
                 "Average latency",
-                usage.averageLatencyMs === undefined ? "—" : `${count(usage.averageLatencyMs)} ms`,
+                usage.averageLatencyMs === undefined ? "—" : `${formatCount(usage.averageLatencyMs)} ms`,
                 "number",
               ],
               [
@@ -110,8 +110,8 @@ function Dashboard({
               {vendorSpend.map((row) => (
                 <tr key={row.vendor}>
                   <th scope="row">{spendVendorName(row.vendor)}</th>
-                  <td className="number">{count(row.calls)} calls</td>
-                  <td className="number cost">{money(row.estimatedUsd)}</td>
+                  <td className="number">{formatCount(row.calls)} calls</td>
+                  <td className="number cost">{formatMoney(row.estimatedUsd)}</td>
                 </tr>
               ))}
             </tbody>

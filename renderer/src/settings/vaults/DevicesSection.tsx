@@ -6,7 +6,7 @@ import { useSyncStatus } from "../../bars/useStatus.ts";
 import { Answer } from "../../lib/Answer.tsx";
 import { type Result, syncBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
-import { moment } from "../../lib/format.ts";
+import { formatDateTime } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { RecoveryPhraseBackup } from "./RecoveryPhraseBackup.tsx";
 import { useRecoveryBackedUp } from "./useRecoveryBackedUp.ts";
@@ -92,7 +92,9 @@ export function DevicesSection({ recoveryPhraseBackedUp }: { recoveryPhraseBacke
           <li key={device.deviceId}>
             <div>
               <strong>{device.label}</strong>
-              <small>{device.lastSeenAt ? `Last seen ${moment(device.lastSeenAt)}` : "Not seen yet"}</small>
+              <small>
+                {device.lastSeenAt ? `Last seen ${formatDateTime(device.lastSeenAt)}` : "Not seen yet"}
+              </small>
             </div>
             {!device.label.endsWith("(this device)") && (
               <Button variant="quiet" small disabled={busy} onClick={() => remove(device)}>

@@ -6,7 +6,7 @@ import { useSyncStatus } from "../../bars/useStatus.ts";
 import { Answer } from "../../lib/Answer.tsx";
 import { type VaultSummary, vaultBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
-import { moment, sizeInWords } from "../../lib/format.ts";
+import { formatDateTime, formatSize } from "../../lib/format.ts";
 import { ContainerMembers } from "./ContainerMembers.tsx";
 import { VAULTS_CHANGED } from "./TeamVaultForm.tsx";
 
@@ -64,9 +64,12 @@ export function VaultContainers() {
           <DescriptionList
             pairs={[
               ["Kind", CONTAINER_KIND_LABELS[vault.kind] ?? vault.kind],
-              ["Size", sizeInWords(vault.sizeBytes, "gigabytes")],
+              ["Size", formatSize(vault.sizeBytes, "gigabytes")],
               ["Devices holding a key", vault.keyHolders.map(({ label }) => label).join(", ")],
-              ["Last synchronized", vault.lastSyncAt ? moment(vault.lastSyncAt) : "Not synchronized yet"],
+              [
+                "Last synchronized",
+                vault.lastSyncAt ? formatDateTime(vault.lastSyncAt) : "Not synchronized yet",
+              ],
             ]}
           />
           {vault.kind === "team" && <ContainerMembers vaultId={vault.vaultId} name={vault.name} />}

@@ -70,7 +70,7 @@ export function ContextRibbon({ project, xrayOpen, onToggleXray }: ContextRibbon
       >
         Save
       </Checkbox>
-      <span className="tick">
+      <span className="checkbox">
         Verify
         <Select
           quiet

@@ -5,7 +5,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { Button, cx, SvgIcon } from "../../../../ui/index.ts";
 import type { ChatWorkbenchInput } from "../../app/workspaceInputs.ts";
 import type { Project } from "../../lib/bridge/index.ts";
-import { later } from "../../lib/later.tsx";
+import { lazyScreen } from "../../lib/lazyScreen.tsx";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { SMART_CHAT_FACTS } from "../../planes/planes.ts";
 import { usePrivatePlane } from "../../planes/usePrivatePlane.ts";
@@ -23,7 +23,7 @@ import { useChat, useWorkbench, WorkbenchContext } from "./useChat.ts";
 import { createWorkbench } from "./workbench.ts";
 import "./chat.css";
 
-const ArtifactDialog = later<ArtifactDialogInput>(() => import("../library/ArtifactDialog.tsx"));
+const ArtifactDialog = lazyScreen<ArtifactDialogInput>(() => import("../library/ArtifactDialog.tsx"));
 
 export default function ChatWorkbench({ projectState, onTrace }: ChatWorkbenchInput) {
   const project = projectState.projects.find(({ active }) => active);

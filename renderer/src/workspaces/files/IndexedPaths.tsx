@@ -4,7 +4,7 @@ import { useState } from "react";
 import { Badge, Button, SvgIcon } from "../../../../ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import type { Result } from "../../lib/bridge/index.ts";
-import { count, moment } from "../../lib/format.ts";
+import { formatCount, formatDateTime } from "../../lib/format.ts";
 import { AskAboutPath } from "./AskAboutPath.tsx";
 import { shortenPath } from "./path.ts";
 
@@ -35,9 +35,9 @@ export function IndexedPaths(input: IndexedPathsInput) {
         </Button>
       </header>
       <p className="note">
-        {indexStatus ? `${count(indexStatus.chunkCount)} passages ready` : "Status unavailable"} ·{" "}
+        {indexStatus ? `${formatCount(indexStatus.chunkCount)} passages ready` : "Status unavailable"} ·{" "}
         {indexStatus?.lastIndexedAt
-          ? `Updated ${moment(indexStatus.lastIndexedAt)}`
+          ? `Updated ${formatDateTime(indexStatus.lastIndexedAt)}`
           : "Restart Corvane if this does not update."}
       </p>
       {loading && (
@@ -57,7 +57,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
               <SvgIcon of={sourceType === "folder" ? Folder : FileText} />
               <strong title={path}>{shortenPath(path)}</strong>
               <small>
-                {sourceType} · {fileCount} {fileCount === 1 ? "file" : "files"} · {count(symbolCount)}{" "}
+                {sourceType} · {fileCount} {fileCount === 1 ? "file" : "files"} · {formatCount(symbolCount)}{" "}
                 passages {fileCount > 0 && <ReadyBadge />}
               </small>
               {fileCount === 0 && (
@@ -65,7 +65,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
                   Nothing to read here: from a folder, only source code is taken. Add other files one by one.
                 </small>
               )}
-              <small>Added {moment(indexedAt)}</small>
+              <small>Added {formatDateTime(indexedAt)}</small>
             </div>
             <div className="ruled-list__actions">
               <Button

@@ -4,7 +4,7 @@ import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
 import { AlertLine, Button, errorText, SvgIcon, SwitchRow, useLoad } from "../../../../ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
-import { moment, sizeInWords } from "../../lib/format.ts";
+import { formatDateTime, formatSize } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { SHARE_FACTS } from "../../planes/planes.ts";
@@ -128,13 +128,13 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
       )}
 
       <section aria-label="Files">
-        <h4 className="heading">Files ({sizeInWords(share.sizeBytes)})</h4>
+        <h4 className="heading">Files ({formatSize(share.sizeBytes)})</h4>
         <ul className="share-tree">
           {share.tree.map(({ path, type, sizeBytes }) => (
             <li key={path}>
               {type === "folder" && <SvgIcon of={Folder} small />}
               {path}
-              {type === "file" && <small> · {sizeInWords(sizeBytes)}</small>}
+              {type === "file" && <small> · {formatSize(sizeBytes)}</small>}
             </li>
           ))}
         </ul>
@@ -146,7 +146,7 @@ export function ShareDetail({ shareId, index, onIndexChanged, onChanged, onClose
         <ul className="share-activity">
           {share.activity.map(({ at, text }) => (
             <li key={`${at} ${text}`}>
-              {moment(at)} · {text}
+              {formatDateTime(at)} · {text}
             </li>
           ))}
         </ul>

@@ -1,6 +1,6 @@
 /** How shares, their members and transfers read. */
 import type { Payload, Result } from "../../lib/bridge/index.ts";
-import { moment } from "../../lib/format.ts";
+import { formatDateTime } from "../../lib/format.ts";
 
 export type ShareDetails = Result<"files.getShare">;
 export type Member = ShareDetails["members"][number];
@@ -47,5 +47,5 @@ export const OWN_DEVICES = "own-devices";
 export function memberAccessText({ memberId, permission, expiresAt }: Member): string {
   const right = permission === "contribute" ? "add and change files" : "read files";
   const access = memberId === OWN_DEVICES ? "can read files" : `cannot be reached yet; meant to ${right}`;
-  return `${access}, ${expiresAt ? `until ${moment(expiresAt)}` : "with no end date"}`;
+  return `${access}, ${expiresAt ? `until ${formatDateTime(expiresAt)}` : "with no end date"}`;
 }

@@ -2,7 +2,7 @@
 
 import { ArrowRight } from "lucide-react";
 import { Button, Mark, SvgIcon } from "../../../../ui/index.ts";
-import { count } from "../../lib/format.ts";
+import { formatCount } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { ARTIFACT_KIND_MARKS, type ArtifactDetail } from "./artifacts.ts";
 import type { Library } from "./useLibrary.ts";
@@ -91,7 +91,7 @@ export function ArtifactReader({
             </Button>
           </>
         )}
-        <span className="note">{count(content.length)} characters</span>
+        <span className="note">{formatCount(content.length)} characters</span>
       </footer>
     </article>
   );

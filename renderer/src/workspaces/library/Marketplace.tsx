@@ -1,7 +1,7 @@
 /** What others have published: reviewed work can be taken into one's own library. */
 import { Check, Star } from "lucide-react";
 import { Badge, Button, Mark, PaneEmptyState, SvgIcon } from "../../../../ui/index.ts";
-import { count } from "../../lib/format.ts";
+import { formatCount } from "../../lib/format.ts";
 import { ARTIFACT_KIND_MARKS, type MarketplaceItem } from "./artifacts.ts";
 import { artifactKey, type Library } from "./useLibrary.ts";
 
@@ -74,7 +74,8 @@ function MarketplaceCard({
       )}
       <footer>
         <span className="note">
-          <SvgIcon of={Star} small /> {rating === 0 ? "New" : rating.toFixed(1)} · {count(installs)} installs
+          <SvgIcon of={Star} small /> {rating === 0 ? "New" : rating.toFixed(1)} · {formatCount(installs)}{" "}
+          installs
         </span>
         <Button
           small

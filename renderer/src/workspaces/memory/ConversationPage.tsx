@@ -1,6 +1,6 @@
 /** One conversation of the history, set like the chat. */
 import { Button, PaneEmptyState } from "../../../../ui/index.ts";
-import { moment } from "../../lib/format.ts";
+import { formatDateTime } from "../../lib/format.ts";
 import { AnswerText, QuestionText } from "../../lib/turnTexts.tsx";
 import { sourceLabel } from "./texts.ts";
 import type { Conversation } from "./useHistory.ts";
@@ -24,7 +24,7 @@ export function ConversationPage({ conversation, onRemove }: ConversationPageInp
         <h2 className="title">{title}</h2>
         <p className="note">
           {/* The scope "private" says who may see it, and would be taken for the encrypted chat mode. */}
-          {moment(timestamp)} · {scope === "private" ? "not shared" : scope} · {messageCount} messages
+          {formatDateTime(timestamp)} · {scope === "private" ? "not shared" : scope} · {messageCount} messages
           {projectId && ` · project ${projectId.slice(0, 8)}`}
         </p>
         <Button variant="quiet" small onClick={onRemove}>

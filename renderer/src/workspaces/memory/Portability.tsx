@@ -103,7 +103,7 @@ export function Portability({
         {importButton("folder")}
       </div>
       <div>
-        <span className="tick">
+        <span className="checkbox">
           <span className="note" aria-hidden="true">
             Export as
           </span>

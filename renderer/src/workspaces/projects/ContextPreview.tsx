@@ -2,7 +2,7 @@
 import { Check, Plus } from "lucide-react";
 import { AlertLine, LoadingState, SvgIcon, useLoad } from "../../../../ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
-import { count } from "../../lib/format.ts";
+import { formatCount } from "../../lib/format.ts";
 
 const CANDIDATES = 30;
 
@@ -24,7 +24,7 @@ export function ContextPreview({ projectId, revision, locked, onPin }: ContextPr
       <header>
         <h3 className="heading">Context preview</h3>
         <p className="note">
-          <strong>~{data ? count(data.tokenEstimate) : "—"}</strong> estimated tokens
+          <strong>~{data ? formatCount(data.tokenEstimate) : "—"}</strong> estimated tokens
         </p>
       </header>
       {error && <AlertLine onRetry={() => void reload()}>{error.message}</AlertLine>}
@@ -54,7 +54,7 @@ export function ContextPreview({ projectId, revision, locked, onPin }: ContextPr
               <em>{item.included ? "Included" : "Available"}</em>
               <span>{item.excerpt || "No local excerpt available."}</span>
               <small>
-                {item.tool} · ~{count(item.tokenEstimate)} tokens
+                {item.tool} · ~{formatCount(item.tokenEstimate)} tokens
               </small>
             </button>
           </li>

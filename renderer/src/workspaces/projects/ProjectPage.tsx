@@ -5,7 +5,7 @@ import { Button, TextAreaField, TextField } from "../../../../ui/index.ts";
 import { OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
 import { openProjectWork } from "../../app/routes.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";
-import { count } from "../../lib/format.ts";
+import { formatCount } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { useKept } from "../../lib/useKept.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
@@ -113,7 +113,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
           onChange={(event) => setTyped({ ...typed, systemPrompt: event.target.value })}
         />
         <div className="project-brief__foot">
-          <span className="note">{count(systemPrompt.length)} / 32,000 characters</span>
+          <span className="note">{formatCount(systemPrompt.length)} / 32,000 characters</span>
           <Button type="submit" variant="primary" disabled={locked || !dirty}>
             Save brief
           </Button>

@@ -1,10 +1,10 @@
 /** How routines and their runs read. */
 import type { Result } from "../../lib/bridge/index.ts";
-import { money } from "../../lib/format.ts";
+import { formatMoney } from "../../lib/format.ts";
 
 type Routine = Result<"routines.list">["routines"][number];
 
-export const centsText = (cents: number | undefined): string => money((cents ?? 0) / 100);
+export const centsText = (cents: number | undefined): string => formatMoney((cents ?? 0) / 100);
 
 export const scheduleText = (schedule: string): string => schedule || "Manual";
 

@@ -17,7 +17,7 @@ import {
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { type ComposeGroup, composePack, listComposable } from "./api.ts";
-import { ChipGroup, toggled } from "./formParts.tsx";
+import { ChipGroup, toggleInList } from "./formParts.tsx";
 import { TextBox } from "./TemplatePreview.tsx";
 
 const COMPOSE_GROUPS: readonly (readonly [key: ComposeGroup, label: string])[] = [
@@ -165,7 +165,7 @@ export function ComposePackDialog({ open, onClose, onSaved }: ComposePackDialogP
                   <Chip
                     key={option.id}
                     checked={ids.includes(option.id)}
-                    onClick={() => change({ chosen: { ...chosen, [group]: toggled(ids, option.id) } })}
+                    onClick={() => change({ chosen: { ...chosen, [group]: toggleInList(ids, option.id) } })}
                   >
                     {option.label}
                   </Chip>

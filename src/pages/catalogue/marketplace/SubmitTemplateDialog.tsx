@@ -18,7 +18,7 @@ import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { publishYaml, saveDraft, submitDraft } from "./api.ts";
-import { ChipGroup, toggled } from "./formParts.tsx";
+import { ChipGroup, toggleInList } from "./formParts.tsx";
 
 const SUBMIT_KINDS = KINDS;
 const TABS = [
@@ -155,7 +155,7 @@ export function SubmitTemplateDialog({ onClose, onSubmitted }: { onClose(): void
                 <Chip
                   key={one}
                   checked={audience.includes(one)}
-                  onClick={() => setAudience(toggled(audience, one))}
+                  onClick={() => setAudience(toggleInList(audience, one))}
                 >
                   {one}
                 </Chip>

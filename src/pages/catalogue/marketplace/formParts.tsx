@@ -2,7 +2,7 @@
 import type { ReactNode } from "react";
 
 /** Takes the value out, or adds it at the end while there is room. */
-export const toggled = <Value,>(
+export const toggleInList = <Value,>(
   list: readonly Value[],
   value: Value,
   max = Number.POSITIVE_INFINITY,

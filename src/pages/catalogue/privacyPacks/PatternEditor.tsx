@@ -7,7 +7,7 @@ import {
 } from "../../../../common/catalogue/manifest.ts";
 import { Button, Card, CardHeader, Checkbox, Field, Select, TextField } from "../../../../ui/index.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";
-import { toggled } from "../marketplace/formParts.tsx";
+import { toggleInList } from "../marketplace/formParts.tsx";
 
 const CHECK_DELAY_MS = 200;
 const VALIDATOR_OPTIONS = [["", "None"] as const, ...PATTERN_VALIDATORS.map((id) => [id, id] as const)];
@@ -82,7 +82,7 @@ export function PatternEditor({ pattern, position, onChange, onRemove }: Pattern
           <Checkbox
             key={flag}
             checked={flags.includes(flag)}
-            onChange={() => change({ flags: toggled([...flags], flag).join("") })}
+            onChange={() => change({ flags: toggleInList([...flags], flag).join("") })}
           >
             {name}
           </Checkbox>

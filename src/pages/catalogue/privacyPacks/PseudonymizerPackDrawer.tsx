@@ -18,7 +18,7 @@ import {
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { DrawerSection } from "../marketplace/DrawerSection.tsx";
-import { toggled } from "../marketplace/formParts.tsx";
+import { toggleInList } from "../marketplace/formParts.tsx";
 import { TextBox } from "../marketplace/TemplatePreview.tsx";
 import { installPack, listInstalledPacks, loadPatterns, testPack, uninstallPack } from "./api.ts";
 
@@ -32,7 +32,7 @@ function PatternTable({ patterns }: { patterns: readonly PseudonymizerPattern[] 
         variant="quiet"
         aria-expanded={isOpen}
         aria-label={`${isOpen ? "Collapse" : "Expand"} ${label || id}`}
-        onClick={() => setOpenIds(toggled(openIds, id))}
+        onClick={() => setOpenIds(toggleInList(openIds, id))}
       >
         {isOpen ? "▲" : "▼"}
       </Button>

@@ -23,7 +23,7 @@ import {
 } from "../../../../ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
-import { ChipGroup, toggled } from "../marketplace/formParts.tsx";
+import { ChipGroup, toggleInList } from "../marketplace/formParts.tsx";
 import { generatePublishingKey } from "./api.ts";
 import { PatternEditor } from "./PatternEditor.tsx";
 
@@ -83,7 +83,7 @@ export function MetadataStep({
               key={slug}
               checked={value.categories.includes(slug)}
               onClick={() =>
-                onChange({ ...value, categories: toggled(value.categories, slug, MAX_CATEGORIES) })
+                onChange({ ...value, categories: toggleInList(value.categories, slug, MAX_CATEGORIES) })
               }
             >
               {name}

@@ -81,9 +81,9 @@ export function NextActionHints({ msg, prompt, messages, onHintAction }: NextAct
 function HintSkeleton() {
   return (
     <div className="hints" aria-hidden="true">
-      <span className="bone" />
-      <span className="bone" />
-      <span className="bone" />
+      <span className="skeleton" />
+      <span className="skeleton" />
+      <span className="skeleton" />
     </div>
   );
 }

@@ -10,7 +10,7 @@ export default function OptionsSheet({ onClose }: { onClose(): void }) {
       <div className="stack">
         <div role="radiogroup" aria-label="Mode" className="mode-sheet">
           {modes.map(({ id, text, tooltip }) => (
-            <label key={id} className="tick" title={tooltip}>
+            <label key={id} className="checkbox" title={tooltip}>
               <input type="radio" name="chat-mode" checked={id === current} onChange={() => choose(id)} />{" "}
               {text}
             </label>

@@ -3,8 +3,12 @@
 import { commandsApi } from "../../../../../common/api/commands.ts";
 import { asRecord, cutText, oneOf } from "../../../../../common/normalise.ts";
 import { CHAT_MODES } from "../../../../../common/vocabulary.ts";
-import { jsonIn } from "../../../../models/jsonReply.ts";
-import { type SettingsChange, type SharedState, understand } from "../../../../models/sharedSettings.ts";
+import { extractJson } from "../../../../models/jsonReply.ts";
+import {
+  parseSettingsRequest,
+  type SettingsChange,
+  type SharedState,
+} from "../../../../models/sharedSettings.ts";
 import { isVendorId, VENDOR_IDS } from "../../../../models/vendors.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
@@ -47,10 +51,10 @@ const proposal = (args: SettingsChange) => ({
 function resolve(body: { prompt: string; provider_output?: string | undefined }) {
   const { prompt } = body;
   if (typeof body.provider_output === "string") {
-    const change = changeIn(jsonIn(body.provider_output));
+    const change = changeIn(extractJson(body.provider_output));
     return change ? proposal(change) : { status: "text", answer: body.provider_output };
   }
-  const understood = understand(prompt);
+  const understood = parseSettingsRequest(prompt);
   if (!understood)
     return {
       status: "model_required",

@@ -1,7 +1,7 @@
 /** Runs the graph of one of the account's own strategies, within its limits of cost and time. */
 import { withCutNote } from "../../../../../core/shared/vendors/endings.ts";
 import type { VendorAnswer } from "../../../../models/call.ts";
-import { part } from "../../../../models/conduct.ts";
+import { wrapInTag } from "../../../../models/conduct.ts";
 import type { Member } from "../../../../models/questions.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { Refusal, refuse } from "../../../errors.ts";
@@ -62,8 +62,8 @@ function conductGraph(
         ? panel.prompt
         : [
             TASKS[op],
-            part("request", panel.prompt),
-            ...given.map((answer, at) => part(`input-${at + 1}`, withCutNote(answer))),
+            wrapInTag("request", panel.prompt),
+            ...given.map((answer, at) => wrapInTag(`input-${at + 1}`, withCutNote(answer))),
           ].join("\n\n");
     return panel.questions.ask(op, members.get(model) as Member, question, { last: true });
   }

@@ -3,7 +3,7 @@
 import type { BudgetState } from "../../../../../common/api/budgets.ts";
 import { isPdf } from "../../../../../core/shared/vendors/dialects.ts";
 import { type Capability, supports } from "../../../../models/capabilities.ts";
-import { distinct, modelOf } from "../../../../models/questions.ts";
+import { dedupeMembers, modelOf } from "../../../../models/questions.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createLearning } from "../../learning.ts";
 import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
@@ -86,7 +86,7 @@ export function createCandidates({ use }: ServiceContext) {
           offered,
         ),
       ];
-      return distinct(ranked).filter(
+      return dedupeMembers(ranked).filter(
         (member) =>
           !blockedModels.includes(member.modelId) &&
           !(turn.privacyMode !== "smart" && isFree(modelOf(member))) &&

@@ -1,5 +1,5 @@
 /** The step "policy_post": makes what the models wrote fit for the user. Every text of a model passes `present`. */
-import { part, type TurnAnswer } from "../../../../models/conduct.ts";
+import { type TurnAnswer, wrapInTag } from "../../../../models/conduct.ts";
 import { modelOf } from "../../../../models/questions.ts";
 import { mapVerificationTexts } from "../../../../models/verify.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -34,8 +34,8 @@ export function createPolicyPost({ use }: ServiceContext) {
       [...members, ...fallbacks].find((member) => modelOf(member).vendor === answer.vendor) ?? members[0];
     const task = [
       REWRITE_TASK,
-      part("rules", routed.screened.screen(rules.join("\n\n"))),
-      part("answer", answer.content),
+      wrapInTag("rules", routed.screened.screen(rules.join("\n\n"))),
+      wrapInTag("answer", answer.content),
     ].join("\n\n");
     const { result } = await generate.runPanel(routed, ({ ask, attempt }) =>
       attempt(() => ask("Rewrite", author, task, { alone: true, last: true })),

@@ -2,7 +2,7 @@
 import type { CompactionStats, ContextMeta, ContextSource } from "../../../../../common/chat/wire.ts";
 import type { Message } from "../../../../../core/shared/vendors/dialects.ts";
 import { estimateTokens } from "../../../../models/catalogue.ts";
-import { part } from "../../../../models/conduct.ts";
+import { wrapInTag } from "../../../../models/conduct.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createRetrieval } from "../../retrieval.ts";
 import { createTeamMemory } from "../../teamMemory.ts";
@@ -51,7 +51,7 @@ const countTokens = (texts: readonly string[]) =>
 const countMessageTokens = (messages: readonly Message[]) =>
   countTokens(messages.map(({ content }) => content));
 const joinTexts = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
-const showFile = ({ name, text }: TextFile) => part("file", `Name: ${name}\n\n${text}`);
+const showFile = ({ name, text }: TextFile) => wrapInTag("file", `Name: ${name}\n\n${text}`);
 
 /** The newest messages that fit. Older ones are dropped, never summarised; the last exchange always stays. */
 function fitMessages(messages: readonly Message[], { maxMessages, maxMessageTokens }: MessageLimits) {
@@ -111,7 +111,7 @@ export function createRetrieve({ use }: ServiceContext) {
     return facts.length === 0
       ? { text: "", sources: [] }
       : {
-          text: `Facts that the user's team has noted:\n${part("team_memory", lines)}`,
+          text: `Facts that the user's team has noted:\n${wrapInTag("team_memory", lines)}`,
           sources: [{ ...source, tokens: estimateTokens(lines.length) }],
         };
   }
@@ -163,7 +163,7 @@ export function createRetrieve({ use }: ServiceContext) {
       const system = joinTexts([
         ...standing.map(({ text }) => text),
         knowledge.text,
-        turn.material ? `${MATERIAL_NOTE}\n${part("context", turn.material)}` : "",
+        turn.material ? `${MATERIAL_NOTE}\n${wrapInTag("context", turn.material)}` : "",
       ]);
       const messages = turn.retrieval?.keepsAllMessages
         ? screened.messages

@@ -6,7 +6,13 @@ import { type AnswerSettings, supports } from "../../../../models/capabilities.t
 import { costOf, describeModel, estimateTokens, listModels } from "../../../../models/catalogue.ts";
 import { modeFor } from "../../../../models/conduct.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS } from "../../../../models/estimate.ts";
-import { distinct, isSameMember, modelOf, nameOf, PANEL_SIZE } from "../../../../models/questions.ts";
+import {
+  dedupeMembers,
+  describeMember,
+  isSameMember,
+  modelOf,
+  PANEL_SIZE,
+} from "../../../../models/questions.ts";
 import { vendorOf } from "../../../../models/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
@@ -77,13 +83,13 @@ function requireFit(turn: Turn, member: KeyedMember, characters: number): void {
     throw refuse(
       400,
       "files_not_supported",
-      `${nameOf(member)} cannot read ${FILE_KINDS[unreadable]}. Pick another model, or remove the file.`,
+      `${describeMember(member)} cannot read ${FILE_KINDS[unreadable]}. Pick another model, or remove the file.`,
     );
   if (estimateTokens(characters) > (describeModel(model).contextWindow ?? Number.POSITIVE_INFINITY))
     throw refuse(
       413,
       "too_long",
-      `This is more text than ${nameOf(member)} can read. Send less, or pick another model.`,
+      `This is more text than ${describeMember(member)} can read. Send less, or pick another model.`,
     );
 }
 
@@ -184,7 +190,7 @@ export function createRoute({ use }: ServiceContext) {
     const { pinned, missing, unknown } = turn.pin
       ? resolvePin(turn.pin, facts)
       : ({} as ReturnType<typeof resolvePin>);
-    const [first, ...others] = distinct([...(pinned ? [pinned] : []), ...candidates.list(turn, facts)]);
+    const [first, ...others] = dedupeMembers([...(pinned ? [pinned] : []), ...candidates.list(turn, facts)]);
     if (!first) throw explainNoCandidate(turn, facts);
     const characters = countCharacters(retrieved);
     requireFit(turn, first, characters);
@@ -205,7 +211,7 @@ export function createRoute({ use }: ServiceContext) {
       expectedUsd: estimateCost(planned) + reviewUsd,
       expectedTokens: countCalls(planned) * (estimateTokens(characters) + OUTPUT_TOKENS),
       callCount: countCalls(planned),
-      decision: `${nameOf(first)}: ${first.reason}.${takesNoTemperature ? " It takes no temperature." : ""}`,
+      decision: `${describeMember(first)}: ${first.reason}.${takesNoTemperature ? " It takes no temperature." : ""}`,
       ignored: listIgnored(turn, first),
       notices: {
         ...(missing && { fallback: { from: missing, to: model.vendor, reason: "no_vendor_key" } }),
@@ -242,7 +248,7 @@ export function createRoute({ use }: ServiceContext) {
       (sum, member) => sum + costOf(modelOf(member), estimateTokens(characters), OUTPUT_TOKENS),
       0,
     );
-    const decision = members.map(nameOf).join(", ");
+    const decision = members.map(describeMember).join(", ");
     return {
       mode: "compare",
       seats,

@@ -6,7 +6,7 @@ import { type ComponentType, useEffect, useState } from "react";
 
 type Fetch<Input> = () => Promise<{ default: ComponentType<Input> }>;
 
-export function later<Input extends object>(fetch: Fetch<Input>) {
+export function lazyScreen<Input extends object>(fetch: Fetch<Input>) {
   let loaded: ComponentType<Input> | undefined;
   let fetching: Promise<void> | undefined;
 
@@ -24,7 +24,7 @@ export function later<Input extends object>(fetch: Fetch<Input>) {
   }
 
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each screen, when its module is read
-  function Later(input: Input) {
+  function LazyScreen(input: Input) {
     const [Screen, setScreen] = useState(() => loaded);
     useEffect(() => {
       // What was missing when it was drawn may have come since.
@@ -41,5 +41,5 @@ export function later<Input extends object>(fetch: Fetch<Input>) {
     return Screen ? <Screen {...input} /> : null;
   }
 
-  return Object.assign(Later, { load });
+  return Object.assign(LazyScreen, { load });
 }
