@@ -10,10 +10,10 @@ import { html, raw } from "hono/html";
 import type { ServiceContext } from "./context.ts";
 import { refuse } from "./errors.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { createInvitations } from "./services/auth/invitations.ts";
+import { createOneTimeTokens, hashToken, newToken } from "./services/auth/tokens.ts";
 import { createBugReports, type StoredBugReport } from "./services/bugReports.ts";
-import { createInvitations } from "./services/invitations.ts";
 import { createMailbox, type SentMail } from "./services/mailbox.ts";
-import { createOneTimeTokens, hashToken, newToken } from "./services/tokens.ts";
 
 /** The web app's own look: its page names the style sheet of its build. */
 const lookOf = (webFolder: string) =>

@@ -13,10 +13,10 @@ import { csrfGuard, limitBody, noStore } from "./guards.ts";
 import { parseInput, readJson } from "./requests.ts";
 import type { Route } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
+import { isApplicationKey } from "./services/auth/sessions.ts";
+import { createSignIn } from "./services/auth/signIn.ts";
 import { createErasure } from "./services/erasure.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
-import { isApplicationKey } from "./services/sessions.ts";
-import { createSignIn } from "./services/signIn.ts";
 
 export interface MountedEndpoint {
   readonly method: string;

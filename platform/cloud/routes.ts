@@ -3,7 +3,7 @@ import type { Context } from "hono";
 import type { Contract, Endpoint, ParamsOf, ParsedOf, ReplyOf } from "../../common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
 import type { Account } from "./services/accounts.ts";
-import type { Session } from "./services/sessions.ts";
+import type { Session } from "./services/auth/sessions.ts";
 
 interface Caller {
   readonly account: Account;

@@ -5,7 +5,7 @@ import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
 import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
 import { createTeamsProvider } from "../../core/runtime/teams.ts";
-import { createSessions } from "../cloud/services/sessions.ts";
+import { createSessions } from "../cloud/services/auth/sessions.ts";
 import { register, type TestCloud } from "../cloud/testing/testCloud.ts";
 import { openBoard, openTestWindow } from "../daemon/testing/testWindow.ts";
 import { startComputer, startService } from "./testing/computers.ts";

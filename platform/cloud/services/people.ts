@@ -4,8 +4,8 @@ import { INVITATION_DAYS, type SendInvitation } from "../../people/invitations.t
 import type { ServiceContext } from "../context.ts";
 import { createAccountExport } from "./accountExport.ts";
 import { createAccounts } from "./accounts.ts";
+import { createOneTimeTokens } from "./auth/tokens.ts";
 import { createInvitationMail } from "./invitationMail.ts";
-import { createOneTimeTokens } from "./tokens.ts";
 
 export function createAccountPeople({ db, now, use }: ServiceContext) {
   const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];

@@ -3,7 +3,7 @@
 import { MINUTE_MS } from "../../../common/periods.ts";
 import type { ServiceContext } from "../context.ts";
 import { refuse } from "../errors.ts";
-import { hashToken } from "./tokens.ts";
+import { hashToken } from "./auth/tokens.ts";
 
 /** How long one account may hold the thread within a minute. The work that passes this limit still ends. */
 const HEAVY_MS_A_MINUTE = 5_000;

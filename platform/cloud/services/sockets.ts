@@ -4,8 +4,8 @@ import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import { isLoopbackHost } from "../../../core/shared/privateAddress.ts";
 import type { ServiceContext } from "../context.ts";
-import type { Session } from "./sessions.ts";
-import { createSignIn } from "./signIn.ts";
+import type { Session } from "./auth/sessions.ts";
+import { createSignIn } from "./auth/signIn.ts";
 
 /** Gets the rest of the path. It answers with what takes the open socket, or with nothing for a stranger. */
 export type SocketEndpoint = (id: string, session: Session) => ((socket: WebSocket) => void) | undefined;

@@ -10,7 +10,7 @@ import { openDatabase } from "../../database.ts";
 import { createCloud } from "../app.ts";
 import type { ServiceOptions } from "../context.ts";
 import { listen } from "../listen.ts";
-import { createInvitations } from "../services/invitations.ts";
+import { createInvitations } from "../services/auth/invitations.ts";
 import { createMailbox } from "../services/mailbox.ts";
 
 export const WEB = "http://127.0.0.1:4000";

@@ -7,10 +7,10 @@ import { defineRoutes } from "../../routes.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
 import { createAccounts, userOf } from "../../services/accounts.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
+import { createSessions } from "../../services/auth/sessions.ts";
+import { createSignIn } from "../../services/auth/signIn.ts";
 import { createBucketCopies } from "../../services/buckets/copies.ts";
 import { createConversations } from "../../services/conversations/conversations.ts";
-import { createSessions } from "../../services/sessions.ts";
-import { createSignIn } from "../../services/signIn.ts";
 
 export default defineRoutes(accountApi, ({ now, use }) => {
   const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];

@@ -2,9 +2,9 @@
 
 import { notificationsApi } from "../../../../common/api/notifications.ts";
 import { defineRoutes } from "../../routes.ts";
+import { createSessions } from "../../services/auth/sessions.ts";
 import { createEvents } from "../../services/events.ts";
 import { createNotifications, notificationTopic } from "../../services/notifications.ts";
-import { createSessions } from "../../services/sessions.ts";
 
 export default defineRoutes(notificationsApi, ({ use }) => {
   const [notifications, events, sessions] = [

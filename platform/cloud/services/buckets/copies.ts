@@ -7,10 +7,10 @@ import { messageOf } from "../../../../core/shared/errors.ts";
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
+import { hashToken } from "../auth/tokens.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";
 import { createScheduler } from "../scheduler.ts";
-import { hashToken } from "../tokens.ts";
 import { createBuckets } from "./buckets.ts";
 import { deleteObject, putObject } from "./s3.ts";
 

@@ -6,17 +6,17 @@ import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import type { Account } from "../../../services/accounts.ts";
 import { createAccounts } from "../../../services/accounts.ts";
-import { createInvitations } from "../../../services/invitations.ts";
-import { createSecondFactor } from "../../../services/secondFactor.ts";
-import { createSignIn } from "../../../services/signIn.ts";
+import { createInvitations } from "../../../services/auth/invitations.ts";
+import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
+import { createSignIn } from "../../../services/auth/signIn.ts";
 import {
   createSignInProviders,
   type Identity,
   type ProviderId,
   providerLabel,
-} from "../../../services/signInProviders.ts";
-import { createSignInTrips } from "../../../services/signInTrips.ts";
-import { createOneTimeTokens, newToken } from "../../../services/tokens.ts";
+} from "../../../services/auth/signInProviders.ts";
+import { createSignInTrips } from "../../../services/auth/signInTrips.ts";
+import { createOneTimeTokens, newToken } from "../../../services/auth/tokens.ts";
 
 interface Pending {
   readonly accountId: string;

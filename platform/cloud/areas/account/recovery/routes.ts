@@ -5,13 +5,13 @@ import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
+import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
+import { createSignIn } from "../../../services/auth/signIn.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createVerification } from "../../../services/auth/verification.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
-import { createSecondFactor } from "../../../services/secondFactor.ts";
-import { createSessions } from "../../../services/sessions.ts";
-import { createSignIn } from "../../../services/signIn.ts";
-import { createOneTimeTokens } from "../../../services/tokens.ts";
-import { createVerification } from "../../../services/verification.ts";
 
 interface ForAccount {
   readonly accountId: string;

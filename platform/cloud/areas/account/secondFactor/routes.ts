@@ -2,7 +2,7 @@
 
 import { secondFactorApi } from "../../../../../common/api/account.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createSecondFactor } from "../../../services/secondFactor.ts";
+import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 
 export default defineRoutes(secondFactorApi, ({ use }) => {
   const secondFactor = use(createSecondFactor);

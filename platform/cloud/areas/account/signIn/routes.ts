@@ -6,13 +6,13 @@ import { isFromOtherSite } from "../../../guards.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
-import { createInvitations } from "../../../services/invitations.ts";
+import { createInvitations } from "../../../services/auth/invitations.ts";
+import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
+import { createSignIn } from "../../../services/auth/signIn.ts";
+import { listConfiguredProviders } from "../../../services/auth/signInProviders.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
-import { createSecondFactor } from "../../../services/secondFactor.ts";
-import { createSessions } from "../../../services/sessions.ts";
-import { createSignIn } from "../../../services/signIn.ts";
-import { listConfiguredProviders } from "../../../services/signInProviders.ts";
-import { createOneTimeTokens } from "../../../services/tokens.ts";
 
 /** Younger people need a parent's word. */
 const AGE_OF_CONSENT = 13;

@@ -12,12 +12,12 @@ import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createAccounts } from "../../../services/accounts.ts";
-import { createInvitations } from "../../../services/invitations.ts";
+import { createInvitations } from "../../../services/auth/invitations.ts";
+import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
-import { createSecondFactor } from "../../../services/secondFactor.ts";
-import { createOneTimeTokens } from "../../../services/tokens.ts";
 
 const VERSION = "v1.1";
 const DOCUMENT = "/tester-supplement-v1.1.html";

@@ -2,7 +2,7 @@
 import type { TurnBody } from "../../../../../common/api/chat.ts";
 import type { ConfirmationRequired } from "../../../../../common/chat/wire.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { createOneTimeTokens, hashToken, newToken } from "../../../services/tokens.ts";
+import { createOneTimeTokens, hashToken, newToken } from "../../../services/auth/tokens.ts";
 
 const VALID_MINUTES = 10;
 

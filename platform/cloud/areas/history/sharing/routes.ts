@@ -9,8 +9,8 @@ import { migrate } from "../../../../database.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
+import { newToken } from "../../../services/auth/tokens.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
-import { newToken } from "../../../services/tokens.ts";
 
 interface SharedConversation {
   readonly iv: string;

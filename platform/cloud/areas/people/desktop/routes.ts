@@ -1,9 +1,9 @@
 import { reply } from "../../../../../common/api/contract.ts";
 import { jsonObject } from "../../../../../common/api/schemas.ts";
 import type { CreateRoutes, Route, RouteRequest } from "../../../routes.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createSessions } from "../../../services/sessions.ts";
 
 /** The commands check their own arguments, since the daemon serves them too. */
 const COMMAND = { access: "account", body: jsonObject, reply: reply<object>() } as const;

@@ -10,9 +10,9 @@ import type { Entry, Note, RoomRow } from "../../../../people/rooms.ts";
 import { defineRoutes } from "../../../routes.ts";
 import type { Account } from "../../../services/accounts.ts";
 import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createSessions } from "../../../services/sessions.ts";
 import { createRoomAssistant } from "./roomAssistant.ts";
 
 interface RoomRequest {

@@ -6,8 +6,8 @@ import { ROLES, type Space } from "../../../../people/members.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts, userOf } from "../../../services/accounts.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createOneTimeTokens } from "../../../services/tokens.ts";
 
 export default defineRoutes(spacesApi, ({ use }) => {
   const { members, spaces, rooms, invitations } = use(createAccountPeople);

@@ -4,10 +4,10 @@ import { ssoApi } from "../../../../../common/api/people/sso.ts";
 import { badRequest, forbidden, notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
+import { createSignInTrips } from "../../../services/auth/signInTrips.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
-import { createSignInTrips } from "../../../services/signInTrips.ts";
 import { createServiceProvider, type StoredSsoConfig } from "./serviceProvider.ts";
 
 const RECORD = "sso-config";

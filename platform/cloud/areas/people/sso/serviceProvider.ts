@@ -2,8 +2,8 @@
 import { generateServiceProviderMetadata, SAML, ValidateInResponseTo } from "@node-saml/node-saml";
 import type { SsoConfig } from "../../../../../common/api/people/sso.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { TRIP_MINUTES } from "../../../services/signInTrips.ts";
-import { createOneTimeTokens, hashToken } from "../../../services/tokens.ts";
+import { TRIP_MINUTES } from "../../../services/auth/signInTrips.ts";
+import { createOneTimeTokens, hashToken } from "../../../services/auth/tokens.ts";
 
 export type StoredSsoConfig = SsoConfig & { readonly saml_idp_cert: string };
 

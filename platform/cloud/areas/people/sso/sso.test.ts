@@ -4,8 +4,8 @@ import { inflateRawSync } from "node:zlib";
 import * as samlify from "samlify";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createAccounts } from "../../../services/accounts.ts";
+import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createSecondFactor } from "../../../services/secondFactor.ts";
 import {
   register,
   startTestCloud,

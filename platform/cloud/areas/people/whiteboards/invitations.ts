@@ -5,10 +5,10 @@ import { INVITATION_DAYS } from "../../../../people/invitations.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound, refuse } from "../../../errors.ts";
 import { type Account, createAccounts } from "../../../services/accounts.ts";
+import { createInvitations } from "../../../services/auth/invitations.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
 import { createInvitationMail } from "../../../services/invitationMail.ts";
-import { createInvitations } from "../../../services/invitations.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createOneTimeTokens } from "../../../services/tokens.ts";
 
 interface BoardInvitation {
   readonly boardId: string;

@@ -7,8 +7,8 @@ import { isCodedError } from "../../../../../core/shared/errors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { readJson } from "../../../requests.ts";
 import { createAccounts, userOf } from "../../../services/accounts.ts";
+import { createSessions, type Session } from "../../../services/auth/sessions.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createSessions, type Session } from "../../../services/sessions.ts";
 import { createSockets } from "../../../services/sockets.ts";
 import { createBlocks, type OpenBlocks } from "./blocks.ts";
 

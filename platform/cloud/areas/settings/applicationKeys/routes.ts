@@ -2,7 +2,7 @@
 import { applicationKeysApi } from "../../../../../common/api/settings/applicationKeys.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createApplicationKeys } from "../../../services/applicationKeys.ts";
+import { createApplicationKeys } from "../../../services/auth/applicationKeys.ts";
 
 export default defineRoutes(applicationKeysApi, ({ use }) => {
   const keys = use(createApplicationKeys);

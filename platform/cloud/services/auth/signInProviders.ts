@@ -3,7 +3,7 @@
  * and `CORVANE_<NAME>_CLIENT_SECRET`.
  */
 import { createHash } from "node:crypto";
-import { asRecord, isRecord } from "../../../common/normalise.ts";
+import { asRecord, isRecord } from "../../../../common/normalise.ts";
 
 export interface Identity {
   readonly email: string;

@@ -1,7 +1,7 @@
 /** Secrets that the service hands out and recognises later without keeping them. */
 import { createHash, randomBytes } from "node:crypto";
-import { migrate } from "../../database.ts";
-import type { ServiceContext } from "../context.ts";
+import { migrate } from "../../../database.ts";
+import type { ServiceContext } from "../../context.ts";
 
 export const newToken = (): string => randomBytes(32).toString("base64url");
 export const hashToken = (token: string): string => createHash("sha256").update(token).digest("hex");

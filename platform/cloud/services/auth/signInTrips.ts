@@ -1,8 +1,8 @@
 /** A browser's trip to another provider's sign-in page. Whoever comes back must be the browser that went. */
 import type { Context } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
-import type { ServiceContext } from "../context.ts";
-import { refuse } from "../errors.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
 import type { ProviderId } from "./signInProviders.ts";
 import { createOneTimeTokens } from "./tokens.ts";
 

@@ -2,9 +2,9 @@
 import type { Context } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
 import { parse as parseCookies } from "hono/utils/cookie";
-import type { ServiceContext } from "../context.ts";
-import { type Account, userOf } from "./accounts.ts";
-import { nameDevice } from "./deviceName.ts";
+import type { ServiceContext } from "../../context.ts";
+import { type Account, userOf } from "../accounts.ts";
+import { nameDevice } from "../deviceName.ts";
 import { createSessions, type Grant, type Session } from "./sessions.ts";
 import { createVerification } from "./verification.ts";
 

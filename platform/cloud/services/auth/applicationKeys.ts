@@ -2,14 +2,14 @@
  * Keys with which programs act as an account. Each is a session of its own kind, so it is stored as a hash, ends at
  * its time, and goes when a password reset ends all sessions.
  */
-import type { ApplicationApiKey, ModeScope } from "../../../common/api/settings/applicationKeys.ts";
-import { isoDate } from "../../commands.ts";
-import { migrate } from "../../database.ts";
-import type { ServiceContext } from "../context.ts";
-import { forbidden, notFound } from "../errors.ts";
-import { DAY_MS } from "../periods.ts";
-import { createAccountExport } from "./accountExport.ts";
-import { createPreferences } from "./preferences.ts";
+import type { ApplicationApiKey, ModeScope } from "../../../../common/api/settings/applicationKeys.ts";
+import { isoDate } from "../../../commands.ts";
+import { migrate } from "../../../database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { forbidden, notFound } from "../../errors.ts";
+import { DAY_MS } from "../../periods.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createPreferences } from "../preferences.ts";
 import { createSessions, isApplicationKey, type Session } from "./sessions.ts";
 import { newToken } from "./tokens.ts";
 

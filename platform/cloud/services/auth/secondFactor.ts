@@ -1,11 +1,11 @@
 /** The second step of a sign-in: codes of an authenticator app, and recovery codes for when it is lost. */
 import { randomInt } from "node:crypto";
 import { Secret, TOTP } from "otpauth";
-import { migrate } from "../../database.ts";
-import type { ServiceContext } from "../context.ts";
-import { refuse } from "../errors.ts";
-import { createEncryption } from "./encryption.ts";
-import { createRateLimits } from "./rateLimits.ts";
+import { migrate } from "../../../database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
+import { createEncryption } from "../encryption.ts";
+import { createRateLimits } from "../rateLimits.ts";
 import { hashToken } from "./tokens.ts";
 
 interface Stored {

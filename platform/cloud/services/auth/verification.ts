@@ -1,7 +1,7 @@
 /** Asks the owner of an address to confirm it. */
-import type { ServiceContext } from "../context.ts";
-import type { Account } from "./accounts.ts";
-import { createMailbox } from "./mailbox.ts";
+import type { ServiceContext } from "../../context.ts";
+import type { Account } from "../accounts.ts";
+import { createMailbox } from "../mailbox.ts";
 import { createOneTimeTokens } from "./tokens.ts";
 
 export function createVerification({ use }: ServiceContext) {

@@ -3,9 +3,9 @@
  * short-lived one and renews it. Only hashes of them are stored.
  */
 import { randomUUID } from "node:crypto";
-import { migrate } from "../../database.ts";
-import type { ServiceContext } from "../context.ts";
-import { refuse } from "../errors.ts";
+import { migrate } from "../../../database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
 import { hashToken, newToken } from "./tokens.ts";
 
 export interface Session {

@@ -1,10 +1,10 @@
 /** Who may register: the first visitor, who runs the service, and after that whoever was invited, to the service or into a space. */
-import { migrate } from "../../database.ts";
-import type { ServiceContext } from "../context.ts";
-import { refuse } from "../errors.ts";
-import { createAccounts } from "./accounts.ts";
-import { createMailbox } from "./mailbox.ts";
-import { createAccountPeople } from "./people.ts";
+import { migrate } from "../../../database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
+import { createAccounts } from "../accounts.ts";
+import { createMailbox } from "../mailbox.ts";
+import { createAccountPeople } from "../people.ts";
 
 export function createInvitations({ db, now, use }: ServiceContext) {
   const [accounts, mailbox, people] = [use(createAccounts), use(createMailbox), use(createAccountPeople)];
