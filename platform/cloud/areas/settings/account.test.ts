@@ -148,6 +148,7 @@ const SECTION_OF_TABLE: Record<string, string> = {
 const SECRETS_AND_BOOKKEEPING = [
   "account_keys",
   "bucket_copies",
+  "conversation_changes",
   "jobs",
   "mails",
   "notification_once_keys",
