@@ -43,7 +43,9 @@ test("a turn's figures reach the account at once and its other computer; a priva
   await daemon.syncAccount();
   expect(readLedger(cloud)).toMatchObject([booked, { privacy_mode: "incognito" }]);
   expect(JSON.stringify(readLedger(cloud))).not.toContain("geese");
-  expect((await browser.get("/v1/analytics/activity?limit=10")).body.rows).toHaveLength(1);
+  expect((await browser.get("/v1/analytics/activity?limit=10")).body.rows).toMatchObject([
+    { context: "desktop" },
+  ]);
   expect((await browser.get("/v1/finops/breakdown?dimension=vendor&range=30d")).body.rows).toMatchObject([
     { dimension: "openai", calls: 2 },
   ]);

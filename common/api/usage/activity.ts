@@ -11,7 +11,7 @@ export interface ActivityRow {
   /** "vendor:model" */
   model: string;
   task_class: string | null;
-  /** The project's title, or "personal". */
+  /** The project's title, "desktop" for a call that a desktop reported, or "personal". */
   context: string;
   cost: number;
   latency_ms: number;

@@ -104,6 +104,12 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
         </Notice>
       )}
       <PrivacyPlanes state={state} busy={busy} onUpdate={update} />
+      {state.cloudState !== "signed-out" && (
+        <p className="note">
+          What you choose under 02 and 03 is saved with your account: it holds on your other computers, and
+          here until you sign out. The web app follows it with rules of its own.
+        </p>
+      )}
       <div className="privacy-lower">
         <RedactionPreview result={preview} onResult={setPreview} />
         <CloudAccountCards

@@ -4,6 +4,7 @@ import { Button, LinkButton, Notice } from "../../../../ui/index.ts";
 import { requestControlFocus } from "../../app/controlFocus.ts";
 import { OpenSettings } from "../../app/openSettings.ts";
 import type { ChatState } from "./chatState.ts";
+import { isAnonymous } from "./chatState.ts";
 import { settingsChangeText } from "./sharedSettings.ts";
 import { exceededLabel } from "./spending/limits.ts";
 import { usdText } from "./spending/texts.ts";
@@ -79,12 +80,13 @@ function PendingChange() {
   const { store, applyPendingChange } = useWorkbench();
   const change = useChat((state) => state.pendingChange);
   const busy = useChat((state) => state.busy);
+  const anonymous = useChat(isAnonymous);
   if (!change) return null;
   return (
     <Notice
       role="group"
       aria-label="Confirm shared settings change"
-      title="Apply to every device?"
+      title={anonymous ? "Apply on this computer?" : "Apply to every device?"}
       action={
         <>
           <Button variant="primary" small disabled={busy} onClick={() => void applyPendingChange()}>

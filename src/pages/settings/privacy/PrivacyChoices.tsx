@@ -101,6 +101,10 @@ export function PrivacyChoices({ stored }: { stored: AccountPreferences }) {
           {choices.pseudonymizer_mode === "strict" &&
             " Strict mode also applies any pseudonymizer packs you have installed."}
         </p>
+        <p className="note">
+          Corvane Desktop follows this level and the mode above while it is signed in. There, Off hides no
+          passwords or keys either, except in Private mode.
+        </p>
       </SettingsCard>
     </>
   );

@@ -10,7 +10,7 @@ import { roundUsd, sumBy, sumByKey } from "../../../../../common/figures.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
-import { createCalls } from "../../../services/calls.ts";
+import { createCalls, DESKTOP_PURPOSE } from "../../../services/calls.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createTurnNotes } from "../../../services/turnNotes.ts";
@@ -76,7 +76,8 @@ export function createCallLog({ db, use }: ServiceContext) {
       model: pinOf(call),
       attribution: turn.map((part) => ({ model: pinOf(part), role: part.role ?? "answer" })),
       task_class: call.task_class,
-      context: projectTitles.get(call.project_id) ?? "personal",
+      context:
+        projectTitles.get(call.project_id) ?? (call.purpose === DESKTOP_PURPOSE ? "desktop" : "personal"),
       cost: roundUsd(call.cost_usd),
       latency_ms: call.latency_ms,
       redactionCount: call.secret_redactions + call.personal_redactions,

@@ -14,8 +14,8 @@ interface ModelSwitcherInput {
   /** Each rise opens the library. */
   openSignal?: number;
   isPrivate: boolean;
-  /** Of the shared settings, which choose a model too. */
-  revision: number | undefined;
+  /** Changes with the shared settings, which choose a model too, and with signing in or out. */
+  revision: string;
 }
 
 export function ModelSwitcher({ onActiveChange, openSignal = 0, isPrivate, revision }: ModelSwitcherInput) {

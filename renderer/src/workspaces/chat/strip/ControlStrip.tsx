@@ -79,7 +79,7 @@ export function ChatControlStrip() {
       <ModelSwitcher
         openSignal={openModels}
         isPrivate={mode === "private"}
-        revision={shared?.revision}
+        revision={`${anonymous} ${shared?.revision}`}
         onActiveChange={(activeModel) => workbench.store.setState({ activeModel })}
       />
       <ControlStripPill
