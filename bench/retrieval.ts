@@ -9,13 +9,14 @@ import { load } from "sqlite-vec";
 import { redact } from "../common/redaction/redaction.ts";
 import { createFilesProvider } from "../core/files/filesProvider.ts";
 import { createInMemoryKeystore } from "../core/identity/keystore.ts";
-import { chunkText, hashText } from "../core/retrieval/documents.ts";
+import { chunkText } from "../core/retrieval/documents.ts";
 import { embedText } from "../core/retrieval/embedding.ts";
 import { bundleToText, createIndexer } from "../core/retrieval/indexer.ts";
 import { createSqliteVecEngine } from "../core/retrieval/sqliteVecEngine.ts";
 import { createVaultBackedVectorStore } from "../core/retrieval/vaultBackedStore.ts";
 import { createVectorStore } from "../core/retrieval/vectorStore.ts";
 import { writeOwnerFile } from "../core/shared/ownerFiles.ts";
+import { sha256Hex } from "../core/shared/sha256Hex.ts";
 import { createVaultStore } from "../core/vault/store.ts";
 import { conversation } from "../core/vault/testing/testDevice.ts";
 import { compare, median, type Row, within } from "./row.ts";
@@ -57,7 +58,7 @@ async function indexing(folder: string): Promise<Row[]> {
         text: chunk,
         vector: embedText(chunk),
       }));
-      return { sourceId: bundle.id, contentHash: hashText(text), chunks };
+      return { sourceId: bundle.id, contentHash: sha256Hex(text), chunks };
     });
     const message = Buffer.from(JSON.stringify({ documents }));
     const box = Buffer.alloc(message.length + 16);

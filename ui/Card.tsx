@@ -30,7 +30,7 @@ export function CardHeader({
         <Heading className="heading">{title}</Heading>
         {note && <small>{note}</small>}
       </div>
-      {actions && <div className="card-head__actions">{actions}</div>}
+      {actions && <div>{actions}</div>}
     </header>
   );
 }

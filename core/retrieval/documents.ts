@@ -1,6 +1,4 @@
 /** One source's text as the index keeps it: cut into overlapping chunks, each with its vector. */
-import { createHash } from "node:crypto";
-
 export const CHUNK_SIZE = 800;
 export const DEFAULT_CHUNK_OVERLAP = 100;
 
@@ -19,8 +17,6 @@ export interface IndexedDocument {
   readonly indexedAt: string;
   readonly chunks: readonly Chunk[];
 }
-
-export const hashText = (text: string): string => createHash("sha256").update(text).digest("hex");
 
 export function chunkText(text: string, size = CHUNK_SIZE, overlap = DEFAULT_CHUNK_OVERLAP): string[] {
   const whole = text.replaceAll("\r\n", "\n").trim();

@@ -4,12 +4,12 @@
  */
 
 import { type OwnerFs, writeOwnerFile } from "../shared/ownerFiles.ts";
+import { sha256Hex } from "../shared/sha256Hex.ts";
 import { createYielder } from "../shared/yielder.ts";
 import {
   CHUNK_SIZE,
   chunkText,
   DEFAULT_CHUNK_OVERLAP,
-  hashText,
   type IndexedDocument,
   surroundingsOf,
 } from "./documents.ts";
@@ -123,7 +123,7 @@ export function createVectorStore(options: VectorStoreOptions = {}): PersistentV
   return {
     async addDocument({ sourceId, sourceTitle = sourceId, text }, { later = false } = {}) {
       if (typeof sourceId !== "string" || sourceId === "") throw new Error("sourceId is required");
-      const contentHash = hashText(text);
+      const contentHash = sha256Hex(text);
       const changed = documents.get(sourceId)?.contentHash !== contentHash;
       if (changed) {
         lastIndexedAt = now();

@@ -2,12 +2,12 @@
  * Actions that any vendor's model may ask for, the steps of work that went through several vendors, and the
  * rule that an action which changes something needs the user's word first.
  */
-import { createHash } from "node:crypto";
 import { asRecord, capList, isRecord, oneOf, parseJson, trimText } from "../../common/normalise.ts";
 import { SIDE_EFFECTS_REQUIRING_CONFIRMATION, VALID_SIDE_EFFECTS } from "../../common/vocabulary.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { CodedError } from "../shared/errors.ts";
+import { sha256Hex } from "../shared/sha256Hex.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
 
 export type BrelActionDescriptor = Result<"tesk.listActions">["actions"][number];
@@ -23,8 +23,7 @@ export const requiresSideEffectConfirmation = (sideEffects: unknown): boolean =>
 const knownSideEffects = (list: unknown): SideEffect[] =>
   capList(list, Number.POSITIVE_INFINITY, (one) => oneOf(one, VALID_SIDE_EFFECTS, undefined)).slice(0, 10);
 
-const signatureOf = (id: string, name: string) =>
-  `sha256:${createHash("sha256").update(`${id}:${name}`).digest("hex")}`;
+const signatureOf = (id: string, name: string) => `sha256:${sha256Hex(`${id}:${name}`)}`;
 
 export function normalizeBrelAction(value: unknown): BrelActionDescriptor | undefined {
   const action = asRecord(value);

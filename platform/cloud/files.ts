@@ -1,5 +1,4 @@
 /** Files that the service sends: CSV, JSON lines, and the reply that makes a browser save one. */
-import { createHash } from "node:crypto";
 import { type CsvCell, writeCsvRow } from "../../common/csv.ts";
 
 export const CSV = "text/csv; charset=utf-8";
@@ -14,8 +13,6 @@ export const toCsv = <Column extends string>(
 
 export const toJsonLines = (rows: readonly object[]): string =>
   rows.map((row) => `${JSON.stringify(row)}\n`).join("");
-
-export const sha256Hex = (text: string): string => createHash("sha256").update(text).digest("hex");
 
 export const fileReply = (name: string, type: string, body: string | Uint8Array<ArrayBuffer>, headers = {}) =>
   new Response(body, {

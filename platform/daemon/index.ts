@@ -27,7 +27,7 @@
  *   without details.
  * - A command that waits for others, a model above all, passes on its call's `signal`: `(args, { signal }) => …`.
  * - A group that does things on its own ends them in `close`.
- * - A reply line must stay under 4 MiB: cut lists with `fitting`.
+ * - A reply line must stay under 4 MiB: cut lists with `takeWithinBytes`.
  * - Peers have proved that they know the token; still check the type of every argument that is stored.
  */
 import { randomBytes } from "node:crypto";

@@ -1,5 +1,4 @@
 /** The folder in which a browser keeps what it remembers: where it lies, whose it is, and that one process has it. */
-import { createHash } from "node:crypto";
 import {
   chownSync,
   existsSync,
@@ -16,6 +15,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { asRecord, parseJson } from "../../common/normalise.ts";
 import { CodedError } from "../../core/shared/errors.ts";
 import { writeOwnerFileSync } from "../../core/shared/ownerFiles.ts";
+import { sha256Hex } from "../../core/shared/sha256Hex.ts";
 
 /** Chromium refuses to run as root with its sandbox, so root's browser belongs to the user of nobody. */
 export const NOBODY = 65_534;
@@ -37,7 +37,7 @@ const PREFERENCES = {
  */
 export function profileFolder(userData: string, profile: string): string {
   if (!isRoot()) return join(userData, "browser", profile);
-  const owner = createHash("sha256").update(userData).digest("hex").slice(0, 16);
+  const owner = sha256Hex(userData).slice(0, 16);
   return join(ROOTS_PROFILES, owner, profile);
 }
 

@@ -1,6 +1,5 @@
 /** The browser that shows the application's window: one process for each life of the window. */
-import type { Browser, PasswordStore } from "./browser.ts";
-import { findChromium, startBrowser } from "./browser.ts";
+import { type Browser, findChromium, type PasswordStore, startBrowser } from "./browser.ts";
 import { createPlainWindow, setBounds } from "./plainWindow.ts";
 import type { Display, NativeWindow } from "./x11.ts";
 

@@ -64,7 +64,7 @@ function PageError({ error, route, onRetry }: { error: unknown; route: string; o
   };
 
   return (
-    <div className="page page-error" role="alert">
+    <div className="page" role="alert">
       <h1 className="title">This page ran into a problem</h1>
       <p className="lead">
         The rest of Corvane is still working. Choosing Try again attempts to show this page once more.

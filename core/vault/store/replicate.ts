@@ -2,7 +2,7 @@
  * Keeping a vault equal on the devices that hold its key. Digests and deltas carry ids, counters, wrapped keys
  * and ciphertext only, so whoever moves them learns nothing of the contents.
  */
-import { createHash } from "node:crypto";
+import { sha256Hex } from "../../shared/sha256Hex.ts";
 import { isDamage, isVaultError, VaultError } from "../errors.ts";
 import type { VaultDigest, VaultEntry, VaultEnvelope, VaultStore } from "../types.ts";
 import { openable, openableIndex } from "./damage.ts";
@@ -24,8 +24,6 @@ type ReplicationOperations = Pick<
   | "recordPeerSeen"
   | "peerLastSeen"
 >;
-
-const metaHash = (meta: string) => createHash("sha256").update(meta).digest("hex");
 
 const idSet = (ids: unknown): ReadonlySet<unknown> => new Set(Array.isArray(ids) ? ids : []);
 
@@ -55,7 +53,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
     bundleIds: outline.bundleIds,
     factIds: outline.factIds,
     hasIndex: outline.hasIndex,
-    metaHash: metaHash(outline.meta),
+    metaHash: sha256Hex(outline.meta),
   });
 
   /** Writes a vault that is new to this device, if this device may read it. */
@@ -94,7 +92,7 @@ export function createReplicationOperations(parts: StoreParts): ReplicationOpera
       const controlDiffers =
         full ||
         remote.metaRev !== outline.metaRev ||
-        (remote.metaHash !== undefined && remote.metaHash !== metaHash(outline.meta));
+        (remote.metaHash !== undefined && remote.metaHash !== sha256Hex(outline.meta));
       const lacksIndex = outline.hasIndex && (full || !remote.hasIndex);
       const lacksEntries =
         outline.bundleIds.some((id) => !known.bundles.has(id)) ||

@@ -2,9 +2,9 @@
  * The library of reusable texts, and the marketplace that it can be filled from. What a signed-in user makes or
  * installs belongs to the account; what was made without one, or with "Local only", stays on this computer.
  */
-import { createHash } from "node:crypto";
 import { capList, clampNumber, cutText, oneOf } from "../../../common/normalise.ts";
 import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
+import { sha256Hex } from "../../../core/shared/sha256Hex.ts";
 import { type Args, refuse, requiredText, takeWithinBytes } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 import { createAccountArtifacts } from "../library/accountArtifacts.ts";
@@ -54,7 +54,7 @@ function withUniqueKeys(entries: readonly Entry[]): Entry[] {
   for (const key of entries.map(keyOf)) counts.set(key, (counts.get(key) ?? 0) + 1);
   return entries.map((entry) => {
     if (!isSynced(entry) || counts.get(keyOf(entry)) === 1) return entry;
-    const suffix = createHash("sha256").update(entry.id).digest("hex").slice(0, 8);
+    const suffix = sha256Hex(entry.id).slice(0, 8);
     return { ...entry, slug: `${entry.slug.slice(0, 110).replace(/[-:]$/, "")}:${suffix}` };
   });
 }

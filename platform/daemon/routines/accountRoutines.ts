@@ -1,9 +1,10 @@
 /** The routines of the signed-in account. They lie with its service; a copy of the list answers while that is out of reach. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { hostname } from "node:os";
 import { isDeepStrictEqual } from "node:util";
 import type { Routine, RoutineSource } from "../../../common/api/work/routines.ts";
 import { asRecord, capList, clampNumber, cutText } from "../../../common/normalise.ts";
+import { sha256Hex } from "../../../core/shared/sha256Hex.ts";
 import type { AccountService } from "../services/accountService.ts";
 import type { Services } from "../services.ts";
 import { createAccountRunStore } from "./accountRunStore.ts";
@@ -54,7 +55,7 @@ export function createAccountRoutines({
   // The key outlasts a sign-out, so the computer takes its routines up again at the next sign-in.
   const runnerKey = documents.get(RUNNER_KEY, "") || randomBytes(32).toString("hex");
   if (documents.get(RUNNER_KEY, "") === "") documents.set(RUNNER_KEY, runnerKey);
-  const runnerId = createHash("sha256").update(runnerKey).digest("hex");
+  const runnerId = sha256Hex(runnerKey);
   let begun = 0;
   let kept = 0;
 

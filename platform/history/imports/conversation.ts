@@ -1,6 +1,6 @@
 /** What every import format is brought into. */
-import { createHash } from "node:crypto";
 import { asRecord, isRecord } from "../../../common/normalise.ts";
+import { sha256Hex } from "../../../core/shared/sha256Hex.ts";
 import type { ConversationMessage } from "../history.ts";
 
 export interface ImportedConversation {
@@ -53,8 +53,7 @@ export function contentOf(value: unknown): string {
   return inner === undefined ? "" : contentOf(inner);
 }
 
-export const digestOf = (value: unknown): string =>
-  createHash("sha256").update(JSON.stringify(value)).digest("hex").slice(0, 32);
+export const digestOf = (value: unknown): string => sha256Hex(JSON.stringify(value)).slice(0, 32);
 
 export const identityOf = ({ id, messages }: ImportedConversation): string =>
   id || digestOf(messages.map(({ role, content }) => [role, content]));

@@ -79,7 +79,7 @@ function UsageBarTile({ cell, density }: { cell: UsageCell; density: UsageDensit
   const { result, severity } = cell;
   return (
     <span className={cx("usage-tile", `usage-tile--${severity}`)} title={result.detail}>
-      <span className="usage-tile__label">
+      <span>
         {cell.label}
         {cell.manyScopes && density !== "line" && `, ${USAGE_SCOPE_LABELS[cell.scope].toLowerCase()}`}:
       </span>{" "}

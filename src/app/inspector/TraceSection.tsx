@@ -61,7 +61,7 @@ export function TraceList<Item>({
   children(item: Item, index: number): ReactNode;
 }) {
   return (
-    <ul className="trace-list">
+    <ul>
       {items.map((item, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the place is the row's only identity
         <li key={index}>{children(item, index)}</li>

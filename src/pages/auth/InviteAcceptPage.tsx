@@ -4,22 +4,12 @@ import { useEffect, useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
 import { Button, DescriptionList, LoadingState } from "../../../ui/index.ts";
 import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
-import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
-import { pathSegment } from "../../lib/api/pathSegment.ts";
 import { authStore } from "../../lib/stores/auth.ts";
+import { acceptInvite, loadInvite, type SpaceInvite } from "./api.ts";
 import { useScrubbedToken } from "./useScrubbedToken.ts";
 
 const JOINED_SHOWN_MS = 1500;
-
-interface SpaceInvite {
-  space_name: string;
-  space_type: string;
-  inviter_name?: string;
-  inviter_handle?: string;
-  role: string;
-  expires_at?: string;
-}
 
 const INVITE_ROLE_LABELS: Readonly<Record<string, string>> = {
   parent: "Parent",
@@ -46,7 +36,7 @@ export function InviteAcceptPage() {
     const load = async () => {
       if (!token) return setState({ name: "error", text: "Invalid invite link." });
       try {
-        const invite = await apiClient.get<SpaceInvite>(`/v1/invites/${pathSegment(token)}`);
+        const invite = await loadInvite(token);
         if (invite) setState({ name: "ready", invite });
       } catch (failure) {
         const status = failureStatus(failure);
@@ -68,7 +58,7 @@ export function InviteAcceptPage() {
     }
     setState({ name: "accepting", invite });
     try {
-      await apiClient.post(`/v1/invites/${pathSegment(token)}/accept`, {});
+      await acceptInvite(token);
       setState({ name: "done" });
       setTimeout(() => navigate("/app/rooms"), JOINED_SHOWN_MS);
     } catch (failure) {
@@ -118,7 +108,6 @@ function InviteFacts({ invite }: { invite: SpaceInvite }) {
   const { space_name, space_type, inviter_name, inviter_handle, role, expires_at } = invite;
   return (
     <DescriptionList
-      className="entry__facts"
       pairs={[
         ["Space", space_name],
         ["Type", capitalised(space_type ?? "")],

@@ -11,7 +11,8 @@ import { rememberNextPath, safeNextPath } from "../../lib/navigation/nextPath.ts
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { clearLocalVault, getVaultEmail, hasLocalVault } from "../../lib/vault/localVault.ts";
 import { needsVaultSetup } from "../../lib/vault/privateMode.ts";
-import { completePasswordSignIn, type SignInAttempt, sendLogin, userOf } from "./passwordSignIn.ts";
+import { sendLogin } from "./api.ts";
+import { completePasswordSignIn, type SignInAttempt, userOf } from "./passwordSignIn.ts";
 import { SecondFactorScreen } from "./SecondFactorScreen.tsx";
 import { SignInForm } from "./SignInForm.tsx";
 import { UnlockForm } from "./UnlockForm.tsx";

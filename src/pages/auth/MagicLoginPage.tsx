@@ -3,12 +3,11 @@ import { CircleCheck, CircleX, KeyRound } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
 import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
-import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
-import type { SessionUser } from "../../lib/api/types.ts";
 import { config } from "../../lib/config.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
+import { sendMagicLogin } from "./api.ts";
 import { useScrubbedToken } from "./useScrubbedToken.ts";
 
 const SUCCESS_SHOWN_MS = 800;
@@ -26,7 +25,7 @@ export function MagicLoginPage() {
     const signIn = async () => {
       if (!token) return setState({ failure: "Invalid magic link." });
       try {
-        const answer = await apiClient.post<{ user?: SessionUser }>("/v1/auth/magic-login", { token });
+        const answer = await sendMagicLogin(token);
         if (!answer?.user) throw new Error(NOT_VALID);
         await claimDeviceFor(answer.user);
         authStore.getState().login(answer.user);

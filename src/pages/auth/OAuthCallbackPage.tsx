@@ -3,9 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import { CenteredSpinner } from "../../../ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
-import { apiClient } from "../../lib/api/client.ts";
 import { failureCode, failureText } from "../../lib/api/errors.ts";
-import type { SessionUser } from "../../lib/api/types.ts";
 import { config } from "../../lib/config.ts";
 import { takeNextPath } from "../../lib/navigation/nextPath.ts";
 import { setSimpleHome } from "../../lib/preferences/simpleHome.ts";
@@ -13,14 +11,8 @@ import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { VaultSetupNeededDialog } from "../../lib/vault/lazyDialogs.ts";
 import { needsVaultSetup } from "../../lib/vault/privateMode.ts";
+import { exchangeOAuthCode, type OAuthAnswer, verifyOAuthSecondFactor } from "./api.ts";
 import { SecondFactorScreen } from "./SecondFactorScreen.tsx";
-
-interface OAuthAnswer {
-  requires_2fa?: boolean;
-  pending_token?: string;
-  user?: SessionUser;
-  isNewUser?: boolean;
-}
 
 interface Failure {
   text: string;
@@ -57,7 +49,7 @@ export function OAuthCallbackPage() {
     }
     const target = takeNextPath(query.get("next"));
     try {
-      const answer = await apiClient.post<OAuthAnswer>("/v1/oauth/exchange", { code, state });
+      const answer = await exchangeOAuthCode({ code, state });
       if (answer?.requires_2fa) setPending({ token: answer.pending_token ?? "", target });
       else await finish(answer, target);
     } catch (error) {
@@ -82,7 +74,7 @@ export function OAuthCallbackPage() {
         otherwise="Verification failed"
         verify={async (totp_code) => {
           const body = { pending_token: pending.token, totp_code };
-          await finish(await apiClient.post<OAuthAnswer>("/v1/oauth/2fa/verify", body), pending.target);
+          await finish(await verifyOAuthSecondFactor(body), pending.target);
         }}
       />
     );

@@ -4,11 +4,11 @@ import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, TextField, useAction } from "../../../ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { LocalMailNote } from "../../components/LocalMailNote.tsx";
-import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { confirmPasswordReset, requestPasswordReset } from "./api.ts";
 import { newPasswordError } from "./newPassword.ts";
 
 export function PasswordResetPage() {
@@ -31,7 +31,7 @@ function PasswordResetRequestForm() {
   const { busy, error, run } = useAction((failure) => failureText(failure, "Request failed"));
 
   const ask = async () => {
-    await apiClient.post("/v1/auth/password-reset/request", { email });
+    await requestPasswordReset(email);
     setSent(true);
   };
 
@@ -80,7 +80,7 @@ function PasswordResetConfirmForm({ token }: { token: string }) {
   const reset = async () => {
     const { authKeyHex, salt } = await deriveSignInKeys(password);
     const body = { token, newAuthKeyHex: authKeyHex, newArgon2Salt: toBase64(salt) };
-    await apiClient.post("/v1/auth/password-reset/confirm", body);
+    await confirmPasswordReset(body);
     void navigate("/login?reset=1");
   };
   const submit = () => {

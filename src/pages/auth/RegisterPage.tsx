@@ -4,9 +4,7 @@ import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, Checkbox, Notice, TextField, useAction } from "../../../ui/index.ts";
 import { sessionStore } from "../../../ui/storage.ts";
 import { DerivingKeys, EntryError } from "../../components/EntryPage.tsx";
-import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureCode, failureText } from "../../lib/api/errors.ts";
-import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
@@ -18,6 +16,7 @@ import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { removeLocalVaultRecord } from "../../lib/vault/localVault.ts";
+import { registerAccount } from "./api.ts";
 import { newPasswordError } from "./newPassword.ts";
 import { ParentalConsent } from "./ParentalConsent.tsx";
 import { deviceFields, keepPasswordKey, userOf } from "./passwordSignIn.ts";
@@ -59,7 +58,7 @@ export function RegisterPage() {
   const register = async () => {
     setDeriving(true);
     const keys = await deriveSignInKeys(password).finally(() => setDeriving(false));
-    const answer = await apiClient.post<{ user?: SessionUser }>("/v1/auth/register", {
+    const answer = await registerAccount({
       email,
       authKeyHex: keys.authKeyHex,
       argon2Salt: toBase64(keys.salt),

@@ -7,12 +7,12 @@ import { useCallback, useEffect, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import { Button, LoadingState, Notice } from "../../../ui/index.ts";
 import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
-import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { refreshSession } from "../../lib/api/sessionRefresh.ts";
 import type { ApiRequestOptions, SessionUser } from "../../lib/api/types.ts";
 import { createLatestOnly } from "../../lib/latestOnly.ts";
 import { rememberNextPath } from "../../lib/navigation/nextPath.ts";
+import { issueTrayTokens, loadSessionUser } from "./api.ts";
 
 const MISSING = "Missing port or nonce. Open this link from Corvane Desktop.";
 
@@ -42,22 +42,13 @@ async function underSession<T>(ask: (options: ApiRequestOptions) => Promise<T>):
 }
 
 async function findUser(): Promise<SessionUser | null> {
-  type Reply = SessionUser & { user?: SessionUser };
-  const reply = await underSession((options) => apiClient.get<Reply>("/v1/auth/me", options)).catch(
-    () => null,
-  );
+  const reply = await underSession(loadSessionUser).catch(() => null);
   const user = reply?.user ?? reply;
   return user?.id || user?.email ? user : null;
 }
 
 async function handOver(port: string, nonce: string): Promise<void> {
-  interface TrayTokens {
-    accessToken: string;
-    refreshToken?: string;
-  }
-  const tokens = await underSession((options) =>
-    apiClient.post<TrayTokens>("/v1/auth/issue-tray-token", { nonce }, options),
-  );
+  const tokens = await underSession((options) => issueTrayTokens(nonce, options));
   if (!tokens?.accessToken)
     throw new Error("Corvane did not issue a sign-in for the desktop. Please try again.");
   const response = await fetch(`http://127.0.0.1:${port}/callback`, {

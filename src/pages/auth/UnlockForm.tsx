@@ -10,7 +10,8 @@ import { onSubmit } from "../../lib/onSubmit.ts";
 import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { getVaultEmail, unlockLocalVault } from "../../lib/vault/localVault.ts";
-import { deviceFields, type SignInAttempt, sendLogin, userOf } from "./passwordSignIn.ts";
+import { sendLogin } from "./api.ts";
+import { deviceFields, type SignInAttempt, userOf } from "./passwordSignIn.ts";
 
 /** The vault does not open: a wrong password, or one that has changed since. */
 const isVaultFailure = (failure: unknown) =>

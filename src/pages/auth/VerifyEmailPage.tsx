@@ -4,8 +4,8 @@ import { Link, useNavigate, useSearchParams } from "react-router";
 import { Button, LoadingState } from "../../../ui/index.ts";
 import { EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { LocalMailNote } from "../../components/LocalMailNote.tsx";
-import { apiClient } from "../../lib/api/client.ts";
 import { ApiError, failureText } from "../../lib/api/errors.ts";
+import { resendVerification, verifyEmail } from "./api.ts";
 
 const SUCCESS_SHOWN_MS = 1500;
 
@@ -30,7 +30,7 @@ function VerifyEmailTokenCheck({ token }: { token: string }) {
     // The token is spent by the first request.
     if (started.current) return;
     started.current = true;
-    apiClient.get(`/v1/auth/verify-email?token=${encodeURIComponent(token)}`).then(
+    verifyEmail(token).then(
       () => {
         setState("success");
         setTimeout(() => navigate("/app/chat"), SUCCESS_SHOWN_MS);
@@ -73,7 +73,7 @@ function VerifyEmailPending() {
   const resend = async () => {
     setState("sending");
     try {
-      await apiClient.post("/v1/auth/resend-verification", {});
+      await resendVerification();
       setState("sent");
     } catch {
       setState("idle");

@@ -1,5 +1,4 @@
 /** Signs in with a password that never leaves the browser: only the proof that it gives is sent. */
-import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";
 import type { SignInKeys } from "../../lib/crypto/accountKeys.ts";
@@ -8,23 +7,9 @@ import { enterSession } from "../../lib/session.ts";
 import { claimDeviceFor } from "../../lib/vault/deviceAccount.ts";
 import { saveLocalVault, saveVaultEmail } from "../../lib/vault/localVault.ts";
 import { hasOwnPassphrase } from "../../lib/vault/privateMode.ts";
+import { type LoginAnswer, type LoginRequest, reportLoginAttempt, sendLogin } from "./api.ts";
 
 const RETRY_PAUSE_MS = 300;
-
-export interface LoginRequest {
-  email: string;
-  authKeyHex: string;
-  deviceName: string;
-  platform: "browser";
-  rememberMe?: boolean;
-  app_id?: "corvane";
-  totp_code?: string;
-}
-
-export interface LoginAnswer {
-  user?: SessionUser;
-  requires_2fa?: boolean;
-}
 
 /** Everything that a second step needs to finish what the first one began. */
 export interface SignInAttempt {
@@ -46,8 +31,6 @@ export function loginErrorMessage(error: unknown): string {
   return "Invalid email or password";
 }
 
-export const sendLogin = (request: LoginRequest) => apiClient.post<LoginAnswer>("/v1/auth/login", request);
-
 export function userOf(answer: LoginAnswer | undefined): SessionUser {
   if (!answer?.user) throw new Error("Invalid login response");
   return answer.user;
@@ -59,8 +42,7 @@ export async function sendLoginWithRetry(request: LoginRequest): Promise<LoginAn
     const started = performance.now();
     const report = (status: number) => {
       const response_ms = Math.round(performance.now() - started);
-      const event = { event: "login_attempt", retry_index: retryIndex, status, response_ms };
-      apiClient.post("/v1/telemetry/event", event).catch(() => {});
+      reportLoginAttempt({ retry_index: retryIndex, status, response_ms }).catch(() => {});
     };
     try {
       const answer = await sendLogin(request);

@@ -3,13 +3,13 @@ import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { Button, LoadingState, Notice, useAction } from "../../../ui/index.ts";
 import { sessionStore } from "../../../ui/storage.ts";
-import { apiClient } from "../../lib/api/client.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { sha256 } from "../../lib/crypto/recovery.ts";
 import { takeNextPath } from "../../lib/navigation/nextPath.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../../lib/testerPending.ts";
+import { acceptSupplement, loadSupplement, type Supplement } from "./api.ts";
 import { AgreementCheckbox, TesterPageFrame, WizardField, WizardQuestion } from "./fields.tsx";
 import {
   CONNECTION_FAILURE,
@@ -21,15 +21,8 @@ import {
   TESTER_TERMS_TEXT,
 } from "./texts.ts";
 
-interface Supplement {
-  /** As the service sent it: the recorded digest is over these very characters. */
-  html: string;
-  docUrl: string;
-  versionLabel: string;
-}
-
 async function fetchSupplement(): Promise<Supplement> {
-  const reply = await apiClient.get<Partial<Supplement>>("/api/tester/supplement");
+  const reply = await loadSupplement();
   if (typeof reply?.html !== "string" || !reply.html) throw new Error("The agreement is empty.");
   return {
     html: reply.html,
@@ -82,7 +75,7 @@ export function TesterAccept() {
 
   const accept = async () => {
     if (!complete || typeof supplement === "string") return;
-    await apiClient.post("/api/tester/accept", {
+    await acceptSupplement({
       legalName: legalName.trim(),
       documentVersion: supplement.versionLabel,
       contentSha256: await sha256(supplement.html),

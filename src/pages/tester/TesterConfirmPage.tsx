@@ -2,7 +2,7 @@
 import { useEffect, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import { EntryHead, EntryPage } from "../../components/EntryPage.tsx";
-import { apiClient } from "../../lib/api/client.ts";
+import { confirmSignup } from "./api.ts";
 
 const STATES = {
   missing: [
@@ -29,9 +29,7 @@ export function TesterConfirmPage() {
       if (current) setAnswer(next);
     };
     setAnswer("loading");
-    apiClient
-      .get(`/api/tester/confirm?id=${encodeURIComponent(id)}`)
-      .then(settle("success"), settle("error"));
+    confirmSignup(id).then(settle("success"), settle("error"));
     return () => {
       current = false;
     };

@@ -2,10 +2,10 @@
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { Button, LinkButton, Notice, useAction } from "../../../ui/index.ts";
-import { apiClient } from "../../lib/api/client.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { trackFunnelEvent } from "../../lib/consent/googleTag.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { sendSignup, type TesterSignupResult } from "./api.ts";
 import {
   type ApplicationErrors,
   EMPTY_APPLICATION,
@@ -19,12 +19,6 @@ import {
 import { TesterPageFrame } from "./fields.tsx";
 import { CONNECTION_FAILURE, RECORD_NOTE, SIGNUP_STEPS } from "./texts.ts";
 import { ContactAgreementStep, EligibilityStep, OptionalProfileStep } from "./wizardSteps.tsx";
-
-interface TesterSignupResult {
-  alreadyApproved?: boolean;
-  message?: string;
-  canRegister?: boolean;
-}
 
 const STEPS = [EligibilityStep, ContactAgreementStep, OptionalProfileStep] as const;
 const CHECKS = [validateEligibilityStep, validateContactStep] as const;
@@ -69,7 +63,7 @@ export function TesterSignupWizard() {
   const send = (withProfile: boolean) =>
     run(async () => {
       const request = toSignupRequest(answers, withProfile);
-      setResult((await apiClient.post<TesterSignupResult>("/api/tester/signup", request)) ?? {});
+      setResult((await sendSignup(request)) ?? {});
     });
   const skip = () => {
     trackFunnelEvent("tester_signup_optional_skipped");

@@ -1,10 +1,11 @@
 /** Secrets that the service hands out and recognises later without keeping them. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
+import { sha256Hex } from "../../../../core/shared/sha256Hex.ts";
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
 
 export const newToken = (): string => randomBytes(32).toString("base64url");
-export const hashToken = (token: string): string => createHash("sha256").update(token).digest("hex");
+export const hashToken = (token: string): string => sha256Hex(token);
 
 export type TokenKind =
   | "verify-email"

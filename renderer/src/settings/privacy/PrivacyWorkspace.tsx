@@ -79,12 +79,7 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
     void load();
   };
   const alert = error && <AlertLine onRetry={tryAgain}>{error}</AlertLine>;
-  if (!state)
-    return (
-      <div className="privacy-loading">
-        {alert || <Skeleton lines={8} label="Loading privacy settings…" />}
-      </div>
-    );
+  if (!state) return <div>{alert || <Skeleton lines={8} label="Loading privacy settings…" />}</div>;
 
   return (
     <section className="privacy-workspace" aria-label="Privacy and data controls">

@@ -46,7 +46,7 @@ export function IndexedPaths(input: IndexedPathsInput) {
         </p>
       )}
       {!loading && entries.length === 0 && (
-        <p className="files-list__empty">
+        <p>
           <strong>No files yet.</strong> Add a folder or a single file so Corvane can use it in your chats.
         </p>
       )}

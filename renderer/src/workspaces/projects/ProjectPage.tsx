@@ -94,7 +94,7 @@ export function ProjectPage({ project, revision, locked, stale, onChange }: Proj
         </div>
       </header>
 
-      <form className="stack project-brief" onSubmit={save}>
+      <form className="stack" onSubmit={save}>
         <TextField
           label="Project name"
           maxLength={200}

@@ -1,7 +1,8 @@
 /** The audit log for administrators: its calls to models, its export, and the check of its chain. */
 import { type AuditFilters, auditApi } from "../../../../../common/api/admin/audit.ts";
 import { AUDIT_EXPORT_LIMIT } from "../../../../../common/usage.ts";
-import { fileReply, JSON_LINES, sha256Hex, toJsonLines } from "../../../files.ts";
+import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
+import { fileReply, JSON_LINES, toJsonLines } from "../../../files.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAudit } from "../../../services/audit.ts";
 

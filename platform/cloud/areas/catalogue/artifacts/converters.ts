@@ -1,10 +1,10 @@
 /** Turns the rule files of other tools into documents. Nothing is stored here: the user sees the result first. */
-import { createHash } from "node:crypto";
 import type { Conversion, ConvertedArtifact } from "../../../../../common/api/artifacts.ts";
 import { csvToList, slugify } from "../../../../../common/dwp/artifactForm.ts";
 import { FIRST_VERSION, TESK_VERSION } from "../../../../../common/dwp/document.ts";
 import { readScalar } from "../../../../../common/dwp/yamlText.ts";
 import { asRecord, capList, isRecord, trimText } from "../../../../../common/normalise.ts";
+import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
 import { badRequest, Refusal } from "../../../errors.ts";
 import { parseYamlMapping, writeYaml } from "../../../services/artifacts/yaml.ts";
 
@@ -24,9 +24,7 @@ function toArtifact(
   fallbackName: string,
 ): ConvertedArtifact {
   const name = trimText(given, 80) || fallbackName;
-  const slug =
-    slugify(trimText(given, 80)) ||
-    `${slugify(fallbackName)}-${createHash("sha256").update(text).digest("hex").slice(0, 6)}`;
+  const slug = slugify(trimText(given, 80)) || `${slugify(fallbackName)}-${sha256Hex(text).slice(0, 6)}`;
   const meta = {
     tesk: TESK_VERSION,
     kind,

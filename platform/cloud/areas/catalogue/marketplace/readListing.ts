@@ -1,5 +1,5 @@
 /** The three ways to submit an item, each read into a listing. What could not be installed is refused here. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import type { PromptSubmission, TemplateSubmission } from "../../../../../common/api/marketplace.ts";
 import { AUDIENCES, PRIVACY_PACK_KIND, PROMPT_KIND } from "../../../../../common/catalogue/kinds.ts";
 import { validateTemplate } from "../../../../../common/catalogue/validateTemplate.ts";
@@ -11,6 +11,7 @@ import {
   withoutScope,
 } from "../../../../../common/dwp/artifactForm.ts";
 import { textList, trimText } from "../../../../../common/normalise.ts";
+import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
 import { badRequest } from "../../../errors.ts";
 import { requireValidDocument } from "../../../services/artifacts/validate.ts";
 import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
@@ -51,7 +52,7 @@ function slugOfPrompt(name: string): string {
   const slug = slugify(slugify(name).slice(0, MAX_SLUG_LENGTH));
   // "/app/prompts/publish" is the publishing form.
   if (slug.length >= 3 && slug !== "publish") return slug;
-  return `prompt-${createHash("sha256").update(name.toLowerCase()).digest("hex").slice(0, 10)}`;
+  return `prompt-${sha256Hex(name.toLowerCase()).slice(0, 10)}`;
 }
 
 export function readPrompt(prompt: PromptSubmission): UnsignedListing {

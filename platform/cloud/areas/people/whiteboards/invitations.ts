@@ -1,6 +1,5 @@
 /** Invitations to a block board: a link for one editor, or a mail to one guest. Each works once. */
-import type { Board } from "../../../../people/boards.ts";
-import { BOARD_RIGHTS } from "../../../../people/boards.ts";
+import { BOARD_RIGHTS, type Board } from "../../../../people/boards.ts";
 import { INVITATION_DAYS } from "../../../../people/invitations.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { forbidden, notFound, refuse } from "../../../errors.ts";

@@ -7,9 +7,10 @@ import type { EuComplianceReport } from "../../../../../common/api/usage/reports
 import { writeCsvRow } from "../../../../../common/csv.ts";
 import { sumBy } from "../../../../../common/figures.ts";
 import { answersInEurope } from "../../../../../common/residency.ts";
+import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
 import { migrate } from "../../../../database.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { sha256Hex, toCsv } from "../../../files.ts";
+import { toCsv } from "../../../files.ts";
 import { dayKey, readPeriodStart } from "../../../periods.ts";
 import { createCallReports } from "../../../services/callReports.ts";
 import { createEncryption } from "../../../services/encryption.ts";

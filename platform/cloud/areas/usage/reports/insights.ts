@@ -3,9 +3,9 @@ import type { FinopsInsights, Recommendation } from "../../../../../common/api/u
 import { roundAmounts, roundUsd, sumBy, sumByKey } from "../../../../../common/figures.ts";
 import { answersInEurope } from "../../../../../common/residency.ts";
 import { USD_TO_EUR_RATE } from "../../../../../common/usage.ts";
+import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
 import { costOf, listModels } from "../../../../models/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { sha256Hex } from "../../../files.ts";
 import { readPeriodStart } from "../../../periods.ts";
 import type { Account } from "../../../services/accounts.ts";
 import { createBudgets } from "../../../services/budgets.ts";

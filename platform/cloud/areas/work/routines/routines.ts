@@ -7,13 +7,13 @@ import type {
   RoutineSource,
 } from "../../../../../common/api/work/routines.ts";
 import { roundTo } from "../../../../../common/figures.ts";
+import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
 import { withCutNote } from "../../../../../core/shared/vendors/endings.ts";
 import { isoDate } from "../../../../commands.ts";
 import { parseRoutine, writeRoutine } from "../../../../routines/document.ts";
 import { executeRoutine, type RoutineHost } from "../../../../routines/execute.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest, refuse } from "../../../errors.ts";
-import { sha256Hex } from "../../../files.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
 import { createCronJobs, findNextTime, requireValidSchedule } from "../schedules.ts";

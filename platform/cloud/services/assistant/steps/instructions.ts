@@ -1,6 +1,6 @@
 /** The standing instructions of a turn: what the account has saved, and the style that the request asks for. */
 
-import { createHash } from "node:crypto";
+import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createGuidelines } from "../../guidelines.ts";
 import { createRuleInstructions } from "../rules/ruleInstructions.ts";
@@ -42,13 +42,11 @@ const TOGGLES = new Map([
 const ofKind = (kind: Instruction["kind"], texts: readonly (string | false | undefined)[]): Instruction[] =>
   texts.flatMap((text) => (text && text.trim() !== "" ? [{ kind, text: text.trim() }] : []));
 
-const idOf = (text: string) => createHash("sha256").update(text).digest("hex");
-
 /** An instruction that the device has not seen, because it was changed a moment ago, is left out. */
 function takeRedacted({ redactedInstructions: redacted }: Turn, saved: Instruction[]): Instruction[] {
   if (!redacted) return saved;
   return saved.flatMap((instruction) => {
-    const text = redacted[idOf(instruction.text)];
+    const text = redacted[sha256Hex(instruction.text)];
     return text ? { ...instruction, text } : [];
   });
 }
@@ -77,7 +75,7 @@ export function createInstructions({ use }: ServiceContext) {
       Object.fromEntries(
         listSaved(turn)
           .flat()
-          .map(({ text }) => [idOf(text), text]),
+          .map(({ text }) => [sha256Hex(text), text]),
       ),
 
     /** From the general to the particular: a model gives a later instruction more weight. */
