@@ -1,6 +1,6 @@
 /** A person's picture, or initials when there is none or it fails to load. It stands beside the name, so it is silent. */
 import { type CSSProperties, useState } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import "./styles/avatar.css";
 
 export interface AvatarProps {

@@ -1,6 +1,6 @@
 /** A short status word beside a name. */
 import type { ReactNode } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export function Badge({
   tone,

@@ -1,6 +1,6 @@
 /** The button. Its variant says what pressing does: "send" is for actions by which something leaves the machine. */
 import type { ComponentProps } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export type ButtonVariant = "plain" | "primary" | "send" | "quiet" | "danger" | "danger-now";
 

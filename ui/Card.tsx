@@ -1,6 +1,6 @@
 /** A card, and the header of a card or group. */
 import type { HTMLAttributes, ReactNode } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export interface CardProps extends HTMLAttributes<HTMLElement> {
   as?: "div" | "section" | "article" | "aside" | "li" | "form";

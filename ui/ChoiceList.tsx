@@ -1,6 +1,6 @@
 /** Radio buttons that need a sentence each. */
 import type { ReactNode } from "react";
-import { moveChoice } from "./moveChoice.ts";
+import { moveChoice } from "./helpers/moveChoice.ts";
 
 export interface ChoiceOption<Value extends string> {
   value: Value;

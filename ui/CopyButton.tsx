@@ -1,6 +1,6 @@
 /** Copies a text, and says so for a while, but only when the clipboard took it. */
 import { Button, type ButtonProps } from "./Button.tsx";
-import { copyText } from "./copyText.ts";
+import { copyText } from "./helpers/copyText.ts";
 import { useFlash } from "./hooks/useFlash.ts";
 
 export interface CopyButtonProps extends Omit<ButtonProps, "onClick" | "children" | "busy"> {

@@ -1,7 +1,7 @@
 /** A table whose columns are data, with sorting and an empty state. */
 import { ArrowDown, ArrowUp, ChevronsUpDown } from "lucide-react";
 import { Fragment, type ReactNode, useState } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { PaneEmptyState } from "./PaneEmptyState.tsx";
 import { SvgIcon } from "./SvgIcon.tsx";
 import "./styles/dataTable.css";

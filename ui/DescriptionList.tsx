@@ -1,6 +1,6 @@
 /** Terms on the left, values on the right. Pairs that are not there are left out. */
 import type { ReactNode } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export type Pair = readonly [term: string, value: ReactNode, valueClass?: string] | false | null | undefined;
 

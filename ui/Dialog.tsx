@@ -2,7 +2,7 @@
 import { Dialog as Base } from "@base-ui/react/dialog";
 import { X } from "lucide-react";
 import { type ReactNode, useRef } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { SvgIcon } from "./SvgIcon.tsx";
 
 export type DialogSize = "sm" | "md" | "lg" | "xl" | "wide" | "full" | "drawer";

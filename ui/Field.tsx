@@ -1,6 +1,6 @@
 /** A label, one control, and below it a hint or the error, wired together for screen readers. */
 import { cloneElement, type ReactElement, type ReactNode, useId } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 /** A line of text; React's own type would let a promise in. */
 type Line = string | ReactElement | false | null | undefined;

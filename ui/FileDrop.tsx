@@ -1,7 +1,7 @@
 /** A place to drop a file on, which opens the file chooser by click or keyboard. */
 import { Upload } from "lucide-react";
 import type { ReactNode } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { useFileDrop } from "./hooks/useFileDrop.ts";
 import { SvgIcon } from "./SvgIcon.tsx";
 import "./styles/fileDrop.css";

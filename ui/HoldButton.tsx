@@ -1,6 +1,6 @@
 /** Fires once it has been held down long enough, by pointer, touch or space bar; letting go starts over. */
 import { type CSSProperties, useEffect, useRef, useState } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export interface HoldButtonProps {
   children: string;

@@ -1,7 +1,7 @@
 /** A button that shows only an icon, named for screen readers by `label`. */
 
 import { Button, type ButtonProps } from "./Button.tsx";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { type LucideIcon, SvgIcon } from "./SvgIcon.tsx";
 
 export interface IconButtonProps extends Omit<ButtonProps, "children" | "busy"> {

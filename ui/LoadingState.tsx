@@ -1,5 +1,5 @@
 /** A small spinner with a label, in place of content that is loading. */
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export function LoadingState({ label = "Loading…", inline = false }: { label?: string; inline?: boolean }) {
   return (

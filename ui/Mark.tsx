@@ -1,5 +1,5 @@
 /** The index letter. It is drawn, not written, so that nobody reads it out before the name. */
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 interface MarkProps {
   of: string;

@@ -1,6 +1,6 @@
 /** A bar that shows how much of something is used, with optional texts above its two ends. */
 import type { ReactNode } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import "./styles/meter.css";
 
 export interface MeterProps {

@@ -2,7 +2,7 @@
 
 import { Check, CircleAlert, TriangleAlert, X } from "lucide-react";
 import type { ReactNode } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { IconButton } from "./IconButton.tsx";
 import { SvgIcon } from "./SvgIcon.tsx";
 

@@ -2,8 +2,8 @@
 
 import { Popover as Base } from "@base-ui/react/popover";
 import type { ReactElement, ReactNode, RefObject } from "react";
-import { cx } from "./cx.ts";
 import { portalRoot } from "./Dialog.tsx";
+import { cx } from "./helpers/cx.ts";
 
 export interface PopoverProps {
   open: boolean;

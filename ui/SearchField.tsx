@@ -2,7 +2,7 @@
 
 import { Search } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { SvgIcon } from "./SvgIcon.tsx";
 
 export interface SearchFieldProps extends Omit<ComponentProps<"input">, "type" | "onChange"> {

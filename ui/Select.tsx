@@ -2,7 +2,7 @@
 
 import { ChevronDown } from "lucide-react";
 import type { ComponentProps } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { SvgIcon } from "./SvgIcon.tsx";
 
 export interface SelectProps<Value extends string>

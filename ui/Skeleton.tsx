@@ -1,5 +1,5 @@
 /** Grey bars in the shape of the lines to come, with a name for those who can't see them. */
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export function Skeleton({ lines = 3, label = "Loading…" }: { lines?: number; label?: string }) {
   return (

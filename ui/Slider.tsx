@@ -1,6 +1,6 @@
 /** A range input with its label, its current value in words, and optional names for its two ends. */
 import { type ComponentProps, type ReactNode, useId } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import "./styles/slider.css";
 
 export interface SliderProps extends Omit<ComponentProps<"input">, "type" | "value" | "onChange" | "id"> {

@@ -1,7 +1,7 @@
 /** Five stars: `StarRating` shows an average, `StarRatingInput` asks for a rating. */
 import { Star, StarHalf } from "lucide-react";
 import { useState } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { SvgIcon } from "./SvgIcon.tsx";
 import "./styles/starRating.css";
 

@@ -1,6 +1,6 @@
 /** Headline figures: `StatTile`s side by side in a `StatGrid`, parted by rules. */
 import type { ReactNode } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import "./styles/statTile.css";
 
 export interface StatTileProps {

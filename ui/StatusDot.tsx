@@ -1,5 +1,5 @@
 /** A coloured dot beside a text that names the state. */
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export type Tone = "ok" | "warning" | "danger";
 

@@ -1,6 +1,6 @@
 /** The kit's one way to draw an icon: from lucide, hidden from assistive technology, in the text's colour. */
 import type { LucideIcon } from "lucide-react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 
 export type { LucideIcon };
 

@@ -1,6 +1,6 @@
 /** A row of tabs, walked with the arrow keys. */
 import type { ReactNode } from "react";
-import { moveChoice } from "./moveChoice.ts";
+import { moveChoice } from "./helpers/moveChoice.ts";
 
 export interface TabsProps<Value extends string> {
   /** The tab list's accessible name. */

@@ -1,7 +1,7 @@
 /** A one-line input with its label, hint and error. */
 import type { ComponentProps } from "react";
-import { cx } from "./cx.ts";
 import { Field, type Labelled } from "./Field.tsx";
+import { cx } from "./helpers/cx.ts";
 
 export function TextField({
   label,

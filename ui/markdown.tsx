@@ -4,7 +4,7 @@
  */
 import { lexer, type Token, type Tokens } from "marked";
 import { Fragment, memo, type ReactNode, useState } from "react";
-import { cx } from "./cx.ts";
+import { cx } from "./helpers/cx.ts";
 import { maskRedactionMarkers, unmaskRedactionMarkers } from "./markdown/redactionMarkers.ts";
 import { renderPlain, renderToken, renderTopHeading } from "./markdown/renderTokens.tsx";
 

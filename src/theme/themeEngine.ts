@@ -1,6 +1,6 @@
 /** The look's state. A change goes to the document, this browser's storage, its other tabs and the account. */
 import { createStore } from "zustand";
-import { localStore } from "../../ui/storage.ts";
+import { localStore } from "../../ui/helpers/storage.ts";
 import { openChannel } from "../lib/openChannel.ts";
 import { authStore } from "../lib/stores/auth.ts";
 import { loadServerAppearance, saveServerAppearance } from "./api.ts";

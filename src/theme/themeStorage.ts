@@ -1,5 +1,5 @@
 /** The look as this browser keeps it, and the migration from releases that had no themes. */
-import { localStore } from "../../ui/storage.ts";
+import { localStore } from "../../ui/helpers/storage.ts";
 import { DEFAULT_THEME_ID } from "./builtInThemes.ts";
 import { isFramed, modeWithoutChoice } from "./colorScheme.ts";
 import { THEME_KEYS } from "./keys.ts";

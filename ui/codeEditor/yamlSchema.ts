@@ -5,7 +5,7 @@ import { yamlLanguage } from "@codemirror/lang-yaml";
 import { type Diagnostic, linter } from "@codemirror/lint";
 import { hoverTooltip } from "@codemirror/view";
 import { isMap, isNode, isScalar, isSeq, type Node, parseDocument } from "yaml";
-import { errorText } from "../errorText.ts";
+import { errorText } from "../helpers/errorText.ts";
 
 type Path = readonly (string | number)[];
 

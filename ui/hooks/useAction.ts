@@ -1,6 +1,6 @@
 /** An action that the user started: a marker while it runs, and the text of its failure. */
 import { useCallback, useEffect, useRef, useState } from "react";
-import { errorText } from "../errorText.ts";
+import { errorText } from "../helpers/errorText.ts";
 import { useKeptFocus } from "./useKeptFocus.ts";
 
 export interface Action {

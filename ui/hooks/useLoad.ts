@@ -1,6 +1,6 @@
 /** Loads data for a screen: keeps the last good data, and drops an answer that a newer load has overtaken. */
 import { useCallback, useEffect, useRef, useState } from "react";
-import { errorText } from "../errorText.ts";
+import { errorText } from "../helpers/errorText.ts";
 import { useLatest } from "./useLatest.ts";
 
 export interface LoadOptions {

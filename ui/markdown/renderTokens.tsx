@@ -9,9 +9,9 @@ import {
   type ReactNode,
 } from "react";
 import { CopyButton } from "../CopyButton.tsx";
-import { isSafeUrl } from "../isSafeUrl.ts";
+import { isSafeUrl } from "../helpers/isSafeUrl.ts";
+import { firstLetterDirection } from "../helpers/textDirection.ts";
 import { RedactionBadge } from "../RedactionBadge.tsx";
-import { firstLetterDirection } from "../textDirection.ts";
 import { decodeCharacterReferences } from "./characterReferences.ts";
 import { splitRedactionSentinels, unmaskRedactionMarkers } from "./redactionMarkers.ts";
 

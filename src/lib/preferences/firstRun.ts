@@ -1,6 +1,6 @@
 /** The getting-started list of a new account: ask a question, bring in history, add a model key. */
 import { useCallback, useEffect, useState } from "react";
-import { localStore } from "../../../ui/storage.ts";
+import { localStore } from "../../../ui/helpers/storage.ts";
 import { apiClient } from "../api/client.ts";
 import type { SessionUser } from "../api/types.ts";
 import { CONVERSATIONS_CHANGED } from "../history/changes.ts";

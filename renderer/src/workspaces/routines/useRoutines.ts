@@ -1,7 +1,7 @@
 /** What the routines screen knows, and what can be done from it. */
 
 import { useCallback, useEffect, useState } from "react";
-import { downloadText } from "../../../../ui/download.ts";
+import { downloadText } from "../../../../ui/helpers/download.ts";
 import { errorText, useLatest } from "../../../../ui/index.ts";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";

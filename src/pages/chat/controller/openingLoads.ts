@@ -2,7 +2,7 @@
 
 import { summarizeBanditStates } from "../../../../common/learning.ts";
 import { DEFAULT_MODEL_SURFACE } from "../../../../common/preferences.ts";
-import { readStoredObject, sessionStore } from "../../../../ui/storage.ts";
+import { readStoredObject, sessionStore } from "../../../../ui/helpers/storage.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";

@@ -1,6 +1,7 @@
 /** The state of the composer's privacy preview: what the patterns find in the draft, and what the user lets through. */
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { redactPii } from "../../../lib/chat/privacy/redactPii.ts";
+import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 
 const TYPING_PAUSE_MS = 150;
 
@@ -14,16 +15,12 @@ export function useWireXRay(text: string) {
     return () => clearTimeout(timer);
   }, [text]);
 
-  useEffect(() => {
-    const toggleOnShortcut = (event: KeyboardEvent) => {
-      // On a Mac Alt with X gives another letter. Ctrl with Alt is how some layouts type a character.
-      if (!event.altKey || event.ctrlKey || (event.code !== "KeyX" && !/^x$/i.test(event.key))) return;
-      event.preventDefault();
-      setXrayOpen((open) => !open);
-    };
-    window.addEventListener("keydown", toggleOnShortcut);
-    return () => window.removeEventListener("keydown", toggleOnShortcut);
-  }, []);
+  useWindowEvent<KeyboardEvent>("keydown", (event) => {
+    // On a Mac Alt with X gives another letter. Ctrl with Alt is how some layouts type a character.
+    if (!event.altKey || event.ctrlKey || (event.code !== "KeyX" && !/^x$/i.test(event.key))) return;
+    event.preventDefault();
+    setXrayOpen((open) => !open);
+  });
 
   const toggleBypassWord = useCallback((original: string) => {
     setExcludedWords((before) => {

@@ -1,7 +1,7 @@
 /** Turns on sign-in with an authenticator app: scan, confirm one code, save the recovery codes. */
 import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useRef, useState } from "react";
-import { downloadText } from "../../../../ui/download.ts";
+import { downloadText } from "../../../../ui/helpers/download.ts";
 import {
   Button,
   copyText,

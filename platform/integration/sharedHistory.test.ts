@@ -1,11 +1,11 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { createConversationHistoryProvider } from "../core/runtime/history/conversationHistory.ts";
-import { createDataPortabilityProvider } from "../core/runtime/history/dataPortability.ts";
-import { createSharedHistory } from "../core/runtime/history/sharedHistory.ts";
-import { createTurnRecord } from "../core/runtime/history/turnRecord.ts";
-import { createTestDevice, removeTestDevice } from "../core/vault/testing/testDevice.ts";
-import { startTestDaemon } from "./daemon/testing/testDaemon.ts";
+import { createConversationHistoryProvider } from "../../core/runtime/history/conversationHistory.ts";
+import { createDataPortabilityProvider } from "../../core/runtime/history/dataPortability.ts";
+import { createSharedHistory } from "../../core/runtime/history/sharedHistory.ts";
+import { createTurnRecord } from "../../core/runtime/history/turnRecord.ts";
+import { createTestDevice, removeTestDevice } from "../../core/vault/testing/testDevice.ts";
+import { startTestDaemon } from "../daemon/testing/testDaemon.ts";
 
 async function startComputer() {
   const daemon = await startTestDaemon();

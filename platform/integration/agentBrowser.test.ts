@@ -4,11 +4,11 @@ import { type AddressInfo, connect } from "node:net";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { createAgentBrowser } from "../core/browser/agentBrowser.ts";
-import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "../core/browser/pageViews.ts";
-import { createToolHostClient } from "../core/browser/toolHostClient.ts";
-import { startTestDaemon, type TestDaemon } from "./daemon/testing/testDaemon.ts";
-import { startTestShell, type TestShell } from "./shell/testing/testShell.ts";
+import { createAgentBrowser } from "../../core/browser/agentBrowser.ts";
+import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "../../core/browser/pageViews.ts";
+import { createToolHostClient } from "../../core/browser/toolHostClient.ts";
+import { startTestDaemon, type TestDaemon } from "../daemon/testing/testDaemon.ts";
+import { startTestShell, type TestShell } from "../shell/testing/testShell.ts";
 
 const PUBLIC = "93.184.216.34";
 

@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { EVENTS } from "../core/bridge/contract/events.ts";
+import { EVENTS } from "../../core/bridge/contract/events.ts";
 import {
   type Channel,
   type EventChannel,
@@ -10,18 +10,18 @@ import {
   type Namespace,
   type Payload,
   type Result,
-} from "../core/bridge/contract.ts";
-import { createDispatcher, type Dispatcher } from "../core/bridge/dispatcher.ts";
-import { createBridgeEventBus } from "../core/bridge/eventBus.ts";
-import { createHandlers } from "../core/bridge/handlers.ts";
-import { type SchemaNode, validate } from "../core/bridge/schema.ts";
-import { TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
-import { createFakeShell, type FakeShell } from "../core/shell/testing/fakeShell.ts";
-import { createDialogs } from "../core/wiring/dialogs.ts";
-import { createStores } from "../core/wiring/stores.ts";
-import { desktopTokens, register, startTestCloud, type TestCloud } from "./cloud/testing/testCloud.ts";
-import { startTestDaemon, type TestDaemon } from "./daemon/testing/testDaemon.ts";
-import { buildPrograms } from "./daemon/testing/testPrograms.ts";
+} from "../../core/bridge/contract.ts";
+import { createDispatcher, type Dispatcher } from "../../core/bridge/dispatcher.ts";
+import { createBridgeEventBus } from "../../core/bridge/eventBus.ts";
+import { createHandlers } from "../../core/bridge/handlers.ts";
+import { type SchemaNode, validate } from "../../core/bridge/schema.ts";
+import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { createFakeShell, type FakeShell } from "../../core/shell/testing/fakeShell.ts";
+import { createDialogs } from "../../core/wiring/dialogs.ts";
+import { createStores } from "../../core/wiring/stores.ts";
+import { desktopTokens, register, startTestCloud, type TestCloud } from "../cloud/testing/testCloud.ts";
+import { startTestDaemon, type TestDaemon } from "../daemon/testing/testDaemon.ts";
+import { buildPrograms } from "../daemon/testing/testPrograms.ts";
 
 /** What the window asks and the daemon or its tool answers. */
 const SERVED: readonly Namespace[] = [
@@ -61,7 +61,7 @@ beforeAll(async () => {
 
   // The client reads its settings from the environment when it is loaded.
   vi.resetModules();
-  const { createProviderGroups } = await import("../core/wiring/groups.ts");
+  const { createProviderGroups } = await import("../../core/wiring/groups.ts");
   shell = createFakeShell({ application: daemon.folder, userData: join(daemon.folder, "user") });
   shell.answers.warning = 1;
   const events = createBridgeEventBus();
