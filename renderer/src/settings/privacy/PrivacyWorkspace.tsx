@@ -101,8 +101,8 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
       <PrivacyPlanes state={state} busy={busy} onUpdate={update} />
       {state.cloudState !== "signed-out" && (
         <p className="note">
-          What you choose under 02 and 03 is saved with your account: it holds on your other computers, and
-          here until you sign out. The web app follows it with rules of its own.
+          What you choose under 02 and 03 is saved in your account: it holds on your other computers, and here
+          until you sign out. The web app follows it with rules of its own.
         </p>
       )}
       <div className="privacy-lower">
