@@ -2,6 +2,7 @@
 
 import type { Page } from "@playwright/test";
 import { build } from "vite";
+import { windowComposer } from "../e2e/locators.ts";
 import { openWindow } from "../e2e/windowPage.ts";
 import type { Row } from "./row.ts";
 import { launchChromium } from "./web/chromium.ts";
@@ -12,8 +13,6 @@ const ENTRIES = 100;
 const PARAGRAPH = `The **survey** gives joists of 75 × 250 mm at 400 mm centres, spanning 4.9 m. ${"That is enough for a room where people sit and read. ".repeat(8)}`;
 const ANSWER = `### What the survey says\n\n${`${PARAGRAPH}\n\n- one\n- two\n\n`.repeat(14)}`;
 const QUESTION = "Do we strengthen the floor, or replace it with panels? ".repeat(20);
-
-const composer = (page: Page) => page.getByLabel("Message Corvane");
 
 /** A new window chats privately, so its answers come from the private mode. */
 const REPLY = {
@@ -29,7 +28,7 @@ const REPLY = {
 async function fillThread(page: Page): Promise<void> {
   await page.evaluate(`fakeBridge.answer({ "primaryStage.dispatch": () => (${JSON.stringify(REPLY)}) })`);
   for (let turns = 1; turns <= ENTRIES / 2; turns++) {
-    await composer(page).fill(QUESTION);
+    await windowComposer(page).fill(QUESTION);
     await page.keyboard.press("Enter");
     await page
       .locator(".turn__foot")
@@ -50,7 +49,11 @@ export async function run(): Promise<Row[]> {
     const [full, empty] = [await open(), await open()];
     await fillThread(full);
     return [
-      await compareKeyToPaint("Chat: key to paint, 100 long entries / none", composer(full), composer(empty)),
+      await compareKeyToPaint(
+        "Chat: key to paint, 100 long entries / none",
+        windowComposer(full),
+        windowComposer(empty),
+      ),
     ];
   } finally {
     await browser.close();

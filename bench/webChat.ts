@@ -2,6 +2,7 @@
 
 import type { Page } from "@playwright/test";
 import type { TestVendors } from "../core/shared/vendors/testing/testVendors.ts";
+import { messageBox } from "../e2e/locators.ts";
 import { median, type Row } from "./row.ts";
 import { compareKeyToPaint } from "./web/keyToPaint.ts";
 import { withSignedInBrowser } from "./web/signedInBrowser.ts";
@@ -12,8 +13,6 @@ const STREAMS = 3;
 
 const PARAGRAPH = `The **survey** gives joists of 75 × 250 mm. ${"That is enough for a room where people sit and read. ".repeat(18)}`;
 const SECTION = `### What the survey says\n\n${PARAGRAPH}\n\n- one\n- two\n\n\`\`\`ts\nconst span = 4.9;\n\`\`\`\n\n`;
-
-const messageBox = (page: Page) => page.getByRole("textbox", { name: "Message" });
 
 async function openLongThread(page: Page): Promise<void> {
   const messages = Array.from({ length: MESSAGES }, (_, at) =>

@@ -1,8 +1,7 @@
 /** The chat in the real browser: asking, long answers, and a composer that loses nothing. */
-import { expect, type Locator, type Page, test } from "@playwright/test";
+import { expect, type Locator, test } from "@playwright/test";
+import { windowComposer } from "./locators.ts";
 import { findBarriers, openWindow } from "./windowPage.ts";
-
-const composer = (page: Page) => page.getByLabel("Message Corvane");
 
 test("a question is answered, and the trace tells what it cost", async ({ page }) => {
   await openWindow(page, "#/chat");
@@ -11,22 +10,24 @@ test("a question is answered, and the trace tells what it cost", async ({ page }
   await page.keyboard.press("Home");
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Show trace panel" }).click();
-  await composer(page).fill("Do we strengthen the floor?");
+  await windowComposer(page).fill("Do we strengthen the floor?");
   await page.keyboard.press("Enter");
   await expect(page.getByText("$0.0684 (€0.0629)")).toBeVisible();
-  await expect(composer(page)).toBeFocused();
+  await expect(windowComposer(page)).toBeFocused();
   expect(await findBarriers(page)).toEqual([]);
 });
 
 test("what was typed is still there after another tab, and after a reload", async ({ page }) => {
   await openWindow(page, "#/chat");
-  await composer(page).fill("Half a thought");
+  await windowComposer(page).fill("Half a thought");
   await page.getByRole("tab", { name: "Library" }).click();
   await page.getByRole("button", { name: "Use in Chat" }).click();
-  await expect(composer(page)).toHaveValue(/^You write for an architect's office[\s\S]*\n\nHalf a thought$/);
-  await composer(page).fill("Half a thought");
+  await expect(windowComposer(page)).toHaveValue(
+    /^You write for an architect's office[\s\S]*\n\nHalf a thought$/,
+  );
+  await windowComposer(page).fill("Half a thought");
   await page.reload();
-  await expect(composer(page)).toHaveValue("Half a thought");
+  await expect(windowComposer(page)).toHaveValue("Half a thought");
 });
 
 test("an answer as long as a book shows, and the wire view opens from the composer", async ({ page }) => {
@@ -38,7 +39,7 @@ test("an answer as long as a book shows, and the wire view opens from the compos
   const usage = { inputTokens: 1, outputTokens: 1, costUsd: 0, latencyMs: 1 };
   const answer = { content, usage, vendor: "v", model: "m", sourceCount: 0, redactions: 0, sources: [] };
   await page.evaluate(`fakeBridge.answer({ "primaryStage.dispatch": () => (${JSON.stringify(answer)}) })`);
-  await composer(page).fill("The whole book, please");
+  await windowComposer(page).fill("The whole book, please");
   await page.keyboard.press("Enter");
   await expect(page.getByText("A long line of the book.").first()).toBeVisible();
   await page.getByRole("log").focus();
@@ -47,7 +48,7 @@ test("an answer as long as a book shows, and the wire view opens from the compos
     await expect(page.getByText(/The end\.$/)).toBeInViewport({ timeout: 200 });
   }).toPass();
 
-  await composer(page).fill("Write to mara@harbour.example");
+  await windowComposer(page).fill("Write to mara@harbour.example");
   await page.keyboard.press("Alt+x");
   await expect(page.getByText("Write to [REDACTED:email]")).toBeVisible();
 });
@@ -66,7 +67,7 @@ test("an exchange that could not be saved says so", async ({ page }) => {
     unsaved: "history",
   };
   await page.evaluate(`fakeBridge.answer({ "primaryStage.dispatch": () => (${JSON.stringify(answer)}) })`);
-  await composer(page).fill("Is it?");
+  await windowComposer(page).fill("Is it?");
   await page.keyboard.press("Enter");
   await expect(page.getByRole("log")).toContainText("could not be saved to your history");
 });
@@ -89,11 +90,11 @@ test("a control named in the palette gets the focus from the composer, and Escap
   page,
 }) => {
   await openWindow(page, "#/chat");
-  await composer(page).focus();
+  await windowComposer(page).focus();
   await page.keyboard.press("Control+k");
   await page.getByText("to navigate").click();
   await page.keyboard.press("Escape");
-  await expect(composer(page)).toBeFocused();
+  await expect(windowComposer(page)).toBeFocused();
   await page.keyboard.press("Control+k");
   await page.getByLabel("Search commands").fill("switch mode");
   await page.getByRole("option", { name: /^Switch mode\b/ }).click();

@@ -3,10 +3,10 @@
 import type { BrowserContext, Page } from "@playwright/test";
 import { openDatabase } from "../../platform/database.ts";
 import { signIn } from "../cloudService.ts";
+import { messageBox } from "../locators.ts";
 import { ENTITY_MODEL_FILES, serveEntityModel } from "./entityModel.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
-const messageBox = (page: Page) => page.getByRole("textbox", { name: "Message" });
 const thread = (page: Page) => page.getByRole("region", { name: "Conversation" });
 const threadId = (page: Page) => new URL(page.url()).searchParams.get("thread") ?? "";
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });

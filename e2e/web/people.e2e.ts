@@ -1,10 +1,10 @@
 /** Two people in two browsers: a team, a room with its canvas, a live whiteboard, connections and groups. */
 import type { Page, WebSocketRoute } from "@playwright/test";
 import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { button } from "../locators.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
 const BEN = "ben@example.org";
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const tab = (page: Page, name: string) => page.getByRole("tab", { name });
 
 test("a member asks in the team's room, on the team's key and with its memory", async ({

@@ -1,15 +1,13 @@
 /** What can be done with a draft and with a reply, and the entity model in its real worker. */
 import type { Page } from "@playwright/test";
+import { button, messageBox } from "../locators.ts";
 import { ENTITY_MODEL_FILES } from "./entityModel.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
 
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
-const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
-
 async function ask(page: Page, text: string): Promise<void> {
   const answered = await button(page, "Details").count();
-  await composer(page).fill(text);
-  await composer(page).press("Enter");
+  await messageBox(page).fill(text);
+  await messageBox(page).press("Enter");
   await expect(button(page, "Details")).toHaveCount(answered + 1);
 }
 
@@ -43,7 +41,7 @@ test("a reply is rated, rewritten, followed up and tried with another model", as
   expect(vendors.questions.at(-1)?.raw).toContain("about 20% more");
 
   await button(page, "Explain the code").click();
-  await expect(composer(page)).toHaveValue("Explain this code step by step.");
+  await expect(messageBox(page)).toHaveValue("Explain this code step by step.");
 
   await button(page, "Details").click();
   await expect(page.getByText("Your key (Bring your own key)")).toBeVisible();
@@ -64,7 +62,7 @@ test("refine works before the first turn, warns of a lost number, and changes th
   vendors,
 }) => {
   await openChatWith(page, { dw_user_mode: "advanced", "corvane.composer_view": "full" });
-  await composer(page).fill("fix the loop in line 12");
+  await messageBox(page).fill("fix the loop in line 12");
   await button(page, "Refine").click();
   await expect(page.getByRole("menuitem", { name: /^Improve/ })).toBeFocused();
   expect(await findBarriers(page)).toEqual([]);
@@ -76,7 +74,7 @@ test("refine works before the first turn, warns of a lost number, and changes th
   await expect(preview.locator("mark")).toHaveText(["Please"]);
   expect(await findBarriers(page)).toEqual([]);
   await button(page, "Accept").click();
-  await expect(composer(page)).toHaveValue("Please fix the loop");
+  await expect(messageBox(page)).toHaveValue("Please fix the loop");
 });
 
 test("the entity model is downloaded once, and finds a name at the far end of a long prompt", async ({
@@ -89,7 +87,7 @@ test("the entity model is downloaded once, and finds a name at the far end of a 
     "corvane.composer_view": "full",
     dw_composer_privacy: "private",
   });
-  await composer(page).fill("Mail ben@example.org or call 555-123-4567");
+  await messageBox(page).fill("Mail ben@example.org or call 555-123-4567");
   await button(page, /^Inspect Wire Payload/).click();
   await expect(page.getByText("Mail [EMAIL_002] or call [PHONE_001]")).toBeVisible();
   expect(await findBarriers(page)).toEqual([]);

@@ -1,8 +1,7 @@
 /** The settings in a real browser: every section stands, and what is set takes effect. */
 import type { Page } from "@playwright/test";
+import { button } from "../locators.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
-
-const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
 async function ask(page: Page, answer: string) {
   const saved = page.waitForResponse((reply) => reply.url().endsWith("/v1/sync/upload") && reply.ok());

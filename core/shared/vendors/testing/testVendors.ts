@@ -8,7 +8,7 @@ import { VENDOR_IDS, type VendorId } from "../vendors.ts";
 import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
 import { PROTOCOLS, protocolOf, type Reply } from "./protocols.ts";
 
-export type { Answer, ReceivedQuestion, ScriptedAnswer };
+export type { Answer, ReceivedQuestion };
 
 /** Every key that begins with this one is accepted, so that a test can tell whose key was used. */
 export const TEST_KEY = "key-of-the-test-user";
