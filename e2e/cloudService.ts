@@ -34,7 +34,10 @@ export interface CloudService {
   end(): Promise<void>;
 }
 
-export async function startCloudService(settings: Record<string, string> = {}): Promise<CloudService> {
+export async function startCloudService(
+  settings: Record<string, string> = {},
+  application = join(import.meta.dirname, ".."),
+): Promise<CloudService> {
   const folder = mkdtempSync(join(tmpdir(), "corvane-web-"));
   let port = await freePort();
   let log = "";
@@ -42,7 +45,7 @@ export async function startCloudService(settings: Record<string, string> = {}): 
 
   /** False when the process has ended instead. */
   function launch(): Promise<boolean> {
-    service = spawn(process.execPath, [join(import.meta.dirname, "../dist/cloud/serve.js")], {
+    service = spawn(process.execPath, [join(application, "dist/cloud/serve.js")], {
       env: { ...process.env, ...settings, CORVANE_CLOUD_PORT: String(port), CORVANE_CLOUD_DATA: folder },
       stdio: ["ignore", "pipe", "inherit"],
     });

@@ -114,30 +114,18 @@ async function enter(door: string): Promise<{ browser: Browser; close(): void }>
   return { browser, close: () => relay.close() };
 }
 
-/** Answers a dialog of the system by its title, as the user would. */
-export async function typeIntoDialog(title: string, text: string, lastKey = "Return"): Promise<void> {
-  const keys = (...command: string[]) => promisify(execFile)("xdotool", command);
-  await keys("search", "--sync", "--onlyvisible", "--name", title, "windowactivate", "--sync");
-  await keys("type", "--delay", "30", text);
-  await keys("key", lastKey);
+const xdotool = (...command: string[]) => promisify(execFile)("xdotool", command);
+
+/** Waits for a dialog of the system by its title, and gives it the keyboard. */
+export async function waitForDialog(title: string): Promise<void> {
+  await xdotool("search", "--sync", "--onlyvisible", "--name", title, "windowactivate", "--sync");
 }
 
-/** Cancels each request of the system to unlock the credential store, until the returned function is called. */
-export function refuseEveryUnlock(): () => Promise<void> {
-  const stop = new AbortController();
-  const keys = (command: string) =>
-    promisify(execFile)("xdotool", command.split(" "), { signal: stop.signal, timeout: 3_000 });
-  const refusing = (async () => {
-    // Looking for a dialog fails while there is none, and when it closes meanwhile.
-    while (!stop.signal.aborted)
-      await keys("search --sync --onlyvisible --name Unlock.Login.Keyring windowactivate --sync")
-        .then(() => keys("key Escape"))
-        .catch(() => {});
-  })();
-  return () => {
-    stop.abort();
-    return refusing;
-  };
+/** Answers a dialog of the system, as the user would. */
+export async function typeIntoDialog(title: string, text: string, lastKey = "Return"): Promise<void> {
+  await waitForDialog(title);
+  await xdotool("type", "--delay", "30", text);
+  await xdotool("key", lastKey);
 }
 
 /** For a computer whose vendors are all played by one local server, under their own addresses. */

@@ -6,7 +6,7 @@ import { expect, type Page, test } from "@playwright/test";
 import { generateMnemonic, identityFromMnemonic } from "../core/identity/crypto.ts";
 import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration, freePort, startCloudService } from "./cloudService.ts";
-import { createRoom, processesOf, refuseEveryUnlock, typeIntoDialog, vendorsAt } from "./computers.ts";
+import { createRoom, processesOf, typeIntoDialog, vendorsAt, waitForDialog } from "./computers.ts";
 import { button } from "./locators.ts";
 
 const trace = (page: Page) => page.getByRole("complementary", { name: "Trace" });
@@ -24,6 +24,8 @@ test.afterEach(async () => {
   await vendors.stop();
 });
 
+const UNLOCK_DIALOG = "Unlock Login Keyring";
+const refuseToUnlock = () => typeIntoDialog(UNLOCK_DIALOG, "", "Escape");
 const vendorsAround = () => vendorsAt(vendors.origins.mistral);
 
 async function ask(page: Page, question: string) {
@@ -67,8 +69,7 @@ test("without an account: a question, its answer, its trace, and all of it again
 
 test("a locked credential store is named, on the first start and on a later one, and costs nothing", async () => {
   const { page, lockKeyring } = await room.start({ name: "mara" });
-  const refuseToUnlock = () => typeIntoDialog("Unlock Login Keyring", "", "Escape");
-  const unlock = () => typeIntoDialog("Unlock Login Keyring", "test");
+  const unlock = () => typeIntoDialog(UNLOCK_DIALOG, "test");
   const identity = () => page.evaluate("corvaneDesktop.identity.getStatus()");
 
   await lockKeyring();
@@ -82,11 +83,8 @@ test("a locked credential store is named, on the first start and on a later one,
 
   await lockKeyring();
   await page.reload();
-  // Every read asks, so a pass in the background may have put its question in front of the page's.
-  const stopRefusing = refuseEveryUnlock();
-  await expect(page.getByRole("alert"))
-    .toContainText("Corvane can't reach your keys", { timeout: 60_000 })
-    .finally(stopRefusing);
+  await refuseToUnlock();
+  await expect(page.getByRole("alert")).toContainText("Corvane can't reach your keys");
   await button(page, "Try again").click();
   await unlock();
   await expect(page.getByText("No conversations found")).toBeVisible();
@@ -101,21 +99,21 @@ test("a credential store that locks meanwhile is neither an empty history nor a 
   await ask(page, "Where do the grey geese go?");
 
   await lockKeyring();
-  const stopRefusing = refuseEveryUnlock();
-  try {
-    expect(await page.evaluate("corvaneDesktop.history.retractAll({})")).toMatchObject({
-      error: { code: "KEYCHAIN_UNAVAILABLE" },
-    });
-    expect(await page.evaluate("corvaneDesktop.sync.getStatus()")).toMatchObject({
-      data: { state: "offline", locked: true },
-    });
-    await button(page, "Memory").first().click();
-    await expect(page.getByText("Private conversations are not shown")).toBeVisible({ timeout: 60_000 });
-    await expect(page.getByText("No conversations found")).toBeHidden();
-  } finally {
-    // The application can't end while the system still asks for the password.
-    await end().finally(stopRefusing);
-  }
+  const retracted = page.evaluate("corvaneDesktop.history.retractAll({})");
+  await refuseToUnlock();
+  expect(await retracted).toMatchObject({ error: { code: "KEYCHAIN_UNAVAILABLE" } });
+  // Nobody answers a further question: these would wait for ever.
+  expect(await page.evaluate("corvaneDesktop.sync.getStatus()")).toMatchObject({
+    data: { state: "offline", locked: true },
+  });
+  await button(page, "Memory").first().click();
+  await expect(page.getByText("Private conversations are not shown")).toBeVisible({ timeout: 60_000 });
+  await expect(page.getByText("No conversations found")).toBeHidden();
+
+  // The application ends also while the system asks for the password.
+  await page.reload();
+  await waitForDialog(UNLOCK_DIALOG);
+  await end();
 });
 
 test("a folder answers here, and what is secret in a question reaches no vendor", async () => {

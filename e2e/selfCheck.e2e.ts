@@ -2,32 +2,48 @@
 import { execFile } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdtemp, readFile, rename, rm } from "node:fs/promises";
+import { chown, mkdtemp, readFile, rename, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { expect, test } from "@playwright/test";
+import { expect, type Page, test } from "@playwright/test";
+import { startCloudService } from "./cloudService.ts";
 
 const run = promisify(execFile);
 
+/** Root may read and write everything, and its Chromium has no sandbox, so it would hide faults. */
+const ORDINARY_USER = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : undefined;
+
+async function expectWebApp(application: string, page: Page) {
+  const service = await startCloudService({}, application);
+  try {
+    await page.goto(service.origin);
+    await expect(page.getByRole("heading", { name: "Create account" })).toBeVisible();
+  } finally {
+    await service.end();
+  }
+}
+
 const WAYS = {
-  "from the repository": async () => [process.execPath, "dist/core/launch.js"],
-  "packaged, and moved elsewhere": async (folder: string) => {
+  "from the repository": async () => ({ program: [process.execPath, "dist/core/launch.js"], options: {} }),
+  "packaged, moved elsewhere, as an ordinary user": async (folder: string, page: Page) => {
     const [made, moved] = [join(folder, "made"), join(folder, "moved away")];
     await run(process.execPath, ["tools/package.mjs", made]);
     await rename(made, moved);
-    return [join(moved, "corvane-desktop")];
+    await expectWebApp(join(moved, "resources/app"), page);
+    if (ORDINARY_USER) await chown(folder, ORDINARY_USER.uid, ORDINARY_USER.gid);
+    return { program: [join(moved, "corvane-desktop")], options: { ...ORDINARY_USER, cwd: "/" } };
   },
 };
 
 for (const [way, prepare] of Object.entries(WAYS))
-  test(`every workspace mounts and every namespace answers, ${way}`, async () => {
+  test(`every workspace mounts and every namespace answers, ${way}`, async ({ page }) => {
     const folder = await mkdtemp(join(tmpdir(), "corvane-e2e-"));
     const inFolder = (name: string) => join(folder, name);
     const env = {
-      ...process.env,
+      PATH: process.env.PATH,
       HOME: folder,
       CORVANE_SMOKE_TEST: "1",
       CORVANE_SMOKE_NONCE: "a nonce",
@@ -35,8 +51,8 @@ for (const [way, prepare] of Object.entries(WAYS))
       CORVANE_SMOKE_SCREENSHOT_PATH: inFolder("window.png"),
     };
     try {
-      const program = await prepare(folder);
-      const { stdout } = await run("xvfb-run", ["-a", ...program], { env });
+      const { program, options } = await prepare(folder, page);
+      const { stdout } = await run("xvfb-run", ["-a", ...program], { env, ...options });
       expect(stdout).toContain("[corvane-desktop] runtime: ready (managed)");
       expect(stdout).toContain("[corvane-desktop] window-ready");
       expect(stdout).toContain("[corvane-cloud] The web app is at");

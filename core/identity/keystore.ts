@@ -5,7 +5,7 @@
 import type { AsyncEntry } from "@napi-rs/keyring";
 import { asRecord } from "../../common/normalise.ts";
 import { CodedError } from "../shared/errors.ts";
-import { createDefaultKeyring } from "./defaultKeyring.ts";
+import { createDefaultKeyring, isDefaultKeyringLocked, unlockDefaultKeyring } from "./secretService.ts";
 import type { Keystore } from "./types.ts";
 
 export const KEYCHAIN_SERVICE = "corvane-desktop";
@@ -16,12 +16,36 @@ export const KEYCHAIN_SERVICE = "corvane-desktop";
  */
 const connected = new Map<string, AsyncEntry>();
 
+/** For this long after the user refused to unlock the keyring, a read fails without asking again. */
+const QUIET_MS = 5 * 60_000;
+let quietUntil = 0;
+/** All who need the keyring meanwhile wait for the one open question. */
+let question: Promise<boolean> | undefined;
+
+/** For a moment at which the user wants the keys, so that the next read may ask for the keyring's password. */
+export function allowUnlockQuestion(): void {
+  quietUntil = 0;
+}
+
+async function requireOpenKeyring(): Promise<void> {
+  if (process.platform !== "linux" || !(await isDefaultKeyringLocked())) return;
+  if (performance.now() >= quietUntil) {
+    question ??= unlockDefaultKeyring().finally(() => {
+      question = undefined;
+    });
+    if (await question) return;
+    quietUntil = performance.now() + QUIET_MS;
+  }
+  throw new Error("The keyring is locked.");
+}
+
 export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore {
   async function using<T>(
     account: string,
     operation: (entry: AsyncEntry) => Promise<T>,
     isRetry = false,
   ): Promise<T> {
+    await requireOpenKeyring();
     const { AsyncEntry } = await import("@napi-rs/keyring");
     const key = JSON.stringify([service, account]);
     // Without the pin, Linux quietly falls back to the kernel's keyring, which a restart empties.
@@ -31,7 +55,7 @@ export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore
     try {
       return await operation(entry);
     } catch (failure) {
-      // A service that was restarted has forgotten the connection. A user who refused to unlock is not asked twice.
+      // A service that was restarted has forgotten the connection.
       if (isRetry || asRecord(failure).code !== "PlatformFailure") throw failure;
       if (connected.get(key) === entry) connected.delete(key);
       return using(account, operation, true);
@@ -40,6 +64,7 @@ export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore
 
   return {
     async setSecret(account, value) {
+      allowUnlockQuestion();
       const store = () => using(account, (entry) => entry.setPassword(value));
       try {
         await store();
@@ -50,6 +75,7 @@ export function createOsCredentialKeystore(service = KEYCHAIN_SERVICE): Keystore
     },
     getSecret: (account) => using(account, (entry) => entry.getPassword()),
     async deleteSecret(account) {
+      allowUnlockQuestion();
       await using(account, (entry) => entry.deleteCredential());
     },
   };

@@ -1,4 +1,5 @@
 /** The device identity and the vaults that belong to it. */
+import { allowUnlockQuestion } from "../identity/keystore.ts";
 import { createVaultProvider } from "../runtime/vaultProvider.ts";
 import { messageOf } from "../shared/errors.ts";
 import { safeFileName, utcDate } from "../shared/fileName.ts";
@@ -41,7 +42,12 @@ export function createVaultsGroup({ shell, stores }: Core): ProviderGroup {
           return path ?? undefined;
         },
       });
-      return { identityStore, vaultProvider };
+      // The window asks this when it opens, and when its user presses "Try again".
+      const getStatus = () => {
+        allowUnlockQuestion();
+        return identityStore.getStatus();
+      };
+      return { identityStore: { ...identityStore, getStatus }, vaultProvider };
     },
   };
 }

@@ -1,5 +1,5 @@
 /** Credentials of the daemon, in the operating system's credential store and nowhere else. */
-import { createOsCredentialKeystore } from "../../../core/identity/keystore.ts";
+import { allowUnlockQuestion, createOsCredentialKeystore } from "../../../core/identity/keystore.ts";
 import type { Keystore } from "../../../core/identity/types.ts";
 import { refuse } from "../../commands.ts";
 
@@ -16,7 +16,11 @@ export function createSystemKeystore(): Keystore {
     }
   };
   return {
-    getSecret: (account) => guarded(store.getSecret(account)),
+    getSecret(account) {
+      // The daemon reads a credential for a call that would fail without it.
+      allowUnlockQuestion();
+      return guarded(store.getSecret(account));
+    },
     setSecret: (account, value) => guarded(store.setSecret(account, value)),
     deleteSecret: (account) => guarded(store.deleteSecret(account)),
   };

@@ -1,0 +1,100 @@
+/**
+ * The questions that Linux's credential service puts to the user in a dialog of its own: the password for a new
+ * keyring, and that of a locked one. The native library would ask on a thread that the process can't end without.
+ */
+import type { Socket } from "node:net";
+import dbus from "dbus-next";
+
+const SERVICE = "org.freedesktop.secrets";
+const ROOT = "/org/freedesktop/secrets";
+const DEFAULT_KEYRING = `${ROOT}/aliases/default`;
+const NOTHING = "/";
+
+interface Prompt extends dbus.ClientInterface {
+  Prompt(windowId: string): Promise<void>;
+}
+
+function connect() {
+  const bus = dbus.sessionBus();
+  const { stream } = (bus as unknown as { _connection: { stream: Socket } })._connection;
+  const waiting = new Set<(failure: Error) => void>();
+  function fail() {
+    if (connection?.bus === bus) connection = undefined;
+    for (const reject of waiting) reject(new Error("The session bus can't be reached."));
+  }
+  // Without a listener a bus that is not there would end the process.
+  bus.on("error", fail);
+  stream.on("close", fail);
+  return { bus, stream, waiting };
+}
+
+let connection: { bus: dbus.MessageBus; stream: Socket; waiting: Set<(failure: Error) => void> } | undefined;
+
+/** One connection serves the process, and keeps it alive only while an answer is due. */
+function withBus<T>(task: (bus: dbus.MessageBus) => Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    connection ??= connect();
+    const { bus, stream, waiting } = connection;
+    waiting.add(reject);
+    stream.ref();
+    task(bus)
+      .then(resolve, reject)
+      .finally(() => {
+        waiting.delete(reject);
+        if (waiting.size === 0) stream.unref();
+      });
+  });
+}
+
+async function call(bus: dbus.MessageBus, request: Omit<dbus.MessageLike, "destination">) {
+  const message = {
+    destination: SERVICE,
+    path: ROOT,
+    interface: "org.freedesktop.Secret.Service",
+    ...request,
+  };
+  return (await bus.call(new dbus.Message(message)))?.body ?? [];
+}
+
+/** Shows a prompt. False when the user sent it away. */
+async function confirm(bus: dbus.MessageBus, path: string): Promise<boolean> {
+  if (path === NOTHING) return true;
+  const prompt = (await bus.getProxyObject(SERVICE, path)).getInterface<Prompt>(
+    "org.freedesktop.Secret.Prompt",
+  );
+  return new Promise((resolve, reject) => {
+    prompt.once("Completed", (dismissed: boolean) => resolve(!dismissed));
+    prompt.Prompt("").catch(reject);
+  });
+}
+
+/** A session that never stored a secret has no keyring. Answers whether there is one now that was missing before. */
+export const createDefaultKeyring = (): Promise<boolean> =>
+  withBus(async (bus) => {
+    const [existing] = await call(bus, { member: "ReadAlias", signature: "s", body: ["default"] });
+    if (existing !== NOTHING) return false;
+    const label = { "org.freedesktop.Secret.Collection.Label": new dbus.Variant("s", "Default keyring") };
+    const body = [label, "default"];
+    const [, prompt] = await call(bus, { member: "CreateCollection", signature: "a{sv}s", body });
+    return confirm(bus, prompt);
+  }).catch(() => false);
+
+/** False also without a service or a keyring. */
+export const isDefaultKeyringLocked = (): Promise<boolean> =>
+  withBus(async (bus) => {
+    const [locked] = await call(bus, {
+      path: DEFAULT_KEYRING,
+      interface: "org.freedesktop.DBus.Properties",
+      member: "Get",
+      signature: "ss",
+      body: ["org.freedesktop.Secret.Collection", "Locked"],
+    });
+    return locked.value === true;
+  }).catch(() => false);
+
+/** Asks the user for the keyring's password. Answers whether it is open now. */
+export const unlockDefaultKeyring = (): Promise<boolean> =>
+  withBus(async (bus) => {
+    const [, prompt] = await call(bus, { member: "Unlock", signature: "ao", body: [[DEFAULT_KEYRING]] });
+    return confirm(bus, prompt);
+  }).catch(() => false);
