@@ -278,7 +278,8 @@ export async function createRoom() {
       await computer.page.getByRole("button", { name: "Sign in or create an account" }).click();
       await expect(computer.page.getByText("Finish signing in in your browser")).toBeVisible();
       await expect.poll(() => readFileSync(opened, "utf8")).toContain("\n");
-      return { ...computer, address: readFileSync(opened, "utf8").trim() };
+      const readLastOpened = () => readFileSync(opened, "utf8").trim();
+      return { ...computer, address: readLastOpened(), readLastOpened };
     },
 
     async end() {

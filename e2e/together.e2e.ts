@@ -67,7 +67,7 @@ test("two accounts share a room and a whiteboard, also after one was cut off", a
   }
 
   try {
-    const { page: ada } = await personAt("ada", cloud.port);
+    const { page: ada, readLastOpened } = await personAt("ada", cloud.port);
     const { page: ben, web, email, connectVendor } = await personAt("ben", near);
     await connectVendor();
     await button(ada, "People").click();
@@ -77,6 +77,8 @@ test("two accounts share a room and a whiteboard, also after one was cut off", a
     await ada.getByLabel("Invite email").fill(email);
     await button(ada, "Send invite").click();
     await expect(ada.getByText("member · pending")).toBeVisible();
+    await ada.getByRole("link", { name: "open its mails" }).click();
+    await expect.poll(readLastOpened).toMatch(/^file:.*local-page\.html$/);
 
     await expect.poll(() => cloud.mailedLink(email)).toContain("/invite/");
     await web.goto(cloud.mailedLink(email));

@@ -2,11 +2,11 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { PASSWORD, signIn } from "../cloudService.ts";
+import { button } from "../locators.ts";
 import { callApi, expect, test } from "./fixtures.ts";
 import {
   addKeyOnWeb,
   askOnWeb,
-  button,
   createFirstAccount,
   goTo,
   openSettings,

@@ -7,8 +7,9 @@ import { promisify } from "node:util";
 import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration, signIn } from "../cloudService.ts";
 import { processesOf } from "../computers.ts";
+import { button } from "../locators.ts";
 import { expect, findBarriers, testWithOwnService as test } from "./fixtures.ts";
-import { askOnWeb, button, pickFromAccountMenu, saveKey, sendOnWeb, startNewChat } from "./steps.ts";
+import { askOnWeb, pickFromAccountMenu, saveKey, sendOnWeb, startNewChat } from "./steps.ts";
 
 const EMAIL = "ada@example.org";
 

@@ -1,13 +1,13 @@
 /** Application, daemon and service are killed without a warning, and started again. */
 import type { Page } from "@playwright/test";
 import { processesOf, vendorsAt } from "../computers.ts";
+import { button } from "../locators.ts";
 import { expect, testWithOwnService as test } from "./fixtures.ts";
 import {
   addKeyInWindow,
   addKeyOnWeb,
   askInWindow,
   askOnWeb,
-  button,
   createFirstAccount,
   goTo,
   openSettings,

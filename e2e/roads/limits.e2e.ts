@@ -1,9 +1,9 @@
 /** A rule and a budget each stop a turn, and every page that counts calls agrees with what the vendor got. */
+import { button } from "../locators.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
 import {
   addKeyOnWeb,
   askOnWeb,
-  button,
   createFirstAccount,
   goTo,
   openTab,

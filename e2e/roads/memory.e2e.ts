@@ -1,10 +1,11 @@
 /** From another assistant's export to a conversation, and from a remembered fact to the vendor's request and back out. */
+
+import { button } from "../locators.ts";
 import { packExport } from "../web/chatExport.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
 import {
   addKeyOnWeb,
   askOnWeb,
-  button,
   createFirstAccount,
   goTo,
   openSettings,
@@ -58,6 +59,7 @@ test("an export is found again, and a memory is in the answer until it is withdr
 
   await step("the vendor gets it, and the answer names it", page, async () => {
     await startNewChat(page);
+    await expect(page.getByRole("heading", { name: "All set" })).toBeVisible();
     await askOnWeb(page, "Who keeps my geese?", "Kim does.");
     expect(vendors.questions.at(-1)?.system).toContain(FACT);
     await expect(page.getByText(/used 1 memory/)).toBeVisible();

@@ -1,7 +1,8 @@
 /** One account in the window and in the browser: what is asked or made in the one stands in the other. */
 import type { Page } from "@playwright/test";
+import { button } from "../locators.ts";
 import { expect, test } from "./fixtures.ts";
-import { addKeyInWindow, askInWindow, button, createFirstAccount } from "./steps.ts";
+import { addKeyInWindow, askInWindow, createFirstAccount } from "./steps.ts";
 
 async function chooseMode(window: Page, mode: string) {
   await button(window, "New conversation").click();

@@ -1,7 +1,8 @@
 /** What is chosen in the web app holds in the window, and the other way round. */
 import type { Page } from "@playwright/test";
+import { button } from "../locators.ts";
 import { callApi, expect, test } from "./fixtures.ts";
-import { addKeyInWindow, askInWindow, button, createFirstAccount } from "./steps.ts";
+import { addKeyInWindow, askInWindow, createFirstAccount } from "./steps.ts";
 
 async function openSettings(window: Page, section: string): Promise<void> {
   await window.keyboard.press("Control+,");

@@ -1,11 +1,11 @@
 /** Somebody without an account is invited into a team, and takes over a task that an agent has worked on. */
 import type { Page } from "@playwright/test";
 import { acceptAgreement, fillRegistration } from "../cloudService.ts";
+import { button } from "../locators.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
 import {
   addKeyOnWeb,
   askOnWeb,
-  button,
   createFirstAccount,
   goTo,
   openTab,
@@ -66,8 +66,14 @@ test("a second person is invited, joins, and takes a task that an agent has work
     await button(ada, "Add task").click();
     await ada.getByRole("link", { name: TASK }).click();
     await assign(ada, "One of my agents", "Goose keeper");
-    vendors.answerNext("Twelve geese.");
+    let finishCounting = () => {};
+    const holdUntil = new Promise<void>((resolve) => {
+      finishCounting = resolve;
+    });
+    vendors.answerNext({ text: "Twelve geese.", holdUntil });
     await button(ada, "Start").click();
+    await expect(ada.getByText("Attempt 1: Running")).toBeVisible();
+    finishCounting();
     await expect(ada.getByText("Twelve geese.")).toBeVisible();
     for (const text of [TASK, "Look after the geese."]) expect(vendors.questions.at(-1)?.raw).toContain(text);
     await ada.getByText("Twelve geese.").scrollIntoViewIfNeeded();
@@ -91,6 +97,7 @@ test("a second person is invited, joins, and takes a task that an agent has work
   await step("he finds the team's project", ben, async () => {
     await goTo(ben, "Projects");
     await expect(ben.getByRole("main")).toContainText("Pond");
+    await expect(button(ben, "Switch project: My Project")).toBeVisible();
   });
 
   await step("he reads what the agent found, and takes the task", ben, async () => {

@@ -2,9 +2,8 @@
 import type { Page } from "@playwright/test";
 import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration } from "../cloudService.ts";
+import { button } from "../locators.ts";
 import { expect } from "./fixtures.ts";
-
-export const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
 /** The service's first account, which needs no invitation. Ends in the web chat. */
 export async function createFirstAccount(page: Page, email = "ada@example.org"): Promise<void> {

@@ -1,5 +1,6 @@
 /** The getting-started list of a new account: ask a question, bring in history, add a model key. */
 import { useCallback, useEffect, useState } from "react";
+import type { MigrationStatus } from "../../../common/api/usage/analytics.ts";
 import { localStore } from "../../../ui/helpers/storage.ts";
 import { apiClient } from "../api/client.ts";
 import type { SessionUser } from "../api/types.ts";
@@ -44,7 +45,7 @@ export function useFirstRun() {
   const requested = useStoredChoice(() => isSet(REQUESTED), { changed: CHANGED });
   const [counts, setCounts] = useState<{
     conversations?: number | undefined;
-    memories?: number | undefined;
+    hasImported?: boolean | undefined;
   }>();
   const [keyCount, setKeyCount] = useState(countKeys);
   const [allSet, setAllSet] = useState(false);
@@ -59,10 +60,11 @@ export function useFirstRun() {
     let mounted = true;
     const asked = [
       countOf("/v1/sync/delta?limit=1", "conversations"),
-      countOf("/v1/vendor-memory", "entries"),
+      apiClient.get<MigrationStatus>("/v1/me/migration-status").catch(() => undefined),
     ] as const;
-    void Promise.all(asked).then(([conversations, memories]) => {
-      if (mounted) setCounts({ conversations, memories });
+    void Promise.all(asked).then(([conversations, moved]) => {
+      if (mounted)
+        setCounts({ conversations, hasImported: moved?.import_complete || moved?.memory_complete });
     });
     return () => {
       mounted = false;
@@ -76,7 +78,7 @@ export function useFirstRun() {
 
   const items = {
     conversation: (counts?.conversations ?? 0) > 0,
-    history: (counts?.memories ?? 0) > 0,
+    history: counts?.hasImported === true,
     key: keyCount > 0,
   };
   const doneCount = Object.values(items).filter(Boolean).length;

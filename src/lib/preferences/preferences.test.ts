@@ -78,7 +78,7 @@ it("shows every known control once the switch is on, and no unknown one", () => 
 it("leads an older account through its first steps only on request, and says once that all is set", async () => {
   fakeService({
     "GET /v1/sync/delta": { conversations: [{}] },
-    "GET /v1/vendor-memory": { entries: [{}] },
+    "GET /v1/me/migration-status": { import_complete: true },
   });
   authStore.getState().login({ id: "m", created_at: "2024-01-01T00:00:00Z" });
   const { result } = renderHook(() => useFirstRun());

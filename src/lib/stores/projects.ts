@@ -9,6 +9,7 @@ export interface Project {
   id: string;
   title: string;
   memory_scope_id?: string | undefined;
+  team_id?: string | null;
   is_active?: boolean | number;
 }
 
@@ -56,11 +57,12 @@ export async function listProjects(): Promise<Project[]> {
 
 async function loadProjects(): Promise<Pick<ProjectsState, "projects" | "activeProject">> {
   const projects = await listProjects();
-  if (projects.length === 0) {
+  // Who has joined a team starts in a project of their own: what is remembered in a team's, the team can read.
+  if (projects.every((project) => project.team_id && !project.is_active)) {
     const first = { ...(await createOnService(FIRST_PROJECT_TITLE)), is_active: 1 };
     await activateOnService(first.id);
     remember(first.id);
-    return { projects: [first], activeProject: first };
+    return { projects: [...projects, first], activeProject: first };
   }
   const stored = localStorage.getItem(ACTIVE_PROJECT_KEY);
   // The account's active project comes first: the desktop works in it, and a visit here must not switch it.

@@ -41,6 +41,15 @@ function open(address: string) {
   );
 }
 
+it("offers the providers that the service has a client for, and no others", async () => {
+  fakeService({ "GET /v1/corvane/site-config": { invite_only: true, providers: ["github"] } });
+  open("/login");
+  const links = await screen.findAllByText(/^Continue with/);
+  expect(links.map((link) => link.getAttribute("href"))).toEqual([
+    expect.stringMatching(/\/v1\/oauth\/github$/),
+  ]);
+});
+
 describe("signing in with a password", () => {
   const argon2Salt = toBase64(new Uint8Array(16).fill(3));
   const signIn = async (service: FakeService) => {

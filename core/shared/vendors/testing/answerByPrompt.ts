@@ -27,7 +27,7 @@ export interface ScriptedAnswer {
   /** After the text, "stall" keeps the connection open for ever, "break" drops it, "eof" closes it properly. */
   readonly ending?: StopReason | "stall" | "break" | "eof";
   readonly pieceDelayMs?: number;
-  /** A stream waits for this between its text and its ending. */
+  /** A stream waits for this between its text and its ending, a whole reply before it is sent. */
   readonly holdUntil?: Promise<unknown>;
   /** 1,000 and 100 when left out. */
   readonly inputTokens?: number;

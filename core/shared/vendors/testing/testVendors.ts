@@ -43,6 +43,7 @@ async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, 
     }
   } else {
     if (pieceDelayMs) await delay(pieceDelayMs * pieces.length);
+    await answer.holdUntil;
     const whole = JSON.stringify({ ...protocol.whole(pieces.join(""), reply), ...extra });
     response.writeHead(200, { "content-type": "application/json" });
     await write(isUnfinished ? whole.slice(0, whole.length / 2) : whole);

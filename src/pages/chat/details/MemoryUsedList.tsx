@@ -73,9 +73,13 @@ function MemoryItemRow({ item }: { item: ContextSource }) {
         {typeof item.score === "number" && <span className="note number">{percent(item.score)}</span>}
       </p>
       <p className="note">
-        {[item.project_id && `Project ${item.project_id}`, item.source].filter(Boolean).join(" · ")}
+        {[item.project_id && `Project ${item.project_id}`, isSavedMemory(item) ? "Saved memory" : item.source]
+          .filter(Boolean)
+          .join(" · ")}
       </p>
-      {item.snippet && <p className="details-snippet">{item.snippet}</p>}
+      {item.snippet && item.snippet !== sourceTitle(item) && (
+        <p className="details-snippet">{item.snippet}</p>
+      )}
       {item.stale && <p className="note reply__warning">Stale: not updated in over six months</p>}
       {memoryId && (
         <div className="details-line">

@@ -2,7 +2,7 @@
 import { useRef, useState } from "react";
 import type { ExecutionPolicy, WorkItemDetails, WorkQuote } from "../../../../../common/api/work/tasks.ts";
 import { isActiveExecution } from "../../../../../common/work.ts";
-import { Button, Notice, TextField, useLatest } from "../../../../../ui/index.ts";
+import { Button, Notice, TextField, useLatest, usePoll } from "../../../../../ui/index.ts";
 import { randomId } from "../../../../lib/randomId.ts";
 import { workManagementApi } from "../../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../../parts.tsx";
@@ -46,6 +46,14 @@ interface WorkRunPanelProps {
   onNotice(text: string): void;
   onReload(): Promise<unknown>;
   onAccept(): void;
+}
+
+const FOLLOW_MS = 2_000;
+
+/** Shown while an attempt is under way, so that its end appears by itself. */
+function AttemptFollower({ onReload }: Pick<WorkRunPanelProps, "onReload">) {
+  usePoll(async () => void (await onReload()), FOLLOW_MS);
+  return null;
 }
 
 export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }: WorkRunPanelProps) {
@@ -122,6 +130,7 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
       </div>
       {quote && <WorkQuoteSummary quote={quote} />}
       {blockers.length > 0 && <p className="note">Start is available once the tasks above are done.</p>}
+      {isActive && <AttemptFollower onReload={onReload} />}
       <h3 className="heading">Attempts</h3>
       {executions.length === 0 && <p className="note">This task has not been run yet.</p>}
       <ul className="ruled-list">
@@ -153,6 +162,7 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
           <Notice>
             The run finished. Check the result against what a good result looks like, then accept it.
           </Notice>
+          <p className="note">The result stands below, under Comments.</p>
           <Button onClick={onAccept}>Accept the result</Button>
         </div>
       )}
