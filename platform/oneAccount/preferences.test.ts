@@ -7,6 +7,9 @@ import { followDaemon } from "../../core/runtime/liveSubscriptions.ts";
 import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
 import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
 import { register } from "../cloud/testing/testCloud.ts";
+import { createDocuments } from "../daemon/services/documents.ts";
+import { createPrivacy } from "../daemon/services/privacy.ts";
+import { dataFolderOf, openDatabase } from "../database.ts";
 import { type Computer, startComputer, startService, startSignedIn } from "./testing/computers.ts";
 
 const MINI = { vendor: "openai", modelId: "gpt-5.4-mini" };
@@ -124,6 +127,17 @@ test("the account's privacy modes hold, for the core too, but one that it never 
 
   await ada.signOut();
   await vi.waitFor(async () => expect(await core.read()).toMatchObject(own));
+});
+
+test("the account's Private memory stops the command-line tool's capture too", async () => {
+  const ada = await startSignedIn();
+  const db = openDatabase(dataFolderOf(ada.daemon.tokenPath));
+  onTestFinished(() => void db.close());
+  const mayCapture = () => createPrivacy({ documents: createDocuments(db), now: Date.now }).mayCapture();
+  expect(mayCapture()).toBe(true);
+  await saveOnWeb(ada, { default_privacy_mode: "private" });
+  await ada.daemon.syncAccount();
+  expect(mayCapture()).toBe(false);
 });
 
 test("offline, a mode or model holds at once, says that it waits and arrives later; a list is refused", async () => {

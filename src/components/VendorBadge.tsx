@@ -1,5 +1,6 @@
 /** A pill that names a model's vendor and, after a dot, the model. */
 import { cx } from "../../ui/index.ts";
+import { VENDOR_LABELS } from "../lib/chat/models.ts";
 import "./VendorBadge.css";
 
 export interface VendorStyle {
@@ -112,13 +113,15 @@ export function VendorBadge({ model, vendor, size = "md", showModel = true }: Ve
   const freeName = freeModelLabel(model ?? "");
   const paidKey = vendor ? toStyleKey(vendor) : vendorOfModel(model);
   const style = VENDOR_STYLES[freeName === undefined ? paidKey : "free"];
+  // A vendor without colours of its own still has its name.
+  const ownLabel = style === VENDOR_STYLES.unknown && VENDOR_LABELS.get(vendor || model?.split(":")[0] || "");
   const name = freeName ?? modelDisplayName(model ?? "");
   return (
     <span
       className={cx("vendor-badge", size === "sm" && "vendor-badge--sm")}
       style={{ background: style.bg, borderColor: style.border, color: style.text }}
     >
-      {style.label}
+      {ownLabel || style.label}
       {showModel && name && <span className="vendor-badge__model"> · {name}</span>}
     </span>
   );

@@ -10,6 +10,7 @@ it.each([
   ["openrouter:openai/gpt-oss-20b:free", "openai", "Free · GPT-OSS"],
   ["openrouter/free", undefined, "Free"],
   ["openrouter:other/model:free", undefined, "OpenRouter · other/model"],
+  ["mistral:mistral-large-latest", undefined, "Mistral · mistral-large-latest"],
   ["gpt-4o", undefined, "Unknown · GPT-4o"],
   ["gpt-4o", "openai", "OpenAI · GPT-4o"],
   ["xai:grok-3:beta", undefined, "Grok · Grok 3"],
