@@ -165,27 +165,16 @@ export async function createRoom() {
   const display = await startDisplay();
   const running: Computer[] = [];
 
-  async function start({ name, network = [], env = {}, withService }: ComputerOptions): Promise<Computer> {
+  /** Runs Node.js with these arguments on a computer. It ends with its channel. */
+  function runNodeOn({ name, network = [], env = {} }: ComputerOptions, nodeArgs: readonly string[]) {
     const home = join(folder, name);
     const keyring = join(home, "keyring");
     mkdirSync(keyring, { recursive: true });
-    const door = join(home, "door");
-    // After a crash it still stands there.
-    rmSync(door, { force: true });
     const [command = "", ...args] = [
       ...network,
       ...["unshare", "--uts", "sh", "-c", 'hostname "$0"; exec "$@"', name],
       ...["dbus-run-session", "--", "tools/withKeyring.sh"],
-      ...[
-        process.execPath,
-        "--import",
-        "tsx",
-        "e2e/application.ts",
-        door,
-        certificate.certFile,
-        certificate.keyFile,
-      ],
-      ...(withService ? ["--with-service"] : []),
+      ...[process.execPath, ...nodeArgs],
     ];
     const { XDG_CONFIG_HOME: _, ...outer } = process.env;
     const log = openSync(join(home, "log"), "a");
@@ -203,7 +192,19 @@ export async function createRoom() {
       },
     });
     closeSync(log);
-    const ended = once(child, "exit");
+    return { child, ended: once(child, "exit") };
+  }
+
+  async function start(options: ComputerOptions): Promise<Computer> {
+    const { name, withService } = options;
+    const home = join(folder, name);
+    const door = join(home, "door");
+    // After a crash it still stands there.
+    rmSync(door, { force: true });
+    const { child, ended } = runNodeOn(options, [
+      ...["--import", "tsx", "e2e/application.ts", door, certificate.certFile, certificate.keyFile],
+      ...(withService ? ["--with-service"] : []),
+    ]);
     const [vendor] = await Promise.race([
       once(child, "message"),
       ended,
@@ -267,6 +268,17 @@ export async function createRoom() {
     folder,
     start,
     programInstead,
+
+    /** The built application as `npm start` runs it: with its own service, and no door for a test. */
+    startBuilt(options: ComputerOptions) {
+      const { child, ended } = runNodeOn(options, ["dist/core/launch.js"]);
+      return {
+        async end() {
+          if (child.connected) child.disconnect();
+          await ended;
+        },
+      };
+    },
 
     /** A new computer whose user has asked to sign in, with the address that it opened in the browser. */
     async startSignIn(options: ComputerOptions, cloudPort: number) {

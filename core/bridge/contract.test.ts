@@ -43,7 +43,7 @@ test("no shape declares a field that may not cross", () => {
 test("events have their order and their subscribers' names", () => {
   const channels = listEvents().map(({ channel }) => channel);
   expect([channels.length, channels[0], channels.at(-1)]).toEqual([
-    17,
+    18,
     "sync.statusChanged",
     "agents.deviceEvent",
   ]);

@@ -22,5 +22,5 @@ export function followDaemonRequests(
       ...(shown && { preview: shown }),
     });
   }
-  return followDaemon(client, "OUTGOING_REQUESTS", record, retryMs);
+  return followDaemon(client, "OUTGOING_REQUESTS", record, { retryMs });
 }

@@ -14,7 +14,7 @@ export function followDaemon(
   client: IpcClient,
   command: string,
   onEvent: (event: DaemonReply) => void,
-  retryMs = 2_000,
+  { retryMs = 2_000, onInterrupted = () => {} }: { retryMs?: number; onInterrupted?: () => void } = {},
 ): () => void {
   let isStopped = false;
   const live = createLiveSubscriptions({
@@ -22,6 +22,7 @@ export function followDaemon(
     command,
     argsOf: () => ({}),
     onEvent,
+    onInterrupted,
     reopenAfterMs: retryMs,
   });
   const open = () => {
@@ -43,6 +44,8 @@ export function createLiveSubscriptions(options: {
   onLost?: (id: string) => void;
   /** Instead of telling of a lost one, opens it again, as often as it takes. */
   reopenAfterMs?: number;
+  /** One that stood has ended, whether or not it is opened again. */
+  onInterrupted?: () => void;
 }): LiveSubscriptions {
   const { client, command, argsOf, onEvent, onLost = () => {}, reopenAfterMs } = options;
   const current = new Map<string, { subscription?: DaemonSubscription }>();
@@ -67,7 +70,12 @@ export function createLiveSubscriptions(options: {
           (event) => {
             if (isCurrent()) onEvent(event);
           },
-          { onClose: lost },
+          {
+            onClose() {
+              if (isCurrent()) options.onInterrupted?.();
+              lost();
+            },
+          },
         );
         if (isCurrent()) own.subscription = subscription;
         else subscription.close();

@@ -10,6 +10,7 @@ import { createReplicator } from "./replicator.ts";
 import type { DeviceSyncStatus, DeviceTransport, EmitEvent } from "./types.ts";
 
 const INTERVAL_MS = 30_000;
+const ALONE_INTERVAL_MS = 5 * 60_000;
 /** A device that is connected but can't open its vault answers no pass. After this long it is not in step. */
 const SILENCE_MS = 3 * INTERVAL_MS;
 
@@ -59,6 +60,8 @@ export function createSyncEngine({
   let deviceCount = 1;
   let isAnswered = false;
   let wasLocked = false;
+  let hasPartners = false;
+  let surveyedAt = 0;
   let published: string | undefined;
   let timer: NodeJS.Timeout | undefined;
   let unsubscribe: (() => void) | undefined;
@@ -75,12 +78,14 @@ export function createSyncEngine({
       if (!wasLocked) log.warn(`the vaults can't be opened: ${messageOf(failure)}`);
     });
     wasLocked = !survey;
+    surveyedAt = now();
     if (!survey) return { state: "offline", deviceCount, transport: "none", locked: true };
     const { vaults, damagedFiles } = survey;
     const isDamaged = damagedFiles.length > 0;
     const { holders, removed } = await personalHolders(vaults);
     deviceCount = Math.max(1, holders.length);
     const { deviceId } = await vaultStore.getDevice();
+    hasPartners = vaults.some(({ keyHolders }) => keyHolders.some((one) => one.deviceId !== deviceId));
     const others = holders.filter((holder) => holder.deviceId !== deviceId);
     const reachable = transport.peers();
     const isReached = others.some((holder) => reachable.includes(holder.deviceId));
@@ -125,6 +130,13 @@ export function createSyncEngine({
       () => undefined,
     );
 
+  /** A device that shares no vault and sees no other one has nobody to sync with, and opens its vaults rarely. */
+  async function runTimedPass(): Promise<void> {
+    const isAlone = !hasPartners && !wasLocked && transport.peers().length === 0;
+    if (!isAlone) await tryToSync();
+    else if (now() - surveyedAt >= ALONE_INTERVAL_MS) await publish().catch(() => undefined);
+  }
+
   return {
     async start() {
       // On a failure both vaults stay as they are, until the next start.
@@ -136,7 +148,7 @@ export function createSyncEngine({
         const hasJoined = await pairing.handle(message).catch(() => false);
         if (hasJoined) await tryToSync();
       });
-      timer ??= timers.setInterval(tryToSync, intervalMs);
+      timer ??= timers.setInterval(runTimedPass, intervalMs);
       timer.unref?.();
       await tryToSync();
     },

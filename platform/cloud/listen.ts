@@ -16,5 +16,7 @@ export function listen(cloud: Cloud, port: number, { sharesGlobals = false } = {
   }) as Server;
   // Idle connections are the client's to close. After a long request this side would close one that was just taken again.
   server.keepAliveTimeout = 0;
+  // Without this hint a daemon closes its connection after four seconds, and opens a new one for every poll.
+  server.prependListener("request", (_, response) => response.setHeader("keep-alive", "timeout=60"));
   return server.on("upgrade", cloud.upgrade);
 }

@@ -9,7 +9,7 @@ export function endWithHost(options: {
   end: () => void;
   /** The process that started this one; another one takes its place when it dies. */
   parent?: () => number;
-  /** Applications ask for the daemon's state more often than this. */
+  /** An application that has lost its connection to the daemon comes again sooner than this. */
   patienceMs?: number;
 }): void {
   const { server, end, parent = () => process.ppid, patienceMs = 15_000 } = options;

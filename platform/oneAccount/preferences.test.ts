@@ -104,7 +104,7 @@ test("the account's privacy modes hold, for the core too, but one that it never 
     client: daemon.client,
     getFilePath: () => join(daemon.folder, "privacy.json"),
   });
-  onTestFinished(followDaemon(daemon.client, "FOLLOW_PRIVACY_SETTINGS", core.take, 20));
+  onTestFinished(followDaemon(daemon.client, "FOLLOW_PRIVACY_SETTINGS", core.take, { retryMs: 20 }));
   const own = { cloudMode: "private", redactionMode: "strict" };
   await setPrivacy(ada, own);
   await daemon.connect();

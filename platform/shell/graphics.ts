@@ -1,9 +1,11 @@
-/** The browser says nothing when its graphics process is lost, so its process list is compared now and then. */
+/** The browser says nothing when its graphics process is lost, so that process is looked for now and then. */
 import type { Connection } from "./client.ts";
+import { isAlive } from "./profile.ts";
 
 export function watchGraphics(connection: Connection, lost: () => void, every = 30_000): void {
   let known: number | undefined;
   const look = async () => {
+    if (known !== undefined && isAlive(known)) return;
     const { processInfo } = await connection.browser.send("SystemInfo.getProcessInfo");
     const current = processInfo.find(({ type }) => type === "GPU")?.id;
     if (known !== undefined && current !== known) lost();

@@ -89,7 +89,7 @@ function setPreferences(file: string): void {
   if (isRoot()) chownSync(file, NOBODY, NOBODY);
 }
 
-function isAlive(pid: number): boolean {
+export function isAlive(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;

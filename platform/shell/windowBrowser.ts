@@ -30,6 +30,14 @@ export interface WindowBrowsers {
 }
 
 export const LOOPBACK = ["127.0.0.1", "localhost"];
+/**
+ * The window is open all day, and these wake each of its processes every few seconds: a watch that only feeds the
+ * browser's statistics, a renderer kept for a next site, and the return of free memory, for which once a minute will do.
+ */
+const FEWER_WAKE_UPS = [
+  "--disable-features=EnableHangWatcher,EnableHangWatcherOnGpuProcess,SpareRendererForSitePerProcess",
+  "--enable-features=PartitionAllocMemoryReclaimer:interval/60s",
+];
 const USUAL_SIZE = { width: 1_280, height: 800 };
 
 export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrowsers {
@@ -56,6 +64,7 @@ export function createWindowBrowsers(options: WindowBrowserOptions): WindowBrows
         },
         flags: [
           ...flags,
+          ...FEWER_WAKE_UPS,
           "--app=data:text/html,<title>Corvane Desktop</title>",
           `--window-size=${USUAL_SIZE.width},${USUAL_SIZE.height}`,
           "--class=corvane-desktop",

@@ -4,11 +4,13 @@ import "./styles/index.css";
 import { createRoot } from "react-dom/client";
 import { App } from "./app/App.tsx";
 import { RendererErrorBoundary } from "./app/BootScreens.tsx";
+import { restCaretWhenIdle } from "./app/restingCaret.ts";
 import { readRoute } from "./app/routes.ts";
 import { fetchFirstScreen } from "./app/workspaces.ts";
 import { applyAppearance, readStoredAppearance } from "./settings/appearance/appearance.ts";
 
 applyAppearance(readStoredAppearance());
+restCaretWhenIdle();
 const firstScreen = fetchFirstScreen(readRoute(window.location.hash));
 
 const root = document.getElementById("root");

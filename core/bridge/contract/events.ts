@@ -56,6 +56,10 @@ export const EVENTS = {
     summary: "The account's conversations on this computer, or what waits for the account, have changed.",
     payload: object({}),
   },
+  "system.statusChanged": {
+    summary: "The daemon's status, the account's session or the shared settings may have changed.",
+    payload: object({}),
+  },
   "system.traceEntryAdded": {
     summary: "A request has left this computer.",
     payload: object(traceFields),

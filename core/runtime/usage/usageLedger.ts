@@ -12,7 +12,7 @@ import { sanitizeUsageEvent, textOf, type UsageEvent } from "./usageEvent.ts";
 export const MAX_LEDGER_EVENTS = 1000;
 const WRITE_DELAY_MS = 1000;
 /** An open window asks for the state of things all the time, and every write is of the whole file. */
-const WRITE_PAUSE_MS = 30_000;
+const WRITE_PAUSE_MS = 5 * 60_000;
 const DEFAULT_PERIOD_DAYS = 30;
 const RECENT_EVENTS = 25;
 

@@ -81,6 +81,31 @@ test("grants that the daemon did not take are sent with the next poll, also when
   expect(subscriptions).toHaveLength(2);
 });
 
+test("a runner at rest is asked again only when the daemon tells of a run, or is lost", async () => {
+  const busy = { state: "busy", activeRuns: 1 };
+  const { client, sent, subscriptions } = createTestClient({
+    WORK_RUNNER_STATUS: [online, busy, online, down],
+    WORK_RUNNER_CONFIGURE: online,
+  });
+  const schedule = vi.fn((_poll: () => void) => 1);
+  const runner = createWorkRunner({ client, schedule, cancel: () => {} });
+  const poll = () => schedule.mock.calls[0]?.[0]();
+  const expectState = (state: string) => vi.waitFor(() => expect(runner.getStatus().state).toBe(state));
+  await runner.start();
+  await runner.syncGrants({});
+  const asked = sent.length;
+  poll();
+  expect(sent).toHaveLength(asked);
+
+  subscriptions[0]?.send({ event: "WORK_RUNNER_CHANGED" });
+  await expectState("busy");
+  poll();
+  await expectState("online");
+  subscriptions[0]?.end();
+  poll();
+  await expectState("disconnected");
+});
+
 test("nothing is published or opened after a stop", async () => {
   const { client, subscriptions } = createTestClient({ WORK_RUNNER_STATUS: online });
   const emit = vi.fn();

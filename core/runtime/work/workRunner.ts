@@ -132,6 +132,7 @@ export function createWorkRunner({
         {},
         (line) => {
           if (line.event === "WORK_RUNNER_EVENT") onRunEvent(line);
+          else if (line.event === "WORK_RUNNER_CHANGED") void refresh();
         },
         {
           onClose() {
@@ -189,11 +190,16 @@ export function createWorkRunner({
     return publish(overlaid(normalizeRunnerStatus(reply)));
   }
 
+  /** A daemon that is followed tells when a run begins, so a runner at rest need not be asked. */
+  function poll(): void {
+    if (!events || grantsDue || last.activeRuns > 0) void refresh();
+  }
+
   return {
     getStatus: () => ({ ...last, availability: describeAvailability(last) }),
     refresh,
     start(): Promise<RunnerStatus> {
-      timer ??= schedule(() => void refresh(), pollMs);
+      timer ??= schedule(poll, pollMs);
       return refresh();
     },
     stop(): RunnerStatus {

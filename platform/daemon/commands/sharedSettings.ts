@@ -25,6 +25,7 @@ export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, c
     choices.models().find((model) => model.modelId === modelId)?.vendor;
 
   return {
+    close: settings.stopWatching,
     commands: {
       async RESOLVE_COMMAND(args, { signal }) {
         const prompt = requiredText(args, "prompt", 4_000);

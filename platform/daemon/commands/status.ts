@@ -1,9 +1,21 @@
 /** Whether the daemon is there and how it is. */
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
-export const status: CreateCommandGroup = ({ accountHistory }) => ({
+export const status: CreateCommandGroup = ({ accountHistory, accountSync, session, sharedSettings }) => ({
   commands: {
     GET_DAEMON_STATUS: accountHistory.status,
     CHECK_FOR_UPDATE: () => ({ state: "unavailable", platform: process.platform, reason: "not-configured" }),
+  },
+  subscriptions: {
+    /** Tells when `GET_DAEMON_STATUS`, `AUTH_STATUS` or `GET_COMMAND_STATE` may answer otherwise, and once at the start. */
+    STATUS_CHANGES(_, subscriber) {
+      const tell = () => subscriber.send({ event: "STATUS_CHANGED" });
+      subscriber.onClose(session.onStatusChange(tell));
+      subscriber.onClose(accountHistory.onChange(tell));
+      subscriber.onClose(accountSync.onReachableChange(tell));
+      subscriber.onClose(sharedSettings.onChange(tell));
+      tell();
+      return undefined;
+    },
   },
 });

@@ -15,6 +15,7 @@ export const work: CreateCommandGroup = ({ repositories, agents }) => {
   const sequences = new Map<string, number>();
 
   agents.listen((event) => {
+    for (const subscriber of followers) subscriber.send({ event: "WORK_RUNNER_CHANGED" });
     const { runId, workRef } = event.run;
     if (!workRef) return;
     const sequence = (sequences.get(runId) ?? 0) + 1;

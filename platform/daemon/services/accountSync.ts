@@ -4,6 +4,7 @@
  */
 import { clampNumber } from "../../../common/normalise.ts";
 import { isCodedError } from "../../../core/shared/errors.ts";
+import { createListeners } from "../../../core/shared/listeners.ts";
 import type { AccountService } from "./accountService.ts";
 import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
@@ -45,6 +46,13 @@ export function createAccountSync(options: {
   let queued: Promise<void> | undefined;
   let isStopped = false;
   let isReachable = true;
+  const reachableChanges = createListeners();
+
+  function setReachable(now: boolean): void {
+    if (now === isReachable) return;
+    isReachable = now;
+    reachableChanges.notify();
+  }
 
   function forgetCopies(): void {
     intervalMs = DEFAULT_INTERVAL_MS;
@@ -78,10 +86,10 @@ export function createAccountSync(options: {
       return reply;
     };
     const settings = await ask("/v1/sync/settings").catch((failure) => {
-      if (!signal.aborted) isReachable = false;
+      if (!signal.aborted) setReachable(false);
       throw failure;
     });
-    isReachable = true;
+    setReachable(true);
     const interval = clampNumber(settings.interval);
     const isManualOnly = interval === 0;
     intervalMs = isManualOnly ? MANUAL_INTERVAL_MS : Math.max(interval, SHORTEST_INTERVAL_MS);
@@ -135,6 +143,7 @@ export function createAccountSync(options: {
     runNow,
     /** Whether the service answered the last pass. */
     isReachable: () => isReachable,
+    onReachableChange: reachableChanges.add,
     /** Steps run in the order in which they were added. */
     addStep: (step: SyncStep) => void steps.push(step),
     start: () => schedule(0),

@@ -10,6 +10,7 @@ import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord, cutText } from "../../../common/normalise.ts";
 import type { Keystore } from "../../../core/identity/types.ts";
+import { createListeners } from "../../../core/shared/listeners.ts";
 import { sharePending } from "../../../core/shared/queue.ts";
 import { withoutRedirects } from "../../../core/shared/withoutRedirects.ts";
 import { refuse } from "../../commands.ts";
@@ -65,12 +66,13 @@ export function createSession(options: {
   let flow: Flow | undefined;
   let persistence: "secure-store" | "ephemeral" = "secure-store";
   let tokens: Tokens | undefined;
-  const watchers = new Set<() => void>();
+  const accountChanges = createListeners();
+  const statusChanges = createListeners();
   let changes = 0;
   let isRestored = false;
   const changed = () => {
     changes++;
-    for (const watcher of [...watchers]) watcher();
+    accountChanges.notify();
   };
   const restored = secrets
     .getSecret(ACCOUNT)
@@ -82,6 +84,7 @@ export function createSession(options: {
     })
     .finally(() => {
       isRestored = true;
+      statusChanges.notify();
     });
 
   async function keep(next: Tokens): Promise<void> {
@@ -92,18 +95,20 @@ export function createSession(options: {
     } catch {
       persistence = "ephemeral";
     }
+    statusChanges.notify();
   }
 
   async function forget(): Promise<void> {
     tokens = undefined;
     changed();
+    statusChanges.notify();
     if (persistence === "secure-store") await secrets.deleteSecret(ACCOUNT);
   }
 
   const call = (held: Tokens, path: string, { aboutAccount, ...init }: CloudRequest = {}) =>
     withoutRedirects(aboutAccount ? accountFetch : send)(`${held.origin}/api${path}`, {
-      signal: AbortSignal.timeout(CALL_TIMEOUT_MS),
       ...init,
+      signal: init.signal ?? AbortSignal.timeout(CALL_TIMEOUT_MS),
       headers: { ...init.headers, authorization: `Bearer ${held.accessToken}` },
     });
 
@@ -165,6 +170,7 @@ export function createSession(options: {
     clearTimeout(flow.timer);
     flow.server.close();
     flow = undefined;
+    statusChanges.notify();
   }
 
   /** Serves the sign-in page's one delivery. Its texts are shown to the user there. */
@@ -218,10 +224,9 @@ export function createSession(options: {
     access,
 
     /** Hears when the account is left or another one takes its place. The returned function ends that. */
-    onChange(watcher: () => void): () => void {
-      watchers.add(watcher);
-      return () => watchers.delete(watcher);
-    },
+    onChange: accountChanges.add,
+    /** Hears when `status` may answer otherwise. */
+    onStatusChange: statusChanges.add,
 
     /** False while the credential store has not answered. */
     isSignedOut: (): boolean => isRestored && !tokens,
@@ -232,7 +237,7 @@ export function createSession(options: {
 
     async status() {
       // A locked credential store asks the user first; nobody who only wants to know waits for that.
-      await Promise.race([restored, delay(RESTORE_PATIENCE_MS, undefined, { ref: false })]);
+      if (!isRestored) await Promise.race([restored, delay(RESTORE_PATIENCE_MS, undefined, { ref: false })]);
       return {
         authenticated: tokens !== undefined,
         flowActive: flow !== undefined,
@@ -253,6 +258,7 @@ export function createSession(options: {
         });
       });
       flow = { server, timer: setTimeout(endFlow, FLOW_LIFETIME_MS).unref() };
+      statusChanges.notify();
       await new Promise<void>((resolve, reject) => {
         server.once("error", reject);
         server.listen(0, "127.0.0.1", resolve);

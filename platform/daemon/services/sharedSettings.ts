@@ -3,6 +3,8 @@
  * otherwise. The vendor and model that they name become the selected model.
  */
 import { asRecord, cutText } from "../../../common/normalise.ts";
+import { createListeners } from "../../../core/shared/listeners.ts";
+import { sharePending } from "../../../core/shared/queue.ts";
 import { refuse } from "../../commands.ts";
 import { firstModelOf, type ModelRef } from "../../models/catalogue.ts";
 import { createSharedSettings, type SettingsCommand, type SharedState } from "../../models/sharedSettings.ts";
@@ -16,6 +18,9 @@ import type { Session } from "./session.ts";
 type Command = Omit<SettingsCommand, "surface">;
 
 const SURFACE = "desktop";
+const WATCH_EVERY_MS = 15_000;
+/** A chat that is open and seen reads the settings more often than this. */
+const WATCH_FOR_MS = 6 * 60_000;
 
 function parseState(value: unknown): SharedState {
   const state = asRecord(value);
@@ -78,13 +83,54 @@ export function createDaemonSharedSettings(options: {
     return result;
   }
 
+  async function fetchSettings() {
+    if (!(await choicesSync.followsAccount())) return { state: own.state(), events: own.events() };
+    const { reply, state } = await askAccount("state");
+    await followRevision(state);
+    return { state, events: reply.events };
+  }
+
+  const changes = createListeners();
+  let announced: string | undefined;
+  let watch: NodeJS.Timeout | undefined;
+  let watchUntil = 0;
+
+  const readAndAnnounce = async () => {
+    const settings = await fetchSettings();
+    const text = JSON.stringify(settings.state);
+    if (text !== announced) changes.notify();
+    announced = text;
+    return settings;
+  };
+  const look = sharePending(readAndAnnounce);
+
+  function stopWatching(): void {
+    clearInterval(watch);
+    watch = undefined;
+  }
+
+  /** The daemon polls in the window's place, which then wakes for a change only. */
+  function keepWatching(): void {
+    watchUntil = now() + WATCH_FOR_MS;
+    watch ??= setInterval(() => {
+      if (now() > watchUntil) stopWatching();
+      else look().catch(() => {});
+    }, WATCH_EVERY_MS).unref();
+  }
+
   return {
-    async read() {
-      if (!(await choicesSync.followsAccount())) return { state: own.state(), events: own.events() };
-      const { reply, state } = await askAccount("state");
-      await followRevision(state);
-      return { state, events: reply.events };
+    /** Also when it fails, the settings are watched for a while afterwards. */
+    read() {
+      keepWatching();
+      return readAndAnnounce().catch((failure) => {
+        // The reader has nothing now, so the next answer is news.
+        announced = undefined;
+        throw failure;
+      });
     },
+    /** Hears of a change while the settings are watched. */
+    onChange: changes.add,
+    stopWatching,
 
     /** Fails while the account's service is out of reach or "Local only" is on: no other device would hear of it. */
     async execute(command: Command) {

@@ -1,17 +1,16 @@
 /** Project work: the web app's own pages, framed. They need the account, so a sign-in may come first. */
 
 import { useContext, useEffect, useState } from "react";
-import { Button, useAction, usePoll } from "../../../ui/index.ts";
-import { type AccountStatus, accountBridge, type Project } from "../lib/bridge/index.ts";
+import { Button, useAction } from "../../../ui/index.ts";
+import { accountBridge, type Project } from "../lib/bridge/index.ts";
+import { useAccount } from "../lib/daemonStatus.ts";
 import { OWN_PROJECT_WORK_NOTE } from "./projects.ts";
 import { readWorkProjectId, workFrameSrc } from "./routes.ts";
 import { LocalOnly } from "./shellState.ts";
 
-const ACCOUNT_POLL_MS = 3000;
-
 export function WorkPane({ projects }: { projects: readonly Project[] }) {
   const [hash, setHash] = useState(() => window.location.hash);
-  const [account, setAccount] = useState<AccountStatus["state"]>();
+  const { account, refresh } = useAccount();
   const signIn = useAction();
   const localOnly = useContext(LocalOnly);
 
@@ -20,15 +19,6 @@ export function WorkPane({ projects }: { projects: readonly Project[] }) {
     window.addEventListener("hashchange", follow);
     return () => window.removeEventListener("hashchange", follow);
   }, []);
-
-  usePoll(
-    () =>
-      accountBridge.getStatus().then(
-        ({ state }) => setAccount(state),
-        () => setAccount("unavailable"),
-      ),
-    ACCOUNT_POLL_MS,
-  );
 
   const address = workFrameSrc(hash);
   if (!address)
@@ -56,15 +46,15 @@ export function WorkPane({ projects }: { projects: readonly Project[] }) {
         </p>
       </section>
     );
-  if (account === "signed-out" || account === "signing-in")
+  if (account?.state === "signed-out" || account?.state === "signing-in")
     return (
       <WorkSignInPrompt
-        signingIn={account === "signing-in"}
+        signingIn={account.state === "signing-in"}
         error={signIn.error}
         onSignIn={() =>
           void signIn.run(async () => {
             await accountBridge.startSignIn();
-            setAccount("signing-in");
+            await refresh();
           }, "Could not open the browser sign-in page.")
         }
       />

@@ -1,19 +1,11 @@
 /** The account session: sign in through the browser, cancel that, or sign out on this device. */
 import { useEffect, useRef, useState } from "react";
-import { LinkButton, Popover, StatusDot, useAction, usePoll } from "../../../ui/index.ts";
+import { LinkButton, Popover, StatusDot, useAction } from "../../../ui/index.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
-
-const REFRESH_MS = 5000;
-
-function useAccount() {
-  const [account, setAccount] = useState(ACCOUNT_UNREACHABLE);
-  const refresh = async () => setAccount(await accountBridge.getStatus().catch(() => ACCOUNT_UNREACHABLE));
-  usePoll(refresh, REFRESH_MS);
-  return { account, refresh };
-}
+import { useAccount } from "../lib/daemonStatus.ts";
 
 export function DesktopAccountMenu({ onAccountChanged }: { onAccountChanged(): void }) {
-  const { account, refresh } = useAccount();
+  const { account = ACCOUNT_UNREACHABLE, refresh } = useAccount();
   const [open, setOpen] = useState(false);
   const { busy, error, run } = useAction();
   const { state, user } = account;

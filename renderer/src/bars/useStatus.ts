@@ -1,17 +1,15 @@
 /** What the status bar reads and follows. It shows no failures: each falls back to what is surely true. */
 import { useCallback, useEffect, useRef, useState } from "react";
-import { usePoll } from "../../../ui/index.ts";
 import {
   type CaptureStatus,
   captureBridge,
   type DeviceSyncStatus,
   desktopBridge,
-  historyBridge,
   syncBridge,
 } from "../lib/bridge/index.ts";
+import { followDaemonStatus, keepIfEqual } from "../lib/daemonStatus.ts";
 import type { RuntimeStatus } from "./statusTexts.ts";
 
-const RUNTIME_READ_MS = 10_000;
 const UPDATE_CHECK_MS = 6 * 60 * 60 * 1000;
 
 const OFFLINE_RUNTIME: RuntimeStatus = {
@@ -27,10 +25,11 @@ export function useRuntimeStatus(): RuntimeStatus {
     const reply = await desktopBridge()
       ?.system?.getRuntimeStatus?.()
       .catch(() => undefined);
-    setStatus(reply?.ok ? reply.data : OFFLINE_RUNTIME);
+    const next = reply?.ok ? reply.data : OFFLINE_RUNTIME;
+    setStatus((held) => keepIfEqual(held, next));
+    return next.daemonConnected;
   }, []);
-  usePoll(read, RUNTIME_READ_MS);
-  useEffect(() => historyBridge.onChanged(read), [read]);
+  useEffect(() => followDaemonStatus(read), [read]);
   return status;
 }
 

@@ -4,6 +4,7 @@
  */
 import { ACCOUNT_COPY_PREFIX, isAccountCopy } from "../../../../common/desktopChats.ts";
 import { clampNumber, textList } from "../../../../common/normalise.ts";
+import { createListeners } from "../../../../core/shared/listeners.ts";
 import { localOnlyError } from "../../../../core/shared/privacySettings.ts";
 import { type Reply, refuse } from "../../../commands.ts";
 import type { Database } from "../../../database.ts";
@@ -41,7 +42,7 @@ export function createAccountHistory(options: {
   const outbox = createOutbox(db);
   const copies = createCopies(history, outbox);
   const upload = createUpload(outbox, copies);
-  const listeners = new Set<() => void>();
+  const { add: onChange, notify: announce } = createListeners();
   let accountsLeft = 0;
   let requestsByHand = 0;
 
@@ -51,9 +52,6 @@ export function createAccountHistory(options: {
   const mayShare = () => isSmartMemory() && !privacy.settings().localPrivateMode;
   const countPending = () => new Set([...outbox.listContinued(), ...outbox.listRemoved()]).size;
 
-  function announce(): void {
-    for (const listener of [...listeners]) listener();
-  }
   privacy.onChange(announce);
 
   function change(write: () => void): void {
@@ -174,9 +172,6 @@ export function createAccountHistory(options: {
     },
 
     /** Hears of a change of the copies or the status. The returned function ends that. */
-    onChange(listener: () => void): () => void {
-      listeners.add(listener);
-      return () => listeners.delete(listener);
-    },
+    onChange,
   };
 }

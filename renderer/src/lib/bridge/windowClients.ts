@@ -63,6 +63,7 @@ export const systemBridge = {
   listTraceEntries: async () => (await ledger("system.listTraceEntries")).entries,
   onTraceEntryAdded: (listener: (entry: TraceLedgerEntry) => void) =>
     subscribe("system.traceEntryAdded", listener),
+  onStatusChanged: (listener: () => void) => subscribe("system.statusChanged", listener),
   getLaunchAtLogin: () =>
     bridgeClient({ failure: "Start-up settings are unavailable." })("system.getLaunchAtLogin"),
   setLaunchAtLogin: (enabled: boolean) =>

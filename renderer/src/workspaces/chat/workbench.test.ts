@@ -128,12 +128,15 @@ test("a text that was never in the composer is kept there when the user has to s
 });
 
 test("a turn without a provider offers to connect one for as long as none is there", async () => {
-  vi.useFakeTimers({ toFake: ["setInterval"] });
   const refused = failing("Choose which provider answers first.", { code: "PROVIDER_NOT_CHOSEN" });
   const { sendChatTurn, state } = await open({ "primaryStage.dispatch": refused }, { mode: "private" });
   await sendChatTurn("Which joists?");
-  await vi.advanceTimersByTimeAsync(5_000);
-  expect(state()).toMatchObject({ account: { state: "signed-in" }, missing: "provider" });
+  fake.answer({
+    "account.getStatus": () => ({ state: "signed-in", persistence: "ephemeral", message: "Again" }),
+  });
+  fake.emit("system.statusChanged", {});
+  await vi.waitFor(() => expect(state().account?.message).toBe("Again"));
+  expect(state().missing).toBe("provider");
 });
 
 test("a private turn needs no account and is shaped on this computer", async () => {
@@ -236,10 +239,12 @@ test("the shared strategy counts once for each revision", async () => {
   const { store } = await opening;
   expect(store.getState().strategy).toBe("council");
   store.setState({ strategy: "compare" });
-  await vi.advanceTimersByTimeAsync(15_000);
+  fake.emit("system.statusChanged", {});
+  await vi.advanceTimersByTimeAsync(10);
   expect(store.getState().strategy).toBe("compare");
   fake.answer({ "commands.state": () => ({ state: { strategy: "debate", revision: 4 }, events: [] }) });
-  await vi.advanceTimersByTimeAsync(15_000);
+  fake.emit("system.statusChanged", {});
+  await vi.advanceTimersByTimeAsync(10);
   expect(store.getState().strategy).toBe("debate");
   expect(JSON.parse(localStorage.getItem("corvane.controlStrip.v1") ?? "")).toEqual({
     mode: "smart",

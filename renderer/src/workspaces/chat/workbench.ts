@@ -6,6 +6,7 @@ import { createStore } from "zustand/vanilla";
 import { errorText } from "../../../../ui/index.ts";
 import { accountBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import { takeChatDraft } from "../../lib/chatDraft.ts";
+import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {
   type ChatState,
@@ -35,9 +36,6 @@ import {
   NO_ESTIMATE,
 } from "./spending/estimate.ts";
 import { createSendRoad } from "./turns.ts";
-
-const ACCOUNT_EVERY = 5000;
-const SHARED_SETTINGS_EVERY = 15_000;
 
 interface WorkbenchOptions {
   onTrace(trace: AnswerTrace | null): void;
@@ -118,17 +116,18 @@ export function createWorkbench({
     }
   }
 
-  async function askAccount(): Promise<void> {
-    const account = await accountBridge.getStatus();
-    const isThere = account.state === "signed-in" && get().missing === "account";
+  async function askAccount(): Promise<boolean> {
+    const account = keepIfEqual(get().account, await accountBridge.getStatus());
+    const isThere = account?.state === "signed-in" && get().missing === "account";
     if (open) set(isThere ? { account, missing: null } : { account });
+    return account?.state !== "unavailable";
   }
 
   async function askSharedSettings(): Promise<void> {
     sharedSettingsAsked += 1;
     const mine = sharedSettingsAsked;
     const { state } = await commandsBridge.state();
-    if (open && mine === sharedSettingsAsked) set({ shared: state });
+    if (open && mine === sharedSettingsAsked) set({ shared: keepIfEqual(get().shared, state) });
   }
 
   /** What follows from a change, whoever made it. */
@@ -185,8 +184,12 @@ export function createWorkbench({
       const stops = [
         store.subscribe(follow),
         draft.store.subscribe(estimateDraft),
-        repeat(askAccount, ACCOUNT_EVERY),
-        repeat(askSharedSettings, SHARED_SETTINGS_EVERY),
+        followDaemonStatus(askAccount),
+        // After a failure too, the daemon watches the shared settings and tells when it has them.
+        followDaemonStatus(async () => {
+          await askSharedSettings().catch(() => {});
+          return true;
+        }),
         estimates.cancel,
       ];
       return () => {
@@ -244,18 +247,4 @@ export function createWorkbench({
       }
     },
   };
-}
-
-/** At once and then again and again, but never while the last call is still on its way. Failures are silent. */
-function repeat(task: () => Promise<void>, every: number): () => void {
-  let running = false;
-  const run = async () => {
-    if (running) return;
-    running = true;
-    await task().catch(() => {});
-    running = false;
-  };
-  void run();
-  const timer = setInterval(run, every);
-  return () => clearInterval(timer);
 }
