@@ -13,7 +13,7 @@ import { startCloudService } from "./cloudService.ts";
 
 const run = promisify(execFile);
 
-/** Root may read and write everything, and its Chromium has no sandbox, so it would hide faults. */
+/** Root may read and write everything, which would hide faults of the package. */
 const ORDINARY_USER = process.getuid?.() === 0 ? { uid: 65_534, gid: 65_534 } : undefined;
 
 async function expectWebApp(application: string, page: Page) {

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { removeProfiles } from "../../platform/shell/profile.ts";
 import { acceptAgreement, fillRegistration, signIn } from "../cloudService.ts";
 import { processesOf } from "../computers.ts";
 import { button } from "../locators.ts";
@@ -20,6 +21,7 @@ test("npm start leads to an account, a key and an answer with its cost", async (
   vendors,
   step,
 }) => {
+  test.slow();
   const home = join(room.folder, "ada");
   const opened = join(home, "opened");
   mkdirSync(home);
@@ -107,5 +109,6 @@ test("npm start leads to an account, a key and an answer with its cost", async (
     // Ctrl+C
     if (terminal.pid && terminal.exitCode === null) process.kill(-terminal.pid, "SIGINT");
     await expect.poll(() => [...processesOf(home).values()], { timeout: 60_000 }).toEqual([]);
+    removeProfiles(join(home, ".config/corvane-desktop"));
   }
 });

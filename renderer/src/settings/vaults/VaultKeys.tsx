@@ -83,7 +83,7 @@ function EmailLink({ onLinked }: { onLinked(): Promise<void> }) {
   return (
     <form className="stack vault-form" aria-label="Link Corvane email account" onSubmit={link}>
       <TextField
-        label="Link an Corvane email account (keeps your existing device keypair and containers)"
+        label="Link a Corvane email account (keeps your existing device keypair and containers)"
         type="email"
         placeholder="you@example.com"
         value={email}

@@ -79,7 +79,7 @@ function Invitations({ team: { id, invites }, busy, onAct }: TeamDetailInput) {
 
   return (
     <section className="team-invites" aria-label="Invitations">
-      <h3 className="heading">Invite someone with an Corvane account</h3>
+      <h3 className="heading">Invite someone with a Corvane account</h3>
       <form onSubmit={invite}>
         <input
           className="input"
