@@ -40,6 +40,7 @@ const promptOptions = z
     apply_policy: z.boolean(),
     apply_memory: z.boolean(),
     show_preview: z.boolean(),
+    preview_if_risky: z.boolean(),
     ephemeral: z.boolean(),
     unsaved: z.boolean(),
     project_id: name,

@@ -36,6 +36,8 @@ export interface PromptOptions {
   apply_memory: boolean;
   /** The routing plan comes first, and the turn waits for the user's agreement. */
   show_preview: boolean;
+  /** The same, but only for a turn that will search the web. */
+  preview_if_risky: boolean;
   project_id?: string;
   ephemeral: boolean;
   rephrase_mode?: string;

@@ -46,7 +46,10 @@ test("every section stands without barriers, and fits a phone", async ({ page, s
   }
 });
 
-test("a custom theme, a larger font and a picture outlast a reload", async ({ page, signUp }) => {
+test("a custom theme, a typed accent, a larger font and a picture outlast a reload", async ({
+  page,
+  signUp,
+}) => {
   await signUp(page);
   await page.goto("/app/settings/appearance");
   await page.getByRole("slider", { name: "Base size" }).press("ArrowRight");
@@ -55,7 +58,12 @@ test("a custom theme, a larger font and a picture outlast a reload", async ({ pa
   await page.getByLabel("Background hex value").fill("#102030");
   await button(page, "Save theme").click();
   await expect(page.getByRole("list", { name: "Switch theme" })).toContainText("Mine");
+  await page.getByLabel("Custom accent color").fill("#ff6b35");
+  await button(page, "Apply").click();
+  await button(page, "Save to account").click();
+  await expect(button(page, "✓ Saved")).toBeVisible();
   await page.reload();
+  await expect(page.locator("html")).toHaveCSS("--dw-accent", "#ff6b35");
   await expect(page.locator("html")).toHaveCSS("--dw-bg", "#102030");
   await expect(page.getByRole("slider", { name: "Base size" })).toHaveValue("18");
 
@@ -107,18 +115,18 @@ test("'Risky steps only' pauses a turn that searches the web, and no other", asy
   signUp,
   vendors,
 }) => {
-  await signUp(page, { vendors: ["perplexity"] });
+  await signUp(page, { vendors: ["openai", "perplexity"] });
   await page.goto("/app/chat");
   await ask(page, "From what I know");
   await page.evaluate(() => localStorage.setItem("dw_prompt_prefs", '{"webSearch":true}'));
-  await page.reload();
+  await page.goto("/app/chat");
   vendors.reset();
   const answered = ask(page, "From the web");
   await expect(page.getByRole("dialog", { name: "Routing plan" })).toBeVisible();
   expect(vendors.questions).toEqual([]);
   await button(page, /^Proceed/).click();
   await answered;
-  expect(vendors.questions).toHaveLength(1);
+  expect(vendors.questions).toMatchObject([{ model: expect.stringMatching(/^sonar/) }]);
 
   await page.goto("/app/settings/chat?section=defaults");
   await page.getByText("Auto-approve everything").click();

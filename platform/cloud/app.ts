@@ -4,7 +4,7 @@ import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { cors } from "hono/cors";
 import { CodedError } from "../../core/shared/errors.ts";
-import type { Database } from "../database.ts";
+import { type Database, emptyLog } from "../database.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
 import { notFound, Refusal } from "./errors.ts";
 import { csrfGuard, limitBody, requireLoopbackHost, securityHeaders } from "./guards.ts";
@@ -35,6 +35,8 @@ export function createCloud(options: ServiceOptions) {
     Object.values(areas).flatMap((createRoutes) => createRoutes(context)),
   );
   const localPage = use(createLocalPage);
+  // Every migration has run. Until the log is written back, the files keep the clear text of what one has encrypted.
+  emptyLog(context.db);
   const app = new Hono();
 
   app.onError((failure, c) => {

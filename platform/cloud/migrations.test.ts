@@ -1,5 +1,5 @@
 /** A data folder of an earlier release opens without loss. */
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -19,6 +19,9 @@ test("the first release's database keeps its account, projects, keys, settings, 
     db.close();
     rmSync(folder, { recursive: true });
   });
+
+  for (const name of readdirSync(folder))
+    expect(readFileSync(join(folder, name)).includes("Use metres."), name).toBe(false);
 
   const ada = cloud.browser();
   await ada.post("/v1/auth/login", { email: "ada@example.org", authKeyHex: "ab".repeat(32) });

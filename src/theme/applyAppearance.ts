@@ -13,6 +13,7 @@ import {
   DENSITIES,
   FONT_FAMILIES,
   FONT_SIZES,
+  isHexColor,
   optionOf,
   RADII,
   type ThemeMode,
@@ -59,6 +60,13 @@ function accentVariables(themeId: string, { colorTheme }: AppearanceState): Vari
   return { "--dw-accent": accent, "--dw-accent-dark": accentDark, "--dw-on-accent": onAccent };
 }
 
+function customAccentVariables(themeId: string, appearance: AppearanceState): Variables {
+  const { customAccent: accent } = appearance;
+  if (!accent || !isHexColor(accent)) return {};
+  const onAccent = modeOf(themeId, appearance) === "light" ? "#ffffff" : "#000000";
+  return { "--dw-accent": accent, "--dw-accent-dark": accent, "--dw-on-accent": onAccent };
+}
+
 function chatWidthOf({ chatWidth, chatWidthCustomPx: custom }: AppearanceState): string {
   const fits =
     typeof custom === "number" && custom >= CUSTOM_CHAT_WIDTH.min && custom <= CUSTOM_CHAT_WIDTH.max;
@@ -85,6 +93,7 @@ function variablesOf(themeId: string, appearance: AppearanceState): Variables {
     ...accentVariables(themeId, appearance),
     ...optionOf(SHADOWS, appearance.shadowStyle, "soft"),
     ...customThemeVariables(findCustomTheme(themeId)),
+    ...customAccentVariables(themeId, appearance),
   };
 }
 

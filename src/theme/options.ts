@@ -74,6 +74,8 @@ export interface AppearanceState {
   highContrast: boolean;
   fontFamily: FontFamily;
   colorTheme: ColorTheme;
+  /** A typed hex colour. It holds over `colorTheme` until a swatch or a theme is chosen. */
+  customAccent: string | null;
   density: Density;
   chatWidth: keyof typeof CHAT_WIDTHS;
   chatWidthCustomPx: number | null;
@@ -95,6 +97,7 @@ export const DEFAULT_APPEARANCE: Readonly<AppearanceState> = {
   highContrast: false,
   fontFamily: "sans",
   colorTheme: "indigo",
+  customAccent: null,
   density: "comfortable",
   chatWidth: "comfortable",
   chatWidthCustomPx: null,
@@ -109,6 +112,8 @@ export const DEFAULT_APPEARANCE: Readonly<AppearanceState> = {
   animationStyle: "smooth",
   effectGlowOnFocus: false,
 };
+
+export const isHexColor = (text: string): boolean => /^#[0-9a-fA-F]{6}$/.test(text);
 
 export const isThemeMode = (value: unknown): value is ThemeMode => value === "light" || value === "dark";
 

@@ -138,7 +138,7 @@ describe("the account", () => {
       state().setAppearance({ ...state().appearance, lineHeight });
     const saved = async () => (await account.get("/v1/account/preferences")).body.appearance;
     await expect.poll(saved).toEqual(state().appearance);
-    expect(Object.keys(await saved())).toHaveLength(18);
+    expect(Object.keys(await saved())).toHaveLength(19);
     stop();
     startEngine();
     await expect.poll(() => variable("--dw-line-height")).toBe("2");

@@ -62,7 +62,8 @@ export function createThemeEngine() {
       const mode = themeModeOf(themeId) ?? traits.theme ?? get().appearance.theme;
       localStore.set(THEME_KEYS.themeId, themeId);
       localStore.set(THEME_KEYS.lastOfMode[mode === "dark" ? "dark" : "light"], themeId);
-      publish(traits, { themeId });
+      // A typed accent was checked against the earlier theme's background.
+      publish({ ...traits, customAccent: null }, { themeId });
     },
     setOverrides(overrides) {
       localStore.set(THEME_KEYS.overrides, JSON.stringify(overrides));

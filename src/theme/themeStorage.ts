@@ -6,7 +6,7 @@ import { THEME_KEYS } from "./keys.ts";
 import { type AppearanceState, DEFAULT_APPEARANCE, isThemeMode } from "./options.ts";
 import { legacyAppearanceToThemeId, type ThemeOverrides } from "./traits.ts";
 
-/** One key for each of twelve settings; the other six are kept by the account alone. */
+/** One key for each of twelve settings; the others are kept by the account alone. */
 const APPEARANCE_KEYS = {
   theme: THEME_KEYS.mode,
   fontSize: "dw_font_size",

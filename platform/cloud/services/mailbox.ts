@@ -1,6 +1,6 @@
 /**
  * The mails that the service would send. Nothing leaves this computer: they stand on its local page, and encrypted in
- * the database, because their links open accounts. The log gets subject and link only, since a mail's text can be an account's content.
+ * the database, because their links open accounts. The log gets address and link only: subject and text can be an account's content.
  */
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
@@ -47,8 +47,8 @@ export function createMailbox({ db, now, log, use, config: { webOrigin } }: Serv
       );
       trim.run(Number(lastInsertRowid) - KEPT);
       const { link } = linked(sent);
-      const line = `Mail to ${mail.to}: ${mail.subject}.${link ? ` ${link}` : ""}`;
-      // Subjects hold other people's text, which must neither forge a line of the log nor steer the terminal.
+      const line = `Mail to ${mail.to}: ${link ?? "it stands on the local page."}`;
+      // An address is other people's text, which must neither forge a line of the log nor steer the terminal.
       log(line.replace(/\p{Cc}+/gu, " "));
     },
     /** The latest first. */

@@ -35,6 +35,10 @@ export function createNotifications(context: ServiceContext) {
     CREATE INDEX notifications_by_sender ON notifications (sender_id) WHERE sender_id NOT NULL`,
     encryption.encryptColumn("notifications", "title"),
     encryption.encryptColumn("notifications", "body"),
+    // A key can name its sender, as that of a connection request does.
+    `CREATE TRIGGER once_keys_naming_account AFTER DELETE ON accounts BEGIN
+      DELETE FROM notification_once_keys WHERE instr(once_key, old.id);
+    END`,
   ]);
   const events = use(createEvents);
   const claimOnceKey = db.prepare("INSERT OR IGNORE INTO notification_once_keys VALUES (?, ?)");

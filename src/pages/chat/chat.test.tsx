@@ -463,6 +463,13 @@ describe("commands", () => {
     expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-4o-mini", "gpt-4o-mini"]);
   });
 
+  test("a default model that was removed in the settings no longer answers in the browser that had pinned it", async () => {
+    writePromptPrefs({ modelPin: "openai:gpt-4o-mini", modelPinExplicit: true });
+    chat.open();
+    await chat.ask("First");
+    expect(chat.vendors.questions.map(({ model }) => model)).toEqual(["gpt-4o"]);
+  });
+
   test("the palette's strategy and a model handed over by another page hold for the next turns", async () => {
     sessionStorage.setItem("dw_continue_model", "openai:gpt-4o-mini");
     chat.open();

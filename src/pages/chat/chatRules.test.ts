@@ -52,6 +52,8 @@ test.each<[string, Partial<PinFacts>, string]>([
   ["is left open for a continued conversation", { pinFollowsKeys: false }, "auto"],
   ["is left open for favourites", { account: { favorite_vendors: ["xai"] } }, "auto"],
   ["is left open under a tight budget", { budgetMode: "constrained" }, "auto"],
+  ["is left open for a web search", { prefs: { ...DEFAULT_CHAT_PREFS, webSearch: true } }, "auto"],
+  ["is left open for an AI mode", { account: { ...GROK, ai_preference: "solo:openai" } }, "auto"],
   ["is the shared key's without keys", { vendorKeys: {}, catalog: SHARED }, "mistral:small"],
   ["is the account's default", { account: GROK, vendorKeys: { xai: KEY }, catalog: SHARED }, "xai:grok"],
   ["is the shared key's when that default has no key", { account: GROK, catalog: SHARED }, "mistral:small"],

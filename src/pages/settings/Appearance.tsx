@@ -6,12 +6,12 @@ import {
   type CustomTheme,
   DEFAULT_APPEARANCE,
   DEFAULT_THEME_ID,
+  isHexColor,
   loadCustomThemes,
   useTheme,
 } from "../../theme/index.ts";
 import { AccentCard, type LockableField, TypeAndSpacingRows } from "./appearance/AppearanceControls.tsx";
 import { AppearancePreview } from "./appearance/AppearancePreview.tsx";
-import { isHexColor } from "./appearance/accentContrast.ts";
 import { ThemeBuilder } from "./appearance/ThemeBuilder.tsx";
 import { ThemeCardGrid, ThemeList } from "./appearance/ThemePickers.tsx";
 import { ErrorLine, SettingsCard } from "./parts/index.ts";

@@ -130,7 +130,7 @@ export default function ChatDefaults() {
       <FavoritesManager />
       <SettingsCard
         title="Execution Plan"
-        hint="A pause shows a chat's model and cost before anything is sent to a vendor. A chat writes no file, runs no command and pays for nothing but its answer, so only a turn with “Web search” on pauses as risky. Agents ask before such steps whatever you choose here."
+        hint="A pause shows a chat's model and cost before anything is sent to a vendor. A chat writes no file, runs no command and pays for nothing but its answer, so only a turn that searches with “Web search” on pauses as risky. Agents ask before such steps whatever you choose here."
       >
         <SwitchRow
           title="Preview plan before sending"

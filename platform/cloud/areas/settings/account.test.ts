@@ -10,6 +10,7 @@ import {
   type TestAccount,
   type TestCloud,
 } from "../../testing/testCloud.ts";
+import { createConversationShares } from "../history/shares.ts";
 import { uploadConversation } from "../history/testing/conversations.ts";
 
 const FIXTURES = import.meta.glob<CreateAccessFixture>("../**/testing/access.ts", {
@@ -180,6 +181,11 @@ test("deleting an account leaves no trace of it in any column of any table", asy
       quiet_hours: { enabled, start: "00:00", end: "23:59", tz: "UTC" },
     });
     await ada.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: other.email });
+    // Rows of other accounts name her too.
+    await ada.post("/v1/social/connections", { recipientId: other.id });
+    await uploadConversation(other, { id: "for-her" });
+    const share = { mode: "copy", target_type: "user", target_id: ada.id } as const;
+    cloud.use(createConversationShares).add(other.id, "for-her", share);
   }
   // Some rows know her by her address alone.
   const confirmations = ["isAdult", "notSanctioned", "agreedTerms", "dataAck", "voluntaryAck"];
@@ -199,7 +205,12 @@ test("deleting an account leaves no trace of it in any column of any table", asy
         return traces.some((trace) => cells.includes(trace));
       });
   expect(tablesWithTraces()).toEqual(
-    expect.arrayContaining(["notifications", "waiting_notices", "tester_applications"]),
+    expect.arrayContaining([
+      "notifications",
+      "notification_once_keys",
+      "waiting_notices",
+      "tester_applications",
+    ]),
   );
   expect(tablesWithTraces().length).toBeGreaterThan(10);
   await ada.delete("/v1/auth/me", { confirm: "DELETE" });

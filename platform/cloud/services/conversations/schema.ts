@@ -39,4 +39,7 @@ export const CONVERSATION_MIGRATIONS = [
     INSERT INTO conversation_titles (conversation_titles, rowid, search_text) VALUES ('delete', old.key, old.search_text);
     DELETE FROM conversation_words WHERE rowid = old.key;
   END`,
+  `CREATE TRIGGER conversation_shares_to_account AFTER DELETE ON accounts BEGIN
+    DELETE FROM conversation_shares WHERE target_type = 'user' AND target_id = old.id;
+  END`,
 ];

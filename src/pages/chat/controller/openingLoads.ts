@@ -30,8 +30,10 @@ async function loadAccountPreferences(page: ChatPage): Promise<void> {
   if (!page.host) return;
   page.setState({ account });
   changePrefs(page, { ...account.prompt_defaults, systemPrompt: account.system_prompt });
-  // This browser's pin was saved as the account's default too, so a different default is the later choice.
-  if (account.default_model && pinOf(account.default_model) !== page.getState().prefs.modelPin)
+  // This browser's pin was saved as the account's default too, so another default, or none, is the later choice.
+  const { modelPin, modelPinExplicit } = page.getState().prefs;
+  const accountPin = account.default_model ? pinOf(account.default_model) : "auto";
+  if (accountPin !== modelPin && (account.default_model || modelPinExplicit))
     changePrefs(page, { modelPin: "auto", modelPinExplicit: false });
   applyAccountPrivacy(page);
 }
@@ -95,13 +97,19 @@ export function startOpeningLoads(page: ChatPage): void {
   const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) =>
     Promise.allSettled(loads.map((load) => load(page)));
   takeContinueModel(page);
-  // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key, past a lock
-  // or without the approval that the account asks for.
-  page.loading = settle(loadAccountPreferences, loadCatalog, loadSavedKeys, loadTeamLocks, loadAppPrefs).then(
-    () => {
-      page.loading = null;
-    },
-  );
-  void settle(loadLearning, loadTokensSummary, loadCommandState);
+  // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key, past a lock,
+  // without the approval that the account asks for, or to another model than the one that its ratings have locked in.
+  const needed = [
+    loadAccountPreferences,
+    loadCatalog,
+    loadSavedKeys,
+    loadTeamLocks,
+    loadAppPrefs,
+    loadLearning,
+  ];
+  page.loading = settle(...needed).then(() => {
+    page.loading = null;
+  });
+  void settle(loadTokensSummary, loadCommandState);
   void sendOutbox();
 }

@@ -24,11 +24,14 @@ export type PinFacts = Pick<
   | "hasLockedModel"
 >;
 
-/** Favourites, ratings, the AI mode and budgets steer only a choice that is left to the service. */
+/** "Web search" and an AI mode hold over a default model, which the service then weighs after them. */
+const outranksDefault = ({ account, prefs }: PinFacts): boolean =>
+  prefs.webSearch || parseAIPreference(account?.ai_preference).mode !== "multi-auto";
+
+/** Favourites, ratings and budgets steer only a choice that is left to the service. */
 const steersRouting = ({ account, budgetMode, prefs, hasLockedModel }: PinFacts): boolean =>
   hasLockedModel ||
   Boolean(account?.favorite_models?.length || account?.favorite_vendors?.length) ||
-  parseAIPreference(account?.ai_preference).mode !== "multi-auto" ||
   (budgetMode ?? "normal") !== "normal" ||
   prefs.budget !== "balanced";
 
@@ -44,6 +47,7 @@ function pinFromKeys(facts: PinFacts): ModelPin {
 }
 
 function defaultPin(facts: PinFacts): ModelPin {
+  if (outranksDefault(facts)) return "auto";
   const { prefs, account, vendorKeys, catalog } = facts;
   const saved = isModelPinExplicit(prefs)
     ? prefs.modelPin

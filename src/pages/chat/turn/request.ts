@@ -33,10 +33,6 @@ export const injectionOptions = (
 export const keepsWording = ({ plan, settings }: Turn): boolean =>
   Boolean(plan._skipPreview) || plan.promptEngineering === false || settings.contextStrategy === "off";
 
-/** Of file writes, network calls, shell commands and payments, a chat's plan can hold only a web search. */
-const waitsForApproval = ({ showPreview, approvalPolicy, webSearch }: Turn["plan"]): boolean =>
-  showPreview || approvalPolicy === "always" || (approvalPolicy === "risky" && webSearch);
-
 function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
   const { plan, settings } = turn;
   const { modelOptions } = plan;
@@ -52,7 +48,8 @@ function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
     save_history: false,
     ...(!plan.saveHistory && { unsaved: true }),
     prompt_engineering: plan.promptEngineering,
-    show_preview: waitsForApproval(plan),
+    show_preview: plan.showPreview || plan.approvalPolicy === "always",
+    preview_if_risky: plan.approvalPolicy === "risky",
     ephemeral: turn.ephemeral,
     rephrase_mode: keepsWording(turn) ? "none" : unless(settings.rephraseMode, "light"),
   };

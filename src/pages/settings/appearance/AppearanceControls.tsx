@@ -100,9 +100,7 @@ export function AccentCard({
   const apply = () => {
     const text = checkAccentContrast(hex, appearance.theme);
     setRefusal(text ? { hex, text } : undefined);
-    if (text) return;
-    for (const name of ["--dw-accent", "--dw-accent-dark"])
-      document.documentElement.style.setProperty(name, hex);
+    if (!text) setAppearance({ ...appearance, customAccent: hex });
   };
 
   return (
@@ -114,9 +112,11 @@ export function AccentCard({
             title={label}
             aria-label={label}
             color={accent}
-            checked={key === appearance.colorTheme}
+            checked={key === appearance.colorTheme && !appearance.customAccent}
             disabled={locked}
-            onClick={() => setAppearance({ ...appearance, colorTheme: key as ColorTheme })}
+            onClick={() =>
+              setAppearance({ ...appearance, colorTheme: key as ColorTheme, customAccent: null })
+            }
           />
         ))}
       </div>
@@ -131,7 +131,7 @@ export function AccentCard({
             onChange={(event) => onType(event.target.value)}
           />
           <Button type="submit">Apply</Button>
-          <span className="note">Lasts until the next change or reload.</span>
+          {appearance.customAccent && <span className="note">In use: {appearance.customAccent}</span>}
         </form>
       )}
       {refusal?.hex === hex && <ErrorLine text={refusal.text} />}

@@ -2,10 +2,9 @@
 import { Check, Eye, X } from "lucide-react";
 import { type CSSProperties, useEffect, useRef, useState } from "react";
 import { Button, CardHeader, IconButton, Select, SvgIcon, TextField } from "../../../../ui/index.ts";
-import { type CustomTheme, newCustomThemeId, saveCustomTheme } from "../../../theme/index.ts";
+import { type CustomTheme, isHexColor, newCustomThemeId, saveCustomTheme } from "../../../theme/index.ts";
 import { ErrorLine, SegmentedControl, SettingsRow } from "../parts/index.ts";
 import { STORAGE_REFUSED } from "../parts/texts.ts";
-import { isHexColor } from "./accentContrast.ts";
 import { ColorSwatch } from "./ColorSwatch.tsx";
 import {
   ACCENT_PALETTE,

@@ -1,8 +1,7 @@
 /** Whether a typed colour is readable as an accent, by the contrast ratio of WCAG 2. */
+import { isHexColor } from "../../../theme/index.ts";
 
 const LEAST_RATIO = 4.5;
-
-export const isHexColor = (text: string): boolean => /^#[0-9a-fA-F]{6}$/.test(text);
 
 function luminanceOf(hex: string): number {
   const channel = (at: number) => {

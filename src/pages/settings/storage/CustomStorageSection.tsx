@@ -24,6 +24,16 @@ const CUSTOM_STORAGE_PROVIDERS = [
   ["other", "Other"],
 ] as const;
 
+const PROVIDER_BY_DOMAIN = [
+  [".r2.cloudflarestorage.com", "cloudflare-r2"],
+  [".amazonaws.com", "aws-s3"],
+  [".backblazeb2.com", "backblaze-b2"],
+] as const;
+
+/** All providers speak the same protocol, so the choice is not stored: a stored endpoint tells it. */
+const providerOf = ({ endpoint }: CustomStorageConfig): string =>
+  PROVIDER_BY_DOMAIN.find(([domain]) => endpoint.includes(domain))?.[1] ?? "other";
+
 const toFields = (stored: CustomStorageConfig | null) => ({
   endpoint: stored?.endpoint ?? "",
   bucket: stored?.bucket ?? "",
@@ -33,8 +43,7 @@ const toFields = (stored: CustomStorageConfig | null) => ({
 });
 
 function BucketForm({ stored, reload }: { stored: CustomStorageConfig | null; reload(): Promise<void> }) {
-  // All of them speak the same protocol, so the choice is not stored.
-  const [provider, setProvider] = useState("cloudflare-r2");
+  const [provider, setProvider] = useState(stored ? providerOf(stored) : "cloudflare-r2");
   const [fields, setFields] = useState(toFields(stored));
   const save = useSave();
   const removal = useAction();

@@ -2,6 +2,8 @@
 
 import type { Context } from "hono";
 import { chatApi, type TurnBody } from "../../../../../common/api/chat.ts";
+import { supports } from "../../../../models/capabilities.ts";
+import { modelOf } from "../../../../models/questions.ts";
 import { Refusal } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
@@ -9,6 +11,7 @@ import { readPrivacyMode } from "../../../services/assistant/callers.ts";
 import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
 import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
+import type { Route } from "../../../services/assistant/steps/route.ts";
 import type { Turn } from "../../../services/assistant/types.ts";
 import { createApplicationKeys } from "../../../services/auth/applicationKeys.ts";
 import { createCalls } from "../../../services/calls.ts";
@@ -29,6 +32,17 @@ import {
 } from "./turnRequest.ts";
 
 const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
+
+/** Of file writes, network calls, shell commands and payments, a chat's plan can hold only a web search. */
+function isRisky({ routing }: Turn, { mode, members }: Route): boolean {
+  const asked = mode === "single" ? members.slice(0, 1) : members;
+  return routing?.webSearch === true && asked.some((member) => supports(modelOf(member), "webSearch"));
+}
+
+const wantsPreview = ({ prompt_options: options }: TurnBody, turn: Turn, route: Route) =>
+  turn.preferences.always_preview ||
+  options.show_preview ||
+  (options.preview_if_risky && isRisky(turn, route));
 
 export default defineRoutes(chatApi, ({ use, log }) => {
   const [assistant, calls, events] = [use(createAssistant), use(createCalls), use(createEvents)];
@@ -69,7 +83,7 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       const routed = await assistant.plan(request, (stage) => events.publish(topic, stage, "stage"));
       const { turn, route } = routed;
       if (
-        (turn.preferences.always_preview || body.prompt_options.show_preview) &&
+        wantsPreview(body, turn, route) &&
         body.stream &&
         turn.purpose === "chat" &&
         !turn.isCostConfirmed

@@ -627,6 +627,17 @@ test("the council mode asks several models, and a routing plan comes before any 
   expect((await user.ask({ ...turn, confirm_token: plan.confirm_token })).body.mode).toBe("council");
 });
 
+test.each([
+  ["waits for approval", ["openai", "perplexity"], null, true],
+  ["does not wait under a pin that cannot search", ["openai", "perplexity"], "openai:gpt-4o", false],
+  ["does not wait without a model that can search", ["openai"], null, false],
+])("a web search %s", async (_name, vendors, model_pin, waits) => {
+  const user = await scene.newUser();
+  const prompt_options = { web_search: true, preview_if_risky: true, model_pin };
+  const { body } = await user.ask({ stream: true, endpoints: keysFor(...vendors), prompt_options });
+  expect(["routing_plan" in body, scene.vendors.questions.length]).toEqual([waits, waits ? 0 : 1]);
+});
+
 test("the account's switches hold where a request makes no choice of its own", async () => {
   const user = await scene.newUser();
   await user.post("/v1/account/preferences", { prompt_defaults: { showPreview: true, applyMemory: false } });

@@ -68,8 +68,8 @@ test("a result waits for the end of the quiet hours and goes to the account's ow
   const ada = await runDueAt("2031-05-06T05:00Z");
   expect(mails()).toMatchObject([{ to: "ada@example.org", text: "Feed the geese." }]);
   expect((await ada.get("/v1/notifications")).text).toContain("Feed the geese.");
-  expect(logged.join()).toContain("Brief");
-  expect(logged.join()).not.toContain("geese");
+  expect(logged.join()).toContain("/app/routines");
+  expect(logged.join()).not.toMatch(/Brief|geese/);
   expect(cloud.db.serialize().includes("geese"), "notice and mail lie encrypted").toBe(false);
 });
 
