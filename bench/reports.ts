@@ -1,5 +1,5 @@
 /** Reports over 100,000 calls, each beside one bare GROUP BY for every list or total that it returns. */
-import { DAY_MS } from "../platform/cloud/periods.ts";
+import { DAY_MS } from "../common/periods.ts";
 import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
 import { compare, type Row } from "./row.ts";
 import { importWithVite } from "./service/importWithVite.ts";

@@ -22,3 +22,26 @@ export function startOfBudgetPeriod(period: BudgetPeriod, time: number): number 
   if (period === "daily") return startOfDay(time);
   return period === "weekly" ? startOfWeek(time) : startOfMonth(time);
 }
+
+/** "2026-01-31" */
+export const dayKey = (time: number): string => new Date(time).toISOString().slice(0, 10);
+/** "2026-01" */
+export const monthKey = (time: number): string => dayKey(time).slice(0, 7);
+
+/** The start of every day or week from the one that begins at `first` up to `last`. */
+export const listSteps = (first: number, last: number, step = DAY_MS): number[] =>
+  Array.from({ length: Math.max(0, Math.floor((last - first) / step) + 1) }, (_, n) => first + n * step);
+
+/**
+ * Where a report's period starts, for every form in which pages name one: "cycle", days as 30 or "30d" (today and the
+ * 29 before it), an ISO time, and 0 or nothing for all time.
+ */
+export function readPeriodStart(period: string | number | undefined, now: number): number {
+  if (!period) return 0;
+  if (period === "cycle") return startOfMonth(now);
+  if (/^\d+d?$/.test(String(period)))
+    return startOfDay(now) - (Number.parseInt(String(period), 10) - 1) * DAY_MS;
+  const time = Date.parse(String(period));
+  // A longer period is counted in whole days, so that "30 days" gives the same figures on every page.
+  return now - time > 2 * DAY_MS ? Math.ceil(time / DAY_MS) * DAY_MS : time;
+}

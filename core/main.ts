@@ -11,7 +11,7 @@ import { findCorvaneDeepLink, isLocalMailsLink, sanitizeLaunchArgv } from "./dee
 import { createMainWindow } from "./mainWindow.ts";
 import { createOsIntegration, type OsIntegration } from "./osIntegration.ts";
 import { dataPath } from "./paths.ts";
-import { resolveAccountAppUrl } from "./runtime/accountSession.ts";
+import { resolveAccountAppUrl } from "./runtime/account/accountSession.ts";
 import { installOsErrorLogging, type ProcessLike } from "./runtime/osLog/osLogWiring.ts";
 import { createRuntimeSupervisor } from "./runtime/runtimeSupervisor.ts";
 import { ensureSharedTray, resolveTrayBinary } from "./runtime/sharedTray.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
+import { createVendorConnectionsProvider } from "../runtime/models/vendorConnections.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
-import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
 import { CodedError } from "../shared/errors.ts";
 import { choosingFirstConnected, createChoiceStore } from "./choices.ts";
 import { createProviderKeyring, withKeyringSync } from "./keyring.ts";

@@ -21,7 +21,7 @@ import { createVaultBackedVectorStore } from "../retrieval/vaultBackedStore.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { followDaemon } from "../runtime/liveSubscriptions.ts";
-import { createVendorConnectionsProvider } from "../runtime/vendorConnections.ts";
+import { createVendorConnectionsProvider } from "../runtime/models/vendorConnections.ts";
 import { settings } from "../settings.ts";
 import { messageOf } from "../shared/errors.ts";
 import { log } from "../shared/log.ts";

@@ -1,15 +1,15 @@
 /** What the runtime daemon answers for the window: account, chat commands, projects, history and privacy. */
 import { dataPath } from "../paths.ts";
-import { createAccountSessionProvider, readAccountAccess } from "../runtime/accountSession.ts";
-import { createChatRuntimeProvider } from "../runtime/chatRuntime.ts";
+import { createAccountSessionProvider, readAccountAccess } from "../runtime/account/accountSession.ts";
+import { createPrivacyDataControlsProvider } from "../runtime/account/privacyDataControls.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createConversationHistoryProvider } from "../runtime/history/conversationHistory.ts";
 import { createDataPortabilityProvider } from "../runtime/history/dataPortability.ts";
-import { createModelCatalogProvider } from "../runtime/modelCatalog.ts";
-import { createNaturalCommandProvider } from "../runtime/naturalCommand.ts";
-import { createPrivacyDataControlsProvider } from "../runtime/privacyDataControls.ts";
+import { createChatRuntimeProvider } from "../runtime/models/chatRuntime.ts";
+import { createModelCatalogProvider } from "../runtime/models/modelCatalog.ts";
+import { createNaturalCommandProvider } from "../runtime/models/naturalCommand.ts";
+import { createSharedCommandsProvider } from "../runtime/models/sharedCommands.ts";
 import { createProjectWorkspaceProvider } from "../runtime/projectWorkspace.ts";
-import { createSharedCommandsProvider } from "../runtime/sharedCommands.ts";
 import { createUsageDashboardProvider } from "../runtime/usage/usageDashboard.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import type { MemoryGroup } from "./memory.ts";

@@ -1,10 +1,10 @@
 /** What the window's workspaces ask the daemon for: the library, routines, people and rooms. */
 import { createArtifactLibraryProvider } from "../runtime/artifactLibrary.ts";
-import { createCollaborationProvider } from "../runtime/collaboration.ts";
 import { createDeveloperIntegrationsProvider } from "../runtime/developerIntegrations.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
+import { createCollaborationProvider } from "../runtime/people/collaboration.ts";
+import { createTeamsProvider } from "../runtime/people/teams.ts";
 import { createRoutineProvider } from "../runtime/routines.ts";
-import { createTeamsProvider } from "../runtime/teams.ts";
 import { createTeskBrelProvider } from "../runtime/teskBrel.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 import { runtimeFile } from "./runtimeFile.ts";

@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { keysFor, setUpChatScene } from "./areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "./areas/history/testing/conversations.ts";
 import { createBugReports } from "./services/bugReports.ts";
-import { createNotifications } from "./services/notifications.ts";
+import { createNotifications } from "./services/notifications/notifications.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
 import { createScheduler } from "./services/scheduler.ts";
 import { createBlindIndex } from "./services/search/blindIndex.ts";

@@ -2,15 +2,18 @@ import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "n
 import { createConnection, createServer } from "node:net";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { createAccountSessionProvider, readAccountAccess } from "../../core/runtime/accountSession.ts";
-import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
+import {
+  createAccountSessionProvider,
+  readAccountAccess,
+} from "../../core/runtime/account/accountSession.ts";
+import { createPrivacyDataControlsProvider } from "../../core/runtime/account/privacyDataControls.ts";
 import { createRuntimeStatusProvider, type IpcClient } from "../../core/runtime/driftwellIpcClient.ts";
 import { createConversationHistoryProvider } from "../../core/runtime/history/conversationHistory.ts";
-import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
-import { createNaturalCommandProvider } from "../../core/runtime/naturalCommand.ts";
-import { createPrivacyDataControlsProvider } from "../../core/runtime/privacyDataControls.ts";
+import { createChatRuntimeProvider } from "../../core/runtime/models/chatRuntime.ts";
+import { createModelCatalogProvider } from "../../core/runtime/models/modelCatalog.ts";
+import { createNaturalCommandProvider } from "../../core/runtime/models/naturalCommand.ts";
+import { createSharedCommandsProvider } from "../../core/runtime/models/sharedCommands.ts";
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
-import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
 import { createUsageDashboardProvider } from "../../core/runtime/usage/usageDashboard.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 

@@ -4,9 +4,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Payload } from "../../core/bridge/contract.ts";
 import { createArtifactLibraryProvider } from "../../core/runtime/artifactLibrary.ts";
 import { createConversationHistoryProvider } from "../../core/runtime/history/conversationHistory.ts";
+import { createVendorConnectionsProvider } from "../../core/runtime/models/vendorConnections.ts";
 import { createRoutineProvider } from "../../core/runtime/routines.ts";
 import { createTeskBrelProvider } from "../../core/runtime/teskBrel.ts";
-import { createVendorConnectionsProvider } from "../../core/runtime/vendorConnections.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;

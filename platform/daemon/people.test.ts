@@ -1,7 +1,7 @@
 /** Teams, rooms and whiteboards of a user without an account. */
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as Y from "yjs";
-import { createTeamsProvider } from "../../core/runtime/teams.ts";
+import { createTeamsProvider } from "../../core/runtime/people/teams.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 import { openBoard, openTestWindow } from "./testing/testWindow.ts";
 

@@ -5,12 +5,12 @@ import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { readFileContext } from "../../core/files/contextText.ts";
 import { createUsageBook, priceCall } from "../../core/privatemode/usageBook.ts";
-import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
 import { createConversationHistoryProvider } from "../../core/runtime/history/conversationHistory.ts";
-import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
-import { createNaturalCommandProvider } from "../../core/runtime/naturalCommand.ts";
+import { createChatRuntimeProvider } from "../../core/runtime/models/chatRuntime.ts";
+import { createModelCatalogProvider } from "../../core/runtime/models/modelCatalog.ts";
+import { createNaturalCommandProvider } from "../../core/runtime/models/naturalCommand.ts";
+import { createSharedCommandsProvider } from "../../core/runtime/models/sharedCommands.ts";
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
-import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
 import { createUsageDashboardProvider } from "../../core/runtime/usage/usageDashboard.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 

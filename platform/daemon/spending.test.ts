@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { followDaemonRequests } from "../../core/privatemode/daemonRequests.ts";
 import { createTraceLedger } from "../../core/privatemode/traceLedger.ts";
-import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
+import { createChatRuntimeProvider } from "../../core/runtime/models/chatRuntime.ts";
 import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
 
 let daemon: TestDaemon;

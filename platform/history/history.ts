@@ -6,6 +6,7 @@ import { cutBeforeSecret } from "../../common/redaction/cutBeforeSecret.ts";
 import { createYielder } from "../../core/shared/yielder.ts";
 import type { Database } from "../database.ts";
 import { createForgetting } from "./forgetting.ts";
+import { isUnspaced, searchTerms, topicTerms, unspacedWordsOf, wordsOf } from "./searchTerms.ts";
 
 export interface ConversationMessage {
   readonly role: string;
@@ -101,35 +102,6 @@ export function titleOf(prompt: string): string {
   const line = prompt.trim().replace(/\s+/g, " ");
   return line.length > TITLE_MAX ? `${cutBeforeSecret(line, TITLE_MAX - 1)}…` : line;
 }
-
-const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
-
-/** The index takes a whole sentence of these scripts for one word, so their words are looked for in the text. */
-const isUnspaced = (text: string) =>
-  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}\p{sc=Lao}\p{sc=Khmer}\p{sc=Myanmar}]/u.test(text);
-
-/** Every word has to occur, the last one at least as a beginning: people search while they type. */
-const searchTerms = (query: string): string =>
-  wordsOf(query)
-    .map((word, at, words) => `"${word}"${at === words.length - 1 ? "*" : ""}`)
-    .join(" ");
-
-/** Short words say little about what a question is about, unless there are no others. */
-function topicTerms(question: string): string {
-  const words = [...new Set(wordsOf(question.toLowerCase()))];
-  const long = words.filter((word) => word.length > 3);
-  return (long.length > 0 ? long : words)
-    .slice(0, 30)
-    .map((word) => `"${word}"`)
-    .join(" OR ");
-}
-
-/** The words of a question that only a look into the text finds. */
-const unspacedWordsOf = (question: string): string[] =>
-  [...new Intl.Segmenter(undefined, { granularity: "word" }).segment(question)]
-    .map(({ segment }) => segment)
-    .filter((word) => isUnspaced(word) && (word.length > 1 || word === question.trim()))
-    .slice(0, 30);
 
 /** A message is known by its time, else by its words; placeholders are numbered anew in each import. */
 const messageKey = ({ role, content, timestamp }: ConversationMessage) =>

@@ -1,6 +1,6 @@
 /** Teams, rooms and whiteboards: what one client does, as the other one sees it. */
 import { expect, test, vi } from "vitest";
-import { createTeamsProvider } from "../../core/runtime/teams.ts";
+import { createTeamsProvider } from "../../core/runtime/people/teams.ts";
 import { createAccountPeople } from "../cloud/services/people.ts";
 import { register } from "../cloud/testing/testCloud.ts";
 import { openBoard, openTestWindow } from "../daemon/testing/testWindow.ts";

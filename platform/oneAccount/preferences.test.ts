@@ -2,10 +2,10 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createPrivacySettingsStore } from "../../core/privatemode/privacySettings.ts";
-import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
 import { followDaemon } from "../../core/runtime/liveSubscriptions.ts";
-import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
-import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
+import { createChatRuntimeProvider } from "../../core/runtime/models/chatRuntime.ts";
+import { createModelCatalogProvider } from "../../core/runtime/models/modelCatalog.ts";
+import { createSharedCommandsProvider } from "../../core/runtime/models/sharedCommands.ts";
 import { register } from "../cloud/testing/testCloud.ts";
 import { createDocuments } from "../daemon/services/documents.ts";
 import { createPrivacy } from "../daemon/services/privacy.ts";

@@ -3,7 +3,7 @@ import { hostname } from "node:os";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRoutineProvider } from "../../core/runtime/routines.ts";
 import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
-import { createCalls } from "../cloud/services/calls.ts";
+import { createCalls } from "../cloud/services/ledger/calls.ts";
 import { createScheduler } from "../cloud/services/scheduler.ts";
 import { register, type TestAccount } from "../cloud/testing/testCloud.ts";
 import { dataFolderOf, openDatabase } from "../database.ts";

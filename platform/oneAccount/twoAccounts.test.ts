@@ -1,10 +1,10 @@
 /** People with accounts, each with a daemon of their own, who meet at the account service. */
 
 import { beforeEach, expect, test, vi } from "vitest";
-import { createModelCatalogProvider } from "../../core/runtime/modelCatalog.ts";
+import { createModelCatalogProvider } from "../../core/runtime/models/modelCatalog.ts";
+import { createSharedCommandsProvider } from "../../core/runtime/models/sharedCommands.ts";
+import { createTeamsProvider } from "../../core/runtime/people/teams.ts";
 import { createProjectWorkspaceProvider } from "../../core/runtime/projectWorkspace.ts";
-import { createSharedCommandsProvider } from "../../core/runtime/sharedCommands.ts";
-import { createTeamsProvider } from "../../core/runtime/teams.ts";
 import { createSessions } from "../cloud/services/auth/sessions.ts";
 import { register, type TestCloud } from "../cloud/testing/testCloud.ts";
 import { openBoard, openTestWindow } from "../daemon/testing/testWindow.ts";

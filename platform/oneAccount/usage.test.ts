@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import { DAY_MS } from "../../common/periods.ts";
-import { createChatRuntimeProvider } from "../../core/runtime/chatRuntime.ts";
+import { createChatRuntimeProvider } from "../../core/runtime/models/chatRuntime.ts";
 import { createUsageDashboardProvider } from "../../core/runtime/usage/usageDashboard.ts";
 import { register, type TestCloud } from "../cloud/testing/testCloud.ts";
 import { type Computer, startComputer, startService, startSignedIn } from "./testing/computers.ts";

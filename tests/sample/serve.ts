@@ -1,8 +1,9 @@
 /// <reference types="vite/types/importMeta.d.ts" />
 /** The service on a temporary folder, with sample accounts and a local test vendor. `npm run dev:sample` starts it. */
+
+import { DAY_MS } from "../../common/periods.ts";
 import { startTestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
 import { listen } from "../../platform/cloud/listen.ts";
-import { DAY_MS } from "../../platform/cloud/periods.ts";
 import { createAccounts } from "../../platform/cloud/services/accounts.ts";
 import { createAccountPeople } from "../../platform/cloud/services/people.ts";
 import type { AddSamples, SampleScene } from "../../platform/cloud/testing/areaFixtures.ts";

@@ -15,8 +15,8 @@ import {
 import { migrate } from "../../database.ts";
 import type { ServiceContext } from "../context.ts";
 import { badRequest, refuse } from "../errors.ts";
-import { CUSTOM_DLP_KIND } from "./calls.ts";
 import { createEncryption } from "./encryption.ts";
+import { CUSTOM_DLP_KIND } from "./ledger/calls.ts";
 import { compilePattern, createPatternCheck, createTimeLimit, escapeRegExp } from "./userPatterns.ts";
 
 export const DEFAULT_DLP_PROFILE: DlpProfile = { tiers: ["regex"], customPatterns: [], customDenylist: [] };

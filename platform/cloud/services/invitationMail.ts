@@ -2,8 +2,8 @@
 import type { ServiceContext } from "../context.ts";
 import { createAccounts } from "./accounts.ts";
 import { createMailbox, type Mail } from "./mailbox.ts";
-import type { NoticeScope } from "./notificationRules.ts";
-import { createNotifications } from "./notifications.ts";
+import type { NoticeScope } from "./notifications/notificationRules.ts";
+import { createNotifications } from "./notifications/notifications.ts";
 import { createRateLimits } from "./rateLimits.ts";
 
 export function createInvitationMail({ use }: ServiceContext) {

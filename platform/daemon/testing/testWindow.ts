@@ -1,7 +1,7 @@
 /** For tests: what one application asks a daemon about rooms and whiteboards, and the events that its window hears. */
 import * as Y from "yjs";
 import type { EventChannel } from "../../../core/bridge/contract.ts";
-import { createCollaborationProvider } from "../../../core/runtime/collaboration.ts";
+import { createCollaborationProvider } from "../../../core/runtime/people/collaboration.ts";
 import type { TestDaemon } from "./testDaemon.ts";
 
 export function openTestWindow(daemon: TestDaemon) {

@@ -1,5 +1,5 @@
 /** The stretch of time that a question names, in UTC like every report. */
-import { DAY_MS, startOfDay, startOfMonth, startOfWeek } from "../../periods.ts";
+import { DAY_MS, startOfDay, startOfMonth, startOfWeek } from "../../../../common/periods.ts";
 
 export interface AskedPeriod {
   /** As it reads at the end of a sentence. */

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { createCalls } from "../../services/calls.ts";
+import { createCalls } from "../../services/ledger/calls.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "../../testing/testCloud.ts";
 
 const NOW = Date.parse("2027-03-10T12:00:00Z");

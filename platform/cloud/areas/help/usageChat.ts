@@ -2,9 +2,9 @@
 import type { AskedQuestion } from "../../../../common/api/help.ts";
 import { VENDOR_IDS } from "../../../models/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
-import { describeUse as describeCapUse } from "../../services/budgetCaps.ts";
-import { createBudgets } from "../../services/budgets.ts";
-import { createCalls } from "../../services/calls.ts";
+import { describeUse as describeCapUse } from "../../services/budgets/budgetCaps.ts";
+import { createBudgets } from "../../services/budgets/budgets.ts";
+import { createCalls } from "../../services/ledger/calls.ts";
 import { type AskedPeriod, readAskedPeriod } from "./askedPeriod.ts";
 
 interface ModelUse {

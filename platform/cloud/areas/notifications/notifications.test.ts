@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { createNotifications } from "../../services/notifications.ts";
+import { createNotifications } from "../../services/notifications/notifications.ts";
 import { register, startTestCloud, WEB } from "../../testing/testCloud.ts";
 
 test("a notice reaches its account's open stream once, counts until it is read, and ends with the session", async () => {

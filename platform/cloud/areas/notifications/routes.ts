@@ -4,7 +4,7 @@ import { notificationsApi } from "../../../../common/api/notifications.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createSessions } from "../../services/auth/sessions.ts";
 import { createEvents } from "../../services/events.ts";
-import { createNotifications, notificationTopic } from "../../services/notifications.ts";
+import { createNotifications, notificationTopic } from "../../services/notifications/notifications.ts";
 
 export default defineRoutes(notificationsApi, ({ use }) => {
   const [notifications, events, sessions] = [

@@ -1,6 +1,6 @@
 /** Application keys, the switch of private encryption, the export and the end of an account. */
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { DAY_MS } from "../../periods.ts";
+import { DAY_MS } from "../../../../common/periods.ts";
 import { createInvitations } from "../../services/auth/invitations.ts";
 import type { CreateAccessFixture } from "../../testing/areaFixtures.ts";
 import {

@@ -4,7 +4,7 @@ import { telemetryApi } from "../../../../common/api/telemetry.ts";
 import { migrate } from "../../../database.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccountExport } from "../../services/accountExport.ts";
-import { createLearning } from "../../services/learning.ts";
+import { createLearning } from "../../services/ledger/learning.ts";
 
 const KEPT = 10_000;
 const LONGEST = 64 * 1_024;

@@ -3,7 +3,7 @@ import { execFileSync } from "node:child_process";
 import { createHash, createPublicKey, verify } from "node:crypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { sumBy } from "../../../../common/figures.ts";
-import { DAY_MS } from "../../periods.ts";
+import { DAY_MS } from "../../../../common/periods.ts";
 import { createMailbox } from "../../services/mailbox.ts";
 import { createAccountPeople } from "../../services/people.ts";
 import {

@@ -1,8 +1,8 @@
 /** Where a month will end if the last seven days go on as they were. */
 import type { Forecast } from "../../../../common/api/usage/costs.ts";
 import { roundTo, roundUsd, sumBy } from "../../../../common/figures.ts";
-import { DAY_MS, readPeriodStart, startOfMonth } from "../../periods.ts";
-import type { CallReports, CallScope } from "../../services/callReports.ts";
+import { DAY_MS, readPeriodStart, startOfMonth } from "../../../../common/periods.ts";
+import type { CallReports, CallScope } from "../../services/ledger/callReports.ts";
 
 const BURN_DAYS = 7;
 /** Confidence is the share of this many days that saw use. */

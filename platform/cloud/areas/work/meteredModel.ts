@@ -9,7 +9,7 @@ import { createAssistant } from "../../services/assistant/assistant.ts";
 import { pinOf } from "../../services/assistant/models.ts";
 import { noKey } from "../../services/assistant/refusals.ts";
 import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
-import { createCalls } from "../../services/calls.ts";
+import { createCalls } from "../../services/ledger/calls.ts";
 
 /** Below this an answer would only be cut off. */
 const MIN_OUTPUT_TOKENS = 256;

@@ -2,6 +2,7 @@
 
 import { roundAmounts } from "../../../../common/figures.ts";
 import { clampNumber } from "../../../../common/normalise.ts";
+import { DAY_MS, startOfDay } from "../../../../common/periods.ts";
 import { withCutNote } from "../../../../core/shared/vendors/endings.ts";
 import {
   type Action,
@@ -13,12 +14,11 @@ import {
 import type { Tool } from "../../../agents/loop.ts";
 import { isTooLong } from "../../../agents/toolResult.ts";
 import type { ServiceContext } from "../../context.ts";
-import { DAY_MS, startOfDay } from "../../periods.ts";
 import { createAssistant } from "../../services/assistant/assistant.ts";
 import { pinOf } from "../../services/assistant/models.ts";
 import { createAudit, type NewAuditEvent } from "../../services/audit.ts";
-import { createCallReports } from "../../services/callReports.ts";
-import { createCalls } from "../../services/calls.ts";
+import { createCallReports } from "../../services/ledger/callReports.ts";
+import { createCalls } from "../../services/ledger/calls.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
 import { createProjects } from "../../services/projects.ts";
 import { createRetrieval } from "../../services/retrieval.ts";

@@ -7,7 +7,7 @@ import type { TraceStage } from "../../../../common/chat/wire.ts";
 import type { Questions } from "../../../models/questions.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
-import { createBudgets } from "../budgets.ts";
+import { createBudgets } from "../budgets/budgets.ts";
 import { createKeys, type KeyRequest, type VendorKey } from "./keys.ts";
 import { createLedger, type TurnLedger } from "./ledger.ts";
 import { explainBreach } from "./refusals.ts";

@@ -1,7 +1,8 @@
 /** The text files of a conversation, kept encrypted so that its later turns still know them. No originals are kept. */
+
+import { DAY_MS } from "../../../../common/periods.ts";
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
-import { DAY_MS } from "../../periods.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createConversations } from "../conversations/conversations.ts";
 import { createEncryption } from "../encryption.ts";

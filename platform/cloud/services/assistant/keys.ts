@@ -2,8 +2,8 @@
 import type { VendorConnection } from "../../../models/call.ts";
 import { VENDOR_IDS } from "../../../models/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
-import type { NewCall } from "../calls.ts";
-import { createTeamSettings } from "../teamSettings.ts";
+import type { NewCall } from "../ledger/calls.ts";
+import { createTeamSettings } from "../teams/teamSettings.ts";
 import type { TurnRequest } from "./types.ts";
 
 export interface VendorKey extends VendorConnection {

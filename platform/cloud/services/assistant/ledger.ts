@@ -3,7 +3,7 @@ import type { AnsweredCall } from "../../../models/call.ts";
 import { costOf } from "../../../models/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createAudit } from "../audit.ts";
-import { createCalls } from "../calls.ts";
+import { createCalls } from "../ledger/calls.ts";
 import type { VendorKey } from "./keys.ts";
 import type { Turn } from "./types.ts";
 

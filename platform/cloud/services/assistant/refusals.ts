@@ -6,7 +6,7 @@ import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { isCodedError } from "../../../../core/shared/errors.ts";
 import { vendorOf } from "../../../models/vendors.ts";
 import { Refusal, refuse } from "../../errors.ts";
-import type { Breach } from "../budgets.ts";
+import type { Breach } from "../budgets/budgets.ts";
 import type { BookedCall } from "./ledger.ts";
 
 export const NO_KEY = "byok_key_missing";

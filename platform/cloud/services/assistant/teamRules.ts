@@ -5,7 +5,7 @@ import { REASONING_EFFORTS } from "../../../models/capabilities.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
 import { type Account, createAccounts } from "../accounts.ts";
-import { createTeamSettings } from "../teamSettings.ts";
+import { createTeamSettings } from "../teams/teamSettings.ts";
 import type { Turn } from "./types.ts";
 
 type OwnTurn = Omit<Turn, "memoryTeamIds">;

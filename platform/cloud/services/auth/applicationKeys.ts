@@ -3,11 +3,11 @@
  * its time, and goes when a password reset ends all sessions.
  */
 import type { ApplicationApiKey, ModeScope } from "../../../../common/api/settings/applicationKeys.ts";
+import { DAY_MS } from "../../../../common/periods.ts";
 import { isoDate } from "../../../commands.ts";
 import { migrate } from "../../../database.ts";
 import type { ServiceContext } from "../../context.ts";
 import { forbidden, notFound } from "../../errors.ts";
-import { DAY_MS } from "../../periods.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createPreferences } from "../preferences.ts";
 import { createSessions, isApplicationKey, type Session } from "./sessions.ts";

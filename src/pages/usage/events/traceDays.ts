@@ -1,17 +1,15 @@
 /** Trace events by UTC day, so that a heading is the same in every time zone. */
 import { groupBy } from "../../../../common/figures.ts";
-import { DAY_MS } from "../../../../common/periods.ts";
+import { DAY_MS, dayKey } from "../../../../common/periods.ts";
 import { formatUtcDay } from "../../../lib/format.ts";
 import type { TimelineEvent } from "../api.ts";
-
-const keyOf = (time: number) => new Date(time).toISOString().slice(0, 10);
 
 /** Events without a time come first, then the newest day. */
 export function groupTraceEventsByDay(events: readonly TimelineEvent[], now = Date.now()) {
   const names = new Map([
     ["unknown", "Unknown"],
-    [keyOf(now), "Today"],
-    [keyOf(now - DAY_MS), "Yesterday"],
+    [dayKey(now), "Today"],
+    [dayKey(now - DAY_MS), "Yesterday"],
   ]);
   return [...groupBy(events, ({ occurred_at }) => occurred_at?.slice(0, 10) || "unknown")]
     .sort(([a], [b]) => (a < b ? 1 : -1))

@@ -4,7 +4,7 @@ import type { Regulation } from "../../../../../common/usage.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { type AuditQuery, createAudit } from "../../../services/audit.ts";
-import { createSafetyEvents } from "../../../services/safetyEvents.ts";
+import { createSafetyEvents } from "../../../services/ledger/safetyEvents.ts";
 
 export const COMPLIANCE_COLUMNS = [
   "occurred_at",

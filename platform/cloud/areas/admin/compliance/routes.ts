@@ -1,13 +1,13 @@
 /** This month's protections across all accounts, and the export of safety events. */
 import { complianceApi } from "../../../../../common/api/admin/compliance.ts";
+import { readPeriodStart, startOfMonth } from "../../../../../common/periods.ts";
 import { isoDate } from "../../../../commands.ts";
 import { CSV, fileReply, JSON_LINES, toCsv, toJsonLines } from "../../../files.ts";
-import { readPeriodStart, startOfMonth } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { createSafetyEvents } from "../../../services/ledger/safetyEvents.ts";
 import { createAccountPeople } from "../../../services/people.ts";
-import { createSafetyEvents } from "../../../services/safetyEvents.ts";
-import { createTeamSettings } from "../../../services/teamSettings.ts";
+import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
 import { COMPLIANCE_COLUMNS, createComplianceEvents } from "./complianceEvents.ts";
 
 export default defineRoutes(complianceApi, ({ now, use }) => {

@@ -4,8 +4,8 @@ import { roundUsd } from "../../../../../common/figures.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createAudit } from "../../../services/audit.ts";
-import { createEnvelopes } from "../../../services/budgetRules.ts";
-import { createBudgets } from "../../../services/budgets.ts";
+import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
 
 export default defineRoutes(envelopesApi, ({ use }) => {
   const [accounts, audit] = [use(createAccounts), use(createAudit)];

@@ -1,11 +1,11 @@
 /** How the accounts that were active in the last four weeks use the service, each under its pseudonym. */
 import type { BetaCohortRow } from "../../../../../common/api/admin/metrics.ts";
 import { roundTo } from "../../../../../common/figures.ts";
+import { DAY_MS, readPeriodStart } from "../../../../../common/periods.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { DAY_MS, readPeriodStart } from "../../../periods.ts";
 import { createAudit } from "../../../services/audit.ts";
-import { createCalls } from "../../../services/calls.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { createToolCounts } from "../../../services/toolCounts.ts";
 

@@ -3,7 +3,7 @@ import type { KpiAlert, KpiSnapshot } from "../../../../../common/api/admin/metr
 import { roundTo, roundUsd } from "../../../../../common/figures.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { createCallReports } from "../../../services/callReports.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 
 /** The graver level first: a KPI gets one alert. */
 const THRESHOLDS = [

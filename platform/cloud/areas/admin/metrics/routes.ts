@@ -1,7 +1,7 @@
 /** Indicators over all accounts, for administrators. */
 import { metricsApi } from "../../../../../common/api/admin/metrics.ts";
+import { readPeriodStart } from "../../../../../common/periods.ts";
 import { isoDate } from "../../../../commands.ts";
-import { readPeriodStart } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createBetaCohort } from "./betaCohort.ts";
 import { createKpis } from "./kpis.ts";

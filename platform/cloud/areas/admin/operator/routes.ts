@@ -1,6 +1,6 @@
 /** The operators' business reports. Nothing is sold here: sign-ups are counted, and all else is truly zero. */
 import { operatorApi } from "../../../../../common/api/admin/operator.ts";
-import { readPeriodStart } from "../../../periods.ts";
+import { readPeriodStart } from "../../../../../common/periods.ts";
 import { defineRoutes } from "../../../routes.ts";
 
 export default defineRoutes(operatorApi, ({ db, now }) => {

@@ -6,7 +6,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import type { Account } from "../../../services/accounts.ts";
-import { createNotifications } from "../../../services/notifications.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createItems } from "./items.ts";
 import { type Listing, publicHandleOf } from "./listing.ts";
 import type { UnsignedListing } from "./readListing.ts";

@@ -13,7 +13,7 @@ import {
 import { KIND_STARTER_TEMPLATES, STARTER_TEMPLATES } from "../../../../../common/dwp/templates.ts";
 import { formToYaml } from "../../../../../common/dwp/writeArtifact.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
-import { createNotifications } from "../../../services/notifications.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { attachment, type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 

@@ -8,7 +8,7 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createRecentAnswers } from "../../../services/assistant/recentAnswers.ts";
 import type { TurnRequest } from "../../../services/assistant/types.ts";
-import { createCalls } from "../../../services/calls.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
 import { findFollowup, matchHints } from "./hints.ts";
 
 /** `growth` is the rewrite's expected length beside the original's. */

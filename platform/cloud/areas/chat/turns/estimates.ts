@@ -11,7 +11,7 @@ import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
 import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
 import { createRetrieve } from "../../../services/assistant/steps/retrieve.ts";
 import type { Instruction } from "../../../services/assistant/types.ts";
-import { createBudgets } from "../../../services/budgets.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { type Caller, readContextOptions } from "./turnRequest.ts";
 
 const countTokens = (entries: readonly { text: string }[]) =>

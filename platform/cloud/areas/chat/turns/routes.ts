@@ -14,8 +14,8 @@ import { createInstructions } from "../../../services/assistant/steps/instructio
 import type { Route } from "../../../services/assistant/steps/route.ts";
 import type { Turn } from "../../../services/assistant/types.ts";
 import { createApplicationKeys } from "../../../services/auth/applicationKeys.ts";
-import { createCalls } from "../../../services/calls.ts";
 import { createEvents } from "../../../services/events.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createBoardQuestions } from "./boardQuestions.ts";
 import { createConfirmations } from "./confirmations.ts";

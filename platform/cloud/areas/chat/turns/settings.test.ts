@@ -7,7 +7,7 @@ import { createBlock } from "../../../../../common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "../../../../../common/dwp/ruleYaml.ts";
 import { TEST_KEY } from "../../../../../core/shared/vendors/testing/testVendors.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
-import { createCalls } from "../../../services/calls.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
 import { createAssertions } from "../../../services/memories/assertions.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { approve, sampleManifest, submitFile } from "../../catalogue/marketplace/testing/submissions.ts";

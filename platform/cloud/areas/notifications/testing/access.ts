@@ -1,4 +1,4 @@
-import { createNotifications } from "../../../services/notifications.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import type { CreateAccessFixture } from "../../../testing/areaFixtures.ts";
 
 export default (({ cloud, owner, secret }) => {

@@ -8,8 +8,8 @@ import { defineRoutes } from "../../../routes.ts";
 import type { Account } from "../../../services/accounts.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { createProjects } from "../../../services/projects.ts";
-import { createTeamMemory } from "../../../services/teamMemory.ts";
-import { createTeamSettings } from "../../../services/teamSettings.ts";
+import { createTeamMemory } from "../../../services/teams/teamMemory.ts";
+import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
 import { spaceRoleOf, teamRoleOf } from "./roles.ts";
 import { createTeamSpend } from "./spend.ts";
 

@@ -2,11 +2,11 @@
 import { createHmac } from "node:crypto";
 import type { TeamSpendReport } from "../../../../../common/api/people/teams.ts";
 import { roundUsd } from "../../../../../common/figures.ts";
+import { startOfMonth } from "../../../../../common/periods.ts";
 import { RIGHT_OF_ROLE } from "../../../../people/members.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { startOfMonth } from "../../../periods.ts";
-import { createCallReports } from "../../../services/callReports.ts";
 import { createEncryption } from "../../../services/encryption.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 
 const NO_TEAM: TeamSpendReport = {

@@ -1,7 +1,7 @@
 /** What routing has learned about the account. Nothing is sampled here, so there are no evaluation datasets. */
 import { learningApi } from "../../../../../common/api/settings/learning.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createLearning } from "../../../services/learning.ts";
+import { createLearning } from "../../../services/ledger/learning.ts";
 
 export default defineRoutes(learningApi, ({ use }) => {
   const learning = use(createLearning);

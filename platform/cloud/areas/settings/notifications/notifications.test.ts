@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { DAY_MS } from "../../../periods.ts";
+import { DAY_MS } from "../../../../../common/periods.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
-import { createNotificationRules } from "../../../services/notificationRules.ts";
-import { createNotifications } from "../../../services/notifications.ts";
+import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { register, startTestCloud, type TestAccount, type TestCloud } from "../../../testing/testCloud.ts";
 

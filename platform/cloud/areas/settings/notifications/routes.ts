@@ -3,7 +3,7 @@ import { notificationSettingsApi } from "../../../../../common/api/settings/noti
 import { NOTIFICATION_KINDS } from "../../../../../common/notificationKinds.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createNotificationRules } from "../../../services/notificationRules.ts";
+import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 
 function refuseTelegram(): never {
   throw refuse(409, "telegram_unavailable", "This service has no Telegram bot.");

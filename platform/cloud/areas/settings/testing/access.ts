@@ -1,4 +1,4 @@
-import { createNotificationRules } from "../../../services/notificationRules.ts";
+import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 import type { CreateAccessFixture } from "../../../testing/areaFixtures.ts";
 
 export default (async ({ cloud, owner, secret }) => {

@@ -5,7 +5,7 @@ import { generateRuleYaml } from "../../../../../common/dwp/ruleYaml.ts";
 import { toJsonLines } from "../../../files.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
-import { createTeamSettings } from "../../../services/teamSettings.ts";
+import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { type ChatUser, setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { noteCall, startWorkScene, toolCall } from "../../work/testing/workScene.ts";

@@ -10,10 +10,10 @@ import { roundUsd, sumBy, sumByKey } from "../../../../../common/figures.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
-import { createCalls, DESKTOP_PURPOSE } from "../../../services/calls.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createCalls, DESKTOP_PURPOSE } from "../../../services/ledger/calls.ts";
+import { createTurnNotes } from "../../../services/ledger/turnNotes.ts";
 import { createProjects } from "../../../services/projects.ts";
-import { createTurnNotes } from "../../../services/turnNotes.ts";
 
 interface Call {
   id: string;

@@ -1,12 +1,12 @@
 /** An account's single calls: to models from the ledger, to tools from the audit log. */
 import { activityApi, type ToolAuditEvent } from "../../../../../common/api/usage/activity.ts";
 import { sumBy } from "../../../../../common/figures.ts";
+import { readPeriodStart } from "../../../../../common/periods.ts";
 import { isoDate } from "../../../../commands.ts";
 import { CSV, fileReply, JSON_LINES, toCsv, toJsonLines } from "../../../files.ts";
-import { readPeriodStart } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { type AuditQuery, createAudit } from "../../../services/audit.ts";
-import { createCallReports } from "../../../services/callReports.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createToolCounts } from "../../../services/toolCounts.ts";
 import { listMonthCosts } from "../months.ts";
 import { createCallLog } from "./callLog.ts";

@@ -10,13 +10,13 @@ import type {
 } from "../../../../../common/api/usage/analytics.ts";
 import { percentOf, roundAmounts, roundTo, roundUsd, sumBy } from "../../../../../common/figures.ts";
 import { summarizeBanditStates } from "../../../../../common/learning.ts";
+import { dayKey, readPeriodStart, startOfMonth } from "../../../../../common/periods.ts";
 import { pluralize } from "../../../../../common/text.ts";
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { dayKey, readPeriodStart, startOfMonth } from "../../../periods.ts";
-import { createCallReports } from "../../../services/callReports.ts";
-import { createLearning } from "../../../services/learning.ts";
-import { createSafetyEvents } from "../../../services/safetyEvents.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
+import { createLearning } from "../../../services/ledger/learning.ts";
+import { createSafetyEvents } from "../../../services/ledger/safetyEvents.ts";
 import { forecastMonth } from "../forecast.ts";
 
 /** What the flat-rate subscriptions cost that the page compares with: $20 for 30 days. */

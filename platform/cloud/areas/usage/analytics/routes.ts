@@ -1,9 +1,9 @@
 /** An account's usage in figures. All of them are read from the ledger. */
 import { analyticsApi } from "../../../../../common/api/usage/analytics.ts";
 import { roundTo, roundUsd } from "../../../../../common/figures.ts";
-import { readPeriodStart, startOfMonth } from "../../../periods.ts";
+import { readPeriodStart, startOfMonth } from "../../../../../common/periods.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createCallReports } from "../../../services/callReports.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createRecords } from "../../../services/records.ts";
 import { createToolCounts } from "../../../services/toolCounts.ts";
 import { listMonthCosts } from "../months.ts";

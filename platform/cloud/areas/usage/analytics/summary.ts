@@ -1,11 +1,18 @@
 /** The one record behind the dashboard, the savings panel, the reports page and the chat's banner. */
 import type { AnalyticsSummary } from "../../../../../common/api/usage/analytics.ts";
 import { groupBy, percentOf, roundUsd, sumBy } from "../../../../../common/figures.ts";
+import {
+  DAY_MS,
+  dayKey,
+  listSteps,
+  monthKey,
+  startOfDay,
+  startOfMonth,
+} from "../../../../../common/periods.ts";
 import { SAVINGS_MIN_SESSIONS } from "../../../../../common/usage.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { DAY_MS, dayKey, listSteps, monthKey, startOfDay, startOfMonth } from "../../../periods.ts";
-import { createCallReports } from "../../../services/callReports.ts";
 import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 
 /** The dashboard's vendor filter looks only at these. */
 const TOP_CONVERSATIONS = 50;

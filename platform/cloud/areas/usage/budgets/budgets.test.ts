@@ -1,12 +1,12 @@
 /** Budgets against real turns: what they stop, and whom they tell. */
 import { expect, test } from "vitest";
+import { startOfMonth } from "../../../../../common/periods.ts";
 import { TEST_KEY } from "../../../../../core/shared/vendors/testing/testVendors.ts";
-import { startOfMonth } from "../../../periods.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
-import { createEnvelopes } from "../../../services/budgetRules.ts";
-import { createBudgets } from "../../../services/budgets.ts";
+import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
-import { createNotifications } from "../../../services/notifications.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { setUpChatScene } from "../../chat/testing/chatScene.ts";
 import { startWorkScene, toolCall } from "../../work/testing/workScene.ts";
 import { bookCall, MONTHLY_RULE } from "../testing/calls.ts";

@@ -1,8 +1,8 @@
 /** An account's budget rules, and where it stands against them. */
 import { budgetRulesApi } from "../../../../../common/api/budgets.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createBudgetRules } from "../../../services/budgetRules.ts";
-import { createBudgets } from "../../../services/budgets.ts";
+import { createBudgetRules } from "../../../services/budgets/budgetRules.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
 
 export default defineRoutes(budgetRulesApi, ({ use }) => {
   const [budgets, rules] = [use(createBudgets), use(createBudgetRules)];

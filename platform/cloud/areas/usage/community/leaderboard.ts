@@ -4,7 +4,7 @@ import { groupBy, roundTo, sumBy } from "../../../../../common/figures.ts";
 import { LEADERBOARD_MIN_SAMPLES } from "../../../../../common/usage.ts";
 import { findModel } from "../../../../models/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { createCallReports } from "../../../services/callReports.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 
 /** Anybody may ask, so the ledger is not read for every request. */
 const KEPT_MS = 5 * 60_000;

@@ -2,13 +2,13 @@
 import type { Context } from "hono";
 import { costsApi, type SavedTokens } from "../../../../../common/api/usage/costs.ts";
 import { roundAmounts, roundUsd } from "../../../../../common/figures.ts";
+import { dayKey, readPeriodStart } from "../../../../../common/periods.ts";
 import { isoDate } from "../../../../commands.ts";
 import { CSV, fileReply, toCsv } from "../../../files.ts";
-import { dayKey, readPeriodStart } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createBudgetAlerts } from "../../../services/budgetAlerts.ts";
-import { createBudgets } from "../../../services/budgets.ts";
-import { type CallScope, createCallReports } from "../../../services/callReports.ts";
+import { createBudgetAlerts } from "../../../services/budgets/budgetAlerts.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
 import { createAccountPeople } from "../../../services/people.ts";
 import { forecastMonth } from "../forecast.ts";
 import { createSpend, SPEND_FIGURES } from "./spend.ts";

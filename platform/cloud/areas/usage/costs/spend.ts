@@ -6,10 +6,10 @@ import type {
   SpendFigures,
 } from "../../../../../common/api/usage/costs.ts";
 import { groupBy, roundAmounts, roundUsd, sumBy, sumByKey } from "../../../../../common/figures.ts";
+import { DAY_MS, dayKey, listSteps, startOfDay, startOfWeek } from "../../../../../common/periods.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { DAY_MS, dayKey, listSteps, startOfDay, startOfWeek } from "../../../periods.ts";
 import { createAccounts } from "../../../services/accounts.ts";
-import { type CallKey, type CallScope, createCallReports } from "../../../services/callReports.ts";
+import { type CallKey, type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
 import { createRecords } from "../../../services/records.ts";
 
 export const SPEND_FIGURES = ["tokens", "tokens_saved", "cost_usd", "cost_saved_usd", "calls"] as const;

@@ -6,15 +6,15 @@ import {
   type ReportedCall,
 } from "../../../../../common/api/usage/desktop.ts";
 import { clampNumber } from "../../../../../common/normalise.ts";
+import { startOfBudgetPeriod, startOfMonth } from "../../../../../common/periods.ts";
 import { isVendorId } from "../../../../models/vendors.ts";
 import { refuse } from "../../../errors.ts";
-import { startOfBudgetPeriod, startOfMonth } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
 import type { Account } from "../../../services/accounts.ts";
-import type { Cap } from "../../../services/budgetCaps.ts";
-import { createBudgets } from "../../../services/budgets.ts";
-import { createCallReports } from "../../../services/callReports.ts";
-import { createCalls, DESKTOP_PURPOSE } from "../../../services/calls.ts";
+import type { Cap } from "../../../services/budgets/budgetCaps.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
+import { createCalls, DESKTOP_PURPOSE } from "../../../services/ledger/calls.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 
 const REPORTS_PER_MINUTE = 120;

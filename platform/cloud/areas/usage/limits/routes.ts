@@ -2,7 +2,7 @@
 
 import { spendLimitsApi } from "../../../../../common/api/budgets.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createBudgets } from "../../../services/budgets.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
 
 export default defineRoutes(spendLimitsApi, ({ use }) => {
   const budgets = use(createBudgets);

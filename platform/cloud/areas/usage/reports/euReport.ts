@@ -6,14 +6,14 @@ import { createPrivateKey, createPublicKey, generateKeyPairSync, sign } from "no
 import type { EuComplianceReport } from "../../../../../common/api/usage/reports.ts";
 import { writeCsvRow } from "../../../../../common/csv.ts";
 import { sumBy } from "../../../../../common/figures.ts";
+import { dayKey, readPeriodStart } from "../../../../../common/periods.ts";
 import { answersInEurope } from "../../../../../common/residency.ts";
 import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
 import { migrate } from "../../../../database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { toCsv } from "../../../files.ts";
-import { dayKey, readPeriodStart } from "../../../periods.ts";
-import { createCallReports } from "../../../services/callReports.ts";
 import { createEncryption } from "../../../services/encryption.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 
 const COLUMNS = [
   "vendor",

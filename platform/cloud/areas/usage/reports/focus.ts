@@ -1,7 +1,8 @@
 /** Spending as a FOCUS 1.0 file (FinOps Open Cost and Usage Specification): one charge for each day, model and key. */
+
+import { DAY_MS, startOfMonth } from "../../../../../common/periods.ts";
 import { toCsv } from "../../../files.ts";
-import { DAY_MS, startOfMonth } from "../../../periods.ts";
-import type { CallGroup } from "../../../services/callReports.ts";
+import type { CallGroup } from "../../../services/ledger/callReports.ts";
 
 export const CHARGE_KEYS = ["day", "vendor", "model", "key_source"] as const;
 export const CHARGE_FIGURES = ["calls", "tokens_in", "tokens_out", "cost_usd"] as const;

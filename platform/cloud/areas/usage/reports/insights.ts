@@ -1,15 +1,15 @@
 /** Unit costs, burn rate and cheaper choices for a period, with the period's FOCUS file. */
 import type { FinopsInsights, Recommendation } from "../../../../../common/api/usage/reports.ts";
 import { roundAmounts, roundUsd, sumBy, sumByKey } from "../../../../../common/figures.ts";
+import { readPeriodStart } from "../../../../../common/periods.ts";
 import { answersInEurope } from "../../../../../common/residency.ts";
 import { USD_TO_EUR_RATE } from "../../../../../common/usage.ts";
 import { sha256Hex } from "../../../../../core/shared/sha256Hex.ts";
 import { costOf, listModels } from "../../../../models/catalogue.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { readPeriodStart } from "../../../periods.ts";
 import type { Account } from "../../../services/accounts.ts";
-import { createBudgets } from "../../../services/budgets.ts";
-import { type CallScope, createCallReports } from "../../../services/callReports.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
 import { CHARGE_FIGURES, CHARGE_KEYS, toFocusCsv } from "./focus.ts";
 
 /** Work that a vendor's smallest model does about as well. */

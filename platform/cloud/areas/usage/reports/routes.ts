@@ -1,14 +1,14 @@
 /** Reports that an account hands on: by mail, as a FOCUS file, as a signed list of vendors. */
 import { reportsApi } from "../../../../../common/api/usage/reports.ts";
+import { monthKey, startOfMonth } from "../../../../../common/periods.ts";
 import { forbidden } from "../../../errors.ts";
 import { CSV, fileReply } from "../../../files.ts";
 import { isFromOtherSite } from "../../../guards.ts";
-import { monthKey, startOfMonth } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
-import { createCallReports } from "../../../services/callReports.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
+import { createSafetyEvents } from "../../../services/ledger/safetyEvents.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
-import { createSafetyEvents } from "../../../services/safetyEvents.ts";
 import { createEuReport } from "./euReport.ts";
 import { createInsights } from "./insights.ts";
 

@@ -1,6 +1,6 @@
 /** For tests and samples: calls that are booked as the assistant books them, without a vendor. */
 import { createAudit } from "../../../services/audit.ts";
-import { createCalls, type NewCall } from "../../../services/calls.ts";
+import { createCalls, type NewCall } from "../../../services/ledger/calls.ts";
 import type { TestCloud } from "../../../testing/testCloud.ts";
 
 export function bookCall(cloud: TestCloud, accountId: string, fields: Partial<NewCall> = {}): string {

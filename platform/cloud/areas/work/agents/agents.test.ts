@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createCalls } from "../../../services/calls.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
 import { KEYS_WITH_SEARCH, noteCall, startWorkScene, toolCall } from "../testing/workScene.ts";
 
 const run = { goal: "Look after the geese" };

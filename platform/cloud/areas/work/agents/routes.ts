@@ -1,10 +1,10 @@
 import { agentsApi, type PendingAgentApproval } from "../../../../../common/api/work/agents.ts";
 import { roundUsd } from "../../../../../common/figures.ts";
+import { DAY_MS } from "../../../../../common/periods.ts";
 import { notFound, refuse } from "../../../errors.ts";
-import { DAY_MS } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
-import { createCallReports } from "../../../services/callReports.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
 import { createWorkTools } from "../tools.ts";
 import { BLUEPRINTS, GENERAL_AGENT } from "./blueprints.ts";
 import { type AgentSettings, createRunStore, presentRun, type StoredRun } from "./runStore.ts";

@@ -15,8 +15,8 @@ import {
 import { isoDate } from "../../../../commands.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
-import { createCalls } from "../../../services/calls.ts";
-import { createNotifications } from "../../../services/notifications.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
 import { createWorkTools, type ServiceTool } from "../tools.ts";
 import { createRunStore, isOpen, presentRun, type StoredRun } from "./runStore.ts";

@@ -10,7 +10,7 @@ import { roundUsd } from "../../../../../common/figures.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { badRequest } from "../../../errors.ts";
 import { parsePin } from "../../../services/assistant/models.ts";
-import { createBudgets } from "../../../services/budgets.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
 import { createRecords } from "../../../services/records.ts";
 import { createCronJobs, requireValidSchedule } from "../schedules.ts";
 import { createWorkTools } from "../tools.ts";

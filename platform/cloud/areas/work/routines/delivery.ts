@@ -4,7 +4,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { badRequest } from "../../../errors.ts";
 import { createAccounts } from "../../../services/accounts.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
-import { createNotifications } from "../../../services/notifications.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createScheduler } from "../../../services/scheduler.ts";
 import { findNextTime } from "../schedules.ts";
 import { createRoutineStore, type StoredRoutine } from "./store.ts";

@@ -4,12 +4,12 @@ import type {
   InterestTopic,
   RoutineRunner,
 } from "../../../../../common/api/work/routines.ts";
+import { DAY_MS } from "../../../../../common/periods.ts";
 import { isoDate } from "../../../../commands.ts";
 import { migrate } from "../../../../database.ts";
 import type { RoutineDocument } from "../../../../routines/document.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound } from "../../../errors.ts";
-import { DAY_MS } from "../../../periods.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createEncryption } from "../../../services/encryption.ts";
 

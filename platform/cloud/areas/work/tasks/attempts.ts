@@ -8,7 +8,7 @@ import { messageOf } from "../../../../../core/shared/errors.ts";
 import { migrate } from "../../../../database.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { notFound, refuse } from "../../../errors.ts";
-import { createNotifications } from "../../../services/notifications.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { GENERAL_AGENT } from "../agents/blueprints.ts";
 import { type AgentSettings, costOfRun, createRunStore, type StoredRun } from "../agents/runStore.ts";

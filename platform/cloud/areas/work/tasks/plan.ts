@@ -5,8 +5,8 @@ import type {
   WorkMilestone,
   WorkPlan,
 } from "../../../../../common/api/work/tasks.ts";
+import { DAY_MS } from "../../../../../common/periods.ts";
 import { isCalendarDay, rankOfPriority } from "../../../../../common/work.ts";
-import { DAY_MS } from "../../../periods.ts";
 import type { Item } from "./items.ts";
 
 const WINDOW_MS = 14 * DAY_MS;

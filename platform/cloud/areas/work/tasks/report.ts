@@ -2,8 +2,8 @@
 import type { AttemptFigures, WorkReport } from "../../../../../common/api/work/tasks.ts";
 import { writeCsvRow } from "../../../../../common/csv.ts";
 import { roundTo, roundUsd, sumBy } from "../../../../../common/figures.ts";
+import { DAY_MS } from "../../../../../common/periods.ts";
 import { ASSIGNMENT_KINDS } from "../../../../../common/work.ts";
-import { DAY_MS } from "../../../periods.ts";
 import type { Attempt } from "./attempts.ts";
 import type { Item } from "./items.ts";
 import { groupBy } from "./plan.ts";

@@ -6,10 +6,10 @@ import {
   tasksApi,
   type WorkView,
 } from "../../../../../common/api/work/tasks.ts";
+import { DAY_MS, startOfDay } from "../../../../../common/periods.ts";
 import { MAX_PLANNED_ITEMS, type WorkStatus } from "../../../../../common/work.ts";
 import { isoDate } from "../../../../commands.ts";
 import { badRequest, notFound, refuse } from "../../../errors.ts";
-import { DAY_MS, startOfDay } from "../../../periods.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createAccountExport } from "../../../services/accountExport.ts";
 import { createProjects } from "../../../services/projects.ts";

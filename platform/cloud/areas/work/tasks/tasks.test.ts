@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { DAY_MS } from "../../../periods.ts";
-import { createNotificationRules } from "../../../services/notificationRules.ts";
+import { DAY_MS } from "../../../../../common/periods.ts";
+import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 import { createProjects } from "../../../services/projects.ts";
 import { register } from "../../../testing/testCloud.ts";
 import { noteCall, startWorkScene, WORK } from "../testing/workScene.ts";

@@ -6,8 +6,8 @@ import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import type { Action } from "../../artifacts/policy.ts";
 import { createAudit } from "../../audit.ts";
-import { createCalls } from "../../calls.ts";
-import { createNotifications } from "../../notifications.ts";
+import { createCalls } from "../../ledger/calls.ts";
+import { createNotifications } from "../../notifications/notifications.ts";
 import { createAccountPeople } from "../../people.ts";
 import type { Turn } from "../types.ts";
 

@@ -5,7 +5,7 @@ import { isPdf } from "../../../../../core/shared/vendors/dialects.ts";
 import { type Capability, supports } from "../../../../models/capabilities.ts";
 import { dedupeMembers, modelOf } from "../../../../models/questions.ts";
 import type { ServiceContext } from "../../../context.ts";
-import { createLearning } from "../../learning.ts";
+import { createLearning } from "../../ledger/learning.ts";
 import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
 import type { VendorKey } from "../keys.ts";
 import { isFree, type KeyedMember, listReachable, parsePin, priceLevelOf, reach } from "../models.ts";

@@ -5,7 +5,7 @@ import { estimateTokens } from "../../../../models/catalogue.ts";
 import { wrapInTag } from "../../../../models/conduct.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createRetrieval } from "../../retrieval.ts";
-import { createTeamMemory } from "../../teamMemory.ts";
+import { createTeamMemory } from "../../teams/teamMemory.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
 import type { Instruction, StepResult, TextFile, Turn } from "../types.ts";
 import { createInstructions } from "./instructions.ts";

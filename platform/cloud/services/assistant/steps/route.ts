@@ -16,7 +16,7 @@ import {
 import { vendorOf } from "../../../../models/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
-import { createBudgets } from "../../budgets.ts";
+import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
 import { isFree, type KeyedMember, parsePin, pinOf, reach } from "../models.ts";

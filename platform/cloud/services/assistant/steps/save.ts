@@ -3,7 +3,7 @@ import type { OrchestrateResult } from "../../../../../common/chat/wire.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
-import { createTurnNotes } from "../../turnNotes.ts";
+import { createTurnNotes } from "../../ledger/turnNotes.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
 import { createRecentAnswers } from "../recentAnswers.ts";
 import type { StepResult, Turn } from "../types.ts";

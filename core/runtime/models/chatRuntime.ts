@@ -1,0 +1,190 @@
+/** One chat turn: to the daemon with its context, back as a bounded result, and into the history. */
+
+import { randomUUID } from "node:crypto";
+import { basename } from "node:path";
+import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../../../common/normalise.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
+import { MAX_SOURCES } from "../../bridge/contract/shapes.ts";
+import type { Payload, Result } from "../../bridge/contract.ts";
+import type { Provider } from "../../bridge/providers.ts";
+import type { FileContext } from "../../files/contextText.ts";
+import { CodedError } from "../../shared/errors.ts";
+import { LOCAL_ONLY } from "../../shared/privacySettings.ts";
+import { fitAnswer } from "../../shared/vendors/endings.ts";
+import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
+import type { SharedHistory } from "../history/sharedHistory.ts";
+import { createTurnRecord } from "../history/turnRecord.ts";
+
+const CHAT_TIMEOUT_MS = 120_000;
+const CHAT_REPLY_CAP = 8 * 1024 * 1024;
+const TEXT_MAX = 100_000;
+
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-8][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+
+type Turn = Result<"chat.send">;
+
+/** The first of the values that is there. A wrong one ends the search all the same. */
+const firstOf = (...values: unknown[]): unknown =>
+  values.find((value) => value !== undefined && value !== null);
+const listOf = (...values: unknown[]): unknown => values.find(Array.isArray);
+
+function requestOf(params: Payload<"chat.send">) {
+  const { vendor, modelId } = asRecord(params.model);
+  const model = { vendor: cutText(vendor, 64), modelId: cutText(modelId, 128) };
+  return {
+    sessionId: UUID.test(cutText(params.sessionId, 64)) ? params.sessionId : randomUUID(),
+    prompt: cutText(params.prompt, TEXT_MAX),
+    messages: capList(Array.isArray(params.messages) ? params.messages.slice(-100) : [], 100, (entry) => {
+      const { role, content } = asRecord(entry);
+      const text = cutText(content, TEXT_MAX);
+      return text === "" ? undefined : { role: oneOf(role, ["assistant"], "user"), content: text };
+    }),
+    mode: oneOf(params.mode, CHAT_MODES, "auto"),
+    contextEnabled: params.contextEnabled !== false,
+    saveHistory: params.saveHistory !== false,
+    verifyLevel: oneOf(params.verifyLevel, VERIFY_LEVELS, "basic"),
+    confirmOverLimit: params.confirmOverLimit === true,
+    ...(model.vendor && model.modelId && { model }),
+  };
+}
+
+function verificationOf(value: Record<string, unknown>): NonNullable<Turn["verification"]> {
+  const evidence = value.evidence_summary;
+  return {
+    level: oneOf(value.verify_level, VERIFY_LEVELS, "basic"),
+    verdict: oneOf(value.verdict, ["high", "medium", "low", "unknown"], "unknown"),
+    score: clampNumber(value.score, 0, 100),
+    autoUpgraded: value.auto_upgraded === true,
+    flags: capList(value.flags, 20, (flag) => {
+      const { code, severity, details } = asRecord(flag);
+      const shown = {
+        code: cutText(code, 80),
+        severity: cutText(severity, 24),
+        details: cutText(details, 240),
+      };
+      return shown.code ? shown : undefined;
+    }),
+    ...(isRecord(evidence) && {
+      evidence: {
+        agreementPct: clampNumber(evidence.agreement_pct),
+        citationsValidated: clampNumber(evidence.citations_validated),
+        webCorroborated: clampNumber(evidence.web_corroborated),
+        numericalVerified: clampNumber(evidence.numerical_verified),
+      },
+    }),
+  };
+}
+
+function resultOf(
+  reply: Record<string, unknown>,
+  request: ReturnType<typeof requestOf>,
+  files: readonly string[],
+): Turn {
+  const usage = asRecord(reply.usage);
+  const meta = asRecord(reply.context_meta);
+  const retrieval = asRecord(reply.retrieval);
+  const model = cutText(reply.model, 256) || request.model?.modelId || "Driftwell managed";
+  const prefix = model.includes(":") ? model.slice(0, model.indexOf(":")) : "";
+  return {
+    content: fitAnswer(cutText(firstOf(reply.content, reply.answer), CHAT_REPLY_CAP)),
+    model,
+    vendor: cutText(reply.vendor, 128) || request.model?.vendor || prefix.slice(0, 128) || "auto",
+    mode: cutText(reply.mode, 40) || request.mode,
+    usage: {
+      inputTokens: clampNumber(firstOf(usage.input_tokens, usage.tokensIn)),
+      outputTokens: clampNumber(firstOf(usage.output_tokens, usage.tokensOut)),
+      costUsd: clampNumber(firstOf(usage.cost_usd, usage.costUsd, asRecord(reply.summary).total_cost_usd)),
+      ...(usage.cost_unknown === true && { costUnknown: true }),
+      latencyMs: clampNumber(firstOf(usage.latency_ms, usage.latencyMs, reply.latency_ms)),
+    },
+    ...(Array.isArray(reply.destinations) && {
+      destinations: capList(reply.destinations, 50, (entry) => {
+        const { vendor, modelId } = asRecord(entry);
+        return { vendor: cutText(vendor, 64), model: cutText(modelId, 256) };
+      }),
+    }),
+    context: {
+      enabled: request.contextEnabled && meta.enabled !== false,
+      count: files.length + clampNumber(firstOf(meta.chunk_count, retrieval.retrieved_count)),
+      tokens: clampNumber(firstOf(meta.tokens_used, retrieval.total_tokens)),
+      sources: capList(
+        [...files.map((path) => ({ id: path, title: basename(path) })), meta.sources ?? []].flat(),
+        MAX_SOURCES,
+        (source) => {
+          const { id, title } = asRecord(source);
+          return { id: cutText(id, 256), title: cutText(title, 240) };
+        },
+      ),
+    },
+    trace: capList(listOf(reply.trace_stages, reply.stages), 50, (entry) => {
+      const stage = asRecord(entry);
+      return {
+        label: cutText(firstOf(stage.label, stage.name, stage.stage), 120),
+        detail: cutText(firstOf(stage.detail, stage.message), 500),
+        status: cutText(stage.status, 40),
+      };
+    }),
+    ...(isRecord(reply.verification) && { verification: verificationOf(reply.verification) }),
+  };
+}
+
+/** For these refusals the window offers a way out, so their codes reach it. */
+const WITH_A_WAY_OUT = ["PROVIDER_NOT_CONNECTED", LOCAL_ONLY];
+
+function rethrowWithCode(failure: unknown): never {
+  if (
+    failure instanceof DaemonCommandError &&
+    failure.daemonCode &&
+    WITH_A_WAY_OUT.includes(failure.daemonCode)
+  )
+    throw new CodedError(failure.daemonCode, failure.message);
+  throw failure;
+}
+
+export function createChatRuntimeProvider(
+  client: IpcClient = createDriftwellIpcClient({
+    timeoutMs: CHAT_TIMEOUT_MS,
+    maxResponseBytes: CHAT_REPLY_CAP,
+  }),
+  contextProvider?: { getContext(): Promise<FileContext> },
+  sharedHistory?: Pick<SharedHistory, "keep">,
+  /** Hears of each turn that is not saved. */
+  onUnsaved: (sessionId: string) => void = () => {},
+): Provider<"chat"> {
+  const record = createTurnRecord(client, sharedHistory);
+
+  return {
+    async send(params) {
+      const request = requestOf(params);
+      if (request.prompt.trim() === "") throw new Error("Prompt is required.");
+      const files = request.contextEnabled
+        ? await contextProvider?.getContext().catch(() => undefined)
+        : undefined;
+
+      const reply = await client
+        .request("ORCHESTRATE_CHAT", {
+          prompt: request.prompt,
+          messages: request.messages,
+          mode: request.mode,
+          allow_context: request.contextEnabled,
+          save_history: request.saveHistory,
+          session_id: request.sessionId,
+          verify_level: request.verifyLevel,
+          confirm_over_limit: request.confirmOverLimit || undefined,
+          context_text: files?.text || undefined,
+          model: request.model,
+        })
+        .catch(rethrowWithCode);
+      const turn = resultOf(asRecord(reply.result), request, files?.paths ?? []);
+      if (turn.content === "") throw new Error("The model returned an empty response.");
+      if (!request.saveHistory) {
+        onUnsaved(request.sessionId);
+        return turn;
+      }
+      if (reply.kept_for_account === true) return turn;
+      // A turn that could not be recorded has still been answered.
+      const unsaved = await record({ ...request, ...turn }).catch(() => "history" as const);
+      return { ...turn, ...(unsaved && { unsaved }) };
+    },
+  };
+}

@@ -1,0 +1,85 @@
+/**
+ * The user's own keys for model vendors, as the daemon keeps them. A key goes out over the local connection
+ * only and never comes back.
+ */
+
+import { capList, cutText, isRecord } from "../../../common/normalise.ts";
+import type { Payload } from "../../bridge/contract.ts";
+import type { Provider } from "../../bridge/providers.ts";
+import { CodedError } from "../../shared/errors.ts";
+import { isVendorId, VENDOR_IDS } from "../../shared/vendors/vendors.ts";
+import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
+
+export const MAX_CREDENTIAL_BYTES = 4_096;
+/** The daemon asks the vendor whether it takes the key before it answers. */
+const VALIDATION_TIMEOUT_MS = 15_000;
+
+function checkVendor(vendor: unknown): void {
+  if (!isVendorId(vendor))
+    throw new CodedError("CONNECTION_VENDOR_INVALID", "Unsupported provider connection.");
+}
+
+function azureSettings({ endpoint, deployment, apiVersion }: Payload<"connections.set">) {
+  if (!endpoint || !deployment || !apiVersion)
+    throw new CodedError(
+      "AZURE_CONFIGURATION_REQUIRED",
+      "Azure requires endpoint, deployment, and API version.",
+    );
+  return {
+    endpoint: cutText(endpoint, 2_048),
+    deployment: cutText(deployment, 256),
+    apiVersion: cutText(apiVersion, 64),
+  };
+}
+
+export function createVendorConnectionsProvider(
+  client: IpcClient = createDriftwellIpcClient(),
+): Provider<"connections"> {
+  return {
+    async list() {
+      const { vendors } = await client.request("LIST_VENDOR_CONNECTIONS");
+      const known = capList(vendors, Number.POSITIVE_INFINITY, (entry) =>
+        isRecord(entry) ? ([entry.vendor, entry] as const) : undefined,
+      );
+      const byVendor = new Map(known);
+      return {
+        connections: VENDOR_IDS.map((vendor) => {
+          const entry = byVendor.get(vendor);
+          const label = cutText(entry?.label, 200);
+          const updatedAt = cutText(entry?.updatedAt, 64);
+          return {
+            vendor,
+            configured: entry !== undefined,
+            ...(label && { label }),
+            ...(updatedAt && { updatedAt }),
+          };
+        }),
+      };
+    },
+
+    async set(input) {
+      const { vendor, credential, label } = input;
+      checkVendor(vendor);
+      const bytes = typeof credential === "string" ? Buffer.byteLength(credential) : 0;
+      if (bytes === 0 || bytes > MAX_CREDENTIAL_BYTES)
+        throw new CodedError("CONNECTION_CREDENTIAL_INVALID", "Enter a valid provider credential.");
+      const { stored, validated } = await client.request(
+        "SET_VENDOR_CONNECTION",
+        {
+          vendor,
+          credential,
+          ...(label && { label: cutText(label, 200) }),
+          ...(vendor === "azure" && azureSettings(input)),
+        },
+        VALIDATION_TIMEOUT_MS,
+      );
+      return { stored: stored === true, validated: validated === true, vendor };
+    },
+
+    async remove({ vendor }) {
+      checkVendor(vendor);
+      const { removed } = await client.request("REMOVE_VENDOR_CONNECTION", { vendor });
+      return { removed: removed === true, vendor };
+    },
+  };
+}

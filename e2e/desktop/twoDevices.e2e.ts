@@ -1,0 +1,190 @@
+/** Two computers of one user, in two networks with a cable between them, each with its own window. */
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, type Page, test } from "@playwright/test";
+import { type Computer, connectTwoNetworks, createRoom, typeIntoDialog } from "../computers.ts";
+import { button } from "../locators.ts";
+
+const devices = (page: Page) => page.getByRole("region", { name: "Devices", exact: true });
+const memory = (page: Page) => page.getByRole("region", { name: "Conversation memory" });
+const statusBar = (page: Page) => page.locator(".status-bar");
+
+async function openVaults(page: Page) {
+  await button(page, "Settings").click();
+  await button(page, "Vaults").click();
+}
+
+/** A new identity with its phrase written down. */
+async function beginAnew({ page }: Computer): Promise<string> {
+  await button(page, "Use Corvane without an account").click();
+  await openVaults(page);
+  await button(page, "Back up the recovery phrase").first().click();
+  const words = await page.locator(".phrase li").allTextContents();
+  await button(page, "Hold to confirm I wrote it down").focus();
+  await page.keyboard.down("Space");
+  const fields = page.getByLabel(/^Word \d+$/);
+  await expect(fields).toHaveCount(3);
+  await page.keyboard.up("Space");
+  for (const field of await fields.all()) {
+    const label = await field.evaluate((input: HTMLInputElement) => input.labels?.[0]?.textContent ?? "");
+    await field.fill(words[Number(label.split(" ")[1]) - 1] ?? "");
+  }
+  await button(page, "Confirm").click();
+  return words.join(" ");
+}
+
+async function restore({ page }: Computer, phrase: string) {
+  await button(page, "Restore from a recovery phrase").click();
+  await page.getByLabel("Recovery phrase").fill(phrase);
+  await button(page, "Restore identity").click();
+  await openVaults(page);
+}
+
+async function ask({ page }: Computer, question: string) {
+  await button(page, "Chat").first().click();
+  await page.getByLabel("Message Corvane").fill(question);
+  await page.keyboard.press("Enter");
+  await expect(page.getByRole("log")).toContainText("To the marshes.");
+}
+
+async function letIn(host: Computer, guest: Computer, guestName: string) {
+  // The devices look for each other every few seconds.
+  await expect(async () => {
+    await button(guest.page, "Show my pairing code").click();
+    await expect(guest.page.locator(".pairing__code")).toBeVisible({ timeout: 1_000 });
+  }).toPass();
+  await expect(devices(host.page)).toContainText(`A device named ${guestName} is asking to join.`);
+  const code = await guest.page.locator(".pairing__code").innerText();
+  await host.page.getByLabel("Code shown on the new device").fill(code);
+  await button(host.page, "Approve this device").click();
+  await expect(devices(guest.page)).toContainText("This device was approved and your vaults arrived.");
+  for (const { page } of [host, guest]) await expect(statusBar(page)).toContainText("2 devices");
+}
+
+type Walk = (desk: Computer, laptop: Computer) => Promise<void>;
+
+/** Two computers that hold one identity. */
+async function withOneIdentity(run: Walk) {
+  let cable: ReturnType<typeof connectTwoNetworks> | undefined;
+  try {
+    cable = connectTwoNetworks();
+  } catch (failure) {
+    test.skip(true, `Network namespaces are not permitted here: ${failure}`);
+    return;
+  }
+  const room = await createRoom();
+  try {
+    const [first, second] = cable.networks;
+    const [desk, laptop] = await Promise.all([
+      room.start({ name: "desk", network: first }),
+      room.start({ name: "laptop", network: second }),
+    ]);
+    await restore(laptop, await beginAnew(desk));
+    await run(desk, laptop);
+  } finally {
+    await room.end();
+    cable.remove();
+  }
+}
+
+/** The second one is let in by its code. */
+const pair = (run: Walk) =>
+  withOneIdentity(async (desk, laptop) => {
+    await letIn(desk, laptop, "laptop");
+    await run(desk, laptop);
+  });
+
+test("what was said before pairing is on both devices, and pairing again brings a damaged vault back", async () => {
+  test.setTimeout(240_000);
+  await withOneIdentity(async (desk, laptop) => {
+    for (const [computer, question] of [
+      [desk, "Where do the geese go?"],
+      [laptop, "And the swans?"],
+    ] as const) {
+      await computer.connectVendor();
+      await ask(computer, question);
+      await openVaults(computer.page);
+    }
+    const expectBoth = async ({ page }: Computer) => {
+      await button(page, "Memory").click();
+      for (const bird of ["geese", "swans"]) await expect(memory(page)).toContainText(bird);
+      await openVaults(page);
+    };
+    await letIn(laptop, desk, "desk");
+    for (const computer of [desk, laptop]) await expectBoth(computer);
+
+    const folder = join(desk.home, ".config/corvane-desktop/vault/vaults");
+    const [name = "", ...others] = readdirSync(folder).filter((file) => file.endsWith(".json"));
+    expect(others).toEqual([]);
+    const file = join(folder, name);
+    await expect(async () => {
+      writeFileSync(file, readFileSync(file, "utf8").replace('"meta":"', '"meta":"AAAA'));
+      await button(desk.page, "Memory").click();
+      await openVaults(desk.page);
+      await expect(statusBar(desk.page)).toContainText("A vault is damaged", { timeout: 2_000 });
+    }).toPass();
+    await expect(desk.page.getByRole("region", { name: "Containers" })).toContainText(
+      "pairing again brings it back",
+    );
+    await letIn(laptop, desk, "desk");
+    await expect(statusBar(desk.page)).toContainText("Synchronized");
+    await expectBoth(desk);
+  });
+});
+
+test("a second device gets what is said on the first, and can remove it", async () => {
+  test.setTimeout(240_000);
+  await pair(async (desk, laptop) => {
+    await desk.connectVendor();
+    await ask(desk, "Where do the grey geese go?");
+    await button(laptop.page, "Memory").click();
+    await expect(memory(laptop.page)).toContainText("To the marshes.");
+
+    await openVaults(laptop.page);
+    await button(laptop.page, "Remove this device").click();
+    await button(laptop.page, "Remove").click();
+    await expect(devices(laptop.page)).toContainText("desk was removed.");
+    await expect(statusBar(desk.page)).toContainText("Removed from your devices");
+    await openVaults(desk.page);
+    await expect(devices(desk.page)).toContainText("Another of your devices removed this one.");
+
+    // Each still works for itself, and neither hears of the other.
+    await laptop.connectVendor();
+    await ask(laptop, "And the swans?");
+    await ask(desk, "And the ducks?");
+    await laptop.page.waitForTimeout(3_000);
+    for (const [{ page }, own, others] of [
+      [desk, "ducks", "swans"],
+      [laptop, "swans", "ducks"],
+    ] as const) {
+      await button(page, "Memory").click();
+      await expect(memory(page)).toContainText(own);
+      await expect(memory(page)).not.toContainText(others);
+    }
+  });
+});
+
+test("a file shared with the own devices is found and read on the other one", async () => {
+  test.setTimeout(240_000);
+  await pair(async (desk, laptop) => {
+    const file = join(desk.home, "barn.txt");
+    writeFileSync(file, "The barn door is two metres wide and green.");
+    await button(desk.page, "Files").click();
+    await button(desk.page, "New share").click();
+    await desk.page.getByRole("form", { name: "New share" }).getByText("Choose a file").click();
+    await typeIntoDialog("Choose a file", file);
+    await desk.page.getByRole("checkbox", { name: /Keep this in sync/ }).check();
+    await button(desk.page, "Create share").click();
+
+    await button(laptop.page, "Files").click();
+    const shares = laptop.page.getByRole("region", { name: "Shares", exact: true });
+    await shares.getByRole("button", { name: /^barn\.txt\s*From desk/ }).click({ timeout: 60_000 });
+    await shares.getByRole("switch").click();
+    await button(laptop.page, "Ask about this").click();
+    await laptop.page.getByLabel(/^Question about/).fill("What colour is the barn door?");
+    await button(laptop.page, "Ask").click();
+    await expect(laptop.page.getByRole("region", { name: /^Ask about/ })).toContainText(
+      "two metres wide and green",
+    );
+  });
+});

@@ -1,0 +1,78 @@
+/** The work pages in the desktop window's frame: under its content policy, without a cookie, with its bearer token. */
+import { readFileSync } from "node:fs";
+import { expect, test } from "@playwright/test";
+import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { joinUp, refuseAnalytics, startCloudService } from "../cloudService.ts";
+import { createRoom } from "../computers.ts";
+
+test("board, task, plan with its file, and setup work in the window", async ({ page: web, context }) => {
+  test.setTimeout(180_000);
+  const [room, vendors] = await Promise.all([createRoom(), startTestVendors()]);
+  const cloud = await startCloudService({
+    CORVANE_VENDOR_KEY_OPENAI: TEST_KEY,
+    CORVANE_VENDOR_URL_OPENAI: String(vendors.origins.openai),
+  });
+  try {
+    await refuseAnalytics(context);
+    const email = await joinUp(web, cloud.origin, "ada@farm.example");
+    await web.request.post(`${cloud.origin}/v1/projects`, { data: { title: "Farm" } });
+    const { page, address } = await room.startSignIn({ name: "ada" }, cloud.port);
+    await web.goto(address);
+    await web.getByRole("button", { name: "Authorize" }).click();
+    await expect(page.getByText(email)).toBeVisible();
+    // The test's connection would otherwise take the window's downloads for itself.
+    const browser = await page.context().browser()?.newBrowserCDPSession();
+    await browser?.send("Browser.setDownloadBehavior", { behavior: "default", eventsEnabled: true });
+    let savedAs = "";
+    browser?.on("Browser.downloadProgress", ({ state, filePath = "" }) => {
+      if (state === "completed") savedAs = filePath;
+    });
+
+    const violations: string[] = [];
+    page.on(
+      "console",
+      (message) =>
+        void (message.text().includes("Content Security Policy") && violations.push(message.text())),
+    );
+    await page.evaluate('location.hash = "#/projects"');
+    await page
+      .getByRole("region", { name: "Projects", exact: true })
+      .getByText("Farm", { exact: true })
+      .click();
+    await page.getByRole("button", { name: "Tasks", exact: true }).click();
+    const frame = page.frameLocator("iframe.work-frame");
+    const press = (name: string) => frame.getByRole("button", { name, exact: true }).click();
+    const follow = (name: string) => frame.getByRole("link", { name }).click();
+
+    await frame.getByLabel("New task title").fill("Count the geese");
+    await press("Add task");
+    await expect(frame.getByRole("dialog", { name: "Cookie preferences" })).toHaveCount(0);
+    await follow("Count the geese");
+    vendors.answerNext("Twelve geese.");
+    await press("Start");
+    await expect(async () => {
+      await press("Refresh");
+      await expect(frame.getByText("Twelve geese.")).toBeVisible({ timeout: 1_000 });
+    }).toPass();
+    await press("Accept the result");
+    await expect(frame.getByText("Status: Done")).toBeVisible();
+
+    await follow("← Back to the task board");
+    await follow("Plan and report");
+    await press("Add tasks from Weekly review");
+    await expect(frame.getByRole("img", { name: "Timeline of 3 tasks" })).toHaveCSS("height", "72px");
+    await press("Download as a spreadsheet file");
+    await expect.poll(() => savedAs).toMatch(/\/work-report\.csv$/);
+    expect(readFileSync(savedAs, "utf8")).toContain("Count the geese,done");
+
+    await follow("← Back to tasks");
+    await follow("Forms, workflows and connections");
+    await frame.getByLabel("Form name").fill("Wishes");
+    await press("Create form");
+    await expect(frame.getByText(`${cloud.origin}/intake/`)).toBeVisible();
+    expect(violations).toEqual([]);
+  } finally {
+    await room.end();
+    await Promise.all([cloud.end(), vendors.stop()]);
+  }
+});
