@@ -62,8 +62,6 @@ const bodyOf = ({ name, description, tags, content, status }: Fields) => ({
   enabled: status === "published",
 });
 
-export type AccountArtifacts = ReturnType<typeof createAccountArtifacts>;
-
 export function createAccountArtifacts(
   services: Pick<Services, "documents" | "session" | "accountService" | "accountSync">,
 ) {
