@@ -4,38 +4,29 @@
 const isOtherNumber = (written: string) =>
   /^(?:97[89]\d{10}|1(?!\d{14}$)\d+|0\d+)$/.test(written.replace(/\D/g, ""));
 
-interface DigitGroup {
-  readonly start: number;
-  readonly end: number;
-  /** How many digits of the run stand before its end. */
-  readonly digits: number;
-}
-
 /**
- * The groups of a run of digits, and its Luhn sums up to each digit: with the digits in even places doubled, and
+ * Where each group of a run of digits ends, and the Luhn sums up to each digit: with the digits in even places doubled, and
  * with those in odd places. The difference of two sums is that of the digits between them.
  */
 function readRun(text: string, start: number, end: number) {
-  const groups: DigitGroup[] = [];
+  const ends = new Int32Array(((end - start) >> 1) + 1);
   const sums = [new Int32Array(end - start + 1), new Int32Array(end - start + 1)] as const;
-  let from = start;
+  let groups = 0;
   let digits = 0;
-  let [doubledEven, doubledOdd] = [0, 0];
+  let doubledEven = 0;
+  let doubledOdd = 0;
   for (let at = start; at <= end; at++) {
-    const digit = text.charCodeAt(at) - 48;
-    if (at < end && digit >= 0) {
+    const digit = at < end ? text.charCodeAt(at) - 48 : -1;
+    if (digit >= 0) {
       const doubled = digit > 4 ? digit * 2 - 9 : digit * 2;
       doubledEven += digits % 2 === 0 ? doubled : digit;
       doubledOdd += digits % 2 === 0 ? digit : doubled;
       digits++;
       sums[0][digits] = doubledEven;
       sums[1][digits] = doubledOdd;
-    } else {
-      groups.push({ start: from, end: at, digits });
-      from = at + 1;
-    }
+    } else ends[groups++] = at;
   }
-  return { groups, sums };
+  return { ends: ends.subarray(0, groups), sums };
 }
 
 /** What a letter touches belongs to another word. */
@@ -48,18 +39,22 @@ const isFraction = (text: string, start: number) => /\d\.$/.test(text.slice(Math
  */
 function cardsIn(text: string, runStart: number, runEnd: number): [start: number, end: number][] {
   const cards: [start: number, end: number][] = [];
-  const { groups, sums } = readRun(text, runStart, runEnd);
-  if (isWord(text[runEnd])) groups.pop();
+  const { ends, sums } = readRun(text, runStart, runEnd);
+  const groups = isWord(text[runEnd]) ? ends.length - 1 : ends.length;
+  const endOf = (group: number) => (group < 0 ? runStart - 1 : (ends[group] as number));
+  // One separator stands between two groups.
+  const digitsUpTo = (group: number) => endOf(group) - runStart - group;
   const opening = isWord(text[runStart - 1]) || isFraction(text, runStart) ? 1 : 0;
-  for (let first = opening; first < groups.length; first++) {
-    const { start, end } = groups[first] as DigitGroup;
+  for (let first = opening; first < groups; first++) {
+    const start = endOf(first - 1) + 1;
     // Cards are written in groups of four and more; a row of small numbers is none.
-    if (first > opening && end - start < 4) continue;
-    const before = first === 0 ? 0 : (groups[first - 1] as DigitGroup).digits;
+    if (first > opening && endOf(first) - start < 4) continue;
+    const before = digitsUpTo(first - 1);
     let last = first;
-    while (last < groups.length && (groups[last] as DigitGroup).digits - before <= 19) last++;
+    while (last < groups && digitsUpTo(last) - before <= 19) last++;
     for (last--; last >= first; last--) {
-      const { digits, end: cardEnd } = groups[last] as DigitGroup;
+      const digits = digitsUpTo(last);
+      const cardEnd = endOf(last);
       if (digits - before < 13) break;
       // Counted from the last digit, which is not doubled, every other one is.
       const sum = sums[digits % 2 === 0 ? 0 : 1];

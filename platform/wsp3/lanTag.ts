@@ -7,12 +7,21 @@ import type { BeaconKey } from "../../core/wsp/engineTypes.ts";
 
 const PERIOD_MS = 15 * 60_000;
 
+/** A key's latest tags by period: the same three are needed every few seconds. */
+const recentTags = new WeakMap<Uint8Array, Map<number, Buffer>>();
+
 function tagOf({ beaconKey }: BeaconKey, period: number): Buffer {
-  return createHmac("sha256", beaconKey).update(`corvane-lan-tag-v1:${period}`).digest().subarray(0, 16);
+  const tags = recentTags.get(beaconKey) ?? new Map<number, Buffer>();
+  const known = tags.get(period);
+  if (known) return known;
+  if (tags.size > 3) tags.clear();
+  const tag = createHmac("sha256", beaconKey).update(`corvane-lan-tag-v1:${period}`).digest().subarray(0, 16);
+  recentTags.set(beaconKey, tags.set(period, tag));
+  return tag;
 }
 
 export function computeRotatingLanTag(key: BeaconKey, now = Date.now()): Uint8Array {
-  return tagOf(key, Math.floor(now / PERIOD_MS));
+  return Buffer.from(tagOf(key, Math.floor(now / PERIOD_MS)));
 }
 
 /** Clocks differ: without the neighbouring periods two devices would miss each other at each change. */

@@ -1,6 +1,6 @@
 /** The shell around every screen, and the state that all of them share. */
 
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { useLoad } from "../../../ui/index.ts";
 import { LeftRail } from "../bars/LeftRail.tsx";
 import { StatusBar } from "../bars/StatusBar.tsx";
@@ -89,6 +89,10 @@ export function Shell() {
     return () => window.removeEventListener("keydown", press);
   }, []);
 
+  // These don't depend on the route, and are not drawn again with a change of it.
+  const tracePanel = useMemo(() => <TracePanel trace={trace} />, [trace]);
+  const statusBar = useMemo(() => <StatusBar privacyState={privacyState} />, [privacyState]);
+
   return (
     <OpenSettings value={setSettingsSection}>
       <div className="shell">
@@ -136,8 +140,8 @@ export function Shell() {
             )
           }
         />
-        <TracePanel trace={trace} />
-        <StatusBar privacyState={privacyState} />
+        {tracePanel}
+        {statusBar}
       </div>
       <AgentBrowserPane />
       <Questions />

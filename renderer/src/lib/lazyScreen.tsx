@@ -2,7 +2,7 @@
  * A component that is fetched on its own. Once it is there it draws at once: React's own lazy components hold a
  * screen back for a third of a second after they have arrived.
  */
-import { type ComponentType, useEffect, useState } from "react";
+import { type ComponentType, memo, useEffect, useState } from "react";
 
 type Fetch<Input> = () => Promise<{ default: ComponentType<Input> }>;
 
@@ -41,5 +41,5 @@ export function lazyScreen<Input extends object>(fetch: Fetch<Input>) {
     return Screen ? <Screen {...input} /> : null;
   }
 
-  return Object.assign(LazyScreen, { load });
+  return Object.assign(memo(LazyScreen), { load });
 }

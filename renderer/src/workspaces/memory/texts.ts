@@ -1,13 +1,21 @@
 /** What the history says about a conversation. */
 const HISTORY_SOURCE_LABELS: Record<string, string> = { capture: "Live capture", cloud: "Synced" };
 
+/** Making a format takes far longer than using it, and a list has a time in every row. */
+const createFormats = () => ({
+  zoneOffset: new Date().getTimezoneOffset(),
+  timeOfDay: new Intl.DateTimeFormat([], { hour: "2-digit", minute: "2-digit" }),
+  day: new Intl.DateTimeFormat([], { month: "short", day: "numeric" }),
+});
+let formats = createFormats();
+
 export const sourceLabel = (source: string): string => HISTORY_SOURCE_LABELS[source] ?? "On this device";
 
 /** Today's conversations show their time, all others their day. */
 export function formatHistoryRowTime(timestamp: number, now = new Date()): string {
   const time = new Date(timestamp);
   if (Number.isNaN(time.getTime())) return "";
-  return time.toDateString() === now.toDateString()
-    ? time.toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" })
-    : time.toLocaleDateString([], { month: "short", day: "numeric" });
+  // A format keeps the time zone that it was made in.
+  if (formats.zoneOffset !== new Date().getTimezoneOffset()) formats = createFormats();
+  return (time.toDateString() === now.toDateString() ? formats.timeOfDay : formats.day).format(time);
 }
