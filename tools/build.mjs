@@ -1,6 +1,6 @@
 /**
  * Builds what has changed since the last build. Each target names its sources; their names, sizes and times
- * make its stamp, so that a start with nothing new costs a few milliseconds.
+ * make its stamp, with the settings that are built in, so that a start with nothing new costs a few milliseconds.
  */
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
@@ -32,6 +32,7 @@ const TARGETS = [
   {
     name: "web",
     sources: ["src", "ui", "public", "index.html", "vite.config.ts"],
+    settings: Object.entries(process.env).filter(([name]) => name.startsWith("VITE_")),
     args: [vite, "build", ...VITE_OPTIONS],
     result: "dist/web/index.html",
   },
@@ -80,9 +81,12 @@ function lookAt(path) {
   return names.map((name) => stateOf(join(path, name))).join("");
 }
 
-function stampOf(sources) {
+function stampOf({ sources, settings = [] }) {
   const states = [...common, ...sources].map((source) => stateOf(join(root, source)));
-  return createHash("sha256").update(states.join("")).digest("hex");
+  return createHash("sha256")
+    .update(states.join(""))
+    .update(JSON.stringify(settings.toSorted()))
+    .digest("hex");
 }
 
 const run = (args) =>
@@ -117,7 +121,7 @@ async function update({ name, result }, stamp, fill) {
 }
 
 const buildTarget = (target) =>
-  update(target, stampOf(target.sources), (staged) => {
+  update(target, stampOf(target), (staged) => {
     console.log(`Building ${target.name} …`);
     return run([...target.args, staged]);
   });
