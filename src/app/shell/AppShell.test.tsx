@@ -68,7 +68,15 @@ it("Advanced features add destinations, and the switcher once there is a team", 
   await press(/^Account menu/);
   expect(namesOf("menuitem")).toEqual(["Settings", "Help", "Sign out"]);
   await press(/Advanced features/, "menuitemcheckbox");
-  expect(namesOf("menuitem")).toEqual(["Settings", "Usage", "Advanced", "Help", "Team", "Sign out"]);
+  expect(namesOf("menuitem")).toEqual([
+    "Settings",
+    "Usage",
+    "Advanced",
+    "Help",
+    "Team",
+    "Audit log",
+    "Sign out",
+  ]);
   screen.getByRole("link", { name: "Routines" });
   await press(/^Switch workspace/);
   await waitFor(() => expect(namesOf("menuitemradio")).toEqual(["Personal", "Library board"]));
