@@ -80,15 +80,19 @@ export function shapePrompt({
   };
 }
 
+export type Passage = RetrievalSource & { readonly text: string };
+
 export interface ProjectContext {
   readonly brief: string;
-  readonly pinned: readonly (RetrievalSource & { readonly text: string })[];
+  readonly pinned: readonly Passage[];
 }
 
 export interface ShaperOptions {
   readonly store: VectorStore;
   readonly readRedactionMode?: () => Promise<RedactionMode>;
   readonly readProject?: (projectId: string) => Promise<ProjectContext>;
+  /** The Smart chats that lie in the account, and so not in `store`. */
+  readonly recallChats?: (question: string) => Promise<readonly Passage[]>;
 }
 
 /**
@@ -96,7 +100,7 @@ export interface ShaperOptions {
  * limits the search to one source. With context off, the question goes alone.
  */
 export async function shapeQuestion(
-  { store, readRedactionMode, readProject }: ShaperOptions,
+  { store, readRedactionMode, readProject, recallChats }: ShaperOptions,
   { question, shareId, projectId, contextEnabled = true }: Payload<"primaryStage.shapePrompt">,
 ): Promise<ShapedPrompt & { sources: RetrievalSource[] }> {
   const matches = contextEnabled
@@ -104,13 +108,17 @@ export async function shapeQuestion(
     : [];
   const project = contextEnabled && projectId ? await readProject?.(projectId) : undefined;
   const { brief = "", pinned = [] } = project ?? {};
+  const recalled = contextEnabled && !shareId ? ((await recallChats?.(question)) ?? []) : [];
+  const chats = recalled.filter(({ id }) => !pinned.some((memory) => memory.id === id));
+  const toSource = ({ id, title }: Passage) => ({ id, title });
   const excerpts = [
     ...pinned.map(({ text }) => text),
     ...matches.map(({ text, before = "", after = "" }) => ({ before, text, after })),
+    ...chats.map(({ text }) => text),
   ];
   return {
     ...shapePrompt({ question, excerpts, brief, redactionMode: (await readRedactionMode?.()) ?? "off" }),
-    sources: [...pinned.map(({ id, title }) => ({ id, title })), ...dedupeSources(matches)],
+    sources: [...pinned.map(toSource), ...dedupeSources(matches), ...chats.map(toSource)],
   };
 }
 

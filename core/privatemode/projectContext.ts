@@ -1,9 +1,15 @@
-/** Reads a project's brief and pinned memories from the daemon, for private mode's prompt. */
+/** What the daemon adds to private mode's prompt: a project's brief and pinned memories, and the account's chats. */
 
 import { asRecord, capList, cutText } from "../../common/normalise.ts";
-import type { ProjectContext } from "../primary-stage/shapePrompt.ts";
+import type { Passage, ProjectContext } from "../primary-stage/shapePrompt.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { CodedError } from "../shared/errors.ts";
+
+const parsePassages = (list: unknown): Passage[] =>
+  capList(list, 100, (entry) => {
+    const { id, title, text } = asRecord(entry);
+    return { id: cutText(id, 256), title: cutText(title, 240), text: cutText(text, 100_000) };
+  });
 
 export async function readProjectContext(
   client: Pick<IpcClient, "request">,
@@ -16,15 +22,15 @@ export async function readProjectContext(
       { cause },
     );
   });
-  return {
-    brief: cutText(brief, 32_000),
-    pinned: capList(pinned, 100, (entry) => {
-      const memory = asRecord(entry);
-      return {
-        id: cutText(memory.id, 256),
-        title: cutText(memory.title, 240),
-        text: cutText(memory.text, 100_000),
-      };
-    }),
-  };
+  return { brief: cutText(brief, 32_000), pinned: parsePassages(pinned) };
 }
+
+/** Private mode answers without the daemon too, and then without these. */
+export const recallAccountChats = (
+  client: Pick<IpcClient, "request">,
+  question: string,
+): Promise<Passage[]> =>
+  client.request("RECALL_ACCOUNT_CHATS", { question }).then(
+    ({ excerpts }) => parsePassages(excerpts),
+    () => [],
+  );

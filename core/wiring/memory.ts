@@ -10,7 +10,7 @@ import { followDaemonRequests } from "../privatemode/daemonRequests.ts";
 import { createProviderKeyring, withKeyringSync } from "../privatemode/keyring.ts";
 import { createOutgoing } from "../privatemode/outgoing.ts";
 import { createPrivacySettingsStore } from "../privatemode/privacySettings.ts";
-import { readProjectContext } from "../privatemode/projectContext.ts";
+import { readProjectContext, recallAccountChats } from "../privatemode/projectContext.ts";
 import { createPrivateModeProvider } from "../privatemode/provider.ts";
 import { createTraceLedger } from "../privatemode/traceLedger.ts";
 import { createUsageBook } from "../privatemode/usageBook.ts";
@@ -126,6 +126,7 @@ export function createMemoryGroup({ shell, events, stores, dialogs }: Core) {
           keyring,
           choices,
           readProject: (id) => readProjectContext(createDriftwellIpcClient(), id),
+          recallChats: (question) => recallAccountChats(createDriftwellIpcClient(), question),
           bookCall: (call) => getUsageBook().book(call),
           readRedactionMode: async () => (await privacy.read()).redactionMode,
           isOnline: shell.online,

@@ -2,7 +2,7 @@
 import type { Page } from "@playwright/test";
 import { button } from "../locators.ts";
 import { callApi, expect, test } from "./fixtures.ts";
-import { addKeyInWindow, askInWindow, createFirstAccount } from "./steps.ts";
+import { addKeyInWindow, addKeyOnWeb, askInWindow, createFirstAccount } from "./steps.ts";
 
 async function openSettings(window: Page, section: string): Promise<void> {
   await window.keyboard.press("Control+,");
@@ -45,6 +45,10 @@ test("models, privacy modes and usage are one for web app and window", async ({
     expect(await callApi(page, "GET", "/v1/account/preferences")).toMatchObject({
       default_model: { model_id },
     });
+    await page.goto("/app/chat");
+    await addKeyOnWeb(page, "Mistral");
+    await page.goto("/app/chat");
+    await expect(button(page, "Model: Mistral Large (default)")).toBeVisible();
     await pill.click();
     await expect(window.getByText("Selection follows you across Corvane")).toBeInViewport();
   });

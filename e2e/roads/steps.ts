@@ -57,18 +57,18 @@ export async function turnOnAdvancedFeatures(page: Page): Promise<void> {
   await expect(button(page, /^Account menu: .*Advanced$/)).toBeVisible();
 }
 
-/** Stores the test vendor's key for OpenAI, on the page of the model providers. */
-export async function saveKey(page: Page): Promise<void> {
-  const row = page.getByRole("listitem", { name: "OpenAI" });
+/** Stores the test vendor's key, on the page of the model providers. */
+export async function saveKey(page: Page, vendor = "OpenAI"): Promise<void> {
+  const row = page.getByRole("listitem", { name: vendor });
   await row.getByRole("button", { name: "Add key" }).click();
-  await page.getByLabel("OpenAI API key").fill(TEST_KEY);
+  await page.getByLabel(`${vendor} API key`).fill(TEST_KEY);
   await button(page, "Save key").click();
   await expect(row.getByText("Key stored", { exact: true })).toBeVisible();
 }
 
-export async function addKeyOnWeb(page: Page): Promise<void> {
+export async function addKeyOnWeb(page: Page, vendor?: string): Promise<void> {
   await openSettings(page, "Models and connections");
-  await saveKey(page);
+  await saveKey(page, vendor);
 }
 
 export async function startNewChat(page: Page): Promise<void> {

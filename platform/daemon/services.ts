@@ -94,7 +94,13 @@ export function createServices(options: ServiceOptions): Services {
   const accountService = createAccountService(session, privacy);
   const accountSync = createAccountSync({ session, privacy, accountService, log });
   // Its step comes first: the account's privacy modes decide what later steps may upload.
-  const choicesSync = createChoicesSync({ copy: accountChoices, session, accountService, accountSync });
+  const choicesSync = createChoicesSync({
+    copy: accountChoices,
+    session,
+    privacy,
+    accountService,
+    accountSync,
+  });
   const projects = createProjects({ db, documents, session, accountService, privacy, now });
   const sharedSettings = createDaemonSharedSettings({
     documents,
@@ -113,8 +119,7 @@ export function createServices(options: ServiceOptions): Services {
     origins,
     fetch: outgoing.toVendors,
   });
-  // Its step follows that of the preferences, which may forbid uploads.
-  const accountHistory = createAccountHistory({ db, documents, history, privacy, accountSync });
+  const accountHistory = createAccountHistory({ db, documents, history, privacy, choicesSync, accountSync });
   const actions = createActions({ assistant, history, notesFolder: join(folder, "notes"), now });
   const repositories = createRepositories();
   const toolHost = createToolHost();

@@ -3,6 +3,9 @@ import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { shapeQuestion } from "../../core/primary-stage/shapePrompt.ts";
+import { recallAccountChats } from "../../core/privatemode/projectContext.ts";
+import { createVectorStore } from "../../core/retrieval/vectorStore.ts";
 import { createConversationHistoryProvider } from "../../core/runtime/history/conversationHistory.ts";
 import { createChatRuntimeProvider } from "../../core/runtime/models/chatRuntime.ts";
 import { uploadConversation } from "../cloud/areas/history/testing/conversations.ts";
@@ -312,4 +315,61 @@ test("a history of several pages arrives whole, with its removals, and leaves wi
     localConversationsRetracted: 130,
   });
   expect(await history.list({})).toMatchObject({ total: 0 });
+});
+
+test("Private memory chosen on the web a moment ago holds for the next turn, also once it is left again", async () => {
+  const { browser, ask, sync, inVault } = await start();
+  await browser.post("/v1/account/preferences", { default_privacy_mode: "private" });
+  await ask("Private");
+  await browser.post("/v1/account/preferences", { default_privacy_mode: "smart" });
+  await sync();
+  expect(await readAccount(browser)).toEqual([]);
+  expect(inVault).toEqual(["Private"]);
+});
+
+test("nothing is uploaded while the account's memory mode can't be read", async () => {
+  const { browser, ask, sync } = await start();
+  await ask("Waited");
+  const send = fetch;
+  const spy = vi
+    .spyOn(globalThis, "fetch")
+    .mockImplementation(async (input, init) =>
+      String(input).endsWith("/v1/account/choices") ? new Response(null, { status: 503 }) : send(input, init),
+    );
+  onTestFinished(() => spy.mockRestore());
+  await sync();
+  expect(await readAccount(browser)).toEqual([]);
+});
+
+test.each([
+  [30_000, ["Last words: Last words"], []],
+  [0, [], ["capture Last words: Last words"]],
+])("a sign-out uploads what waits, unless sync is manual (interval %i)", async (interval, there, here) => {
+  const { browser, ask, signOut, readAll } = await start();
+  await browser.patch("/v1/sync/settings", { interval });
+  await ask("Last words");
+  await signOut();
+  expect([await readAccount(browser), await readAll()]).toEqual([there, here]);
+});
+
+test("Private mode recalls the account's Smart chats, redacted, and no captured ones", async () => {
+  const { daemon, ask } = await start();
+  await ask("The geese belong to ben@example.org");
+  const captured = {
+    client: "editor",
+    vendor_session_id: "s",
+    payload_kind: "prompt",
+    payload: "Captured geese",
+  };
+  await daemon.client.request("CAPTURE", captured);
+  const shaper = {
+    store: createVectorStore(),
+    recallChats: (question: string) => recallAccountChats(daemon.client, question),
+  };
+  const { prompt } = await shapeQuestion(shaper, { question: "Whose geese?" });
+  expect(prompt).toContain("The geese belong to");
+  expect(prompt).not.toMatch(/ben@|Captured/);
+  expect(await shapeQuestion(shaper, { question: "Whose geese?", contextEnabled: false })).toMatchObject({
+    sources: [],
+  });
 });

@@ -14,6 +14,7 @@ import { type Computer, startComputer, startService, startSignedIn } from "./tes
 
 const MINI = { vendor: "openai", modelId: "gpt-5.4-mini" };
 const GEMINI = { vendor: "google", modelId: "gemini-2.5-pro" };
+const KEY = `sk-proj-${"Ab3".repeat(16)}`;
 const onWeb = ({ vendor, modelId }: typeof MINI) => ({ vendor, model_id: modelId });
 
 const modelsOf = ({ daemon }: Computer) => createModelCatalogProvider(daemon.client);
@@ -27,7 +28,7 @@ const readPrivacy = ({ daemon }: Computer) => daemon.client.request("GET_PRIVACY
 async function ask({ daemon }: Computer) {
   await createChatRuntimeProvider(daemon.client).send({
     sessionId: "s",
-    prompt: "Write to ben@example.org.",
+    prompt: `Write to ben@example.org with the key ${KEY}.`,
     messages: [],
     mode: "single",
     verifyLevel: "off",
@@ -184,4 +185,38 @@ test.each([
     "strict",
     "strict",
   ]);
+});
+
+test("the web's Off holds for the very next turn, and hides keys until it is confirmed on this computer", async () => {
+  const ada = await startSignedIn();
+  await ada.daemon.connect();
+  const hasKey = async () => (await ask(ada)).text?.includes(KEY);
+  await saveOnWeb(ada, { pseudonymizer_mode: "off" });
+  expect((await ask(ada)).text).toMatch(/ben@example.org with the key \[/);
+  expect(await ada.daemon.client.request("GET_PRIVACY_STATE")).toMatchObject({ hidesOnlySecrets: true });
+
+  expect(await setPrivacy(ada, { redactionMode: "off" })).toMatchObject({ hidesOnlySecrets: false });
+  expect(await hasKey()).toBe(true);
+  for (const pseudonymizer_mode of ["strict", "off"]) {
+    await saveOnWeb(ada, { pseudonymizer_mode });
+    expect(await hasKey()).toBe(false);
+  }
+});
+
+test.each([
+  ["balanced", "strict"],
+  ["strict", "off"],
+])("a session that ends by itself weakens nothing: %s here, %s in the account", async (here, there) => {
+  const ada = await startComputer(startService());
+  await setPrivacy(ada, { redactionMode: here });
+  await ada.signIn();
+  await saveOnWeb(ada, { default_privacy_mode: "private", pseudonymizer_mode: there });
+  await ada.daemon.syncAccount();
+  await ada.browser.delete("/v1/auth/me", { confirm: "DELETE" });
+  await ada.daemon.syncAccount();
+  expect(await ada.daemon.client.request("GET_PRIVACY_STATE")).toMatchObject({
+    cloudState: "signed-out",
+    cloudMode: "private",
+    redactionMode: "strict",
+  });
 });

@@ -123,7 +123,7 @@ export function FavoriteStar({
   );
 }
 
-export const AutoRow = (props: Pick<ModelRowProps, "selected" | "onPick">) => (
+export const AutoRow = (props: Pick<ModelRowProps, "selected" | "onPick"> & { name?: string }) => (
   <ModelRow name="Auto (Corvane picks)" {...props} />
 );
 

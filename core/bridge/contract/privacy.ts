@@ -10,6 +10,8 @@ const privacyState = object({
   cloudState: literal("ready", "signed-out", "unavailable"),
   cloudMode,
   redactionMode,
+  /** Redaction is "off" by the account's word alone, so passwords and keys are still hidden. */
+  hidesOnlySecrets: optional(boolean()),
   /** A mode that was chosen here has not reached the account yet. */
   waitsForAccount: optional(boolean()),
   counts: object({ smart: number(), private: number(), incognito: number() }),

@@ -6,6 +6,9 @@ import { settings } from "../../settings.ts";
 import { CodedError, messageOf } from "../../shared/errors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
+/** The daemon first uploads the chats that wait, and tells the service. */
+const SIGN_OUT_TIMEOUT_MS = 20_000;
+
 const MESSAGES = {
   "signed-in": "Signed in for this runtime session.",
   "signing-in": "Complete sign-in in your browser.",
@@ -107,7 +110,7 @@ export function createAccountSessionProvider({
     },
 
     async signOut() {
-      await client.request("LOGOUT");
+      await client.request("LOGOUT", {}, SIGN_OUT_TIMEOUT_MS);
       return { signedOut: true };
     },
   };

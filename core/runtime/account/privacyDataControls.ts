@@ -34,6 +34,7 @@ function stateOf(reply: Record<string, unknown>): Result<"privacy.getState"> {
     ),
     cloudMode: oneOf(reply.cloudMode, CLOUD_MODES, "smart"),
     redactionMode: oneOf(reply.redactionMode, REDACTION_MODES, "balanced"),
+    ...(reply.hidesOnlySecrets === true && { hidesOnlySecrets: true }),
     ...(reply.waitsForAccount === true && { waitsForAccount: true }),
     counts: {
       smart: countOf(counts.smart),

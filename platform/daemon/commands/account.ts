@@ -1,7 +1,7 @@
 /** The session with the user's account at the cloud service. */
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
-export const account: CreateCommandGroup = ({ session }) => ({
+export const account: CreateCommandGroup = ({ session, accountHistory }) => ({
   commands: {
     AUTH_STATUS: () => session.status(),
     ACCOUNT_ACCESS: async () => ({ accessToken: await session.access() }),
@@ -11,6 +11,7 @@ export const account: CreateCommandGroup = ({ session }) => ({
       return { cancelled: true };
     },
     async LOGOUT() {
+      await accountHistory.flush();
       await session.signOut();
       return { signedOut: true };
     },

@@ -19,7 +19,7 @@ const UPLOAD_NOTES = {
 };
 
 export const chat: CreateCommandGroup = (services) => {
-  const { accountHistory, assistant, choices, history, privacy, session, now } = services;
+  const { accountHistory, assistant, choices, choicesSync, history, privacy, session, now } = services;
   return {
     commands: {
       /** The account's chat. Who has no account asks the vendors directly, without the daemon. */
@@ -27,6 +27,8 @@ export const chat: CreateCommandGroup = (services) => {
         await session.requireSignIn();
         const prompt = requiredText(args, "prompt", 100_000);
         const messages = capList(args.messages, 100, readMessage);
+        // A privacy mode or model that was chosen on the web a moment ago holds for this turn.
+        await choicesSync.refresh();
         const known = contextFor(services, {
           prompt,
           allowed: args.allow_context === true,

@@ -1,11 +1,15 @@
 /** The local history of conversations. */
+import { isAccountCopy } from "../../../common/desktopChats.ts";
 import { clampNumber } from "../../../common/normalise.ts";
+import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
 import { type Args, refuse, requiredText, takeWithinBytes } from "../../commands.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_ROWS = 100;
 const MAX_MESSAGES = 500;
 const MAX_CONTENT = 100_000;
+const RECALLED = 3;
+const EXCERPT_MAX = 1_000;
 
 const filterOf = (args: Args) => ({
   limit: args.limit === undefined ? MAX_ROWS : Math.floor(clampNumber(args.limit, 1, MAX_ROWS)),
@@ -37,6 +41,14 @@ export const history: CreateCommandGroup = ({ history, accountHistory }) => {
           messages.some(({ content }, at) => content.length < (whole[at]?.content.length ?? 0));
         return { conversation: { ...found.summary, messages, truncated } };
       },
+      /** For Private mode, whose own index holds the vault's chats alone. The service is not asked. */
+      RECALL_ACCOUNT_CHATS: (args) => ({
+        excerpts: history
+          .related(requiredText(args, "question", MAX_CONTENT), MAX_ROWS)
+          .filter(({ id }) => isAccountCopy(id))
+          .slice(0, RECALLED)
+          .map(({ id, title, passage }) => ({ id, title, text: cutBeforeSecret(passage, EXCERPT_MAX) })),
+      }),
       RETRACT_CONVERSATION(args) {
         const id = requiredText(args, "id", 256);
         const retracted = history.remove({ id }) > 0;

@@ -32,6 +32,7 @@ export const privacy: CreateCommandGroup = ({ privacy, choicesSync, history, ses
       ...privacy.settings(),
       cloudAvailable: cloud === "ready",
       cloudState: cloud,
+      hidesOnlySecrets: privacy.hidesOnlySecrets(),
       waitsForAccount: choicesSync.hasUnsentPrivacy(),
       // Private and incognito chats never come here; the application counts them.
       counts: { smart: history.countReadable([`${RECORDING_TOOL}:`, ACCOUNT_COPY_PREFIX]) },
@@ -76,6 +77,7 @@ export const privacy: CreateCommandGroup = ({ privacy, choicesSync, history, ses
         const redactionMode = oneOf(args.redactionMode, REDACTION_MODES, undefined);
         if (redactionMode === "off" && args.confirmRedactionOff !== true)
           throw refuse("CONFIRMATION_REQUIRED", "Redaction is only turned off after a confirmation.");
+        if (redactionMode === "off") privacy.confirmRedactionOff();
         if (typeof args.localPrivateMode === "boolean")
           privacy.changeOwn({ localPrivateMode: args.localPrivateMode });
         if (cloudMode || redactionMode) await changeModes({ cloudMode, redactionMode });

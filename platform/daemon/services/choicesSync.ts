@@ -1,5 +1,4 @@
 /** Keeps the copy of the account's models and privacy modes in step, and takes changes to the account. */
-import { setTimeout as delay } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import type { AccountChoices, ChoicesChange } from "../../../common/api/settings/choices.ts";
 import { PSEUDONYMIZER_LEVELS } from "../../../common/preferences.ts";
@@ -8,7 +7,9 @@ import { refuse } from "../../commands.ts";
 import type { AccountChoicesCopy, UnsentChoices } from "./accountChoices.ts";
 import type { AccountService } from "./accountService.ts";
 import type { AccountSync } from "./accountSync.ts";
+import type { Privacy } from "./privacy.ts";
 import type { Session } from "./session.ts";
+import { waitAtMost } from "./waitAtMost.ts";
 
 type Field = keyof UnsentChoices;
 
@@ -26,18 +27,16 @@ const PROTECTION: Partial<Record<Field, readonly unknown[]>> = {
 const protectsMore = (field: Field, one: unknown, other: unknown): boolean =>
   (PROTECTION[field]?.indexOf(one) ?? 0) > (PROTECTION[field]?.indexOf(other) ?? 0);
 
-const waitAtMost = (ms: number, work: Promise<unknown>) =>
-  Promise.race([work.catch(() => {}), delay(ms, undefined, { ref: false })]);
-
 export type ChoicesSync = ReturnType<typeof createChoicesSync>;
 
 export function createChoicesSync(options: {
   copy: AccountChoicesCopy;
-  session: Pick<Session, "status" | "isSignedOut">;
+  session: Pick<Session, "status" | "isSignedOut" | "isSigningOut">;
+  privacy: Pick<Privacy, "keepStricterModes">;
   accountService: Pick<AccountService, "ask">;
   accountSync: Pick<AccountSync, "addStep">;
 }) {
-  const { copy, session, accountService, accountSync } = options;
+  const { copy, session, privacy, accountService, accountSync } = options;
   const queue = createKeyedQueue();
   let accountsLeft = 0;
   let wasReached = false;
@@ -93,13 +92,17 @@ export function createChoicesSync(options: {
     forget() {
       accountsLeft++;
       wasReached = false;
+      // A session that ends by itself must not weaken the protection behind the user's back.
+      if (!session.isSigningOut()) privacy.keepStricterModes();
       copy.write({ unsent: {} });
     },
   });
 
   return {
     send,
-    refresh: async (): Promise<void> => void (await waitAtMost(READ_PATIENCE_MS, sync())),
+    /** Fails when the account's choices can't be read. */
+    sync,
+    refresh: () => waitAtMost(READ_PATIENCE_MS, sync()),
     /** Whether the account answered the last time, and has every change made here. */
     isInStep: (): boolean => wasReached && !hasUnsent(),
     hasUnsentPrivacy: (): boolean => Object.keys(PROTECTION).some((field) => field in copy.read().unsent),

@@ -2,12 +2,14 @@
  * The privacy settings in force; `outgoing.ts` holds every request to them. A mode that the signed-in account has
  * saved holds over this computer's own. "Local only" is this computer's alone.
  */
+import { PSEUDONYMIZER_LEVELS } from "../../../common/preferences.ts";
 import { createPseudonyms } from "../../../common/redaction/pseudonyms.ts";
 import { type PrivacySettings, parsePrivacySettings } from "../../../core/shared/privacySettings.ts";
 import { type AccountChoicesCopy, createAccountChoicesCopy } from "./accountChoices.ts";
 import type { Documents } from "./documents.ts";
 
 const SETTINGS = "privacy";
+const OFF_CONFIRMED = "redaction-off-confirmed";
 const CAPTURE_PAUSED = "capture-paused";
 
 export type Privacy = ReturnType<typeof createPrivacy>;
@@ -30,11 +32,19 @@ export function createPrivacy(options: {
     return parsePrivacySettings({ ...own, cloudMode, redactionMode });
   }
 
+  const isOffConfirmed = () => documents.get(OFF_CONFIRMED, false);
+  /** The web app's "Off" still hides passwords and keys. So does this computer, until its user confirms "Off" here. */
+  const hidesOnlySecrets = () =>
+    settings().redactionMode === "off" &&
+    parsePrivacySettings(stored()).redactionMode !== "off" &&
+    !isOffConfirmed();
+
   let announced = JSON.stringify(settings());
   function announceChange(): void {
     const current = JSON.stringify(settings());
     if (current === announced) return;
     announced = current;
+    if (settings().redactionMode !== "off" && isOffConfirmed()) documents.set(OFF_CONFIRMED, false);
     for (const listener of [...listeners]) listener();
   }
   account.onChange(announceChange);
@@ -48,6 +58,20 @@ export function createPrivacy(options: {
       documents.set(SETTINGS, { ...stored(), ...changes, lastModeChangeAt: new Date(now()).toISOString() });
       announceChange();
     },
+    hidesOnlySecrets,
+    /** Holds until another mode is in force. */
+    confirmRedactionOff: () => documents.set(OFF_CONFIRMED, true),
+
+    /** Makes those of the account's modes this computer's own that protect more. Writes only on a change. */
+    keepStricterModes(): void {
+      const [own, { cloudMode, redactionMode }] = [parsePrivacySettings(stored()), settings()];
+      const hidesMore =
+        PSEUDONYMIZER_LEVELS.indexOf(redactionMode) > PSEUDONYMIZER_LEVELS.indexOf(own.redactionMode);
+      if (hidesMore) documents.set(SETTINGS, { ...stored(), redactionMode });
+      if (cloudMode === "private" && own.cloudMode !== cloudMode)
+        documents.set(SETTINGS, { ...stored(), cloudMode });
+    },
+
     /** The returned function ends it. */
     onChange(listener: () => void): () => void {
       listeners.add(listener);
@@ -59,6 +83,6 @@ export function createPrivacy(options: {
     mayCapture: () => !documents.get(CAPTURE_PAUSED, false) && settings().cloudMode !== "private",
 
     /** Fresh ones for every turn: a vendor cannot link two turns by them. */
-    pseudonyms: () => createPseudonyms(settings().redactionMode),
+    pseudonyms: () => createPseudonyms(hidesOnlySecrets() ? "secrets" : settings().redactionMode),
   };
 }

@@ -70,6 +70,7 @@ export function createSession(options: {
   const statusChanges = createListeners();
   let changes = 0;
   let isRestored = false;
+  let isSigningOut = false;
   const changed = () => {
     changes++;
     accountChanges.notify();
@@ -231,6 +232,9 @@ export function createSession(options: {
     /** False while the credential store has not answered. */
     isSignedOut: (): boolean => isRestored && !tokens,
 
+    /** Tells a listener of `onChange` the user's own sign-out from a session that has ended. */
+    isSigningOut: (): boolean => isSigningOut,
+
     async requireSignIn(): Promise<void> {
       await requireTokens();
     },
@@ -273,8 +277,11 @@ export function createSession(options: {
 
     async signOut(): Promise<void> {
       endFlow();
+      isSigningOut = true;
       await cloud("/v1/auth/logout", { method: "POST", aboutAccount: true }).catch(() => undefined);
-      await forget();
+      await forget().finally(() => {
+        isSigningOut = false;
+      });
     },
   };
 }

@@ -44,9 +44,10 @@ test.each([
   [{}, true, "Smart memory, synced"],
   [{}, false, "Smart memory, on this device"],
   [{ cloudMode: "private" }, false, "Private memory, on this device"],
-  [{ cloudAvailable: false }, true, "Your own devices only"],
+  [{ cloudState: "signed-out" }, true, "Your own devices only"],
+  [{ cloudState: "unavailable" }, true, "Smart memory, synced"],
 ] as const)("only what is synced is called so: %j, paired %s", (changes, isPaired, label) => {
-  const state = { localPrivateMode: false, cloudAvailable: true, cloudMode: "smart", ...changes } as const;
+  const state = { localPrivateMode: false, cloudState: "ready", cloudMode: "smart", ...changes } as const;
   expect(privacyStatusLabel(state, isPaired)).toBe(label);
   expect(privacyStatusLabel(undefined, isPaired)).toBe("Checking privacy…");
 });

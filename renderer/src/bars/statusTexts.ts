@@ -6,12 +6,13 @@ export type RuntimeStatus = Result<"system.getRuntimeStatus">;
 
 /** Memory is synced with paired devices, with the account, or with both. */
 export function privacyStatusLabel(
-  privacy: Pick<PrivacyState, "localPrivateMode" | "cloudAvailable" | "cloudMode"> | undefined,
+  privacy: Pick<PrivacyState, "localPrivateMode" | "cloudState" | "cloudMode"> | undefined,
   isSynced: boolean,
 ): string {
   if (!privacy) return "Checking privacy…";
   if (privacy.localPrivateMode) return "Private — this device only";
-  if (!privacy.cloudAvailable) return isSynced ? "Your own devices only" : "This device only";
+  // An account that is only out of reach still gets the chats, later.
+  if (privacy.cloudState === "signed-out") return isSynced ? "Your own devices only" : "This device only";
   const memory = privacy.cloudMode === "private" ? "Private memory" : "Smart memory";
   return `${memory}, ${isSynced ? "synced" : "on this device"}`;
 }

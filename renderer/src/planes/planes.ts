@@ -43,9 +43,9 @@ export type PlaneFacts = Partial<
 export const SMART_CHAT_FACTS: PlaneFacts = {
   label: "Smart",
   description:
-    "Saved to your account, where the Corvane service can read it, and recalled for later questions.",
+    "Saved to your account as typed, where the Corvane service can read it, and recalled for later questions. What an answer quotes of your files and other conversations is saved with it.",
   whereStored:
-    "In your account, with a copy on this computer. With Private memory or an account that is encrypted end to end, on this computer and its paired devices alone.",
+    "In your account, with a copy on this computer. With Private memory, Local only or an account that is encrypted end to end, on this computer and its paired devices alone.",
   whoHoldsKeys: "The Corvane service for what your account holds; otherwise your own devices.",
 };
 
@@ -57,7 +57,7 @@ export const HISTORY_FACTS: PlaneFacts = {
 export const HISTORY_WITH_ACCOUNT_FACTS: PlaneFacts = {
   label: "This device and your account",
   description:
-    "The account's conversations are copied here. Private, captured and imported ones stay with you.",
+    "The account's conversations are copied here. Private, captured and imported ones are not uploaded.",
   whereStored: `${HISTORY_FACTS.whereStored} The account's leave this computer when you sign out.`,
   whoHoldsKeys: "The Corvane service for what your account holds; otherwise your own devices.",
 };
@@ -78,7 +78,7 @@ export const planeSwitchLabel = (target: DataPlane): string =>
 /** What a switch to the target means for new turns. */
 export function planeSwitchNote(_current: DataPlane, target: DataPlane): string {
   if (target === "cloud")
-    return "Switching to Smart means new turns in this context are saved to your account and recalled for later questions.";
+    return "Switching to Smart means new turns in this context are saved to your account and recalled for later questions, unless your privacy settings keep them here.";
   if (target === "private-device" || target === "private-synced")
     return "Switching to Private means new turns stay encrypted on your devices and never pass through Corvane servers.";
   return "Switching to Session only means nothing from new turns will be saved after you close the session.";

@@ -11,8 +11,10 @@ import type { Database } from "../../../database.ts";
 import type { History } from "../../../history/history.ts";
 import { refusalStatus } from "../accountService.ts";
 import type { AccountSync, SyncPass } from "../accountSync.ts";
+import type { ChoicesSync } from "../choicesSync.ts";
 import type { Documents } from "../documents.ts";
 import type { Privacy } from "../privacy.ts";
+import { waitAtMost } from "../waitAtMost.ts";
 import { copyIdOf, createCopies } from "./copies.ts";
 import { createOutbox } from "./outbox.ts";
 import type { Turn } from "./record.ts";
@@ -28,6 +30,7 @@ interface PullState {
 
 const STATE = "account-history";
 const PAGE = 50;
+const SIGN_OUT_PATIENCE_MS = 5_000;
 
 export type AccountHistory = ReturnType<typeof createAccountHistory>;
 
@@ -36,9 +39,10 @@ export function createAccountHistory(options: {
   documents: Documents;
   history: History;
   privacy: Pick<Privacy, "settings" | "onChange">;
+  choicesSync: Pick<ChoicesSync, "sync">;
   accountSync: AccountSync;
 }) {
-  const { db, documents, history, privacy, accountSync } = options;
+  const { db, documents, history, privacy, choicesSync, accountSync } = options;
   const outbox = createOutbox(db);
   const copies = createCopies(history, outbox);
   const upload = createUpload(outbox, copies);
@@ -96,6 +100,8 @@ export function createAccountHistory(options: {
       if (refusalStatus(failure) === undefined) throw failure;
     };
     for (const id of removed) await upload.sendRemoval(pass, id).catch(skipRefused);
+    // Nothing goes on an old reading of the memory mode: a failure ends this step, and a change the pass.
+    if (continued.length > 0) await choicesSync.sync();
     for (const id of continued) await upload.sendTurns(pass, id).catch(skipRefused);
     announce();
     await pull(pass);
@@ -160,6 +166,11 @@ export function createAccountHistory(options: {
             "Your account could not take the conversations. They wait on this computer.",
           )
         : refuse("PRIVATE_MEMORY", "With Private memory, no chat is uploaded.");
+    },
+
+    /** Before a sign-out, after which no account gets what still waits. "Manual only" holds here too. */
+    async flush(): Promise<void> {
+      if (countPending() > 0) await waitAtMost(SIGN_OUT_PATIENCE_MS, accountSync.runNow());
     },
 
     status() {

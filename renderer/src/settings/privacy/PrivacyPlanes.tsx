@@ -34,6 +34,15 @@ const REDACTION_MODES = [
   },
 ] as const;
 
+const UNCONFIRMED_OFF_MODES = REDACTION_MODES.map((mode) =>
+  mode.value === "off"
+    ? {
+        ...mode,
+        note: "Chosen in your account. Passwords and keys are still hidden, until you choose Off here too.",
+      }
+    : mode,
+);
+
 interface PlanesInput {
   state: PrivacyState;
   busy: boolean;
@@ -42,6 +51,9 @@ interface PlanesInput {
 
 export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
   const { localPrivateMode, cloudAvailable, counts } = state;
+  // Private memory outlasts a session that has expired, and must not need an account to be left.
+  const canChooseMemory =
+    cloudAvailable || (state.cloudState === "signed-out" && state.cloudMode === "private");
   return (
     <div className="privacy-planes">
       <Plane number="01" caption="This computer" title="Stay on this device">
@@ -58,12 +70,12 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
           {localPrivateMode ? "Local only" : "Connected"}
         </Switch>
       </Plane>
-      <Plane number="02" caption="Your Corvane account" title="How memory is saved" dimmed={!cloudAvailable}>
+      <Plane number="02" caption="Your Corvane account" title="How memory is saved" dimmed={!canChooseMemory}>
         <ChoiceList
           label="Cloud memory mode"
           value={state.cloudMode}
           options={CLOUD_MEMORY_MODES}
-          disabled={!cloudAvailable || busy}
+          disabled={!canChooseMemory || busy}
           onPick={(cloudMode) => onUpdate({ cloudMode }, "Cloud memory")}
         />
         <footer className="note">
@@ -86,7 +98,7 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
         <ChoiceList
           label="Vendor redaction mode"
           value={state.redactionMode}
-          options={REDACTION_MODES}
+          options={state.hidesOnlySecrets ? UNCONFIRMED_OFF_MODES : REDACTION_MODES}
           disabled={busy}
           onPick={(redactionMode) => onUpdate({ redactionMode }, "Vendor redaction")}
         />

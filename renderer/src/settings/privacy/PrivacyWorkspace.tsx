@@ -11,7 +11,7 @@ import {
   useAction,
   useLatest,
 } from "../../../../ui/index.ts";
-import { useSyncStatus } from "../../bars/useStatus.ts";
+import { useRuntimeStatus, useSyncStatus } from "../../bars/useStatus.ts";
 import { type Payload, type PrivacyState, privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { PRODUCT_SITE, WEB_APP } from "../../lib/publicSites.ts";
 import { CloudAccountCards } from "./CloudAccountCards.tsx";
@@ -131,7 +131,9 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
 
 function Seal({ state }: { state: PrivacyState }) {
   const isPaired = useSyncStatus().deviceCount > 1;
-  const synced = (isPaired || state.cloudAvailable) && !state.localPrivateMode;
+  // Chats go to an account that is out of reach as soon as it is back.
+  const { syncEnabled = false } = useRuntimeStatus();
+  const synced = (isPaired || state.cloudAvailable || syncEnabled) && !state.localPrivateMode;
   return (
     <div className={cx("seal", synced && "seal--lit")}>
       <span>{synced ? "SYNCED" : "THIS DEVICE"}</span>

@@ -9,9 +9,9 @@ import { VENDOR_NAMES } from "../../lib/vendorName.ts";
 export const spendVendorName = (id: string): string => VENDOR_NAMES[id] ?? capitalize(id);
 
 const SCOPE_NOTES: Record<UsageDashboard["scope"], string> = {
-  computer: "These are the calls of this computer. Months begin at midnight UTC.",
+  computer: "These are the calls of this computer that no account counts. Months begin at midnight UTC.",
   account:
-    "These are your account's calls, from the web app and all your computers, and this computer's Private ones, which the account never learns of. Months begin at midnight UTC.",
+    "These are your account's calls, from the web app and all your computers, and those of this computer that it never learns of: Private, Local only or signed out. Months begin at midnight UTC.",
   "account-last-known":
     "Your account can't be asked right now. These are its last known figures, with this computer's calls since.",
 };

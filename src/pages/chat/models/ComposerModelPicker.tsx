@@ -10,7 +10,8 @@ import {
   getSecondaryRouterModels,
 } from "../../../lib/preferences/modelFilter.ts";
 import { useModelPreferences } from "../../../lib/preferences/useModelPreferences.ts";
-import { usePageState } from "../state/context.ts";
+import { useConversationState, usePageState } from "../state/context.ts";
+import { settleModelPin } from "../state/modelPin.ts";
 import "./modelPicker.css";
 
 const ModelMenu = lazy(() => import("./ModelMenu.tsx"));
@@ -28,6 +29,12 @@ export function ComposerModelPicker({
 }) {
   const value = usePageState((state) => state.turnModelOverride);
   const vendorKeys = usePageState((state) => state.vendorKeys);
+  const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
+  /** The account's default model, where it is the one that answers. */
+  const defaultPin = usePageState((state) => {
+    const pin = state.account?.default_model && pinOf(state.account.default_model);
+    return pin && pin === settleModelPin(state, privacy) ? pin : undefined;
+  });
   const preferences = useModelPreferences();
   const [open, setOpen] = useState(false);
 
@@ -39,7 +46,9 @@ export function ComposerModelPicker({
   );
   const secondary = keyed.has("openrouter") ? getSecondaryRouterModels(catalog) : [];
   const chosen = [...available, ...secondary].find((model) => pinOf(model) === value);
-  const label = chosen ? modelName(chosen) : (value ?? (focused ? "Automatic" : "Auto"));
+  const byDefault = catalog.find((model) => pinOf(model) === defaultPin);
+  const defaultLabel = byDefault && `${modelName(byDefault)} (default)`;
+  const label = chosen ? modelName(chosen) : (value ?? defaultLabel ?? (focused ? "Automatic" : "Auto"));
   const isWaiting = loading && available.length === 0;
 
   const close = () => {
@@ -70,7 +79,7 @@ export function ComposerModelPicker({
         }
       >
         <ModelMenu
-          {...{ preferences, keyed, available, secondary, chosen }}
+          {...{ preferences, keyed, available, secondary, chosen, defaultLabel }}
           moreOptions={focused ? { defaultExpanded: optionsOpen } : null}
           onClose={close}
         />

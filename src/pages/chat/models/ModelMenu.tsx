@@ -70,6 +70,8 @@ export interface ModelMenuProps {
   /** The router's further models, for those who hold its key. */
   secondary: readonly ModelDescriptor[];
   chosen: ModelDescriptor | undefined;
+  /** The name of the account's default model, where that answers while none is chosen. */
+  defaultLabel: string | undefined;
   moreOptions: { defaultExpanded: boolean } | null;
   onClose(): void;
 }
@@ -80,6 +82,7 @@ export default function ModelMenu({
   available,
   secondary,
   chosen,
+  defaultLabel,
   moreOptions,
   onClose,
 }: ModelMenuProps) {
@@ -163,7 +166,11 @@ export default function ModelMenu({
           </p>
         }
       >
-        <AutoRow selected={!value} onPick={() => choose(null)} />
+        <AutoRow
+          {...(defaultLabel && { name: defaultLabel })}
+          selected={!value}
+          onPick={() => choose(null)}
+        />
         <ModelGroup title="Your API keys">
           {others.filter((model) => keyed.has(model.vendor) && !model.secondary).map(row)}
         </ModelGroup>

@@ -102,8 +102,8 @@ export function PrivacyChoices({ stored }: { stored: AccountPreferences }) {
             " Strict mode also applies any pseudonymizer packs you have installed."}
         </p>
         <p className="note">
-          Corvane Desktop follows this level and the mode above while it is signed in. There, Off hides no
-          passwords or keys either, except in Private mode.
+          Corvane Desktop follows what you choose here and above while it is signed in. With Off it still
+          hides passwords and keys, unless you confirm Off on that computer.
         </p>
       </SettingsCard>
     </>
