@@ -115,7 +115,7 @@ function resolvePin(
 ): { pinned?: Candidate; missing?: string; unknown?: string } {
   const choice = parsePin(pin, keys);
   const member = reach(choice, keys);
-  if (member) return { pinned: { ...member, reason: "the model that you picked" } };
+  if (member) return { pinned: { ...member, reason: "your picked or default model" } };
   if (choice && keys.length > 0 && keys.every(({ source }) => source === "shared")) {
     const allowed = listModels().filter((model) => keys.some(({ vendor }) => vendor === model.vendor));
     throw refuse(
