@@ -27,7 +27,12 @@ test("registering is for the invited, and ends in the agreement", async ({ page,
   await page.goto(service.mailedLink(email));
   await register(page, email);
   await expect(page.getByText(`Signing in as ${email}`)).toBeVisible();
+  await page.context().clearCookies();
+  await page.evaluate(() => localStorage.clear());
   await page.goto(service.mailedLink(email));
+  await expect(page.getByRole("heading", { name: "Sign in to confirm" })).toBeVisible();
+  await page.getByRole("link", { name: "Sign in" }).click();
+  await signIn(page, email);
   await expect(page.getByText("Email verified")).toBeVisible();
 });
 

@@ -15,15 +15,11 @@ export function VerifyEmailPage() {
   return <EntryPage>{token ? <VerifyEmailTokenCheck token={token} /> : <VerifyEmailPending />}</EntryPage>;
 }
 
-const SignIn = () => (
-  <Link className="button button--primary" to="/login">
-    Sign in
-  </Link>
-);
-
 function VerifyEmailTokenCheck({ token }: { token: string }) {
   const navigate = useNavigate();
-  const [state, setState] = useState<"loading" | "success" | "expired" | { failure: string }>("loading");
+  const [state, setState] = useState<
+    "loading" | "success" | "expired" | { failure: string; needsSignIn: boolean }
+  >("loading");
   const started = useRef(false);
 
   useEffect(() => {
@@ -37,7 +33,14 @@ function VerifyEmailTokenCheck({ token }: { token: string }) {
       },
       (failure: unknown) => {
         const isExpired = failure instanceof ApiError && failure.body.code === "TOKEN_EXPIRED";
-        setState(isExpired ? "expired" : { failure: failureText(failure, "Verification failed.") });
+        setState(
+          isExpired
+            ? "expired"
+            : {
+                failure: failureText(failure, "Verification failed."),
+                needsSignIn: failure instanceof ApiError && failure.status === 403,
+              },
+        );
       },
     );
   }, [token, navigate]);
@@ -52,6 +55,8 @@ function VerifyEmailTokenCheck({ token }: { token: string }) {
       </div>
     );
   }
+  const needsSignIn = state !== "expired" && state.needsSignIn;
+  const wayBack = new URLSearchParams({ next: `/verify-email?${new URLSearchParams({ token })}` });
   return (
     <div role="alert">
       {state === "expired" ? (
@@ -59,11 +64,13 @@ function VerifyEmailTokenCheck({ token }: { token: string }) {
           This link has expired. Sign in and we'll send a new one.
         </EntryHead>
       ) : (
-        <EntryHead level={1} title="Verification failed">
+        <EntryHead level={1} title={needsSignIn ? "Sign in to confirm" : "Verification failed"}>
           {state.failure || "Something went wrong. Try signing in to request a new link."}
         </EntryHead>
       )}
-      <SignIn />
+      <Link className="button button--primary" to={needsSignIn ? `/login?${wayBack}` : "/login"}>
+        Sign in
+      </Link>
     </div>
   );
 }

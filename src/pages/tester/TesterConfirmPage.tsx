@@ -2,6 +2,7 @@
 import { useEffect, useState } from "react";
 import { Link, useSearchParams } from "react-router";
 import { EntryHead, EntryPage } from "../../components/EntryPage.tsx";
+import { ApiError } from "../../lib/api/errors.ts";
 import { confirmSignup } from "./api.ts";
 
 const STATES = {
@@ -11,6 +12,7 @@ const STATES = {
   ],
   loading: ["Confirming…", ""],
   success: ["Email confirmed", "Your Tester Program acceptance is fully on record."],
+  signedOut: ["Sign in to confirm", "Sign in to this account, then open the link from the email again."],
   error: [
     "Confirmation failed",
     "Something went wrong. The link may be malformed — try opening it again from the email.",
@@ -20,16 +22,19 @@ const STATES = {
 export function TesterConfirmPage() {
   const [query] = useSearchParams();
   const id = query.get("id");
-  const [answer, setAnswer] = useState<"loading" | "success" | "error">("loading");
+  const [answer, setAnswer] = useState<keyof typeof STATES>("loading");
 
   useEffect(() => {
     if (!id) return;
     let current = true;
-    const settle = (next: "success" | "error") => () => {
+    const settle = (next: keyof typeof STATES) => {
       if (current) setAnswer(next);
     };
     setAnswer("loading");
-    confirmSignup(id).then(settle("success"), settle("error"));
+    confirmSignup(id).then(
+      () => settle("success"),
+      (failure) => settle(failure instanceof ApiError && failure.status === 403 ? "signedOut" : "error"),
+    );
     return () => {
       current = false;
     };

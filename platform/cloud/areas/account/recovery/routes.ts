@@ -54,12 +54,12 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
       return {};
     },
 
-    "GET /v1/auth/verify-email": ({ query }) => {
+    "GET /v1/auth/verify-email": ({ account, query }) => {
       const issued = tokens.read<ForAccount>("verify-email", query.token);
       if (issued === "expired")
         throw refuse(410, "token_expired", "This link has expired.", { code: "TOKEN_EXPIRED" });
       if (!issued) throw refuse(400, "invalid_token", "This link is not valid.");
-      accounts.setVerified(issued.accountId);
+      verification.confirm(issued.accountId, account);
       return {};
     },
 
@@ -82,7 +82,6 @@ export default defineRoutes(recoveryApi, ({ db, use }) => {
           "second_factor_required",
           "This account has a second factor. Sign in with your password.",
         );
-      accounts.setVerified(issued.accountId);
       return signIn.enter(c, accounts.get(issued.accountId), { rememberMe: true });
     },
   };

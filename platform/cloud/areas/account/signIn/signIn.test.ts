@@ -1,6 +1,7 @@
 /** Registering, sessions, the second factor and the ways back into an account. */
 import { type TOTP, URI } from "otpauth";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createAccounts } from "../../../services/accounts.ts";
 import { newProof, register, startTestCloud, type TestCloud } from "../../../testing/testCloud.ts";
 
 let cloud: TestCloud;
@@ -37,14 +38,31 @@ test("the first account is open to whoever runs the service, later ones to the i
   };
   await visitor.post("/api/tester/signup", application);
   expect(cloud.lastLink()).toBe("/register");
-  expect((await attempt()).body.user).toMatchObject({ isAdmin: false });
+  const { user } = (await attempt()).body;
+  expect(user).toMatchObject({ isAdmin: false });
   expect(await attempt()).toMatchObject({ status: 409, body: { message: "Conflict" } });
 
-  // Who applies once more is let in by a link, which works once.
+  // Who applies once more is let in by a link, which works once, and only into a confirmed account.
+  await visitor.post("/api/tester/signup", application);
+  expect(cloud.lastLink()).toBe("/login");
+  cloud.use(createAccounts).setVerified(user.id);
   expect((await visitor.post("/api/tester/signup", application)).body.alreadyApproved).toBe(true);
   const token = cloud.lastLink().split("/").at(-1);
   expect((await visitor.post("/v1/auth/magic-login", { token })).body.user.email).toBe(email);
   expect((await cloud.browser().post("/v1/auth/magic-login", { token })).status).toBe(400);
+});
+
+test("the owner of an address can't confirm the account that a stranger registered under it", async () => {
+  const owner = await register(cloud, "owner@example.org");
+  const registrant = await register(cloud, "work@example.org");
+  const token = cloud.lastLink().split("=").at(-1);
+  const isVerified = async () => (await registrant.get("/v1/auth/me")).body.user.email_verified;
+
+  for (const path of [`/v1/auth/verify-email?token=${token}`, `/api/tester/confirm?id=${token}`])
+    for (const reader of [cloud.browser(), owner]) expect((await reader.get(path)).status).toBe(403);
+  expect(await isVerified()).toBe(false);
+  await registrant.get(`/v1/auth/verify-email?token=${token}`);
+  expect(await isVerified()).toBe(true);
 });
 
 test("a child's account waits for a parent", async () => {

@@ -15,6 +15,7 @@ import { createAccounts } from "../../../services/accounts.ts";
 import { createInvitations } from "../../../services/auth/invitations.ts";
 import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
 import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createVerification } from "../../../services/auth/verification.ts";
 import { createMailbox } from "../../../services/mailbox.ts";
 import { createRateLimits } from "../../../services/rateLimits.ts";
 import { createRecords } from "../../../services/records.ts";
@@ -41,7 +42,7 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
     tester_application: JSON.parse(selectApplication.get(accounts.get(accountId).email) ?? "null"),
   }));
   const [tokens, limits] = [use(createOneTimeTokens), use(createRateLimits)];
-  const [mailbox, records] = [use(createMailbox), use(createRecords)];
+  const [mailbox, records, verification] = [use(createMailbox), use(createRecords), use(createVerification)];
   const supplement = () => readFile(join(config.webFolder, DOCUMENT), "utf8");
 
   return {
@@ -77,10 +78,10 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
       return {};
     },
 
-    "GET /api/tester/confirm": ({ query }) => {
+    "GET /api/tester/confirm": ({ account, query }) => {
       const issued = tokens.read<{ accountId: string }>("verify-email", query.id);
       if (!issued || issued === "expired") throw refuse(400, "invalid_link", "This link is not valid.");
-      accounts.setVerified(issued.accountId);
+      verification.confirm(issued.accountId, account);
       return {};
     },
 
@@ -103,14 +104,17 @@ export default defineRoutes(testerApi, ({ db, now, config, use }) => {
         };
       }
       const accountId = account.id;
-      // A link alone must not stand in for two factors.
-      const path = secondFactor.isOn(accountId)
+      // A link alone must not stand in for two factors, nor lead into an account that a stranger may have registered.
+      const needsPassword = secondFactor.isOn(accountId) || account.email_verified_at === null;
+      const path = needsPassword
         ? "/login"
         : `/magic-login/${tokens.issue("magic-login", { accountId }, { minutes: 30, accountId })}`;
       mailbox.send({
         to: email,
         subject: "You already have an account",
-        text: "This link signs you in.",
+        text: needsPassword
+          ? "Sign in with your password, or ask for a new one there."
+          : "This link signs you in.",
         path,
       });
       return {
