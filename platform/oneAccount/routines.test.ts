@@ -7,6 +7,7 @@ import { createCalls } from "../cloud/services/ledger/calls.ts";
 import { createScheduler } from "../cloud/services/scheduler.ts";
 import { register, type TestAccount } from "../cloud/testing/testCloud.ts";
 import { dataFolderOf, openDatabase } from "../database.ts";
+import { createHistory } from "../history/history.ts";
 import { startComputer, startService } from "./testing/computers.ts";
 
 const YAML = `meta: {kind: routine, id: "@me/brief"}\nschedule: {cron: "* * * * *"}\nprompt: Brief me\n`;
@@ -174,6 +175,28 @@ test("with Private memory the account gets a run's figures and not its text", as
   ]);
   expect((await desk.routines.history({ id, limit: 10 })).runs).toMatchObject([
     { outputPreview: "Heard: Brief me" },
+  ]);
+});
+
+test("a result that draws on an imported conversation stays on the computer, whoever wrote the routine", async () => {
+  const { desk, browser, id, listRuns } = await startScene();
+  const db = openDatabase(dataFolderOf(desk.daemon.tokenPath));
+  createHistory(db).append({ id: "import:1", tool: "notes", title: "Bank", timestamp: 1, source: "local" }, [
+    { role: "user", content: "The safe opens with 4711." },
+  ]);
+  db.close();
+  desk.daemon.answerWith(({ raw }) => (raw.includes("4711") ? "It is 4711." : "Nothing found."));
+
+  for (const query of ["geese", "safe"]) {
+    await browser.post("/v1/routines/import", { yaml: `${YAML}inputs: [{type: memory, query: ${query}}]` });
+    await desk.routines.runNow({ id });
+  }
+  expect(await listRuns()).toMatchObject([
+    { output_preview: expect.stringContaining("stays on the computer") },
+    { output_preview: "Nothing found." },
+  ]);
+  expect((await desk.routines.history({ id, limit: 1 })).runs).toMatchObject([
+    { outputPreview: "It is 4711." },
   ]);
 });
 

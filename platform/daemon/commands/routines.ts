@@ -44,7 +44,9 @@ export const routines: CreateCommandGroup = (services) => {
     commands: {
       async LIST_ROUTINES() {
         if (await reachesAccount()) await account.tryRefresh();
-        return { routines: takeWithinBytes([...account.list(), ...own.list().map(shown)].slice(0, LISTED)) };
+        // The account's give way: the web app lists them all, and this computer's stand nowhere else.
+        const here = own.list().slice(0, LISTED).map(shown);
+        return { routines: takeWithinBytes([...account.list().slice(0, LISTED - here.length), ...here]) };
       },
       GET_ROUTINE: (args) => ({ routine: account.find(idIn(args)) ?? shown(own.get(idIn(args))) }),
       async SET_ROUTINE_ENABLED(args) {

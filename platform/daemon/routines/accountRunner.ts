@@ -4,6 +4,7 @@
  */
 import { randomUUID } from "node:crypto";
 import type { ComputerRun, RoutineSource } from "../../../common/api/work/routines.ts";
+import { isAccountCopy } from "../../../common/desktopChats.ts";
 import { asRecord, capList, clampNumber, cutText } from "../../../common/normalise.ts";
 import { isCodedError, messageOf } from "../../../core/shared/errors.ts";
 import { isoDate } from "../../commands.ts";
@@ -16,7 +17,8 @@ import type { Services } from "../services.ts";
 import { type AccountRoutines, readSource, routinePath } from "./accountRoutines.ts";
 import type { AccountRun } from "./accountRunStore.ts";
 
-const KEPT_PRIVATE = "The result stays on the computer that ran it, because of its privacy settings.";
+const KEPT_PRIVATE =
+  "The result stays on the computer that ran it, because of its privacy settings or because it draws on conversations that lie only there.";
 
 /** Stands for a run from its start, so that one which is cut off leaves a record too. */
 const CUT_OFF = {
@@ -50,7 +52,7 @@ function readListedRun(value: unknown): RoutineRun & { id: string } {
 }
 
 export function createAccountRunner(
-  { accountService, accountSync, privacy, now, log }: Services,
+  { accountService, accountSync, history, privacy, now, log }: Services,
   routines: AccountRoutines,
   createHost: (instructions: string) => RoutineHost<Answer>,
 ) {
@@ -63,6 +65,27 @@ export function createAccountRunner(
   const isFinished = ({ id, routineId }: AccountRun) => running.get(routineId) !== id;
   const isPrivate = () => privacy.isLocalOnly() || privacy.settings().cloudMode === "private";
   const listOwn = () => routines.list().filter(({ runner }) => runner === "this-computer");
+
+  /** Tells when a memory input finds a conversation that the account does not hold, such as a captured or imported one. */
+  function watchMemory(host: RoutineHost<Answer>, onLocalFinding: () => void): RoutineHost<Answer> {
+    const isLocal = (id: string) => !isAccountCopy(id) || history.get(id)?.summary.source !== "cloud";
+    return {
+      ...host,
+      findAction(name) {
+        const action = host.findAction(name);
+        if (!action || name !== "read_context_memory") return action;
+        return {
+          ...action,
+          async run(input, signal) {
+            const reply = await action.run(input, signal);
+            const ids = capList(asRecord(reply).memories, Infinity, (found) => String(asRecord(found).id));
+            if (ids.some(isLocal)) onLocalFinding();
+            return reply;
+          },
+        };
+      },
+    };
+  }
 
   async function run(routineId: string, source: RoutineSource, isScheduled: boolean, signal: AbortSignal) {
     if (running.has(routineId)) throw alreadyRunning();
@@ -78,7 +101,9 @@ export function createAccountRunner(
     runs.put({ ...begun, ...CUT_OFF });
     running.set(routineId, begun.id);
     try {
-      const host = createHost(source.instructions);
+      const host = watchMemory(createHost(source.instructions), () => {
+        begun.isPrivate = true;
+      });
       const done = await runOnComputer(document, { host, startedAt: begun.startedAt, signal });
       signal.throwIfAborted();
       // The routine may have been deleted meanwhile.

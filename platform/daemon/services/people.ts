@@ -67,7 +67,11 @@ export function createPeopleRouter(options: {
       const list = LISTS[command];
       if (!list) return reply;
       const [field, max] = list;
-      return { [field]: takeWithinBytes([reply[field] ?? [], askHere()[field]].flat().slice(0, max)) };
+      // The account's give way: this computer's stand nowhere else.
+      const own = [askHere()[field]].flat();
+      return {
+        [field]: takeWithinBytes([...[reply[field] ?? []].flat().slice(0, max - own.length), ...own]),
+      };
     },
 
     async follow(subscription: string, args: Args, listener: Listener): Promise<undefined> {

@@ -1,6 +1,7 @@
 /** The shared spaces and the whiteboards of the account. */
 import { Button, CardHeader } from "../../../../ui/index.ts";
 import { collaborationBridge } from "../../lib/bridge/index.ts";
+import { ListEndNote } from "../../lib/ListEndNote.tsx";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import type { Act, Space, Whiteboard } from "./usePeople.ts";
 
@@ -74,6 +75,7 @@ export function Collaboration({ spaces, whiteboards, busy, onAct }: Collaboratio
               </li>
             ))}
           </ul>
+          <ListEndNote count={spaces.length} noun="spaces" />
         </section>
         <section aria-label="Visual workspaces">
           <h3 className="heading">
@@ -85,6 +87,7 @@ export function Collaboration({ spaces, whiteboards, busy, onAct }: Collaboratio
               <WhiteboardRow key={board.id} board={board} busy={busy} onAct={onAct} />
             ))}
           </ul>
+          <ListEndNote count={whiteboards.length} noun="whiteboards" />
         </section>
       </div>
     </section>

@@ -1,5 +1,6 @@
 /** Every routine, with its switch and its schedule. */
 import { PickRow } from "../../../../ui/index.ts";
+import { ListEndNote } from "../../lib/ListEndNote.tsx";
 import { runnerText, scheduleText } from "./texts.ts";
 import type { Routine } from "./useRoutines.ts";
 
@@ -35,6 +36,7 @@ export function RoutineIndex({ routines, loading, selected, onPick }: RoutineInd
           onPick={() => onPick(routine)}
         />
       ))}
+      <ListEndNote count={routines.length} noun="routines" className="browser__empty" />
     </section>
   );
 }

@@ -18,9 +18,9 @@ export function runnerNote(routine: Routine): string {
   if (!routine.runner) return "Runs on this computer, and is kept here only.";
   const rest =
     routine.runner === "this-computer"
-      ? ", while it reaches your account. Its results are kept in your account."
-      : ". A preview runs here, with this computer’s keys, and is kept in your account.";
-  return `Runs ${runnerText(routine)}${rest}`;
+      ? ", while it reaches your account. Its results are kept in your account"
+      : ". A preview runs here, with this computer’s keys, and is kept in your account";
+  return `Runs ${runnerText(routine)}${rest}, unless it draws on conversations that lie only here or Private memory is on.`;
 }
 
 export const runTime = (startedAt: string): string =>

@@ -9,6 +9,7 @@ import {
   useLatest,
 } from "../../../../../ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
+import { ListEndNote } from "../../../lib/ListEndNote.tsx";
 import { useKept } from "../../../lib/useKept.ts";
 import type { Space } from "../usePeople.ts";
 import { Room } from "./Room.tsx";
@@ -74,6 +75,7 @@ export function RoomWorkbench({ spaces, complete }: { spaces: readonly Space[]; 
         />
       </header>
       {error && <AlertLine onDismiss={clearError}>{error}</AlertLine>}
+      <ListEndNote count={rooms?.length ?? 0} noun="rooms" />
       {!spaceId && <PaneEmptyState text="Create or select a Space to open its rooms." />}
       {spaceId && !rooms && <LoadingState label="Loading rooms…" />}
       {rooms && !room && <PaneEmptyState text="No rooms are available in this Space." />}
