@@ -95,6 +95,10 @@ const artifactChange = newText
   .extend({ revision: requiredText(100) });
 export type ArtifactChange = z.output<typeof artifactChange>;
 
+/** The artifact as an editor opened it. Saving over it is refused with 409 once its text was changed elsewhere. */
+const editBase = z.object({ id: requiredText(200), source_yaml: sourceText });
+export type EditBase = z.output<typeof editBase>;
+
 export const artifactsApi = {
   /** While `known` is the library's `revision`, the list is left empty. */
   "GET /v1/artifacts": {
@@ -121,6 +125,7 @@ export const artifactsApi = {
       body: jsonObject,
       source: z.string().max(200).default("user"),
       source_yaml: sourceText.default(""),
+      base: editBase.optional(),
     }),
     reply: reply<{ artifact: Artifact }>(),
     maxBodyBytes,
@@ -138,7 +143,7 @@ export const artifactsApi = {
   "POST /v1/dwp/import": {
     access: "account",
     isHeavy: true,
-    body: documentBody.extend({ enable: z.boolean().optional() }),
+    body: documentBody.extend({ enable: z.boolean().optional(), base: editBase.optional() }),
     reply: reply<Artifact>(),
     maxBodyBytes,
   },

@@ -1,5 +1,5 @@
 /** Validating, importing and exporting documents: the requests that the library and the settings share. */
-import type { artifactsApi, DwpValidationResult } from "../../../common/api/artifacts.ts";
+import type { artifactsApi, DwpValidationResult, EditBase } from "../../../common/api/artifacts.ts";
 import { downloadBlob, errorText } from "../../../ui/index.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { directRequest } from "../api/directRequest.ts";
@@ -8,7 +8,8 @@ import { ApiError } from "../api/errors.ts";
 const call = clientFor<typeof artifactsApi>();
 
 export const validateDocument = (yaml: string) => call("POST /v1/dwp/validate", { body: { yaml } });
-export const importDocument = (yaml: string, options: { enable?: true } = {}) =>
+export const baseOf = ({ id, source_yaml }: EditBase): EditBase => ({ id, source_yaml });
+export const importDocument = (yaml: string, options: { enable?: true; base?: EditBase | undefined } = {}) =>
   call("POST /v1/dwp/import", { body: { yaml, ...options } });
 
 /** Stands in for the result of a request that failed. */

@@ -1,7 +1,7 @@
 /** Writes, checks and saves an artifact of any kind, as a form and as YAML side by side. */
-import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
-import type { Artifact } from "../../../common/api/artifacts.ts";
+import type { Artifact, EditBase, ListedArtifact } from "../../../common/api/artifacts.ts";
 import {
   type ArtifactKind,
   isArtifactKind,
@@ -25,6 +25,7 @@ import {
 } from "../../../ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import "../../components/dwp/dwp.css";
+import { baseOf } from "../../lib/dwp/api.ts";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { useDelay } from "../../lib/useDelay.ts";
@@ -32,7 +33,7 @@ import { useWindowEvent } from "../../lib/useWindowEvent.ts";
 import { ArtifactFields } from "./artifacts/ArtifactFields.tsx";
 import { ArtifactList } from "./artifacts/ArtifactList.tsx";
 import { listArtifacts, loadArtifact } from "./artifacts/api.ts";
-import { draftOfRecord, readDraft, saveDraft, writeDraft } from "./artifacts/draft.ts";
+import { type Draft, draftOfRecord, readDraft, saveDraft, writeDraft } from "./artifacts/draft.ts";
 import { TextEditor } from "./artifacts/TextEditor.tsx";
 import { useDraft } from "./artifacts/useDraft.ts";
 import { IconLabel } from "./IconLabel.tsx";
@@ -46,10 +47,12 @@ const PANES = [
 ] as const;
 const ONLY_STORED: readonly ArtifactKind[] = ["memory", "redaction-pattern", "source", "theme", "trace"];
 
-async function openArtifact(id: string) {
+async function openArtifact(
+  id: string,
+): Promise<{ draft: Draft; plainText?: ListedArtifact; base?: EditBase }> {
   const record = await loadArtifact(id);
   if (record.kind === TEXT_KIND) return { draft: writeDraft("policy"), plainText: record };
-  return { draft: await draftOfRecord(record) };
+  return { draft: await draftOfRecord(record), base: baseOf(record) };
 }
 
 export default function ArtifactEditor() {
@@ -68,14 +71,16 @@ export default function ArtifactEditor() {
   const opened = useLoad(() => openArtifact(id ?? ""), { key: id, enabled: id !== undefined });
   const plainText = id === undefined ? undefined : opened.data?.plainText;
   const showOpened = useEffectEvent(editor.replace);
+  const base = useRef<EditBase>(undefined);
   useEffect(() => {
+    base.current = opened.data?.base;
     if (opened.data !== undefined) showOpened(opened.data.draft);
   }, [opened.data]);
 
   const canSave = !plainText && !saving.busy && validation.ok !== false && !opened.loading && !opened.error;
   async function save() {
     try {
-      await saveDraft(draft);
+      base.current = baseOf(await saveDraft(draft, base.current));
       editor.markSaved(draft.text);
       setStatus({
         kind: "success",
@@ -108,6 +113,11 @@ export default function ArtifactEditor() {
     editor.replace(writeDraft(draft.kind));
     void navigate("/app/artifacts");
   }
+  function leaveDeleted() {
+    setHasTextChanges(false);
+    startNew();
+    void list.reload();
+  }
   async function copy(builtIn: Artifact) {
     const blank = writeDraft(isArtifactKind(builtIn.kind) ? builtIn.kind : "policy");
     const copied = await readDraft({ ...blank, text: copyBuiltIn(builtIn) });
@@ -139,7 +149,13 @@ export default function ArtifactEditor() {
 
   if (plainText)
     return withList(
-      <TextEditor key={plainText.id} artifact={plainText} onEdit={setHasTextChanges} onSaved={list.reload} />,
+      <TextEditor
+        key={plainText.id}
+        artifact={plainText}
+        onEdit={setHasTextChanges}
+        onSaved={list.reload}
+        onDeleted={leaveDeleted}
+      />,
     );
   return withList(
     <div className="flow">

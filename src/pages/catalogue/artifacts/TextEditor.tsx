@@ -1,23 +1,32 @@
 /** A plain text from the desktop's library, which has no form and no YAML. */
 import { type FormEvent, useState } from "react";
 import type { ListedArtifact } from "../../../../common/api/artifacts.ts";
-import { Button, Notice, TextAreaField, TextField, useAction } from "../../../../ui/index.ts";
+import {
+  Button,
+  Notice,
+  TextAreaField,
+  TextField,
+  useAction,
+  useConfirmDialog,
+} from "../../../../ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
-import { changeArtifact } from "./api.ts";
+import { changeArtifact, deleteArtifact } from "./api.ts";
 
 export interface TextEditorProps {
   artifact: ListedArtifact;
   /** Told whether the fields differ from what is saved. */
   onEdit(hasChanges: boolean): void;
   onSaved(): void;
+  onDeleted(): void;
 }
 
 const fieldsOf = ({ name, description, source_yaml }: ListedArtifact) => ({ name, description, source_yaml });
 
-export function TextEditor({ artifact, onEdit, onSaved }: TextEditorProps) {
+export function TextEditor({ artifact, onEdit, onSaved, onDeleted }: TextEditorProps) {
   const [saved, setSaved] = useState(artifact);
   const [fields, setFields] = useState(fieldsOf(artifact));
   const { busy, error, run } = useAction();
+  const [confirm, dialog] = useConfirmDialog();
   const differs = (some: typeof fields) => JSON.stringify(some) !== JSON.stringify(fieldsOf(saved));
 
   const bind = (field: keyof typeof fields) => ({
@@ -38,6 +47,14 @@ export function TextEditor({ artifact, onEdit, onSaved }: TextEditorProps) {
       onEdit(false);
       onSaved();
     });
+  }
+  async function remove() {
+    const question = {
+      title: `Delete ${saved.name}?`,
+      message: "It also leaves the desktop's library. This cannot be undone.",
+      confirmLabel: "Delete",
+    };
+    if (await confirm(question)) await run(() => deleteArtifact(saved.id).then(onDeleted));
   }
 
   return (
@@ -66,7 +83,11 @@ export function TextEditor({ artifact, onEdit, onSaved }: TextEditorProps) {
         <Button type="submit" variant="primary" busy={busy && "Saving…"}>
           Save changes
         </Button>
+        <Button variant="quiet" disabled={busy} onClick={remove}>
+          Delete
+        </Button>
       </div>
+      {dialog}
     </form>
   );
 }

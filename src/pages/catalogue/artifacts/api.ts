@@ -11,5 +11,6 @@ export const loadArtifact = async (id: string) =>
   (await call("GET /v1/artifacts/:id", { params: { id } })).artifact;
 export const changeArtifact = async (id: string, body: ArtifactChange) =>
   (await call("PATCH /v1/artifacts/:id", { params: { id }, body })).artifact;
-export const saveArtifact = (body: InputOf<(typeof artifactsApi)["POST /v1/artifacts"], "body">) =>
-  call("POST /v1/artifacts", { body });
+export const deleteArtifact = (id: string) => call("DELETE /v1/artifacts/:id", { params: { id } });
+export const saveArtifact = async (body: InputOf<(typeof artifactsApi)["POST /v1/artifacts"], "body">) =>
+  (await call("POST /v1/artifacts", { body })).artifact;

@@ -1,5 +1,5 @@
 /** An artifact in the editor, as form and as text: how it is read, checked and saved. */
-import type { Artifact } from "../../../../common/api/artifacts.ts";
+import type { Artifact, EditBase } from "../../../../common/api/artifacts.ts";
 import {
   type ArtifactForm,
   type ArtifactKind,
@@ -83,9 +83,9 @@ export async function validateDraft(draft: Draft): Promise<ArtifactValidation> {
   return { ok: errors.length === 0, errors, warnings: [] };
 }
 
-export async function saveDraft(draft: Draft): Promise<unknown> {
+export async function saveDraft(draft: Draft, base: EditBase | undefined): Promise<Artifact> {
   const { text, form } = draft;
-  if (goesToService(draft)) return importDocument(text, { enable: true });
+  if (goesToService(draft)) return importDocument(text, { enable: true, base });
   const document = await parseStructuredArtifact(text);
   const kind = knownKind(document.kind, draft.kind);
   const field = (key: "id" | "name" | "version" | "description") => String(document[key] || form[key]);
@@ -101,5 +101,6 @@ export async function saveDraft(draft: Draft): Promise<unknown> {
     source: "user",
     status: "published",
     source_yaml: text,
+    base,
   });
 }

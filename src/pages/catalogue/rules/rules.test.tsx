@@ -249,6 +249,45 @@ it("edits a plain text of the desktop's library, and leaves it for the copy of a
   await screen.findByDisplayValue("user/age-safe-topics-copy");
 });
 
+it("deletes a plain text of the desktop's library", async () => {
+  const text = { label: "prompt", slug: "tea", version: "1.0.0", name: "Tea", description: "", tags: [] };
+  const { id } = (
+    await service.account.post("/v1/artifacts/texts", { ...text, source_yaml: "Green?", enabled: true })
+  ).body.artifact;
+  renderPage(<ArtifactEditor />, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id?" });
+  await screen.findByDisplayValue("Green?");
+  await press("Delete");
+  await userEvent.click(
+    within(await screen.findByRole("alertdialog")).getByRole("button", { name: "Delete" }),
+  );
+  await screen.findByRole("heading", { name: "New artifact" });
+  expect((await service.account.get(`/v1/artifacts/${id}`)).status).toBe(404);
+});
+
+it.each([
+  ["a rule", KIND_STARTER_TEMPLATES.policy?.[0]?.yaml ?? ""],
+  ["a document that is only stored", "kind: memory\nid: user/tea\nname: Tea\nbody: {content: Likes tea}\n"],
+])("saves %s again and again, but not over what the desktop changed meanwhile", async (_, yaml) => {
+  const { account } = service;
+  const stored = { kind: "memory", artifact_id: "user/tea", slug: "tea", body: {}, source_yaml: yaml };
+  const { id } = yaml.startsWith("kind: memory")
+    ? (await account.post("/v1/artifacts", stored)).body.artifact
+    : (await account.post("/v1/dwp/import", { yaml })).body;
+  const load = async () => (await account.get(`/v1/artifacts/${id}`)).body.artifact;
+  renderPage(<ArtifactEditor />, { at: `/app/artifacts/${id}`, path: "/app/artifacts/:id" });
+  await screen.findByDisplayValue(yaml, { normalizer: (text) => text });
+  for (const comment of ["# one", "# two"]) {
+    fill(/^YAML/, `${yaml}\n${comment}`);
+    await userEvent.click(await screen.findByRole("button", { name: "Save & enable" }));
+    await waitFor(async () => expect((await load()).source_yaml).toContain(comment));
+  }
+
+  await account.patch(`/v1/artifacts/${id}`, { name: "From the window", revision: (await load()).revision });
+  await userEvent.click(await screen.findByRole("button", { name: "Save & enable" }));
+  await screen.findByText(/was changed elsewhere/);
+  expect((await load()).name).toBe("From the window");
+});
+
 it.each([
   [`attachment; filename="a.yml"; filename*=utf-8''%e2%82%ac%20rates`, "€ rates"],
   ['attachment; filename="a b.yml"', "a b.yml"],

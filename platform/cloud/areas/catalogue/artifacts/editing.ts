@@ -1,6 +1,6 @@
 /** Plain texts from the desktop's library, and changes to single fields of any artifact. */
 import { createHash } from "node:crypto";
-import type { Artifact, ArtifactChange, NewText } from "../../../../../common/api/artifacts.ts";
+import type { Artifact, ArtifactChange, EditBase, NewText } from "../../../../../common/api/artifacts.ts";
 import { isDwpKind, TEXT_KIND } from "../../../../../common/dwp/artifactForm.ts";
 import { isRecord, textList, trimText } from "../../../../../common/normalise.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -15,6 +15,13 @@ export const revisionOf = ({ name, description, tags, source_yaml, enabled }: Ar
   createHash("sha256")
     .update(JSON.stringify([name, description, tags, source_yaml, enabled]))
     .digest("base64url");
+
+const changedElsewhere = () =>
+  refuse(
+    409,
+    "conflict",
+    "This artifact was changed elsewhere since you opened it. Copy what you wrote, and open it again.",
+  );
 
 /** A persona, a pack or another of the kinds whose document has a `body` map. */
 function readStructured(artifact: Artifact, yaml: string): ArtifactFields {
@@ -73,6 +80,16 @@ export function createArtifactEditing({ db, use }: ServiceContext) {
   });
 
   return {
+    /** Takes `save` back when it has replaced a newer text than `base`. Under another id the document replaces none. */
+    saveOver: db.transaction(
+      (accountId: string, base: EditBase | undefined, save: () => Artifact): Artifact => {
+        const before = base && artifacts.findOwn(accountId, base.id);
+        const saved = save();
+        if (saved.id === before?.id && before.source_yaml !== base?.source_yaml) throw changedElsewhere();
+        return saved;
+      },
+    ) as (accountId: string, base: EditBase | undefined, save: () => Artifact) => Artifact,
+
     /** Each version is an artifact of its own, and none is ever replaced by a new one. */
     addText(accountId: string, { label, enabled, ...text }: NewText): Artifact {
       const artifact_id = `${text.slug}@${text.version}`;
@@ -82,12 +99,7 @@ export function createArtifactEditing({ db, use }: ServiceContext) {
     },
 
     change(accountId: string, artifact: Artifact, change: ArtifactChange): Artifact {
-      if (change.revision !== revisionOf(artifact))
-        throw refuse(
-          409,
-          "conflict",
-          "This artifact was changed elsewhere since you opened it. Copy what you wrote, and open it again.",
-        );
+      if (change.revision !== revisionOf(artifact)) throw changedElsewhere();
       const fields = (artifact.kind === TEXT_KIND ? changeText : changeDocument)(artifact, change);
       return saveWithSwitch(accountId, { ...artifact, ...fields }, change.enabled ?? artifact.enabled);
     },

@@ -4,7 +4,7 @@ import { Link } from "react-router";
 import { KIND_STARTER_TEMPLATES, type Starter } from "../../../../../common/dwp/templates.ts";
 import { Button, LoadingState, Notice, Segments, useLoad } from "../../../../../ui/index.ts";
 import { QueryError } from "../../../../components/QueryError.tsx";
-import { importDocument } from "../../../../lib/dwp/api.ts";
+import { baseOf, importDocument } from "../../../../lib/dwp/api.ts";
 import { importNewDocument, type LibraryRow, listRows } from "../api.ts";
 import { USE_TEMPLATE_EVENT, YamlImportDialog } from "../imports/YamlImportDialog.tsx";
 import { StrategyEditor } from "../strategy/StrategyEditor.tsx";
@@ -61,7 +61,9 @@ function LibraryList({ tab, preferredVendor, revision, onRefresh }: LibraryProps
   const [rows, noun] = [list.data ?? [], tab.label.toLowerCase()];
 
   async function saveStrategy(yaml: string) {
-    await (edited === "new" ? importNewDocument("strategy", yaml) : importDocument(yaml));
+    await (edited === "new"
+      ? importNewDocument("strategy", yaml)
+      : importDocument(yaml, { base: edited && baseOf(edited) }));
     setEdited(undefined);
     onRefresh();
   }
