@@ -1,7 +1,7 @@
 /** What the command groups share. Each service stands in a module of its own under services/. */
 import { join } from "node:path";
 import type { Keystore } from "../../core/identity/types.ts";
-import type { Database } from "../database.ts";
+import { type Database, emptyLog } from "../database.ts";
 import { createHistory, type History } from "../history/history.ts";
 import { originsFromEnvironment, type VendorId } from "../models/vendors.ts";
 import { createAccountChoicesCopy } from "./services/accountChoices.ts";
@@ -125,6 +125,8 @@ export function createServices(options: ServiceOptions): Services {
   const toolHost = createToolHost();
   const tools = createAgentTools({ actions, repositories, toolHost, privacy });
   const agents = createAgents({ db, assistant, history, tools, now, log });
+  // The log would keep the words of an account that was left. This runs after all listeners have dropped their copies.
+  session.onChange(() => queueMicrotask(() => emptyLog(db)));
   agents.listen(({ name, run }) => {
     if (name === "run.finished" && run.status === "stopped") toolHost.runStopped(run.runId);
   });

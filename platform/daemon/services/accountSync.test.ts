@@ -84,6 +84,15 @@ test("an answer that comes after the account was left reaches no step, and the c
   expect(last.run).toHaveBeenCalledOnce();
 });
 
+test("a service out of reach is asked again soon, and ever more rarely", async () => {
+  const { world, ask, countPasses } = startSync();
+  world.isReachable = false;
+  await countPasses(31_000);
+  expect(ask).toHaveBeenCalledTimes(6);
+  await countPasses(300_000);
+  expect(ask).toHaveBeenCalledTimes(16);
+});
+
 test("a failing step or a service out of reach stops nothing else, and a stopped sync does nothing more", async () => {
   const fail = () => {
     throw new Error("disk full");
@@ -96,7 +105,7 @@ test("a failing step or a service out of reach stops nothing else, and a stopped
   expect(await countPasses(0)).toBe(0);
   expect(logged).toEqual([]);
   world.isReachable = true;
-  expect(await countPasses(30_000)).toBe(1);
+  expect(await countPasses(1_000)).toBe(1);
   tell.session();
   expect(last.forget).toHaveBeenCalledOnce();
   expect(logged).toHaveLength(2);

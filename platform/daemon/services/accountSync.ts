@@ -13,6 +13,8 @@ const DEFAULT_INTERVAL_MS = 30_000;
 const SHORTEST_INTERVAL_MS = 10_000;
 /** "Manual only" uploads no chat by itself, and still pulls. */
 const MANUAL_INTERVAL_MS = 5 * 60_000;
+/** At each start the daemon is up before the service. The wait doubles until it is the interval. */
+const FIRST_RETRY_MS = 1_000;
 const REQUEST_TIMEOUT_MS = 30_000;
 
 export interface SyncPass {
@@ -45,6 +47,7 @@ export function createAccountSync(options: {
   let running = Promise.resolve();
   let queued: Promise<void> | undefined;
   let isStopped = false;
+  let retryMs = FIRST_RETRY_MS;
   let isReachable = true;
   const reachableChanges = createListeners();
 
@@ -111,7 +114,10 @@ export function createAccountSync(options: {
       clearTimeout(timer);
       const { signal } = current;
       await runSteps(signal).catch((failure) => signal.aborted || report("the account", failure));
-      if (!signal.aborted) return schedule(intervalMs);
+      if (signal.aborted) continue;
+      const delayMs = isReachable ? intervalMs : Math.min(retryMs, intervalMs);
+      retryMs = isReachable ? FIRST_RETRY_MS : delayMs * 2;
+      return schedule(delayMs);
     }
   }
 
