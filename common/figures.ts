@@ -3,6 +3,10 @@
 export const roundTo = (value: number, decimals: number): number => Number(value.toFixed(decimals));
 export const roundUsd = (amount: number): number => roundTo(amount, 6);
 
+/** Rounds a half upwards. `toFixed` alone prints one call as $0.0023 and the sum of that one call as $0.0022. */
+export const formatFixedUsd = (amount: number, decimals = 4): string =>
+  `$${(Math.round(Math.round(amount * 1e8) / 10 ** (8 - decimals)) / 10 ** decimals).toFixed(decimals)}`;
+
 /** From 0 to 100, with one decimal. Of nothing it is 0. */
 export const percentOf = (part: number, whole: number): number =>
   whole > 0 ? roundTo((part / whole) * 100, 1) : 0;

@@ -93,6 +93,16 @@ test("everything is killed and started again, and nothing is lost", async ({
       await expect(again.getByText(question).first()).toBeVisible();
   });
 
+  await step(
+    "the chat that was waiting reaches the account, and the account's the window",
+    again,
+    async () => {
+      const listed = again.getByRole("region", { name: "Conversations" }).getByRole("button");
+      await expect(listed.filter({ hasText: "Where do ducks go" })).toContainText("Synced");
+      await expect(listed.filter({ hasText: "Where do swans go" })).toBeVisible();
+    },
+  );
+
   await step("its key still answers", again, async () => {
     await button(again, "Chat").first().click();
     await askInWindow(again, "Where do crows go?", "To the field.");

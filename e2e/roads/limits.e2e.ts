@@ -98,10 +98,10 @@ test("a blocked topic and a budget of one cent stop turns; costs, activity and a
     await expect(page.getByText("Total: $0.0105")).toBeVisible();
   });
 
-  await step("the audit log has it, and the rule's refusal", page, async () => {
+  await step("the audit log has it, between the two refusals", page, async () => {
     await pickFromAccountMenu(page, "Audit log");
     await expect(page.getByRole("table", { name: "Audit events" }).getByRole("row")).toHaveText(
-      [/Time/, /gpt-4o\s+byok\s+3000\s+300\s+ok/, /policy-blocked/],
+      [/Time/, /policy-blocked/, /gpt-4o\s+byok\s+3000\s+300\s+ok/, /policy-blocked/],
       { useInnerText: true },
     );
     await button(page, "Verify SHA-256 Chain").click();

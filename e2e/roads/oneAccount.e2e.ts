@@ -67,6 +67,8 @@ test("a Smart question stands in the web's history and costs, a private one in n
     await button(web, "Turn on Advanced features").click();
     const breakdown = web.getByRole("table", { name: "Breakdown" });
     await expect(breakdown.getByRole("row", { name: /^(mistral|Total) 1\.1K .* 1$/ })).toHaveCount(2);
+    await expect(window.getByRole("log")).toContainText("$0.0023");
+    await expect(breakdown.getByRole("row", { name: /^Total/ })).toContainText("$0.0023");
   });
 
   await step("the window's Memory has both, and says which is synced", window, async () => {

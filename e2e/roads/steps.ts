@@ -84,11 +84,14 @@ export async function sendOnWeb(page: Page, text: string): Promise<void> {
 
 /** Asks in the web app's open chat, and waits until the answer that the test vendor is told to give is saved. */
 export async function askOnWeb(page: Page, question: string, answer: string): Promise<void> {
-  await Promise.all([
+  const [turn] = await Promise.all([
+    page.waitForRequest(/\/v1\/orchestrate$/, { timeout: 90_000 }),
     page.waitForResponse((reply) => reply.url().endsWith("/v1/sync/upload") && reply.ok(), {
       timeout: 90_000,
     }),
     sendOnWeb(page, `${question} [[say: ${answer}]]`),
   ]);
   await expect(page.getByText(answer, { exact: true })).toBeVisible();
+  // The service remembers a key for half an hour, and would answer also for a browser that has lost it.
+  expect.soft(turn.postData(), `the key goes with "${answer}"`).toContain(TEST_KEY);
 }

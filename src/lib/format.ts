@@ -1,4 +1,5 @@
 /** Amounts, counts and times as several areas write them. */
+import { formatFixedUsd } from "../../common/figures.ts";
 
 /** Rounds up: 1,001 tokens read "2k". */
 export function formatTokens(count: number): string {
@@ -10,7 +11,7 @@ export function formatTokens(count: number): string {
 /** Two decimals, or four below a cent. What is not a number counts as 0. */
 export function formatUsd(amount: unknown): string {
   const dollars = Number(amount) || 0;
-  return `$${dollars.toFixed(dollars === 0 || dollars >= 0.01 ? 2 : 4)}`;
+  return formatFixedUsd(dollars, dollars === 0 || dollars >= 0.01 ? 2 : 4);
 }
 
 export const formatMilliseconds = (duration: number): string => `${duration} milliseconds`;
@@ -30,7 +31,7 @@ export function formatRelativeTime(at: string | number | null | undefined, now =
 type Figure = number | null | undefined;
 
 /** Dollars with a fixed number of decimals. */
-export const formatDollars = (amount: Figure, decimals = 4): string => `$${(amount ?? 0).toFixed(decimals)}`;
+export const formatDollars = (amount: Figure, decimals = 4): string => formatFixedUsd(amount ?? 0, decimals);
 
 /** 1,500 reads "1.5K" and 2,000,000 "2.0M". A missing count reads "—". */
 export function formatCompactCount(count: Figure): string {

@@ -7,6 +7,8 @@ export const USAGE_SCOPE_LABELS: Record<UsageScope, string> = {
   session: "This session",
 };
 
+import { formatFixedUsd } from "../../../common/figures.ts";
+
 export const USAGE_DENSITIES = ["line", "comfortable", "detailed"] as const;
 export type UsageDensity = (typeof USAGE_DENSITIES)[number];
 export const USAGE_DENSITY_LABELS: Record<UsageDensity, string> = {
@@ -55,7 +57,7 @@ export type UsagePresets = { readonly [name: string]: UsagePreset } & { readonly
 export const tileOf = <Context>(registry: UsageRegistry<Context>, id: unknown) =>
   typeof id === "string" && Object.hasOwn(registry, id) ? registry[id] : undefined;
 
-export const dollars = (value = 0): string => `$${value.toFixed(4)}`;
+export const dollars = (value = 0): string => formatFixedUsd(value);
 export const figure = (value = 0): string => value.toLocaleString();
 export const seconds = (milliseconds: number): string => `${(milliseconds / 1000).toFixed(1)} seconds`;
 

@@ -69,7 +69,8 @@ export const STREAM_ERROR_MESSAGES: Readonly<Record<string, string>> = {
   provider_rate_limited:
     "The model provider is rate-limiting requests right now. Wait a moment and try again.",
   provider_unavailable: "The model provider is having problems right now. Try again, or pick another model.",
-  provider_auth: "The model provider rejected the API key. Check your key in Settings, API keys.",
+  provider_auth:
+    "The model provider rejected the API key. Check your key in Settings, Models and connections.",
   stream_failed: "The reply failed partway through. Try again.",
 };
 

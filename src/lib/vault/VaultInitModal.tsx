@@ -46,7 +46,7 @@ const TEXTS = {
     ],
     label: "Passphrase",
     placeholder: "Your Private mode passphrase",
-    submit: "Initialize encryption",
+    submit: "Unlock",
     failure: "Could not create your encrypted vault. Please try again.",
   },
 } as const;

@@ -1,12 +1,14 @@
 /** Small pieces that the pages of this area are put together from. */
+
 import { type ComponentProps, type ReactNode, useId } from "react";
+import { formatFixedUsd } from "../../../common/figures.ts";
 import { CardHeader, Field, Notice, Select, type SelectProps, useAction } from "../../../ui/index.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import "../../components/PageIntro.css";
 import "./work.css";
 
 export const formatDollars = (amount: number | null | undefined, decimals = 4): string =>
-  amount === null || amount === undefined ? "—" : `$${Number(amount).toFixed(decimals)}`;
+  amount === null || amount === undefined ? "—" : formatFixedUsd(amount, decimals);
 
 export const formatDateTime = (time: string | Date): string => new Date(time).toLocaleString();
 

@@ -7,6 +7,7 @@ import type { TraceStage } from "../../../../common/chat/wire.ts";
 import type { Questions } from "../../../models/questions.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
+import { createAudit } from "../audit.ts";
 import { createBudgets } from "../budgets/budgets.ts";
 import { createKeys, type KeyRequest, type VendorKey } from "./keys.ts";
 import { createLedger, type TurnLedger } from "./ledger.ts";
@@ -46,6 +47,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     use(createLedger),
     use(createBudgets),
   ];
+  const audit = use(createAudit);
   const [policyPre, retrieve, route] = [use(createPolicyPre), use(createRetrieve), use(createRoute)];
   const [generate, policyPost, save] = [use(createGenerate), use(createPolicyPost), use(createSave)];
 
@@ -83,9 +85,12 @@ export function createAssistant({ now, use }: ServiceContext) {
     if (turn.maxCostUsd !== undefined && expectedUsd > turn.maxCostUsd)
       throw refuse(402, "cost_cap_exceeded", "This would cost more than its limit allows.");
     screened.policies.checkCost(expectedUsd);
-    const { accountId, teamId, projectId } = turn;
+    const { accountId, teamId, projectId, privacyMode } = turn;
     const expense = { accountId, teamId, projectId, expectedUsd, expectedTokens };
     const breach = budgets.check(expense);
+    // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.
+    if (breach && !breach.canConfirm)
+      audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
     if (breach && !(breach.canConfirm && turn.isCostConfirmed)) throw explainBreach(breach, expectedUsd);
     return budgets.reserve(expense);
   }

@@ -81,7 +81,8 @@ export default function MemoryWorkspace() {
           Search context captured from your CLI, desktop, editor, and connected AI tools.
         </p>
         <p>
-          <strong>{total}</strong> <span className="note">conversations indexed</span>
+          <strong>{total}</strong>{" "}
+          <span className="note">{total === 1 ? "conversation" : "conversations"} indexed</span>
         </p>
         <DesktopPlaneBadge
           plane={usePrivatePlane()}

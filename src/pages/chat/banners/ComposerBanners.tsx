@@ -15,7 +15,7 @@ function BudgetModeBanner({ mode }: { mode: string | null }) {
   const dismiss = () => setDismissed(true);
   return mode === "critical" ? (
     <Notice kind="error" action={<Link to="/app/budget">Dashboard</Link>} onDismiss={dismiss}>
-      Budget critical — replies will be shorter.
+      Budget critical — replies will be shorter, and stop at the limit.
     </Notice>
   ) : (
     <Notice kind="warning" onDismiss={dismiss}>

@@ -13,7 +13,7 @@ const BUDGET_POLL_MS = 60_000;
 
 function undecryptableNotice(vendors: readonly string[]): string {
   const [key, it] = vendors.length > 1 ? ["keys", "them"] : ["key", "it"];
-  return `Your saved API ${key} for ${vendors.join(", ")} can't be unlocked on this device, usually because your password changed. Enter ${it} again in Settings, API keys.`;
+  return `Your saved API ${key} for ${vendors.join(", ")} can't be unlocked on this device, usually because your password changed. Enter ${it} again in Settings, Models and connections.`;
 }
 
 function useBudgetState(page: ChatPage): void {

@@ -2,6 +2,7 @@
 
 import { lazy, Suspense } from "react";
 import { Link } from "react-router";
+import { formatFixedUsd } from "../../../../common/figures.ts";
 import { Badge, Button, cx, Notice, textDirection } from "../../../../ui/index.ts";
 import { Prose } from "../../../../ui/markdown.tsx";
 import { findPromptMessage } from "../../../lib/chat/messages.ts";
@@ -83,7 +84,9 @@ function ReplyHeader({ msg, switchedFrom }: MessageItemProps) {
       {switchedFrom && <span>← {switchedFrom.split(":").at(-1)}</span>}
       <span className="reply__end">
         {typeof usage?.total_tokens === "number" && <span>{usage.total_tokens.toLocaleString()} tokens</span>}
-        {typeof usage?.cost_usd === "number" && <span className="cost">${usage.cost_usd.toFixed(4)}</span>}
+        {typeof usage?.cost_usd === "number" && (
+          <span className="cost">{formatFixedUsd(usage.cost_usd)}</span>
+        )}
       </span>
     </header>
   );

@@ -29,7 +29,7 @@ export async function loadSavedKeys({ page, conversation }: Turn): Promise<boole
   if (getEncryptionKey()) await syncVendorKeysFromServer();
   else
     conversation.setState({
-      notice: `Your saved API keys are locked on this device${withSharedKey(", so this reply uses Corvane's shared key")}. Sign in with your password, or enter your keys again in Settings, API keys.`,
+      notice: `Your saved API keys are locked on this device${withSharedKey(", so this reply uses Corvane's shared key")}. Sign in with your password, or enter your keys again in Settings, Models and connections.`,
     });
   return true;
 }

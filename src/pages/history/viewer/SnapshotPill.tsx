@@ -1,14 +1,16 @@
 /** Who answered a turn and what it cost, in one line that opens to the details. */
+
 import { Info, X } from "lucide-react";
 import { useState } from "react";
 import type { TurnSnapshot } from "../../../../common/api/history.ts";
+import { formatFixedUsd } from "../../../../common/figures.ts";
 import { capitalize } from "../../../../common/text.ts";
 import { DescriptionList, IconButton, StatusDot } from "../../../../ui/index.ts";
 import { VENDOR_STYLES, vendorOfModel } from "../../../components/VendorBadge.tsx";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 
 const vendorLabel = (vendor: string | undefined) => VENDOR_STYLES[vendorOfModel(vendor)].label;
-const formatSnapshotCost = (cost: number | undefined) => (cost == null ? "" : `~$${cost.toFixed(4)}`);
+const formatSnapshotCost = (cost: number | undefined) => (cost == null ? "" : `~${formatFixedUsd(cost)}`);
 
 function SnapshotDetails({ snapshot, onClose }: { snapshot: TurnSnapshot; onClose(): void }) {
   const { persona_id, vendor, model, privacy_mode, call_mode, tokens_in, tokens_out, cost_usd, latency_ms } =

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { WEB } from "../../../testing/testCloud.ts";
 import { keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
 
 const scene = setUpChatScene();
@@ -13,7 +14,7 @@ async function openRoom() {
     (await user.get(`${path}/entries`)).body.entries.map(
       ({ kind, content }: Record<string, string>) => `${kind}: ${content}`,
     );
-  return { user, roomId, path, listTexts };
+  return { user, teamId: team.id, roomId, path, listTexts };
 }
 
 test("window and web app write in the same room, and the web lists beyond the window's hundred", async () => {
@@ -57,3 +58,27 @@ test("a model answers, groups and extracts from the room's notes, and an aside l
   expect((await user.get(`${path}/ambient`)).body.synthesis).toBe("About floors.");
   expect(scene.cloud.db.serialize().toString("latin1")).not.toMatch(/Really\?|Between us/);
 });
+
+test.each(["membership", "session"])(
+  "a room's streams tell nothing more once the %s has ended",
+  async (ended) => {
+    const { user, teamId, roomId, path } = await openRoom();
+    const member = await scene.newUser();
+    await user.post("/v1/people/INVITE_TEAM_MEMBER", { id: teamId, email: member.email, role: "member" });
+    await member.post(`/v1/invites/${scene.cloud.lastLink().split("/").at(-1)}/accept`);
+    const headers = { cookie: member.cookieHeader(), "content-type": "application/json" };
+    const ofWeb = await scene.cloud.request(`${WEB}${path}/stream`, { headers });
+    const ofWindow = await scene.cloud.request(`${WEB}/v1/people/SUBSCRIBE_ROOM_ENTRIES`, {
+      method: "POST",
+      headers,
+      body: JSON.stringify({ roomId }),
+    });
+
+    await user.post(`${path}/entries`, { content: "Before" });
+    if (ended === "session") await member.post("/v1/auth/logout");
+    else await user.post("/v1/people/REMOVE_TEAM_MEMBER", { id: teamId, memberId: member.id });
+    await user.post(`${path}/entries`, { content: "Afterwards" });
+    expect((await ofWeb.text()).match(/new message/g)).toHaveLength(1);
+    expect((await ofWindow.text()).match(/Before|Afterwards/g)).toEqual(["Before"]);
+  },
+);

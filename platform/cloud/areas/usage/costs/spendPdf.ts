@@ -1,6 +1,8 @@
 /** A summary of a period's spending as a PDF. */
+
 import { buffer } from "node:stream/consumers";
 import type { Breakdown, SpendFigures } from "../../../../../common/api/usage/costs.ts";
+import { formatFixedUsd } from "../../../../../common/figures.ts";
 
 export interface SpendSummary {
   readonly account: string;
@@ -12,7 +14,7 @@ const count = (value: number) => value.toLocaleString("en-US");
 const figureCells = ({ calls, tokens, cost_usd }: SpendFigures) => [
   count(calls),
   count(tokens),
-  `$${cost_usd.toFixed(4)}`,
+  formatFixedUsd(cost_usd),
 ];
 /** The standard fonts of a PDF hold Latin-1 alone. */
 const toLatin1 = (text: string) => text.replace(/[^\u0020-\u007e\u00a0-\u00ff]/gu, "?");

@@ -1,5 +1,7 @@
 /** Reports that an account hands on: by mail, as a FOCUS file, as a signed list of vendors. */
+
 import { reportsApi } from "../../../../../common/api/usage/reports.ts";
+import { formatFixedUsd } from "../../../../../common/figures.ts";
 import { monthKey, startOfMonth } from "../../../../../common/periods.ts";
 import { forbidden } from "../../../errors.ts";
 import { CSV, fileReply } from "../../../files.ts";
@@ -24,7 +26,7 @@ export default defineRoutes(reportsApi, ({ config, now, use }) => {
     return [
       `Calls: ${calls}`,
       `Tokens: ${tokens}`,
-      `Cost: $${cost_usd.toFixed(4)}`,
+      `Cost: ${formatFixedUsd(cost_usd)}`,
       `Secrets redacted: ${protection.dlp_hits}`,
       `Personal info hidden: ${protection.pii_replacements}`,
       `Injection blocked: ${protection.injection_quarantines}`,

@@ -1,4 +1,5 @@
 /** The figures under an answer. */
+import { formatFixedUsd } from "../../../../../common/figures.ts";
 import { pluralize } from "../../../../../common/text.ts";
 
 export function tokensText(tokens: number): string {
@@ -11,7 +12,7 @@ export function tokensText(tokens: number): string {
 export function costText(dollars: number, isUnknown = false): string {
   if (isUnknown) return dollars > 0 ? `More than ${costText(dollars).replace("<", "")}` : "Cost unknown";
   if (!(dollars > 0)) return "$0.0000";
-  return dollars < 0.0001 ? "<$0.0001" : `$${dollars.toFixed(4)}`;
+  return dollars < 0.0001 ? "<$0.0001" : formatFixedUsd(dollars);
 }
 
 export const latencyText = (milliseconds: number): string =>

@@ -88,7 +88,7 @@ export function WorkRunPanel({ details, onError, onNotice, onReload, onAccept }:
       startKey.current ??= randomId();
       await workManagementApi.execute(item.id, policy, startKey.current);
       startKey.current = undefined;
-      onNotice("Started. Use Refresh to see the latest progress.");
+      onNotice("Started. Its progress shows under Attempts.");
       await onReload();
     });
   const refresh = (attemptId: string) =>
