@@ -87,9 +87,17 @@ test("a runner at rest is asked again only when the daemon tells of a run, or is
     WORK_RUNNER_STATUS: [online, busy, online, down],
     WORK_RUNNER_CONFIGURE: online,
   });
-  const schedule = vi.fn((_poll: () => void) => 1);
-  const runner = createWorkRunner({ client, schedule, cancel: () => {} });
-  const poll = () => schedule.mock.calls[0]?.[0]();
+  let poll = () => {};
+  const runner = createWorkRunner({
+    client,
+    schedule(callback) {
+      poll = callback;
+      return 1;
+    },
+    cancel() {
+      poll = () => {};
+    },
+  });
   const expectState = (state: string) => vi.waitFor(() => expect(runner.getStatus().state).toBe(state));
   await runner.start();
   await runner.syncGrants({});
@@ -101,6 +109,8 @@ test("a runner at rest is asked again only when the daemon tells of a run, or is
   await expectState("busy");
   poll();
   await expectState("online");
+  await runner.syncGrants({});
+  poll();
   subscriptions[0]?.end();
   poll();
   await expectState("disconnected");

@@ -81,6 +81,7 @@ export function createWorkRunner({
   let last: RunnerStatus = { state: "offline", activeRuns: 0, message: "" };
   let daemonLost = false;
   let asleep = false;
+  let isStarted = false;
   let timer: unknown;
   let events: DaemonSubscription | undefined;
   let opening = false;
@@ -118,6 +119,7 @@ export function createWorkRunner({
   function loseDaemon(): RunnerStatus {
     daemonLost = true;
     grantsDue = true;
+    resumePolling();
     closeEvents();
     return publish(overlaid(last));
   }
@@ -138,6 +140,7 @@ export function createWorkRunner({
           onClose() {
             events = undefined;
             grantsDue = true;
+            resumePolling();
           },
         },
       );
@@ -158,6 +161,7 @@ export function createWorkRunner({
       Object.entries(repos).filter(([id, path]) => RUN_ID.test(id) && typeof path === "string"),
     );
     grantsDue = true;
+    resumePolling();
     const reply = await client.request(RUNNER_COMMANDS.configure, {
       repos: named,
       enabled: Object.keys(named).length > 0,
@@ -170,6 +174,7 @@ export function createWorkRunner({
 
   async function refresh(): Promise<RunnerStatus> {
     const begun = stops;
+    resumePolling();
     let reply: DaemonReply;
     try {
       reply = await client.request(RUNNER_COMMANDS.status, {});
@@ -193,19 +198,29 @@ export function createWorkRunner({
   /** A daemon that is followed tells when a run begins, so a runner at rest need not be asked. */
   function poll(): void {
     if (!events || grantsDue || last.activeRuns > 0) void refresh();
+    else pausePolling();
+  }
+
+  function resumePolling(): void {
+    if (isStarted) timer ??= schedule(poll, pollMs);
+  }
+
+  function pausePolling(): void {
+    if (timer !== undefined) cancel(timer);
+    timer = undefined;
   }
 
   return {
     getStatus: () => ({ ...last, availability: describeAvailability(last) }),
     refresh,
     start(): Promise<RunnerStatus> {
-      timer ??= schedule(poll, pollMs);
+      isStarted = true;
       return refresh();
     },
     stop(): RunnerStatus {
       stops++;
-      if (timer !== undefined) cancel(timer);
-      timer = undefined;
+      isStarted = false;
+      pausePolling();
       closeEvents();
       return publish({ state: "offline", activeRuns: 0, message: "The local runner was stopped." });
     },

@@ -1,4 +1,5 @@
 /** Who holds a vault's key and what its members may do. Whoever is taken out loses the key with it. */
+import { sha256Hex } from "../../shared/sha256Hex.ts";
 import { evaluateAclPolicy, requiresKeyRewrap, validateAclPolicy } from "../acl-policy.ts";
 import { VaultError } from "../errors.ts";
 import type { AclPolicy, NewHolder, VaultChangeEvent, VaultHolder, VaultMeta, VaultStore } from "../types.ts";
@@ -20,12 +21,14 @@ type MemberOperations = Pick<
   | "sweepAllExpired"
 >;
 
+const LAST_DATE_MS = 8.64e15;
+
 export function createMemberOperations({ access, files, clock }: StoreParts): MemberOperations {
   const policyOf = ({ policies }: VaultMeta, memberId: string) =>
     Object.hasOwn(policies, memberId) ? policies[memberId] : undefined;
 
-  const ended = ({ policies }: VaultMeta) =>
-    Object.keys(policies).filter((memberId) => requiresKeyRewrap(policies[memberId] as AclPolicy, clock()));
+  const ended = ({ policies }: VaultMeta, at = clock()) =>
+    Object.keys(policies).filter((memberId) => requiresKeyRewrap(policies[memberId] as AclPolicy, at));
 
   /** Takes a device in. The clock may lag behind that of the device which removed it earlier. */
   function newHolder(meta: VaultMeta, memberId: string, holder: NewHolder): VaultHolder {
@@ -74,10 +77,17 @@ export function createMemberOperations({ access, files, clock }: StoreParts): Me
     if (memberIds.length > 0) access.emit("members-revoked", vaultId);
   }
 
+  /** By vault, the head in which no membership has an end. It need not be opened again, which costs a keyring read. */
+  const headsWithoutExpiry = new Map<string, string>();
+
   const sweepExpired: VaultStore["sweepExpired"] = async (vaultId) => {
-    const expired = await access.using(await files.head(vaultId), "read", ({ meta, policy }) =>
-      evaluateAclPolicy(policy, { action: "share", at: clock() }).allowed ? ended(meta) : [],
-    );
+    const head = await files.head(vaultId);
+    const fingerprint = sha256Hex(JSON.stringify(head));
+    if (headsWithoutExpiry.get(vaultId) === fingerprint) return { rotated: false, expired: [] };
+    const expired = await access.using(head, "read", ({ meta, policy }) => {
+      if (ended(meta, LAST_DATE_MS).length === 0) headsWithoutExpiry.set(vaultId, fingerprint);
+      return evaluateAclPolicy(policy, { action: "share", at: clock() }).allowed ? ended(meta) : [];
+    });
     if (expired.length === 0) return { rotated: false, expired: [] };
     // Looked up again: a change that ran in between may have removed them already.
     await revokeMembers(vaultId, "expired", ({ meta }) => ended(meta));
