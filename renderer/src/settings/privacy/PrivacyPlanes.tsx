@@ -87,6 +87,8 @@ export function PrivacyPlanes({ state, busy, onUpdate }: PlanesInput) {
                 {counts.incognito} incognito
               </span>
             </>
+          ) : canChooseMemory ? (
+            "Kept from your last session."
           ) : state.cloudState === "signed-out" ? (
             "Sign in to manage cloud memory."
           ) : (

@@ -132,17 +132,15 @@ export function PrivacyWorkspace({ state: given, onChanged }: PrivacyInput) {
 function Seal({ state }: { state: PrivacyState }) {
   const isPaired = useSyncStatus().deviceCount > 1;
   // Chats go to an account that is out of reach as soon as it is back.
-  const { syncEnabled = false } = useRuntimeStatus();
-  const synced = (isPaired || state.cloudAvailable || syncEnabled) && !state.localPrivateMode;
+  const { syncEnabled } = useRuntimeStatus();
+  const synced = (isPaired || state.cloudAvailable || syncEnabled === true) && !state.localPrivateMode;
+  const syncedText =
+    !isPaired && syncEnabled === false ? "Synced, except new chats" : "Synced across devices";
   return (
     <div className={cx("seal", synced && "seal--lit")}>
       <span>{synced ? "SYNCED" : "THIS DEVICE"}</span>
       <strong>
-        {state.localPrivateMode
-          ? "Private — this device only"
-          : synced
-            ? "Synced across devices"
-            : "This device only"}
+        {state.localPrivateMode ? "Private — this device only" : synced ? syncedText : "This device only"}
       </strong>
       <small>
         {state.cloudAvailable

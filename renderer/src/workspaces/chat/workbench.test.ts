@@ -266,3 +266,28 @@ test("takes a handed text once, and outlives the screen with what is being sent"
   await turn;
   expect(draft.get()).toBe("From the library");
 });
+
+test("the open chat outlasts a new sign-in of its account, and never reaches another account", async () => {
+  const statusOf = (email?: string): Answers => ({
+    "account.getStatus": () => ({
+      state: email ? "signed-in" : "signed-out",
+      persistence: "secure-store",
+      message: "Account",
+      ...(email && { user: { email } }),
+    }),
+  });
+  const { sendChatTurn, state } = await open(statusOf("ada@example.org"));
+  async function changeTo(email?: string) {
+    fake.answer(statusOf(email));
+    fake.emit("system.statusChanged", {});
+    await vi.waitFor(() => expect(state().account?.user?.email).toBe(email));
+  }
+  await sendChatTurn("Ada's question");
+  await changeTo();
+  await changeTo("ada@example.org");
+  expect(state().thread).toHaveLength(2);
+  await changeTo();
+  await changeTo("ben@example.org");
+  await sendChatTurn("Ben's question");
+  expect(fake.sent("chat.send").at(-1)).toMatchObject({ prompt: "Ben's question", messages: [] });
+});

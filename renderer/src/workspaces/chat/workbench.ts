@@ -59,6 +59,7 @@ export function createWorkbench({
   let open = false;
   let sharedSettingsAsked = 0;
   let newest = 0;
+  let lastEmail: string | undefined;
 
   function append(
     role: ThreadEntry["role"],
@@ -120,7 +121,16 @@ export function createWorkbench({
     const account = keepIfEqual(get().account, await accountBridge.getStatus());
     const isThere = account?.state === "signed-in" && get().missing === "account";
     if (open) set(isThere ? { account, missing: null } : { account });
+    // One account's chat must not go along with the next one's questions. Who signs in again keeps theirs.
+    const email = account?.user?.email ?? lastEmail;
+    if (open && lastEmail && email !== lastEmail) clearConversation();
+    lastEmail = email;
     return account?.state !== "unavailable";
+  }
+
+  function clearConversation(): void {
+    set({ sessionId: newSessionId(), thread: [], error: "" });
+    onTrace(null);
   }
 
   async function askSharedSettings(): Promise<void> {
@@ -199,8 +209,7 @@ export function createWorkbench({
     },
 
     newConversation(): void {
-      set({ sessionId: newSessionId(), thread: [], error: "" });
-      onTrace(null);
+      clearConversation();
       focusComposer();
     },
 
