@@ -14,6 +14,8 @@ import { askOnWeb, pickFromAccountMenu, saveKey, sendOnWeb, startNewChat } from 
 
 const EMAIL = "ada@example.org";
 
+test.use({ showsCookieBanner: true });
+
 test("npm start leads to an account, a key and an answer with its cost", async ({
   page,
   port,

@@ -18,6 +18,8 @@ export interface SignUpOptions {
 }
 
 export interface Fixtures {
+  /** As on a first visit. Otherwise the browser has rejected analytics already. */
+  showsCookieBanner: boolean;
   /** Settings of the service, by `test.use({ serviceEnv })`. */
   serviceEnv: Record<string, string>;
   vendors: TestVendors;
@@ -50,8 +52,10 @@ export const test = base.extend<Fixtures>({
 
   baseURL: ({ service }, use) => use(service.origin),
 
-  context: async ({ context }, use) => {
-    await refuseAnalytics(context);
+  showsCookieBanner: [false, { option: true }],
+
+  context: async ({ context, showsCookieBanner }, use) => {
+    if (!showsCookieBanner) await refuseAnalytics(context);
     await serveEntityModel(context);
     await use(context);
   },
