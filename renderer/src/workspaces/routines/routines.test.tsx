@@ -100,3 +100,18 @@ test("output is set like an answer, and an action that needs a text waits for it
   await user.type(screen.getByLabelText("What to look for"), "geese{Enter}");
   expect(sent("tesk.executeAction")).toMatchObject([{ inputJson: '{"query":"geese"}' }]);
 });
+
+test("Refresh brings a scheduled run that has ended meanwhile", async () => {
+  const routine = { id: "brief", name: "Brief", enabled: true, schedule: "* * * * *", timezone: "UTC" };
+  const runs: { startedAt: string; status: string; outputPreview: string }[] = [];
+  const read = () => ({ ...routine, lastRunAt: runs[0]?.startedAt });
+  const { user } = open({
+    "routines.list": () => ({ routines: [read()] }) as never,
+    "routines.get": () => ({ routine: read() }) as never,
+    "routines.history": () => ({ id: routine.id, runs: [...runs] }) as never,
+  });
+  await screen.findByText("No runs recorded yet.");
+  runs.push({ startedAt: "2026-03-02T08:00:00.000Z", status: "success", outputPreview: "Feed the geese." });
+  await user.click(screen.getByRole("button", { name: "Refresh" }));
+  await screen.findByText("Feed the geese.");
+});

@@ -61,7 +61,7 @@ export function useRoutines() {
       },
       (failure) => isShown() && setError(errorText(failure)),
     );
-  }, [selectedId, finishedRuns, beginRoutine]);
+  }, [selectedId, selected?.lastRunAt, finishedRuns, beginRoutine]);
 
   return {
     list,
