@@ -8,6 +8,7 @@ import { sampleAnswers } from "../../../dev/answers.ts";
 import { type Answers, createFakeBridge } from "../../../dev/fakeBridge.ts";
 import RoutinesWorkspace from "./index.tsx";
 import { centsText, exportName } from "./texts.ts";
+import type { Run } from "./useRoutines.ts";
 
 const open = (answers: Answers = {}) => {
   const fake = createFakeBridge({ ...sampleAnswers(), ...answers });
@@ -102,16 +103,30 @@ test("output is set like an answer, and an action that needs a text waits for it
 });
 
 test("Refresh brings a scheduled run that has ended meanwhile", async () => {
-  const routine = { id: "brief", name: "Brief", enabled: true, schedule: "* * * * *", timezone: "UTC" };
-  const runs: { startedAt: string; status: string; outputPreview: string }[] = [];
-  const read = () => ({ ...routine, lastRunAt: runs[0]?.startedAt });
+  const routine = {
+    id: "brief",
+    name: "Brief",
+    enabled: true,
+    schedule: "* * * * *",
+    timezone: "UTC",
+    description: "",
+    budgetCentsPerRun: 25,
+  };
+  const runs: Run[] = [];
+  const read = () => ({ ...routine, ...(runs[0] && { lastRunAt: runs[0].startedAt }) });
   const { user } = open({
-    "routines.list": () => ({ routines: [read()] }) as never,
-    "routines.get": () => ({ routine: read() }) as never,
-    "routines.history": () => ({ id: routine.id, runs: [...runs] }) as never,
+    "routines.list": () => ({ routines: [read()] }),
+    "routines.get": () => ({ routine: read() }),
+    "routines.history": () => ({ id: routine.id, runs: [...runs] }),
   });
   await screen.findByText("No runs recorded yet.");
-  runs.push({ startedAt: "2026-03-02T08:00:00.000Z", status: "success", outputPreview: "Feed the geese." });
+  runs.push({
+    startedAt: "2026-03-02T08:00:00.000Z",
+    status: "success",
+    outputPreview: "Feed the geese.",
+    costCents: 0,
+    errorMessage: "",
+  });
   await user.click(screen.getByRole("button", { name: "Refresh" }));
   await screen.findByText("Feed the geese.");
 });
