@@ -41,7 +41,8 @@ export const config = {
   /** The Privacy page's sentence on where the data lies. */
   dataLocation: env.VITE_DATA_LOCATION ?? "Data is stored on the computer that runs this service.",
 
-  googleTagId: env.VITE_GOOGLE_TAG_ID ?? "G-0000000000",
+  /** Empty: Google's analytics tag is never loaded, with or without consent. */
+  googleTagId: env.VITE_GOOGLE_TAG_ID ?? "",
   /** Empty: the tag, which is another site's script and runs without consent, is never loaded. */
   sessionReplayId: env.VITE_SESSION_REPLAY_ID ?? "",
 

@@ -13,7 +13,7 @@ let loaded = false;
 
 /** True only when this call added the tag. */
 export function loadGoogleTag(): boolean {
-  if (loaded || typeof document === "undefined") return false;
+  if (loaded || !config.googleTagId || typeof document === "undefined") return false;
   loaded = true;
   page().dataLayer ??= [];
   const layer = page().dataLayer as unknown[];

@@ -96,7 +96,8 @@ export function RegisterPage() {
       {site.invite_only && (
         <Notice className="entry__notice">
           <p>
-            <b>Private alpha</b> — registration is by invitation only. Use the email address you were invited
+            <b>Private alpha</b> — registration needs an invitation, which anyone can{" "}
+            <Link to="/request-access">request</Link> and gets at once. Use the email address you were invited
             with to sign up.
           </p>
         </Notice>

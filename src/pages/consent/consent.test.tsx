@@ -1,8 +1,9 @@
 import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { MemoryRouter } from "react-router";
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { fakeService } from "../../../tests/fakeService.ts";
+import { config } from "../../lib/config.ts";
 import { consumeAnalyticsQuota } from "../../lib/consent/productEvents.ts";
 import { readConsent } from "../../lib/consent/record.ts";
 import { reportSignUp } from "../../lib/signUpEvent.ts";
@@ -14,6 +15,12 @@ beforeEach(() => vi.restoreAllMocks());
 const outsideScripts = () =>
   [...document.querySelectorAll("script")].map(({ src }) => src).filter((src) => src.startsWith("https:"));
 
+function setGoogleTagId(): void {
+  const { googleTagId } = config;
+  Object.assign(config, { googleTagId: "G-TEST" });
+  onTestFinished(() => void Object.assign(config, { googleTagId }));
+}
+
 const answer = async (choice: string) => {
   const { unmount } = render(<ConsentBanner />, { wrapper: MemoryRouter });
   await userEvent.click(await screen.findByText(choice));
@@ -22,6 +29,7 @@ const answer = async (choice: string) => {
 };
 
 it("loads nothing from outside before a choice, in private mode, or after a refusal that also cleans up", async () => {
+  setGoogleTagId();
   const service = fakeService();
   const { unmount } = render(<ConsentBanner />, { wrapper: MemoryRouter });
   expect(outsideScripts()).toEqual([]);
@@ -45,10 +53,15 @@ it("loads nothing from outside before a choice, in private mode, or after a refu
   expect(service.calls).not.toContain("POST /v1/events/track");
 });
 
-it("loads the web-analytics tag once analytics are allowed, with nothing granted to advertising", async () => {
+it("loads the web-analytics tag once it has an id and consent, with nothing granted to advertising", async () => {
   fakeService();
   await answer("Accept all");
-  expect(outsideScripts()).toHaveLength(1);
+  expect(outsideScripts()).toEqual([]);
+
+  setGoogleTagId();
+  localStorage.removeItem("corvane:consent:v1");
+  await answer("Accept all");
+  expect(outsideScripts()).toEqual([expect.stringContaining("id=G-TEST")]);
   const { dataLayer = [] } = window as { dataLayer?: ArrayLike<unknown>[] };
   const commands = dataLayer.map((command) => Array.from(command));
   expect(commands).toContainEqual([

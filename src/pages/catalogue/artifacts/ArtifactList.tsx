@@ -5,6 +5,7 @@ import { isArtifactKind, KIND_PLURALS, KINDS, TEXT_KIND } from "../../../../comm
 import { AlertLine, Button, type Loaded, LoadingState, PickRow } from "../../../../ui/index.ts";
 import { IconLabel } from "../IconLabel.tsx";
 import { KIND_ICONS } from "../marketplace/tables.ts";
+import { LIST_LIMIT } from "./api.ts";
 
 export interface ArtifactListProps {
   list: Loaded<ListedArtifact[]>;
@@ -33,6 +34,9 @@ export function ArtifactList({ list, openId, onNew, onOpen, onCopy }: ArtifactLi
       {!list.data && list.loading && <LoadingState inline />}
       {!list.data && list.error && (
         <AlertLine onRetry={list.reload}>{list.error.message || "Artifacts could not be loaded."}</AlertLine>
+      )}
+      {records.length >= LIST_LIMIT && (
+        <p className="note">Only the latest {LIST_LIMIT} artifacts are listed.</p>
       )}
       {GROUPS.map(({ kind, label, icon }) => {
         const own = records.filter((record) => !record.builtin && record.kind === kind);

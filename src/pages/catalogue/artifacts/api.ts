@@ -5,8 +5,10 @@ import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof artifactsApi>();
 
+export const LIST_LIMIT = 100;
+
 export const listArtifacts = async () =>
-  (await call("GET /v1/artifacts", { query: { limit: 100 } })).artifacts;
+  (await call("GET /v1/artifacts", { query: { limit: LIST_LIMIT } })).artifacts;
 export const loadArtifact = async (id: string) =>
   (await call("GET /v1/artifacts/:id", { params: { id } })).artifact;
 export const changeArtifact = async (id: string, body: ArtifactChange) =>

@@ -20,8 +20,8 @@ const STORAGE_MODES = [
   {
     value: "private",
     title: "Private",
-    note: "Conversations encrypted at rest with your personal key. Not used in cross-user learning. Entity extraction runs on your device.",
-    price: "Less personalization, more tokens per query, no crowd-wisdom benefit.",
+    note: "Conversations encrypted at rest with your personal key. Not used to tune your routing. Entity extraction runs on your device.",
+    price: "Less personalization, more tokens per query, no learning from your ratings.",
   },
 ] as const;
 
@@ -66,7 +66,7 @@ export function PrivacyChoices({ stored }: { stored: AccountPreferences }) {
     <>
       <SettingsCard
         title="Memory and sharing"
-        hint="Controls how Corvane stores your conversations and whether your usage contributes to cross-user intelligence."
+        hint="Controls how Corvane stores your conversations and whether your usage tunes your own routing."
       >
         <ChoiceList
           label="Memory and sharing"
