@@ -98,6 +98,7 @@ export async function run(): Promise<Row[]> {
     bundle: true,
     minify: true,
     format: "iife",
+    loader: { ".css": "empty" },
     write: false,
   });
   const browser = await launchChromium(["--js-flags=--expose-gc"]);
