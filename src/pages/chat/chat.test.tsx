@@ -1,4 +1,4 @@
-import { act, fireEvent, screen, waitFor, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createAccountPeople } from "../../../platform/cloud/services/people.ts";
 import { register } from "../../../platform/cloud/testing/testCloud.ts";
@@ -306,6 +306,18 @@ describe("when a turn does not go well", () => {
     screen.getByText(/^Your saved API keys are locked on this device\. Sign in/);
     screen.getByText("API key required");
     expect(chat.turns().map(({ endpoints }) => endpoints)).toEqual([{}]);
+  });
+
+  test("a question refused for want of a key is in the box again, also after a visit to another page", async () => {
+    chat.script(ORCHESTRATE, refusal(402, { error: "byok_key_missing" }));
+    chat.open();
+    await chat.ask("Question");
+    expect(chat.box().value).toBe("Question");
+    for (const draft of ["Question", ""]) {
+      cleanup();
+      chat.open();
+      await waitFor(() => expect(chat.box().value).toBe(draft));
+    }
   });
 
   test("a limit is a card with its ways out, of which only safe addresses are links", async () => {

@@ -3,6 +3,7 @@ import type { CapViolation, CapViolationAction } from "../../../../common/chat/w
 import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { changePrefs } from "../state/page.ts";
+import { keepRefusedQuestion } from "../state/refusedQuestion.ts";
 import { saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
@@ -86,6 +87,14 @@ function switchToAllowedModel({ page }: Turn, failure: unknown): void {
   page.setState({ turnModelOverride: null, turnModelOptions: {} });
 }
 
+/** Puts the question back into the message box, unless the user has begun another. */
+function restoreDraft({ page, plan, privacy, ephemeral, isOpen }: Turn): void {
+  if (!isOpen() || page.getState().input) return;
+  page.setState({ input: plan.prompt });
+  // A private question is not carried over: the next chat may be less private.
+  if (privacy === "smart" && !ephemeral) keepRefusedQuestion(plan.prompt);
+}
+
 export function showFailure(turn: Turn, failure: unknown): void {
   const { conversation, page, plan } = turn;
   conversation.setState(({ liveStages }) => ({ liveStages: endStages(liveStages, "failed") }));
@@ -99,6 +108,7 @@ export function showFailure(turn: Turn, failure: unknown): void {
   // A question that was refused would be refused again as the context of every later turn.
   if (capViolation || !retryable) turn.patchPrompt({ _unsent: true });
   conversation.setState({ capViolation });
+  if (failureCode(failure) === "byok_key_missing") restoreDraft(turn);
   if (capViolation) return;
 
   switchToAllowedModel(turn, failure);
