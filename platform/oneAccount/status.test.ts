@@ -51,3 +51,12 @@ test("after the window has read the shared settings, the daemon tells of a chang
   vi.useRealTimers();
   await expect.poll(() => heard.mock.calls.length, { timeout: 10_000 }).toBeGreaterThan(1);
 });
+
+test("who follows the history only after the daemon's first pull is still told to read it", async () => {
+  const { daemon } = await startSignedIn();
+  await daemon.syncAccount();
+  const heard = vi.fn();
+  onTestFinished((await daemon.client.subscribe("HISTORY_CHANGES", {}, heard)).close);
+  await daemon.client.request("AUTH_STATUS");
+  expect(heard).toHaveBeenCalled();
+});

@@ -67,8 +67,11 @@ export const history: CreateCommandGroup = ({ history, accountHistory }) => {
       RESCAN_CONVERSATIONS: async () => ({ indexed: await history.indexNew() }),
     },
     subscriptions: {
+      /** Also tells once at the start: a restarted daemon pulls before anybody follows it again. */
       HISTORY_CHANGES(_, subscriber) {
-        subscriber.onClose(accountHistory.onChange(() => subscriber.send({ event: "HISTORY_CHANGED" })));
+        const tell = () => subscriber.send({ event: "HISTORY_CHANGED" });
+        subscriber.onClose(accountHistory.onChange(tell));
+        tell();
         return undefined;
       },
     },

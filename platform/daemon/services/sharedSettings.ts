@@ -19,8 +19,11 @@ type Command = Omit<SettingsCommand, "surface">;
 
 const SURFACE = "desktop";
 const WATCH_EVERY_MS = 15_000;
-/** A chat that is open and seen reads the settings more often than this. */
-const WATCH_FOR_MS = 6 * 60_000;
+/**
+ * Six minutes; a chat that is open and seen reads the settings more often. Counted in looks and not by the clock,
+ * which goes on while the computer sleeps and the chat's timer stands still.
+ */
+const LOOKS_AFTER_READING = 24;
 
 function parseState(value: unknown): SharedState {
   const state = asRecord(value);
@@ -93,7 +96,7 @@ export function createDaemonSharedSettings(options: {
   const changes = createListeners();
   let announced: string | undefined;
   let watch: NodeJS.Timeout | undefined;
-  let watchUntil = 0;
+  let looksLeft = 0;
 
   const readAndAnnounce = async () => {
     const settings = await fetchSettings();
@@ -111,9 +114,9 @@ export function createDaemonSharedSettings(options: {
 
   /** The daemon polls in the window's place, which then wakes for a change only. */
   function keepWatching(): void {
-    watchUntil = now() + WATCH_FOR_MS;
+    looksLeft = LOOKS_AFTER_READING;
     watch ??= setInterval(() => {
-      if (now() > watchUntil) stopWatching();
+      if (looksLeft-- === 0) stopWatching();
       else look().catch(() => {});
     }, WATCH_EVERY_MS).unref();
   }
