@@ -83,6 +83,9 @@ test("a locked credential store is named, on the first start and on a later one,
 
   await lockKeyring();
   await page.reload();
+  // A background read may have opened the question. Refused before the page has asked too, it would come again.
+  await expect(page.getByText("Opening Corvane")).toBeVisible();
+  await page.evaluate("corvaneDesktop.system.getVersion()");
   await refuseToUnlock();
   await expect(page.getByRole("alert")).toContainText("Corvane can't reach your keys");
   await button(page, "Try again").click();

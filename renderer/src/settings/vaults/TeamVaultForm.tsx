@@ -18,7 +18,7 @@ export function TeamVaultForm() {
     void run(async () => {
       await vaultBridge.createTeamVault(chosen);
       setName("");
-      setNotice("Team vault created. Invite people from the vault below.");
+      setNotice("Team vault created. Inviting people to it is not possible yet.");
       window.dispatchEvent(new Event(VAULTS_CHANGED));
     });
   };
