@@ -118,7 +118,13 @@ const xdotool = (...command: string[]) => promisify(execFile)("xdotool", command
 
 /** Waits for a dialog of the system by its title, and gives it the keyboard. */
 export async function waitForDialog(title: string): Promise<void> {
-  await xdotool("search", "--sync", "--onlyvisible", "--name", title, "windowactivate", "--sync");
+  try {
+    await xdotool("search", "--sync", "--onlyvisible", "--name", title, "windowactivate", "--sync");
+  } catch (failure) {
+    // The search walks through all windows, and dies when any of them closes meanwhile.
+    if (!String(failure).includes("BadWindow")) throw failure;
+    await waitForDialog(title);
+  }
 }
 
 /** Answers a dialog of the system, as the user would. */
