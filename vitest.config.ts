@@ -12,7 +12,11 @@ export default defineConfig({
     projects: [
       {
         extends: true,
-        test: { name: "node", include: ["{common,core,platform,tests}/**/*.test.ts"], environment: "node" },
+        test: {
+          name: "node",
+          include: ["{common,node,desktop,daemon,cli,service,core,tests}/**/*.test.ts"],
+          environment: "node",
+        },
       },
       {
         extends: true,

@@ -4,10 +4,10 @@ import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
-import { createAgentBrowser } from "../core/browser/agentBrowser.ts";
-import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "../core/browser/pageViews.ts";
-import type { Session } from "../core/shell/types.ts";
-import { createChromiumShell } from "../platform/shell/index.ts";
+import { createAgentBrowser } from "#core/browser/agentBrowser.ts";
+import { AGENT_BROWSER_PARTITION, createPageViewFactory } from "#core/browser/pageViews.ts";
+import type { Session } from "#core/shell/types.ts";
+import { createChromiumShell } from "#desktop/shell/index.ts";
 import { compare, type Row } from "./row.ts";
 
 const PARTS = 300;

@@ -2,11 +2,11 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createBridgeRegistration, type RegistrationOptions } from "../core/bridge/registration.ts";
-import { dataPath } from "../core/paths.ts";
-import { MAX_LEDGER_EVENTS, recordGuiUsageEvent } from "../core/runtime/usage/usageLedger.ts";
-import { createFakeShell } from "../core/shell/testing/fakeShell.ts";
-import { createWire } from "../platform/shell/page/wire.ts";
+import { createBridgeRegistration, type RegistrationOptions } from "#core/bridge/registration.ts";
+import { dataPath } from "#core/paths.ts";
+import { MAX_LEDGER_EVENTS, recordGuiUsageEvent } from "#core/runtime/usage/clickCounts.ts";
+import { createFakeShell } from "#core/shell/testing/fakeShell.ts";
+import { createWire } from "#desktop/shell/page/wire.ts";
 import { compare, type Row } from "./row.ts";
 
 const CALLS = 1000;

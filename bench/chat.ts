@@ -2,8 +2,8 @@
 
 import type { Page } from "@playwright/test";
 import { build } from "vite";
-import { windowComposer } from "../e2e/locators.ts";
-import { openWindow } from "../e2e/windowPage.ts";
+import { windowComposer } from "#e2e/locators.ts";
+import { openWindow } from "#e2e/windowPage.ts";
 import type { Row } from "./row.ts";
 import { launchChromium } from "./web/chromium.ts";
 import { compareKeyToPaint } from "./web/keyToPaint.ts";

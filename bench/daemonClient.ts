@@ -4,7 +4,7 @@ import { readFile } from "node:fs/promises";
 import { createConnection, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createDriftwellIpcClient } from "../core/runtime/driftwellIpcClient.ts";
+import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
 import { compare, type Row } from "./row.ts";
 
 const MEBIBYTE = 1024 * 1024;

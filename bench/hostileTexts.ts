@@ -1,7 +1,7 @@
 /** What the chat does with every prompt and answer must stay linear: ten times the text, at most twenty times the time. */
-import { classifyPrompt } from "../common/classifier/classifyPrompt.ts";
-import { redactPii } from "../src/lib/chat/privacy/redactPii.ts";
-import { maskRedactionMarkers } from "../ui/markdown/redactionMarkers.ts";
+import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
+import { redactPii } from "#src/lib/chat/privacy/redactPii.ts";
+import { maskRedactionMarkers } from "#ui/markdown/redactionMarkers.ts";
 import { compare, type Row } from "./row.ts";
 
 const SHORT = 100_000;

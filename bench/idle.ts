@@ -7,9 +7,9 @@ import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect } from "@playwright/test";
-import { createDriftwellIpcClient } from "../core/runtime/driftwellIpcClient.ts";
-import { freePort, joinUp, refuseAnalytics } from "../e2e/cloudService.ts";
-import { type ComputerOptions, createRoom, processesOf } from "../e2e/computers.ts";
+import { createDriftwellIpcClient } from "#core/runtime/driftwellIpcClient.ts";
+import { freePort, joinUp, refuseAnalytics } from "#e2e/cloudService.ts";
+import { type ComputerOptions, createRoom, processesOf } from "#e2e/computers.ts";
 import { type Row, within } from "./row.ts";
 import { launchChromium } from "./web/chromium.ts";
 

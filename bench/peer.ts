@@ -1,10 +1,10 @@
 /** The largest message between two nodes, beside the same pieces sent and answered over the bare stream library. */
 import UDX from "udx-native";
-import { LARGEST_MESSAGE } from "../core/sync/types.ts";
-import { createTestDevice, removeTestDevice } from "../core/vault/testing/testDevice.ts";
-import { createWsp3Loader } from "../core/wsp/loader.ts";
-import { createWsp3Transport } from "../core/wsp/transport.ts";
-import { peerEngine } from "../platform/wsp3/engine.ts";
+import { LARGEST_MESSAGE } from "#core/sync/types.ts";
+import { createTestDevice, removeTestDevice } from "#core/vault/testing/testDevice.ts";
+import { createWsp3Loader } from "#core/wsp/loader.ts";
+import { createWsp3Transport } from "#core/wsp/transport.ts";
+import { peerEngine } from "#desktop/wsp3/engine.ts";
 import { compare, type Row } from "./row.ts";
 
 const HOST = "127.0.0.1";

@@ -1,6 +1,6 @@
 /** Reports over 100,000 calls, each beside one bare GROUP BY for every list or total that it returns. */
-import { DAY_MS } from "../common/periods.ts";
-import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
+import { DAY_MS } from "#common/periods.ts";
+import type * as TestCloud from "#service/testing/testCloud.ts";
 import { compare, type Row } from "./row.ts";
 import { importWithVite } from "./service/importWithVite.ts";
 
@@ -26,7 +26,7 @@ const REPORTS = [
 
 export async function run(): Promise<Row[]> {
   const { register, startTestCloud } = await importWithVite<typeof TestCloud>(
-    "/platform/cloud/testing/testCloud.ts",
+    "/service/testing/testCloud.ts",
   );
   const cloud = startTestCloud();
   try {

@@ -2,11 +2,11 @@
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { buildIsolationScript } from "../core/bridge/isolationScript.ts";
-import { startBrowser } from "../platform/shell/browser.ts";
-import type { Session } from "../platform/shell/client.ts";
-import { createChromiumShell } from "../platform/shell/index.ts";
-import type { WindowControl } from "../platform/shell/window.ts";
+import { buildIsolationScript } from "#core/bridge/isolationScript.ts";
+import { startBrowser } from "#desktop/shell/browser.ts";
+import type { Session } from "#desktop/shell/client.ts";
+import { createChromiumShell } from "#desktop/shell/index.ts";
+import type { WindowControl } from "#desktop/shell/window.ts";
 import { compare, compareReported, type Row } from "./row.ts";
 
 const rendererFolder = join(import.meta.dirname, "../dist/renderer");

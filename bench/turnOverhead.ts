@@ -1,11 +1,11 @@
 /** What the service adds to a turn before the vendor's request leaves. */
-import { createBlock } from "../common/dwp/ruleBlocks.ts";
-import { generateRuleYaml } from "../common/dwp/ruleYaml.ts";
-import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
-import { remember } from "../platform/cloud/areas/memory/testing/memories.ts";
-import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
-import { callVendor } from "../platform/models/call.ts";
-import { VENDOR_IDS } from "../platform/models/vendors.ts";
+import { createBlock } from "#common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { callVendor } from "#node/vendors/call.ts";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { VENDOR_IDS } from "#node/vendors/vendors.ts";
+import { remember } from "#service/areas/memory/testing/memories.ts";
+import type * as TestCloud from "#service/testing/testCloud.ts";
 import { compareReported, type Row } from "./row.ts";
 import { importWithVite } from "./service/importWithVite.ts";
 
@@ -17,7 +17,7 @@ const PROMPT = "What did we decide about the geese and the garden? Write it to a
 
 export async function run(): Promise<Row[]> {
   const { register, startTestCloud } = await importWithVite<typeof TestCloud>(
-    "/platform/cloud/testing/testCloud.ts",
+    "/service/testing/testCloud.ts",
   );
   const vendors = await startTestVendors();
   const cloud = startTestCloud({ vendorOrigins: vendors.origins });

@@ -4,10 +4,10 @@ import { open, rename } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import sodium from "sodium-native";
-import { createDefaultKeystore, createInMemoryKeystore } from "../core/identity/keystore.ts";
-import { decryptStream, deviceKeysFromSeed, encryptStream, unwrapKey } from "../core/vault/crypto.ts";
-import { createVaultStore } from "../core/vault/store.ts";
-import { conversation } from "../core/vault/testing/testDevice.ts";
+import { createDefaultKeystore, createInMemoryKeystore } from "#core/identity/keystore.ts";
+import { decryptStream, deviceKeysFromSeed, encryptStream, unwrapKey } from "#core/vault/crypto.ts";
+import { createVaultStore } from "#core/vault/store.ts";
+import { conversation } from "#core/vault/testing/testDevice.ts";
 import { compare, type Row } from "./row.ts";
 
 const MIB = 1 << 20;

@@ -1,8 +1,8 @@
 /** The web chat on the real service: typing under a long thread, and a long answer's frames. */
 
 import type { Page } from "@playwright/test";
-import type { TestVendors } from "../core/shared/vendors/testing/testVendors.ts";
-import { messageBox } from "../e2e/locators.ts";
+import { messageBox } from "#e2e/locators.ts";
+import type { TestVendors } from "#node/vendors/testing/testVendors.ts";
 import { median, type Row } from "./row.ts";
 import { compareKeyToPaint } from "./web/keyToPaint.ts";
 import { withSignedInBrowser } from "./web/signedInBrowser.ts";

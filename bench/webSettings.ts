@@ -1,9 +1,9 @@
 /** The heavy work of the settings, in the real page: leaving Private mode with 1,000 conversations, and a large export. */
 import { statSync } from "node:fs";
 import type { Page } from "@playwright/test";
-import { button } from "../e2e/locators.ts";
-import { deriveSignInKeys } from "../src/lib/crypto/accountKeys.ts";
-import { encryptBlob } from "../src/lib/crypto/cipher.ts";
+import { button } from "#e2e/locators.ts";
+import { deriveSignInKeys } from "#src/lib/crypto/accountKeys.ts";
+import { encryptBlob } from "#src/lib/crypto/cipher.ts";
 import { compare, compareReported, type Row } from "./row.ts";
 import { withSignedInBrowser } from "./web/signedInBrowser.ts";
 

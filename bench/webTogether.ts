@@ -2,8 +2,8 @@
 
 import { execFileSync } from "node:child_process";
 import type { BrowserContext, Page } from "@playwright/test";
-import { invite, refuseAnalytics, signIn, startCloudService } from "../e2e/cloudService.ts";
-import { testKeys } from "../tests/accountKeys.ts";
+import { invite, refuseAnalytics, signIn, startCloudService } from "#e2e/cloudService.ts";
+import { testKeys } from "#tests/accountKeys.ts";
 import { compareReported, type Row } from "./row.ts";
 import { launchChromium } from "./web/chromium.ts";
 import { compareKeyToPaint } from "./web/keyToPaint.ts";

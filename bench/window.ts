@@ -3,7 +3,7 @@
 import type { Page } from "@playwright/test";
 import { build } from "esbuild";
 import { build as buildWindow } from "vite";
-import { addStandIn, openWindow } from "../e2e/windowPage.ts";
+import { addStandIn, openWindow } from "#e2e/windowPage.ts";
 import { compareReported, median, type Row, within } from "./row.ts";
 import { launchChromium } from "./web/chromium.ts";
 

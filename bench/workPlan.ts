@@ -2,8 +2,8 @@
 
 import { join } from "node:path";
 import { createServer } from "vite";
-import type * as Items from "../platform/cloud/areas/work/tasks/items.ts";
-import type * as TestCloud from "../platform/cloud/testing/testCloud.ts";
+import type * as Items from "#service/areas/work/tasks/items.ts";
+import type * as TestCloud from "#service/testing/testCloud.ts";
 import { compare, compareReported, type Row } from "./row.ts";
 import { launchChromium } from "./web/chromium.ts";
 
@@ -39,10 +39,10 @@ export async function run(): Promise<Row[]> {
     optimizeDeps: { noDiscovery: true },
   });
   const { register, startTestCloud } = (await vite.ssrLoadModule(
-    "/platform/cloud/testing/testCloud.ts",
+    "/service/testing/testCloud.ts",
   )) as typeof TestCloud;
   const { createWorkItems } = (await vite.ssrLoadModule(
-    "/platform/cloud/areas/work/tasks/items.ts",
+    "/service/areas/work/tasks/items.ts",
   )) as typeof Items;
   const cloud = startTestCloud({ webFolder: join(ROOT, "dist/web") });
   const browser = await launchChromium();

@@ -1,6 +1,6 @@
 /** `corvane://` links, which any program may open: each leads to one of the window's routes, to the service's mails, or nowhere. */
-import { LOCAL_MAILS_LINK } from "../common/localMails.ts";
-import { parseWorkDeepLink, WORK_ROUTE, workRouteFor } from "./runtime/work/workLinks.ts";
+import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
+import { parseWorkDeepLink, WORK_ROUTE, workRouteFor } from "#common/workLinks.ts";
 
 const ROUTES = [
   "chat",

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type CoreOptions, startCore } from "./main.ts";
-import { flushUsageLedgers } from "./runtime/usage/usageLedger.ts";
+import { flushUsageLedgers } from "./runtime/usage/clickCounts.ts";
 import { createFakeShell, type FakeShell, type FakeShellOptions } from "./shell/testing/fakeShell.ts";
 
 let folder: string;

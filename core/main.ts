@@ -4,6 +4,10 @@
  */
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
+import { isSmokeTest, selfCheckFolder } from "#node/selfCheckMode.ts";
+import { settings } from "#node/settings.ts";
 import { createBridgeEventBus } from "./bridge/eventBus.ts";
 import { buildIsolationScript } from "./bridge/isolationScript.ts";
 import { createBridgeRegistration } from "./bridge/registration.ts";
@@ -15,10 +19,6 @@ import { resolveAccountAppUrl } from "./runtime/account/accountSession.ts";
 import { installOsErrorLogging, type ProcessLike } from "./runtime/osLog/osLogWiring.ts";
 import { createRuntimeSupervisor } from "./runtime/runtimeSupervisor.ts";
 import { ensureSharedTray, resolveTrayBinary } from "./runtime/sharedTray.ts";
-import { isSmokeTest, selfCheckFolder } from "./selfCheck.ts";
-import { settings } from "./settings.ts";
-import { messageOf } from "./shared/errors.ts";
-import { log } from "./shared/log.ts";
 import type { Shell } from "./shell/types.ts";
 import { createStartFailure, type StartFailure } from "./startFailure.ts";
 import type { Core } from "./wiring/core.ts";

@@ -1,15 +1,15 @@
 /** The one main window: where its page comes from, where it may go, and what it may do. */
 
 import { pathToFileURL } from "node:url";
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
+import { settings } from "#node/settings.ts";
 import { isLocalMailsLink } from "./deepLinks.ts";
 import { bringBackLostPage } from "./lostPage.ts";
 import { installMediaPermissionPolicy } from "./mediaPermissions.ts";
 import { isTopLevelNavigationAllowed, signInUrlForBrowser } from "./navigationPolicy.ts";
 import { rendererFile } from "./paths.ts";
 import { runSelfCheck } from "./selfCheck.ts";
-import { settings } from "./settings.ts";
-import { messageOf } from "./shared/errors.ts";
-import { log } from "./shared/log.ts";
 import type { LoadError, Shell, ShellWindow } from "./shell/types.ts";
 
 /** The framed web app comes from the application's own files too, under an origin of its own. */

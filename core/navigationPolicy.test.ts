@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { settings } from "#node/settings.ts";
 import { isTopLevelNavigationAllowed, signInUrlForBrowser } from "./navigationPolicy.ts";
-import { settings } from "./settings.ts";
 
 const packaged = "file:///opt/corvane/dist/renderer/index.html";
 const development = "http://localhost:5173/index.html";

@@ -1,6 +1,7 @@
 /** Where the window's page and its frames may go, and which links leave for the system browser. */
+
+import { settings } from "#node/settings.ts";
 import { isAllowedRendererUrl } from "./bridge/registration.ts";
-import { settings } from "./settings.ts";
 
 const SIGN_IN_PATH = /^\/(?:v1\/oauth\/[a-z]+|(?:login|register|auth\/local|oauth\/callback)(?:\/|$))/;
 

@@ -2,10 +2,11 @@
  * The application's place on the desktop: links and the shortcut that bring the window up, notifications,
  * launch at login, and the shared tray that keeps the application alive while its window is hidden.
  */
+
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
 import { findCorvaneDeepLink, isRoute } from "./deepLinks.ts";
 import type { SharedTray } from "./runtime/sharedTray.ts";
-import { messageOf } from "./shared/errors.ts";
-import { log } from "./shared/log.ts";
 import type { Shell, ShellWindow } from "./shell/types.ts";
 
 const SECOND_SHORTCUT = "CommandOrControl+Alt+Space";

@@ -4,7 +4,7 @@
  */
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { relativePathWithin } from "./shared/relativePathWithin.ts";
+import { relativePathWithin } from "#node/relativePathWithin.ts";
 import type { Shell } from "./shell/types.ts";
 
 const DATA_FILES = {

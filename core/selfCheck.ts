@@ -3,20 +3,13 @@
  * would. It gathers facts for an outside harness and passes no verdict.
  */
 import { rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { capitalize } from "../common/text.ts";
-import { messageOf } from "./shared/errors.ts";
-import { log } from "./shared/log.ts";
+import { capitalize } from "#common/text.ts";
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
 import type { ShellWindow } from "./shell/types.ts";
 
 const PAGE_LIMIT_MS = 5_000;
 const RELOAD_LIMIT_MS = 30_000;
-
-export const isSmokeTest = (env: NodeJS.ProcessEnv = process.env): boolean => env.CORVANE_SMOKE_TEST === "1";
-
-/** Takes the place of the user's data folder. */
-export const selfCheckFolder = (): string => join(tmpdir(), `corvane-desktop-smoke-${process.pid}`);
 
 async function runCheck(window: ShellWindow, name: string, script: string): Promise<object> {
   const fallback = `${capitalize(name)} check failed`;

@@ -1,7 +1,8 @@
 /** A start that fails says why, to the user and to the log, and leaves no process without a window behind. */
+
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
 import { defaultDesktopOsLogger } from "./runtime/osLog/osLog.ts";
-import { messageOf } from "./shared/errors.ts";
-import { log } from "./shared/log.ts";
 import type { Shell } from "./shell/types.ts";
 
 export function createStartFailure({ shell, smokeTest }: { shell: Shell; smokeTest: boolean }) {

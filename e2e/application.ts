@@ -5,11 +5,11 @@
  */
 import { once } from "node:events";
 import { type AddressInfo, connect, createServer } from "node:net";
-import { settings } from "../core/settings.ts";
-import { readCertificate } from "../core/shared/vendors/testing/testCertificate.ts";
-import { startTestVendors } from "../core/shared/vendors/testing/testVendors.ts";
-import { startApplication, UNTHROTTLED } from "../platform/application.ts";
-import { until } from "../platform/shell/testing/testShell.ts";
+import { startApplication, UNTHROTTLED } from "#desktop/application.ts";
+import { until } from "#desktop/shell/testing/testShell.ts";
+import { settings } from "#node/settings.ts";
+import { readCertificate } from "#node/vendors/testing/testCertificate.ts";
+import { startTestVendors } from "#node/vendors/testing/testVendors.ts";
 import { modelSays, openShop } from "./world.ts";
 
 const [door = "", certFile = "", keyFile = "", flag] = process.argv.slice(2);

@@ -8,7 +8,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, expect, type Page } from "@playwright/test";
 
-import { PASSWORD } from "../tests/accountKeys.ts";
+import { PASSWORD } from "#tests/accountKeys.ts";
 
 export { PASSWORD };
 

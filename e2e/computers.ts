@@ -18,9 +18,9 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { type Browser, chromium, expect, type Page } from "@playwright/test";
-import { createTestCertificate } from "../core/shared/vendors/testing/testCertificate.ts";
-import { TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
-import { startDisplay } from "../platform/shell/testing/testShell.ts";
+import { startDisplay } from "#desktop/shell/testing/testShell.ts";
+import { createTestCertificate } from "#node/vendors/testing/testCertificate.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 
 const application = join(import.meta.dirname, "..");
 

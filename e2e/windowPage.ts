@@ -4,8 +4,8 @@ import { extname, join } from "node:path";
 import type { Page } from "@playwright/test";
 import axe from "axe-core";
 import { build } from "esbuild";
-import { PRODUCTION_CSP } from "../core/mainWindow.ts";
-import { settings } from "../core/settings.ts";
+import { PRODUCTION_CSP } from "#core/mainWindow.ts";
+import { settings } from "#node/settings.ts";
 
 const root = join(import.meta.dirname, "..");
 const origin = `https://desktop.${settings.site}`;

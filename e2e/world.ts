@@ -1,8 +1,8 @@
 /** For tests: what a computer finds outside. A model vendor, and a small shop at every address. */
 import { createServer } from "node:http";
 import { type AddressInfo, connect } from "node:net";
-import type { ReceivedQuestion } from "../core/shared/vendors/testing/testVendors.ts";
-import type { Network } from "../platform/shell/viewBrowser.ts";
+import type { Network } from "#desktop/shell/viewBrowser.ts";
+import type { ReceivedQuestion } from "#node/vendors/testing/testVendors.ts";
 
 const PAGES: Record<string, string> = {
   "/": `<title>Tea shop</title><h1>Tea shop</h1><p>Green tea, 4 euros</p>

@@ -1,6 +1,6 @@
 /** Starts the web app. */
-import "../ui/styles.css";
-import "../ui/styles/themes.css";
+import "#ui/styles.css";
+import "#ui/styles/themes.css";
 import "./styles/web.css";
 import { createRoot } from "react-dom/client";
 import { BrowserRouter } from "react-router";

@@ -1,7 +1,7 @@
 /** An account's keys as a browser makes them, for tests and samples that set an account up without its pages. */
-import { TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
-import { deriveSignInKeys } from "../src/lib/crypto/accountKeys.ts";
-import { encryptHexBlob } from "../src/lib/crypto/cipher.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { deriveSignInKeys } from "#src/lib/crypto/accountKeys.ts";
+import { encryptHexBlob } from "#src/lib/crypto/cipher.ts";
 
 export const PASSWORD = "correct horse battery";
 

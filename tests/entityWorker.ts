@@ -1,7 +1,7 @@
 /** Gives a page test the entity model: the worker's real code runs in the test's own thread on the tiny model. */
 import { onTestFinished, vi } from "vitest";
-import { createNerHandler, type NerRequest } from "../src/lib/chat/privacy/nerProtocol.ts";
-import { config } from "../src/lib/config.ts";
+import { createNerHandler, type NerRequest } from "#src/lib/chat/privacy/nerProtocol.ts";
+import { config } from "#src/lib/config.ts";
 import { tinyEntityModel } from "./tinyEntityModel.ts";
 
 /**

@@ -7,6 +7,8 @@ interface Import {
   readonly from: string;
   /** A path from the repository's root, or a package's name. */
   readonly to: string;
+  /** Written from the importing file, and not as `#common/text.ts`. */
+  readonly isRelative: boolean;
   readonly typesOnly: boolean;
   readonly isDynamic: boolean;
 }
@@ -14,8 +16,12 @@ interface Import {
 /** Each folder of the product, and the others that it may import. */
 const LAYERS: Readonly<Record<string, readonly string[]>> = {
   common: [],
-  core: ["common"],
-  platform: ["common", "core"],
+  node: ["common"],
+  core: ["common", "node"],
+  desktop: ["common", "node", "core"],
+  daemon: ["common", "node"],
+  cli: ["common", "node", "daemon"],
+  service: ["common", "node"],
   ui: ["common"],
   src: ["common", "ui"],
   renderer: ["common", "ui"],
@@ -27,9 +33,11 @@ const IMPORT = /^(?:import|export) (type )?(?:[\w\s{},*$]+ from )?"([^"]+)"|\b(i
 const readImports = (from: string): Import[] =>
   Array.from(readFileSync(new URL(from, ROOT), "utf8").matchAll(IMPORT), ([, type, path, call, lazyPath]) => {
     const to = path ?? lazyPath ?? "";
+    const isRelative = to.startsWith(".");
     return {
       from,
-      to: to.startsWith(".") ? posix.join(posix.dirname(from), to) : to,
+      to: isRelative ? posix.join(posix.dirname(from), to) : to.replace(/^#/, ""),
+      isRelative,
       typesOnly: Boolean(type),
       isDynamic: Boolean(call),
     };
@@ -45,18 +53,23 @@ const imports = Object.keys(LAYERS)
   .flatMap(readImports);
 
 const findLayer = (path: string) => /^(\w+)\/.*\.(tsx?|css|json)$/.exec(path)?.[1] ?? "";
-const findArea = (path: string) => /^(src\/pages|platform\/cloud\/areas)\/[^/]+\//.exec(path)?.[0];
+const findArea = (path: string) => /^(src\/pages|service\/areas)\/[^/]+\//.exec(path)?.[0];
 
 const isBridgeType = ({ from, to, typesOnly }: Import) =>
   typesOnly && from.startsWith("renderer/") && to.startsWith("core/bridge/");
+const isDaemonClient = ({ from, to }: Import) =>
+  from.startsWith("cli/") && to === "core/runtime/driftwellIpcClient.ts";
 const isPageAsTab = ({ to, isDynamic }: Import) => isDynamic && /^src\/pages\/[^/]+\/[A-Z]\w+\.tsx$/.test(to);
 
 /** Each rule, and how to tell an import that breaks it. */
 const RULES: Record<string, (edge: Import) => boolean> = {
   "a folder imports only the layers below it": (edge) => {
     const [from, to] = [findLayer(edge.from), findLayer(edge.to)];
-    return to !== "" && to !== from && !LAYERS[from]?.includes(to) && !isBridgeType(edge);
+    if (to === "" || to === from || LAYERS[from]?.includes(to)) return false;
+    return !isBridgeType(edge) && !isDaemonClient(edge);
   },
+  "an import from another folder begins with that folder's name": ({ from, to, isRelative }) =>
+    isRelative && findLayer(to) !== findLayer(from) && findLayer(to) !== "",
   "common needs neither Node.js nor React": ({ from, to }) =>
     from.startsWith("common/") && /^(node:|react)/.test(to),
   "an area is imported by the router only, or as a whole page in a tab": (edge) =>
@@ -68,14 +81,12 @@ const RULES: Record<string, (edge: Import) => boolean> = {
     /^src\/(pages|components|lib|theme)\//.test(from) && to.startsWith("src/app/"),
   "the clients take only types from a contract, so zod stays out of the browser": ({ from, to, typesOnly }) =>
     /^(src|renderer|ui)\//.test(from) && /^(common\/api\/(?!contract\.ts)|zod$)/.test(to) && !typesOnly,
-  "the daemon and the service do not import each other": ({ from, to }) =>
-    /^platform\/(daemon\S* platform\/cloud|cloud\S* platform\/daemon)\//.test(`${from} ${to}`),
   "the product imports no test helper": ({ to }) => to.includes("/testing/"),
 };
 
 test("the imports are found", () => {
   expect(imports).toContainEqual(
-    expect.objectContaining({ from: "platform/application.ts", to: "core/main.ts" }),
+    expect.objectContaining({ from: "desktop/application.ts", to: "core/main.ts" }),
   );
 });
 

@@ -3,14 +3,14 @@ import { render } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { MemoryRouter, Route, Routes } from "react-router";
 import { onTestFinished, vi } from "vitest";
-import { startTestVendors, TEST_KEY } from "../core/shared/vendors/testing/testVendors.ts";
-import type { ServiceOptions } from "../platform/cloud/context.ts";
-import { register, startTestCloud, type TestAccount, WEB } from "../platform/cloud/testing/testCloud.ts";
-import { clearEncryptionKey, setEncryptionKey } from "../src/lib/crypto/contentKey.ts";
-import { UserModeProvider } from "../src/lib/preferences/userMode.tsx";
-import { requestCache } from "../src/lib/requestCache.ts";
-import { authStore } from "../src/lib/stores/auth.ts";
-import { clearVendorKeys, setVendorKey } from "../src/lib/vault/vendorKeys.ts";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import type { ServiceOptions } from "#service/context.ts";
+import { register, startTestCloud, type TestAccount, WEB } from "#service/testing/testCloud.ts";
+import { clearEncryptionKey, setEncryptionKey } from "#src/lib/crypto/contentKey.ts";
+import { UserModeProvider } from "#src/lib/preferences/userMode.tsx";
+import { requestCache } from "#src/lib/requestCache.ts";
+import { authStore } from "#src/lib/stores/auth.ts";
+import { clearVendorKeys, setVendorKey } from "#src/lib/vault/vendorKeys.ts";
 
 /** Call it inside a test or `beforeEach`; it cleans up after itself. The page is signed in as `account`, an admin. */
 export async function startTestService(options: Partial<ServiceOptions> = {}) {

@@ -20,7 +20,7 @@ import { root } from "./prepare.mjs";
 import { prune, publish } from "./publish.mjs";
 
 const vite = join(root, "node_modules/vite/bin/vite.js");
-const common = ["package-lock.json", "tools/build.mjs", "common"];
+const common = ["package.json", "package-lock.json", "tools/build.mjs", "common"];
 
 /** Vite's lock keeps two builds out of one folder; here each has its own. */
 const VITE_OPTIONS = ["--logLevel", "warn", "--bypass-lock", "--emptyOutDir", "--outDir"];
@@ -38,26 +38,26 @@ const TARGETS = [
   },
   {
     name: "renderer",
-    sources: ["renderer", "ui", "public/favicon.svg", "core/bridge", "core/settings.ts"],
+    sources: ["renderer", "ui", "public/favicon.svg", "core/bridge", "node/settings.ts"],
     args: [vite, "build", "renderer", ...VITE_OPTIONS],
     result: "dist/renderer/index.html",
   },
   {
     name: "core",
-    sources: ["core", "platform"],
-    args: [vite, "build", "core", ...VITE_OPTIONS],
+    sources: ["node", "core", "desktop"],
+    args: [vite, "build", "desktop", ...VITE_OPTIONS],
     result: "dist/core/launch.js",
   },
   {
     name: "daemon",
-    sources: ["core", "platform"],
-    args: ["platform/daemon/build.mjs"],
+    sources: ["node", "core", "daemon", "cli"],
+    args: ["daemon/build.mjs"],
     result: "build/runtime/dw-daemon",
   },
   {
     name: "cloud",
-    sources: ["core", "platform"],
-    args: [vite, "build", "platform/cloud", ...VITE_OPTIONS],
+    sources: ["node", "service"],
+    args: [vite, "build", "service", ...VITE_OPTIONS],
     result: "dist/cloud/serve.js",
   },
 ];

@@ -1,9 +1,9 @@
 /** The history and memory of a large account: 10,000 conversations and 5,000 memories beside 100 of each. */
-import { createConversations, vectorOf } from "../../platform/cloud/services/conversations/conversations.ts";
-import { createConversationSearch } from "../../platform/cloud/services/conversations/search.ts";
-import { createAssertions } from "../../platform/cloud/services/memories/assertions.ts";
-import { createRetrieval } from "../../platform/cloud/services/retrieval.ts";
-import { register, startTestCloud } from "../../platform/cloud/testing/testCloud.ts";
+import { createConversations, vectorOf } from "#service/services/conversations/conversations.ts";
+import { createConversationSearch } from "#service/services/conversations/search.ts";
+import { createAssertions } from "#service/services/memories/assertions.ts";
+import { createRetrieval } from "#service/services/retrieval.ts";
+import { register, startTestCloud } from "#service/testing/testCloud.ts";
 import { compare, type Row } from "../row.ts";
 
 const ROUNDS = 41;

@@ -1,10 +1,7 @@
 /** A service whose marketplace holds a number of items, the built-in ones among them. */
-import { BUILTIN_CATALOGUE } from "../../common/catalogue/builtIn.ts";
-import {
-  approve,
-  submitTemplate,
-} from "../../platform/cloud/areas/catalogue/marketplace/testing/submissions.ts";
-import { register, startTestCloud } from "../../platform/cloud/testing/testCloud.ts";
+import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
+import { approve, submitTemplate } from "#service/areas/catalogue/marketplace/testing/submissions.ts";
+import { register, startTestCloud } from "#service/testing/testCloud.ts";
 
 const SUBJECTS = ["geese", "invoices", "deployment", "holidays", "gardens"];
 

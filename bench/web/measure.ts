@@ -1,11 +1,11 @@
 /** Runs inside the browser: the web app's heavy work beside the bare calls underneath it. */
 import { argon2id } from "hash-wasm";
-import { readEventStream } from "../../src/lib/api/eventStream.ts";
-import { deriveMasterKey } from "../../src/lib/crypto/accountKeys.ts";
-import { ARGON2_PARAMS } from "../../src/lib/crypto/argon2Params.ts";
-import { encryptBlob } from "../../src/lib/crypto/cipher.ts";
-import { toHistoryMessage } from "../../src/lib/history/record.ts";
-import { readExportFile } from "../../src/pages/history/import/exportFile.ts";
+import { readEventStream } from "#src/lib/api/eventStream.ts";
+import { deriveMasterKey } from "#src/lib/crypto/accountKeys.ts";
+import { ARGON2_PARAMS } from "#src/lib/crypto/argon2Params.ts";
+import { encryptBlob } from "#src/lib/crypto/cipher.ts";
+import { toHistoryMessage } from "#src/lib/history/record.ts";
+import { readExportFile } from "#src/pages/history/import/exportFile.ts";
 import { timeLogRow } from "./sessionLog.ts";
 import { timeStreamingFrames } from "./streamingFrames.ts";
 

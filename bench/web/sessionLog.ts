@@ -2,8 +2,8 @@
 import { createElement } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { SessionLogView } from "../../src/app/inspector/SessionLogView.tsx";
-import { MAX_LOG_ENTRIES, sessionLogStore } from "../../src/lib/inspector/sessionLog.ts";
+import { SessionLogView } from "#src/app/inspector/SessionLogView.tsx";
+import { MAX_LOG_ENTRIES, sessionLogStore } from "#src/lib/inspector/sessionLog.ts";
 import { median } from "../row.ts";
 
 const addRow = () =>

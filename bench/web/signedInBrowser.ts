@@ -2,9 +2,9 @@
 
 import { execFileSync } from "node:child_process";
 import type { BrowserContext } from "@playwright/test";
-import { startTestVendors, type TestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
-import { invite, refuseAnalytics, signIn, startCloudService } from "../../e2e/cloudService.ts";
-import { testKeys } from "../../tests/accountKeys.ts";
+import { invite, refuseAnalytics, signIn, startCloudService } from "#e2e/cloudService.ts";
+import { startTestVendors, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import { testKeys } from "#tests/accountKeys.ts";
 import { launchChromium } from "./chromium.ts";
 
 const EMAIL = "ada@example.org";

@@ -2,7 +2,7 @@
 import { createElement } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { Prose } from "../../ui/markdown.tsx";
+import { Prose } from "#ui/markdown.tsx";
 
 const LENGTH = 100_000;
 const CHARACTERS_PER_FRAME = 40;

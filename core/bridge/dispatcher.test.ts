@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 import { type BridgeCallEvent, type BridgeHandler, createDispatcher } from "./dispatcher.ts";
 import { notImplemented } from "./handlers.ts";
 

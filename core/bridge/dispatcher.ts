@@ -2,7 +2,7 @@
  * The road of one call: find the method, check the payload, ask the handler, guard the result. Whatever
  * happens on it, the answer is an envelope and the call is counted once.
  */
-import { isCodedError } from "../shared/errors.ts";
+import { isCodedError } from "#node/errors.ts";
 import { type BridgeEnvelope, type BridgeError, getMethod } from "./contract.ts";
 import { assertNoForbiddenShapes } from "./guard.ts";
 import { validate } from "./schema.ts";

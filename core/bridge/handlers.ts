@@ -2,11 +2,12 @@
  * Binds every method of the contract to an operation of a provider. Nearly all of them only pass the payload
  * on; the few that do more are written out at the end.
  */
+
+import { CodedError } from "#node/errors.ts";
 import { createCaptureControlPlane } from "../capture/controlPlane.ts";
 import { listPermissionGuidance } from "../capture/permissionGuidance.ts";
 import { createIdentityStore } from "../identity/store.ts";
 import { createPrimaryStageProvider } from "../primary-stage/shapePrompt.ts";
-import { CodedError } from "../shared/errors.ts";
 import {
   type Channel,
   getMethod,

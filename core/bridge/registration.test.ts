@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import { clearGuiUsageLedger } from "../runtime/usage/usageLedger.ts";
+import { clearGuiUsageLedger } from "../runtime/usage/clickCounts.ts";
 import { createFakeShell } from "../shell/testing/fakeShell.ts";
 import { createBridgeEventBus } from "./eventBus.ts";
 import { createBridgeRegistration, isAllowedRendererUrl } from "./registration.ts";

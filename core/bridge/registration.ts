@@ -2,14 +2,15 @@
  * Opens the bridge to windows: the channels are handled once for the process, each call only after a look at
  * who sends it, and each window gets its own share of the events.
  */
+
+import { messageOf } from "#node/errors.ts";
 import { dataPath } from "../paths.ts";
 import {
   clearGuiUsageLedger,
   getGuiUsageSummary,
   noteGuiUsageEvent,
   recordGuiUsageEvent,
-} from "../runtime/usage/usageLedger.ts";
-import { messageOf } from "../shared/errors.ts";
+} from "../runtime/usage/clickCounts.ts";
 import type { Sender, Shell, ShellWindow } from "../shell/types.ts";
 import { EVENT_CHANNEL_PREFIX } from "./contract/events.ts";
 import { listMethods } from "./contract.ts";

@@ -1,5 +1,5 @@
 /** What the actions of an agent do in the browser, each within the rules and with the user's consent. */
-import { clampNumber } from "../../common/normalise.ts";
+import { clampNumber } from "#common/normalise.ts";
 import { type Consent, hostOf } from "./consent.ts";
 import { classifyTarget, type TargetAction } from "./page/classifyTarget.ts";
 import type { PageWaits } from "./pageWaits.ts";

@@ -1,6 +1,6 @@
 /** The agent browser as the window sees it: its state in bounded form, and the user's hand on it. */
 
-import { cutText } from "../../common/normalise.ts";
+import { cutText } from "#common/normalise.ts";
 import type { EventPayload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type ApprovalChoice, type BrowserApprovalPrompt, createApprovalQueue } from "./approvalQueue.ts";

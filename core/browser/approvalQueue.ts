@@ -1,6 +1,6 @@
 /** Asks the user one thing at a time, and gives each question its ten minutes from when it is shown. */
 import { randomUUID } from "node:crypto";
-import { oneOf } from "../../common/normalise.ts";
+import { oneOf } from "#common/normalise.ts";
 
 export interface ApprovalEntry {
   readonly kind: "site" | "action";

@@ -3,9 +3,9 @@
  * consequence, and lets the user take over or stop a run. Failures are codes in the answer, never exceptions.
  */
 
-import { asRecord } from "../../common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
+import { createKeyedQueue } from "#node/queue.ts";
 import { dropOldest } from "../shared/dropOldest.ts";
-import { createKeyedQueue } from "../shared/queue.ts";
 import type { Session } from "../shell/types.ts";
 import { createActions } from "./actions.ts";
 import { createActivity } from "./activity.ts";

@@ -1,6 +1,6 @@
 /** Keeps the agent browser out of this computer and its own networks. */
 import { isIP } from "node:net";
-import { isPrivateAddress } from "../shared/privateAddress.ts";
+import { isPrivateAddress } from "#node/privateAddress.ts";
 
 export type NetworkVerdict =
   | { readonly allowed: true }

@@ -1,5 +1,5 @@
 /** What an agent gets to know of a page. */
-import { asRecord, capList, cutText } from "../../common/normalise.ts";
+import { asRecord, capList, cutText } from "#common/normalise.ts";
 import type { PageReading } from "./page/pageTools.ts";
 
 /** Without a page, the state is the empty one. */

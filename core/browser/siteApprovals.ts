@@ -1,6 +1,6 @@
 /** The sites that each agent may always open, in one small file. */
-import { asRecord } from "../../common/normalise.ts";
-import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
+import { asRecord } from "#common/normalise.ts";
+import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 
 export const MAX_HOSTS_PER_AGENT = 200;
 

@@ -1,6 +1,6 @@
 /** Offers the agent browser to the daemon as a tool of its agents, for as long as the application runs. */
 
-import { cutText } from "../../common/normalise.ts";
+import { cutText } from "#common/normalise.ts";
 import type { DaemonReply, DaemonSubscription, IpcClient } from "../runtime/driftwellIpcClient.ts";
 import type { BrowserHost } from "./host.ts";
 import type { BrowserToolResult } from "./types.ts";

@@ -3,10 +3,10 @@
  * and paused, with every start.
  */
 
-import { isRecord, trimText } from "../../common/normalise.ts";
+import { isRecord, trimText } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { RuntimeStatus } from "../runtime/driftwellIpcClient.ts";
-import { CodedError } from "../shared/errors.ts";
 
 export type CaptureStatus = Result<"capture.getStatus">;
 export type CaptureSource = Result<"capture.listSources">["sources"][number];

@@ -1,7 +1,7 @@
 /** What a model is told of the user's files: the beginning of each, as many as there is room for. */
 
 import { readdir } from "node:fs/promises";
-import { cutBeforeSecret, LONGEST_SECRET } from "../../common/redaction/cutBeforeSecret.ts";
+import { cutBeforeSecret, LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
 import type { IndexedPathEntry } from "./indexedPaths.ts";
 import { readText, textFiles } from "./textFiles.ts";
 

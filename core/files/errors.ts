@@ -1,5 +1,5 @@
 /** Why a share, or a file in it, can't be had. */
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 
 export class ShareError extends CodedError {
   override readonly name = "ShareError";

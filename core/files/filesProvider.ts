@@ -4,14 +4,14 @@
  */
 import { stat } from "node:fs/promises";
 import { basename, resolve } from "node:path";
-import { clampNumber } from "../../common/normalise.ts";
+import { clampNumber } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
+import { createKeyedQueue } from "#node/queue.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { isReceived } from "../paths.ts";
 import type { VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
-import { CodedError } from "../shared/errors.ts";
-import { createKeyedQueue } from "../shared/queue.ts";
 import { beginnings, createContextPieces, type FileContext, readFileContext } from "./contextText.ts";
 import { createIndexedPaths, type IndexedPathEntry, MAX_INDEXED_PATHS } from "./indexedPaths.ts";
 import { isCode, leadsToSecrets, readText, textFiles } from "./textFiles.ts";

@@ -1,7 +1,7 @@
 /** The list of what the user has added to the local memory. */
 import { join } from "node:path";
-import { capList, isRecord } from "../../common/normalise.ts";
-import { readJsonFile, writeOwnerFile } from "../shared/ownerFiles.ts";
+import { capList, isRecord } from "#common/normalise.ts";
+import { readJsonFile, writeOwnerFile } from "#node/ownerFiles.ts";
 
 export const MAX_INDEXED_PATHS = 100;
 

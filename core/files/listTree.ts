@@ -2,7 +2,7 @@
 import type { Dirent, Stats } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { isCredentialFile, isCredentialFolder } from "../shared/sensitivePaths.ts";
+import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
 
 export const MAX_TREE_ENTRIES = 200;
 export const MAX_TREE_DEPTH = 4;

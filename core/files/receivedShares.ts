@@ -4,9 +4,9 @@
  */
 import { chmod, mkdir, rename, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
-import { asRecord, capList, clampNumber, cutText, oneOf } from "../../common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
+import { sharePending } from "#node/queue.ts";
 import { safeFileName } from "../shared/fileName.ts";
-import { sharePending } from "../shared/queue.ts";
 import type { Wsp3Node } from "../wsp/node.ts";
 import { MAX_TREE_DEPTH, MAX_TREE_ENTRIES } from "./listTree.ts";
 import type { Download, Wsp3ShareEngine } from "./shareEngine.ts";

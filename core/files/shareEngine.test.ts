@@ -12,7 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { asRecord } from "../../common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
 import type { PeerSession, Wsp3Node } from "../wsp/node.ts";
 import { createWsp3ShareEngine } from "./shareEngine.ts";
 import type { FileShareMember, FileShareRecord } from "./types.ts";

@@ -1,8 +1,8 @@
 /** Serves the user's shares to the peers that may see them, and fetches files from a peer's share. */
 import { createHash, randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { asRecord, clampNumber, cutText } from "../../common/normalise.ts";
-import { writeOwnerFile } from "../shared/ownerFiles.ts";
+import { asRecord, clampNumber, cutText } from "#common/normalise.ts";
+import { writeOwnerFile } from "#node/ownerFiles.ts";
 import type { PeerCall, PeerHandlers, PeerSession, Wsp3Node } from "../wsp/node.ts";
 import { listTree, MAX_TREE_ENTRIES, type Tree } from "./listTree.ts";
 import { openShared } from "./sharedPath.ts";

@@ -2,7 +2,7 @@
 import { constants } from "node:fs";
 import { type FileHandle, open, realpath, stat } from "node:fs/promises";
 import { basename, isAbsolute, relative, resolve, sep } from "node:path";
-import { messageOf } from "../shared/errors.ts";
+import { messageOf } from "#node/errors.ts";
 import { isHiddenFile, isHiddenFolder } from "./listTree.ts";
 
 const refusal = () => new Error("E_PATH_TRAVERSAL");

@@ -1,7 +1,7 @@
 /** The user's shares as they are kept on disk. */
-import { isRecord } from "../../common/normalise.ts";
-import { readJsonFile, setAside, writeOwnerFile } from "../shared/ownerFiles.ts";
-import { createKeyedQueue } from "../shared/queue.ts";
+import { isRecord } from "#common/normalise.ts";
+import { readJsonFile, setAside, writeOwnerFile } from "#node/ownerFiles.ts";
+import { createKeyedQueue } from "#node/queue.ts";
 import type { FileShareRecord } from "./types.ts";
 
 type Shares = readonly FileShareRecord[];

@@ -1,7 +1,7 @@
 /** The user's file shares: what is shared with whom and until when. Serving them is the share engine's work. */
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { capList, cutText, isRecord, oneOf } from "../../common/normalise.ts";
+import { capList, cutText, isRecord, oneOf } from "#common/normalise.ts";
 import { ShareError } from "./errors.ts";
 import { listTree, type ShareFiles, shareFiles, type Tree } from "./listTree.ts";
 import { createOfflineEngine } from "./offlineEngine.ts";

@@ -6,7 +6,7 @@
 import { constants, type Dirent } from "node:fs";
 import { open, readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { isCredentialFolder, isSensitivePath } from "../shared/sensitivePaths.ts";
+import { isCredentialFolder, isSensitivePath } from "#node/sensitivePaths.ts";
 
 const MAX_FILES = 500;
 const MAX_FILE_BYTES = 512 * 1024;

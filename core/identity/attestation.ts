@@ -1,19 +1,12 @@
 /** The claim by which a device proves to the cloud service that it holds the identity's key. */
+import { canonicalDeviceClaim, type DeviceClaim } from "#common/deviceClaim.ts";
 import { signMessage } from "./crypto.ts";
 
-interface Claim {
-  accountId: string;
-  publicKey: string;
-  issuedAt: number;
-}
+export { canonicalDeviceClaim };
 
-export interface DeviceAttestationClaim extends Claim {
+export interface DeviceAttestationClaim extends DeviceClaim {
   keySignature: string;
 }
-
-/** The signed text. The service builds the same one, so the order of the keys is fixed. */
-export const canonicalDeviceClaim = ({ accountId, publicKey, issuedAt }: Claim): string =>
-  JSON.stringify({ accountId, publicKey, issuedAt });
 
 export function createDeviceAttestationClaim({
   accountId,

@@ -1,5 +1,5 @@
 /** The cloud service's endpoint that ties an identity to an account. */
-import { settings } from "../settings.ts";
+import { settings } from "#node/settings.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
 import type { DeviceAttestationClaim } from "./attestation.ts";
 

@@ -11,9 +11,10 @@ import {
   signingKeys,
   signText,
   toHex,
-  verifyText,
   withSecrets,
-} from "../shared/sodium.ts";
+} from "#node/sodium.ts";
+
+export { verifySignature } from "#node/sodium.ts";
 
 const WORDS = 24;
 
@@ -39,11 +40,3 @@ export function identityFromMnemonic(mnemonic: string): { publicKey: string; sec
 /** The signature over the text's UTF-8 bytes, as hex. */
 export const signMessage = (message: string, secretKey: string | Bytes): string =>
   withSecrets((keep) => toHex(signText(message, keep(keyBytes(secretKey, "secret key", 64)))));
-
-/** Fails, rather than answering false, for a signature or key of another length. */
-export const verifySignature = (
-  message: string,
-  signature: string | Bytes,
-  publicKey: string | Bytes,
-): boolean =>
-  verifyText(message, keyBytes(signature, "signature", 64), keyBytes(publicKey, "public key", 32));

@@ -1,5 +1,5 @@
 /** Refusals of the identity store; each message is one sentence for the user. */
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 
 export type IdentityErrorCode =
   | "NO_IDENTITY"

@@ -3,9 +3,9 @@
  * and holds no secret; keys and words lie in the credential store under the identity's fingerprint.
  */
 import { readFileSync } from "node:fs";
-import { asRecord, parseJson } from "../../common/normalise.ts";
-import { isMissing, setAside, writeOwnerFile } from "../shared/ownerFiles.ts";
-import { createKeyedQueue } from "../shared/queue.ts";
+import { asRecord, parseJson } from "#common/normalise.ts";
+import { isMissing, setAside, writeOwnerFile } from "#node/ownerFiles.ts";
+import { createKeyedQueue } from "#node/queue.ts";
 import { createDeviceAttestationClaim } from "./attestation.ts";
 import { type AttestationClient, createUnavailableApiClient } from "./corvaneApiClient.ts";
 import {

@@ -1,13 +1,6 @@
 /** What the rest of the core process knows of the device identity and of the credential store behind it. */
 
-/** Text entries in the operating system's credential store, one for each account name. */
-export interface Keystore {
-  setSecret(account: string, value: string): Promise<void>;
-  /** null when the account has no entry; every other failure rejects. */
-  getSecret(account: string): Promise<string | null>;
-  /** Removing an absent entry is no failure. */
-  deleteSecret(account: string): Promise<void>;
-}
+export type { Keystore } from "#node/keystore.ts";
 
 /** The part of the identity that device discovery and pairing use. */
 export interface IdentityFacade {

@@ -1,11 +1,11 @@
 /** The one prompt that private mode sends: the question with what the index knows, both without secrets. */
 
-import { asRecord } from "../../common/normalise.ts";
-import { LONGEST_SECRET } from "../../common/redaction/cutBeforeSecret.ts";
-import { DETECTORS } from "../../common/redaction/detectors.ts";
-import { detectorsOf } from "../../common/redaction/pseudonyms.ts";
-import { mergeFindings, type RedactionFinding, redact } from "../../common/redaction/redaction.ts";
-import type { RedactionMode } from "../../common/vocabulary.ts";
+import { asRecord } from "#common/normalise.ts";
+import { LONGEST_SECRET } from "#common/redaction/cutBeforeSecret.ts";
+import { DETECTORS } from "#common/redaction/detectors.ts";
+import { detectorsOf } from "#common/redaction/pseudonyms.ts";
+import { mergeFindings, type RedactionFinding, redact } from "#common/redaction/redaction.ts";
+import type { RedactionMode } from "#common/vocabulary.ts";
 import type { Payload } from "../bridge/contract.ts";
 import { dedupeSources, type RetrievalSource, type VectorStore } from "../retrieval/types.ts";
 import { createVectorStore } from "../retrieval/vectorStore.ts";

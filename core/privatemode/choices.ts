@@ -1,8 +1,8 @@
 /** Which vendor answers in which context of the window. */
 
-import { asRecord, isRecord } from "../../common/normalise.ts";
+import { asRecord, isRecord } from "#common/normalise.ts";
+import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 
 export const DEFAULT_CONTEXT = "default";

@@ -1,6 +1,6 @@
 /** Puts the daemon's web requests into the trace ledger: they leave this computer like the core's own. */
 
-import { asRecord, cutText, oneOf } from "../../common/normalise.ts";
+import { asRecord, cutText, oneOf } from "#common/normalise.ts";
 import type { DaemonReply, IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { followDaemon } from "../runtime/liveSubscriptions.ts";
 import type { TraceLedger } from "./traceLedger.ts";

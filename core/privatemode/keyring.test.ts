@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
+import { CodedError } from "#node/errors.ts";
 import { createInMemoryKeystore } from "../identity/keystore.ts";
 import { createVendorConnectionsProvider } from "../runtime/models/vendorConnections.ts";
 import { createTestClient } from "../runtime/testing/testClient.ts";
-import { CodedError } from "../shared/errors.ts";
 import { choosingFirstConnected, createChoiceStore } from "./choices.ts";
 import { createProviderKeyring, withKeyringSync } from "./keyring.ts";
 import { PROVIDER_VENDORS } from "./providers.ts";

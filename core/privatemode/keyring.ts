@@ -3,12 +3,12 @@
  * works without the daemon, which gets each key as well.
  */
 
-import { isRecord, parseJson } from "../../common/normalise.ts";
+import { isRecord, parseJson } from "#common/normalise.ts";
+import { CodedError, isCodedError } from "#node/errors.ts";
+import type { VendorId } from "#node/vendors/vendors.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import type { Keystore } from "../identity/types.ts";
-import { CodedError, isCodedError } from "../shared/errors.ts";
-import type { VendorId } from "../shared/vendors/vendors.ts";
 import { PROVIDER_VENDORS } from "./providers.ts";
 
 const ACCOUNT_PREFIX = "provider:";

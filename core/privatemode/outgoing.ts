@@ -2,12 +2,12 @@
  * The one way out of the core process. Its own requests, the window's and the agent browser's all pass here:
  * "Local only" refuses them, and what is let through goes into the trace ledger.
  */
-import { localOnlyError } from "../shared/privacySettings.ts";
+import { localOnlyError } from "#node/privacySettings.ts";
+import { createTracedFetch, destinationOf, recordOf } from "#node/traceRequests.ts";
 import type { OutgoingRequest, Session } from "../shell/types.ts";
 import type { PrivacySettingsStore } from "./privacySettings.ts";
 import { providerHosts } from "./providers.ts";
 import type { TraceLedger } from "./traceLedger.ts";
-import { createTracedFetch, destinationOf, recordOf } from "./traceRequests.ts";
 
 const WEB_SCHEMES = ["http:", "https:", "ws:", "wss:"];
 

@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
+import { createTestCertificate, readCertificate } from "#node/vendors/testing/testCertificate.ts";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { buildProgram } from "../shared/testing/testProgram.ts";
-import { createTestCertificate, readCertificate } from "../shared/vendors/testing/testCertificate.ts";
-import { startTestVendors, TEST_KEY } from "../shared/vendors/testing/testVendors.ts";
 
 test("every vendor protocol answers over an encrypted connection, and only to who trusts it", async () => {
   const folder = mkdtempSync(join(tmpdir(), "tls-"));

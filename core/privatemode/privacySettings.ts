@@ -2,10 +2,11 @@
  * The core process's view of the privacy settings. The daemon keeps them; a copy on the disk holds while it is
  * away, since private mode and the user's devices work without it.
  */
+
+import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
+import { type PrivacySettings, parsePrivacySettings } from "#node/privacySettings.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 import { once } from "../shared/once.ts";
-import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
-import { type PrivacySettings, parsePrivacySettings } from "../shared/privacySettings.ts";
 
 type Listener = (now: PrivacySettings, before: PrivacySettings) => void;
 

@@ -1,9 +1,9 @@
 /** What the daemon adds to private mode's prompt: a project's brief and pinned memories, and the account's chats. */
 
-import { asRecord, capList, cutText } from "../../common/normalise.ts";
+import { asRecord, capList, cutText } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
 import type { Passage, ProjectContext } from "../primary-stage/shapePrompt.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
-import { CodedError } from "../shared/errors.ts";
 
 const parsePassages = (list: unknown): Passage[] =>
   capList(list, 100, (entry) => {

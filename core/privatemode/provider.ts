@@ -3,17 +3,17 @@
  * user's own key goes to the vendor of their choice.
  */
 
-import { asRecord } from "../../common/normalise.ts";
-import { RULES } from "../../common/redaction/redaction.ts";
+import { asRecord } from "#common/normalise.ts";
+import { RULES } from "#common/redaction/redaction.ts";
+import { CodedError, isCodedError } from "#node/errors.ts";
+import { LOCAL_ONLY } from "#node/privacySettings.ts";
+import { brokeOffError, readErrorReason } from "#node/vendors/stopReasons.ts";
+import { VENDORS, type VendorId } from "#node/vendors/vendors.ts";
+import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
 import type { AnsweredTurn, UnsavedTurn } from "../runtime/history/turnRecord.ts";
 import { currentFetch } from "../shared/currentFetch.ts";
-import { CodedError, isCodedError } from "../shared/errors.ts";
-import { LOCAL_ONLY } from "../shared/privacySettings.ts";
-import { brokeOffError, readErrorReason } from "../shared/vendors/endings.ts";
-import { VENDORS, type VendorId } from "../shared/vendors/vendors.ts";
-import { withoutRedirects } from "../shared/withoutRedirects.ts";
 import { type ChoiceStore, createChoiceStore, DEFAULT_CONTEXT, type ProviderChoice } from "./choices.ts";
 import type { ProviderKeyring } from "./keyring.ts";
 import {

@@ -1,8 +1,8 @@
 /** The vendors that answer in private mode, and the one request that each is sent. */
-import { CodedError } from "../shared/errors.ts";
-import { DIALECTS } from "../shared/vendors/dialects.ts";
-import { checkEnding, fitAnswer, withCutNote } from "../shared/vendors/endings.ts";
-import { formatSourceList, readSources } from "../shared/vendors/sources.ts";
+import { CodedError } from "#node/errors.ts";
+import { DIALECTS } from "#node/vendors/requestFormats.ts";
+import { formatSourceList, readSources } from "#node/vendors/sources.ts";
+import { checkEnding, fitAnswer, withCutNote } from "#node/vendors/stopReasons.ts";
 import {
   assertHttps,
   questionAddress,
@@ -10,7 +10,7 @@ import {
   type VendorConnection,
   type VendorId,
   type VendorProtocol,
-} from "../shared/vendors/vendors.ts";
+} from "#node/vendors/vendors.ts";
 
 /** In the order in which the user sees them. */
 const DEFAULT_MODELS = {

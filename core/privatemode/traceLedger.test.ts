@@ -2,8 +2,8 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
+import { createTracedFetch, previewPrompt } from "#node/traceRequests.ts";
 import { createTraceLedger } from "./traceLedger.ts";
-import { createTracedFetch, previewPrompt } from "./traceRequests.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "ledger-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

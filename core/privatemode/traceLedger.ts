@@ -5,33 +5,17 @@
 import { randomUUID } from "node:crypto";
 import { appendFileSync, closeSync, fstatSync, mkdirSync, openSync, readSync } from "node:fs";
 import { dirname } from "node:path";
-import { isRecord, parseJson } from "../../common/normalise.ts";
-import { isPoll, isRepeatedPoll } from "../../common/traceEntries.ts";
+import { isRecord, parseJson } from "#common/normalise.ts";
+import { isPoll, isRepeatedPoll } from "#common/traceEntries.ts";
+import type { TraceLedger, TraceLedgerEntry } from "#node/traceRequests.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
+
+export type { Plane, TraceLedger, TraceLedgerEntry } from "#node/traceRequests.ts";
 
 const LIMIT = 500;
 /** So many more lines are read back than entries are kept, since the lines of a poll become one entry. */
 const LINES_PER_ENTRY = 10;
 const BLOCK = 64 * 1024;
-
-export type Plane = "private" | "cloud";
-
-export interface TraceLedgerEntry {
-  readonly id: string;
-  readonly timestamp: string;
-  readonly destination: string;
-  readonly plane: Plane;
-  readonly summary: string;
-  readonly preview?: string;
-  readonly status?: number | "failed";
-}
-
-export interface TraceLedger {
-  record(request: Pick<TraceLedgerEntry, "destination" | "plane" | "summary" | "preview">): TraceLedgerEntry;
-  complete(id: string, status: number | "failed"): void;
-  /** Newest first. */
-  list(options?: { limit?: number }): TraceLedgerEntry[];
-}
 
 /** The file grows for ever, so it is read from its end. */
 function lastLines(filePath: string, count: number): { lines: string[]; isTorn: boolean } {

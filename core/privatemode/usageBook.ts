@@ -2,11 +2,12 @@
  * Prices private mode's calls and has them counted in the daemon's usage. While the daemon is away they wait in a
  * file. No word of a question or an answer goes to either.
  */
+
+import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
+import { sharePending } from "#node/queue.ts";
+import type { VendorId } from "#node/vendors/vendors.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
-import { readJsonFileSync, writeOwnerFileSync } from "../shared/ownerFiles.ts";
-import { sharePending } from "../shared/queue.ts";
-import type { VendorId } from "../shared/vendors/vendors.ts";
 
 export interface VendorCall {
   readonly vendor: VendorId;
@@ -21,7 +22,7 @@ export type BookedCall = Pick<VendorCall, "vendor" | "modelId"> & CallUsage;
 
 export async function priceCall({ reply, latencyMs, ...model }: VendorCall): Promise<CallUsage> {
   // The tables are large, and the window's start is not to wait for them.
-  const { usageOf, isFree } = await import("../shared/vendors/prices.ts");
+  const { usageOf, isFree } = await import("#node/vendors/prices.ts");
   const { inputTokens, outputTokens, costUsd } = usageOf(model, reply);
   const costUnknown = costUsd === 0 && !isFree(model);
   return { inputTokens, outputTokens, costUsd, latencyMs, ...(costUnknown && { costUnknown }) };

@@ -11,8 +11,8 @@ import {
   fromHex,
   randomBytes,
   toHex,
-} from "../shared/sodium.ts";
-import { createYielder } from "../shared/yielder.ts";
+} from "#node/sodium.ts";
+import { createYielder } from "#node/yielder.ts";
 
 const PIECE = 64 * 1024;
 

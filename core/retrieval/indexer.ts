@@ -1,7 +1,8 @@
 /** Keeps the index in step with the conversations of the personal vault. */
+
+import { createYielder } from "#node/yielder.ts";
 import type { EmitEvent } from "../bridge/eventBus.ts";
 import { isForModels } from "../runtime/history/sharedHistory.ts";
-import { createYielder } from "../shared/yielder.ts";
 import type { TeskConversation } from "../vault/tesk.ts";
 import type { VaultStore } from "../vault/types.ts";
 import { CONVERSATION_SOURCE_PREFIX, type VectorStore } from "./types.ts";

@@ -1,7 +1,7 @@
 /** The key file that earlier builds kept beside the index. It is only read and deleted. */
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { fromHex } from "../shared/sodium.ts";
+import { fromHex } from "#node/sodium.ts";
 
 const KEY_FILE = "retrieval-index.key";
 const PROTECTED = "dpapi:";

@@ -1,9 +1,9 @@
 /** Answers from the on-device index alone, and tells how much there is to answer from. */
 
-import { clampNumber } from "../../common/normalise.ts";
+import { clampNumber } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../runtime/driftwellIpcClient.ts";
-import { CodedError } from "../shared/errors.ts";
 import { dedupeSources, type VectorStore } from "./types.ts";
 import { createVectorStore } from "./vectorStore.ts";
 

@@ -1,7 +1,7 @@
 /** Nearest neighbours in a database that lives in memory alone: no vector and no text reaches the disk by it. */
 import Database from "better-sqlite3";
 import { getLoadablePath } from "sqlite-vec";
-import { DEFAULT_DIMENSIONS } from "./embedding.ts";
+import { DEFAULT_DIMENSIONS } from "#node/embedding.ts";
 import type { VectorEngine } from "./types.ts";
 
 /** The extension refuses to look for more neighbours than this. */

@@ -4,12 +4,12 @@
  */
 import { readdir, readFile, rename } from "node:fs/promises";
 import { dirname } from "node:path";
-import { CodedError, isCodedError, messageOf } from "../shared/errors.ts";
+import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
+import { isMissing, removeLeftovers } from "#node/ownerFiles.ts";
+import { createKeyedQueue, sharePending } from "#node/queue.ts";
+import { wipe } from "#node/sodium.ts";
 import { RETRIEVAL_KEY_CONTEXT } from "../shared/labels.ts";
-import { log } from "../shared/log.ts";
-import { isMissing, removeLeftovers } from "../shared/ownerFiles.ts";
-import { createKeyedQueue, sharePending } from "../shared/queue.ts";
-import { wipe } from "../shared/sodium.ts";
 import type { VaultStore } from "../vault/types.ts";
 import { UnreadableIndexError } from "./indexFile.ts";
 import { createSqliteVecEngine } from "./sqliteVecEngine.ts";

@@ -3,9 +3,10 @@
  * could not be written or searched for yet is owed and made up for at the next one.
  */
 
-import { type OwnerFs, writeOwnerFile } from "../shared/ownerFiles.ts";
-import { sha256Hex } from "../shared/sha256Hex.ts";
-import { createYielder } from "../shared/yielder.ts";
+import { cosineSimilarity, embedText } from "#node/embedding.ts";
+import { type OwnerFs, writeOwnerFile } from "#node/ownerFiles.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
+import { createYielder } from "#node/yielder.ts";
 import {
   CHUNK_SIZE,
   chunkText,
@@ -13,7 +14,6 @@ import {
   type IndexedDocument,
   surroundingsOf,
 } from "./documents.ts";
-import { cosineSimilarity, embedText } from "./embedding.ts";
 import { openIndex, sealIndex } from "./indexFile.ts";
 import type { RetrievalMatch, VectorEngine, VectorStore } from "./types.ts";
 

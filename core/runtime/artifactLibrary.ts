@@ -1,10 +1,10 @@
 /** The library of reusable texts and its marketplace. What goes in and what comes back is held to the same rules. */
 
-import { asRecord, capList, dateText, looseNumber, oneOf, trimText } from "../../common/normalise.ts";
-import { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "../../common/vocabulary.ts";
+import { asRecord, capList, dateText, looseNumber, oneOf, trimText } from "#common/normalise.ts";
+import { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "#common/vocabulary.ts";
+import { invalidRequest } from "#node/errors.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { invalidRequest } from "../shared/errors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";
 
 type Summary = Result<"artifacts.get">["artifact"];

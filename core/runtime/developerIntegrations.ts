@@ -1,9 +1,9 @@
 /** Developer tools that can use the local history: the bundled tool finds them and sets them up. */
 
-import { asRecord, capList, clampNumber, cutText, isRecord, parseJson } from "../../common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, isRecord, parseJson } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { CodedError } from "../shared/errors.ts";
 import type { IpcClient } from "./driftwellIpcClient.ts";
 import { runTool } from "./toolRunner.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 import { createDeviceAgentsProvider } from "./deviceAgents.ts";
 import { DaemonCommandError } from "./driftwellIpcClient.ts";
 import { createTestClient } from "./testing/testClient.ts";

@@ -3,12 +3,12 @@
  * each reply is projected onto the result's schema and then validated by it.
  */
 
-import { isRecord, looseNumber } from "../../common/normalise.ts";
+import { isRecord, looseNumber } from "#common/normalise.ts";
+import { CodedError, isCodedError } from "#node/errors.ts";
 import { EVENTS } from "../bridge/contract/events.ts";
 import { type EventPayload, getMethod, type Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type SchemaNode, validate } from "../bridge/schema.ts";
-import { CodedError, isCodedError } from "../shared/errors.ts";
 import {
   DaemonCommandError,
   type DaemonReply,

@@ -1,7 +1,7 @@
 /** What a diagnostics screen explains, and a quick test of what the core process itself rests on. */
 import { createHash } from "node:crypto";
+import { messageOf } from "#node/errors.ts";
 import { listMethods } from "../bridge/contract.ts";
-import { messageOf } from "../shared/errors.ts";
 import { catalogOf, type ErrorCatalogEntry } from "./osLog/osLogCatalog.ts";
 
 export const DESKTOP_DIAGNOSTIC_CATALOG = catalogOf([

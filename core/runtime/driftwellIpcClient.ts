@@ -6,33 +6,13 @@
 import { lstatSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { createConnection, type Socket } from "node:net";
-import { homedir, tmpdir } from "node:os";
-import { join } from "node:path";
-import { cutText, oneOf } from "../../common/normalise.ts";
+import { cutText, oneOf } from "#common/normalise.ts";
+import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "#node/daemonAddress.ts";
+import { CodedError, isCodedError, messageOf } from "#node/errors.ts";
+import { createLineReader, parseLine } from "#node/jsonLines.ts";
 import type { Result } from "../bridge/contract.ts";
-import { CodedError, isCodedError, messageOf } from "../shared/errors.ts";
-import { createLineReader, parseLine } from "../shared/jsonLines.ts";
 
 export const SUPPORTED_PROTOCOL_VERSIONS = [1, 2] as const;
-
-/**
- * The daemon's socket, for daemon, client and tool alike. All users of a computer share the temporary folder: where
- * the usual name is another user's, it is one with this user's id, and stays so while that socket exists.
- */
-export function resolveEndpoint({
-  env = process.env,
-  folder = tmpdir(),
-  uid = process.getuid?.(),
-} = {}): string {
-  if (env.DRIFTWELL_IPC_ENDPOINT) return env.DRIFTWELL_IPC_ENDPOINT;
-  if (process.platform === "win32") return "\\\\.\\pipe\\driftwell-daemon";
-  const ownerOf = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.uid;
-  const [usual, own] = [join(folder, "driftwell.sock"), join(folder, `driftwell-${uid}.sock`)];
-  return ownerOf(own) === uid || (ownerOf(usual) ?? uid) !== uid ? own : usual;
-}
-
-export const DEFAULT_TOKEN_FILE =
-  process.env.DRIFTWELL_IPC_TOKEN_FILE || join(homedir(), ".driftwell", "ipc-token");
 
 export type DaemonArgs = Record<string, unknown>;
 export type DaemonReply = Record<string, unknown>;

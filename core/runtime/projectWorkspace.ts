@@ -1,6 +1,6 @@
 /** Projects as the daemon keeps them, and what one would add to a conversation. */
 
-import { asRecord, capList, clampNumber, cutText, textList } from "../../common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, textList } from "#common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";

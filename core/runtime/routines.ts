@@ -1,6 +1,6 @@
 /** Tasks that the daemon has a model do on a schedule. */
 
-import { asRecord, capList, dateText, looseNumber, oneOf, trimText } from "../../common/normalise.ts";
+import { asRecord, capList, dateText, looseNumber, oneOf, trimText } from "#common/normalise.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "./driftwellIpcClient.ts";

@@ -6,8 +6,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, existsSync, mkdirSync, openSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import { relativePathWithin } from "#node/relativePathWithin.ts";
 import type { SpawnLike } from "../shared/child.ts";
-import { relativePathWithin } from "../shared/relativePathWithin.ts";
 
 const READINESS_POLL_MS = 100;
 

@@ -3,7 +3,7 @@ import { copyFileSync, existsSync, mkdtempSync, rmSync, writeFileSync } from "no
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { settings } from "../settings.ts";
+import { settings } from "#node/settings.ts";
 import { detectTrayOwner, ensureSharedTray, resolveTrayBinary } from "./sharedTray.ts";
 
 function temporaryFolder() {

@@ -6,7 +6,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { settings } from "../settings.ts";
+import { settings } from "#node/settings.ts";
 import { type SpawnLike, startQuietly } from "../shared/child.ts";
 
 const SHARED_TRAY_PROCESS_NAMES = ["driftwell-tray", "driftwell-tray.exe", "driftwell.exe", "driftwell"];

@@ -1,9 +1,9 @@
 /** The share methods of the bridge: a path is shared only when the user chose it, and never one with credentials. */
 import { resolve } from "node:path";
+import { isSensitivePath } from "#node/sensitivePaths.ts";
 import type { Payload } from "../bridge/contract.ts";
 import { ShareError } from "../files/errors.ts";
 import type { SharesStore } from "../files/sharesStore.ts";
-import { isSensitivePath } from "../shared/sensitivePaths.ts";
 
 export interface SharesProviderOptions {
   readonly store: SharesStore;

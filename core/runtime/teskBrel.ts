@@ -2,12 +2,12 @@
  * Actions that any vendor's model may ask for, the steps of work that went through several vendors, and the
  * rule that an action which changes something needs the user's word first.
  */
-import { asRecord, capList, isRecord, oneOf, parseJson, trimText } from "../../common/normalise.ts";
-import { SIDE_EFFECTS_REQUIRING_CONFIRMATION, VALID_SIDE_EFFECTS } from "../../common/vocabulary.ts";
+import { asRecord, capList, isRecord, oneOf, parseJson, trimText } from "#common/normalise.ts";
+import { SIDE_EFFECTS_REQUIRING_CONFIRMATION, VALID_SIDE_EFFECTS } from "#common/vocabulary.ts";
+import { CodedError } from "#node/errors.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import type { Payload, Result } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { CodedError } from "../shared/errors.ts";
-import { sha256Hex } from "../shared/sha256Hex.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "./driftwellIpcClient.ts";
 
 export type BrelActionDescriptor = Result<"tesk.listActions">["actions"][number];

@@ -1,6 +1,6 @@
 /** Runs the bundled command-line tool: directly, without a shell, within a time and a measure of output. */
 import { spawn } from "node:child_process";
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 
 const OUTPUT_CAP = 1024 * 1024;
 

@@ -2,8 +2,9 @@
  * The vaults as the window may see them: names, counts, sizes, devices and times. Keys and contents never pass
  * here, and an export goes straight to the file that the user chose.
  */
+
+import { CodedError } from "#node/errors.ts";
 import type { Provider } from "../bridge/providers.ts";
-import { CodedError } from "../shared/errors.ts";
 import { validateTeamVaultCreate } from "../vault/team-vault-policy.ts";
 import type { VaultKind, VaultStore, VaultSummary } from "../vault/types.ts";
 

@@ -1,7 +1,8 @@
 /** Runs pairing and replication over one transport, and tells the window how the user's devices stand. */
+
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
 import type { IdentityFacade } from "../identity/types.ts";
-import { messageOf } from "../shared/errors.ts";
-import { log } from "../shared/log.ts";
 import type { VaultStore, VaultSummary } from "../vault/types.ts";
 import { PairingError } from "./errors.ts";
 import { createPairing, formatPairingCode } from "./pairing.ts";

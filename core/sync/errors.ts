@@ -1,5 +1,5 @@
 /** What goes wrong between the devices of one person. */
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 
 export class PairingError extends CodedError {
   override readonly name = "PairingError";

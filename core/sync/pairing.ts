@@ -3,10 +3,10 @@
  * only the new device shows. Both messages carry the signature of the identity key.
  */
 import { createHash, randomBytes } from "node:crypto";
-import { asRecord } from "../../common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
+import { isCodedError } from "#node/errors.ts";
 import { verifySignature } from "../identity/crypto.ts";
 import type { IdentityFacade } from "../identity/types.ts";
-import { isCodedError } from "../shared/errors.ts";
 import type { VaultEnvelope, VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import { PairingError, unreachable } from "./errors.ts";

@@ -2,7 +2,7 @@
  * Keeps every vault equal on the devices that hold its key: they tell each other what they have and send what
  * the other lacks. Each message counts only for the vault it names, and only from a present holder of it.
  */
-import { asRecord } from "../../common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
 import type { ApplyResult, VaultDelta, VaultDigest, VaultStore } from "../vault/types.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 import {

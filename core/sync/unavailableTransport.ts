@@ -1,5 +1,5 @@
 /** Stands in when no connection between devices could be started: everything else goes on working. */
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 import type { DeviceTransport } from "./types.ts";
 
 const notInThisBuild = () =>

@@ -1,5 +1,5 @@
 /** What a member of a vault may do, until when and at which hours of the week. All times are UTC. */
-import { isRecord } from "../../common/normalise.ts";
+import { isRecord } from "#common/normalise.ts";
 import type { AccessWindow, AclAction, AclPolicy, AclVerdict } from "./types.ts";
 
 const ALLOWED: Record<string, readonly string[]> = {

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { ml_kem768 } from "@noble/post-quantum/ml-kem.js";
 import { describe, expect, test } from "vitest";
-import { toHex } from "../shared/sodium.ts";
+import { toHex } from "#node/sodium.ts";
 import {
   decryptStream,
   deriveSecretFromDeviceSeed,

@@ -5,7 +5,6 @@
  */
 import { createHash } from "node:crypto";
 import { ml_kem768 as kem } from "@noble/post-quantum/ml-kem.js";
-import { DEVICE_KEM_CONTEXT, DEVICE_SIGN_CONTEXT, HYBRID_INFO } from "../shared/labels.ts";
 import {
   type Bytes,
   curveBase,
@@ -25,7 +24,8 @@ import {
   unseal,
   wipe,
   withSecrets,
-} from "../shared/sodium.ts";
+} from "#node/sodium.ts";
+import { DEVICE_KEM_CONTEXT, DEVICE_SIGN_CONTEXT, HYBRID_INFO } from "../shared/labels.ts";
 import type { VaultDeviceKeys } from "./types.ts";
 
 export const WRAP_SUITE_HYBRID = 1;

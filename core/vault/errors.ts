@@ -1,5 +1,5 @@
 /** The vaults' refusals, each with its one sentence for the user. */
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 import type { AclVerdict, VaultErrorCode } from "./types.ts";
 
 const MESSAGES: Record<Exclude<VaultErrorCode, "ACCESS_DENIED">, string> = {

@@ -1,5 +1,5 @@
 /** Checks on the records of a team vault: its creation, an invitation, a member's wrapped key. */
-import { isRecord } from "../../common/normalise.ts";
+import { isRecord } from "#common/normalise.ts";
 import { refuseUnknownKeys } from "./acl-policy.ts";
 import type { HistoryMode } from "./types.ts";
 

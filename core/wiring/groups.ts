@@ -3,9 +3,9 @@ import type { BridgeProviders } from "../bridge/providers.ts";
 import { once } from "../shared/once.ts";
 import { createBrowserGroup } from "./browser.ts";
 import type { Core, ProviderGroup } from "./core.ts";
+import { createDaemonGroup } from "./daemon.ts";
 import { createMemoryGroup } from "./memory.ts";
 import { createRuntimeGroup } from "./runtime.ts";
-import { createServiceGroup } from "./service.ts";
 import { createSyncGroup } from "./sync.ts";
 import { createSystemGroup } from "./system.ts";
 import { createVaultsGroup } from "./vaults.ts";
@@ -19,7 +19,7 @@ export function createProviderGroups(core: Core) {
     memory,
     runtime,
     createSystemGroup(core),
-    createServiceGroup(core, memory),
+    createDaemonGroup(core, memory),
     createWorkspacesGroup(core),
     createWorkGroup(core),
     createVaultsGroup(core),

@@ -2,6 +2,10 @@
  * What the user's own files and conversations answer, private mode, which asks a vendor with them, and the list
  * of all that left this computer.
  */
+
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
+import { settings } from "#node/settings.ts";
 import { createFilesProvider } from "../files/filesProvider.ts";
 import { createIndexedPaths } from "../files/indexedPaths.ts";
 import { dataPath } from "../paths.ts";
@@ -22,9 +26,6 @@ import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
 import { createSharedHistory } from "../runtime/history/sharedHistory.ts";
 import { followDaemon } from "../runtime/liveSubscriptions.ts";
 import { createVendorConnectionsProvider } from "../runtime/models/vendorConnections.ts";
-import { settings } from "../settings.ts";
-import { messageOf } from "../shared/errors.ts";
-import { log } from "../shared/log.ts";
 import { once } from "../shared/once.ts";
 import type { VaultChangeEvent } from "../vault/types.ts";
 import type { Core, ProviderGroup } from "./core.ts";

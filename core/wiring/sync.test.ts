@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { CodedError } from "#node/errors.ts";
 import type { IdentityFacade } from "../identity/types.ts";
-import { CodedError } from "../shared/errors.ts";
 import { createTestIdentity } from "../sync/testing/testDevice.ts";
 import { createTestDevice, removeTestDevice } from "../vault/testing/testDevice.ts";
 import { createSync } from "./sync.ts";

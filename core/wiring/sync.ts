@@ -4,6 +4,8 @@
  */
 
 import { resolve } from "node:path";
+import { CodedError, isCodedError } from "#node/errors.ts";
+import { localOnlyError } from "#node/privacySettings.ts";
 import type { BridgeProviders } from "../bridge/providers.ts";
 import { createReceivedShares } from "../files/receivedShares.ts";
 import { createWsp3ShareEngine } from "../files/shareEngine.ts";
@@ -11,8 +13,6 @@ import { createSharesStore, type SharesStore } from "../files/sharesStore.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { dataPath, receivedFolder } from "../paths.ts";
 import { createSharesProvider } from "../runtime/shares.ts";
-import { CodedError, isCodedError } from "../shared/errors.ts";
-import { localOnlyError } from "../shared/privacySettings.ts";
 import { createSyncEngine, type SyncEngine } from "../sync/engine.ts";
 import { createOwnDevices, type OwnDevices } from "../sync/ownDevices.ts";
 import type { DeviceTransport, EmitEvent } from "../sync/types.ts";

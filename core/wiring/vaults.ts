@@ -1,9 +1,10 @@
 /** The device identity and the vaults that belong to it. */
+
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
 import { allowUnlockQuestion } from "../identity/keystore.ts";
 import { createVaultProvider } from "../runtime/vaultProvider.ts";
-import { messageOf } from "../shared/errors.ts";
 import { safeFileName, utcDate } from "../shared/fileName.ts";
-import { log } from "../shared/log.ts";
 import { once } from "../shared/once.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 

@@ -1,13 +1,14 @@
 /** Work on this computer: the runner, the folders it may touch, the agents, and the notes about them. */
+
+import { readJsonFileSync, writeOwnerFile } from "#node/ownerFiles.ts";
+import { createGrantStore, grantedRepos } from "#node/workGrants.ts";
 import { dataPath } from "../paths.ts";
 import { createDeviceAgentsProvider } from "../runtime/deviceAgents.ts";
 import { createDriftwellIpcClient } from "../runtime/driftwellIpcClient.ts";
-import { createGrantStore, grantedRepos } from "../runtime/work/workGrants.ts";
 import { createWorkNotifier } from "../runtime/work/workNotifier.ts";
 import { createWorkProvider } from "../runtime/work/workProvider.ts";
 import { createWorkRunner } from "../runtime/work/workRunner.ts";
 import { once } from "../shared/once.ts";
-import { readJsonFileSync, writeOwnerFile } from "../shared/ownerFiles.ts";
 import type { Core, ProviderGroup } from "./core.ts";
 
 export function createWorkGroup({ shell, events, dialogs, osIntegration }: Core): ProviderGroup {

@@ -4,10 +4,10 @@
  */
 import { createHash } from "node:crypto";
 import { createSocket } from "node:dgram";
-import { isRecord } from "../../common/normalise.ts";
+import { isRecord } from "#common/normalise.ts";
+import { toHex } from "#node/sodium.ts";
 import type { IdentityFacade } from "../identity/types.ts";
 import { LAN_BEACON_KEY_LABEL } from "../shared/labels.ts";
-import { toHex } from "../shared/sodium.ts";
 import type { LoadWsp3 } from "./loader.ts";
 import type { Endpoint } from "./node.ts";
 

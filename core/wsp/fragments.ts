@@ -1,7 +1,7 @@
 /** One message as several requests: cutting it, and joining what a peer sends within fixed limits. */
 import { randomBytes } from "node:crypto";
-import { isRecord } from "../../common/normalise.ts";
-import { CodedError } from "../shared/errors.ts";
+import { isRecord } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
 import { LARGEST_MESSAGE } from "../sync/types.ts";
 
 const FRAGMENT_BYTES = 24 * 1024;

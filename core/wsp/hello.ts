@@ -3,7 +3,7 @@
  * proof is of no use on any other session.
  */
 
-import { cutText, isRecord } from "../../common/normalise.ts";
+import { cutText, isRecord } from "#common/normalise.ts";
 import { HELLO_PREFIX } from "../shared/labels.ts";
 import type { VaultStore } from "../vault/types.ts";
 import type { Wsp3Node } from "./node.ts";

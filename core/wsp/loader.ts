@@ -1,5 +1,5 @@
 /** Takes the peer engine from the launcher when it is first needed; one load serves everybody. */
-import { CodedError } from "../shared/errors.ts";
+import { CodedError } from "#node/errors.ts";
 import type { PeerEngine, PeerEngineSource } from "./engineTypes.ts";
 
 export type LoadWsp3 = () => Promise<PeerEngine>;

@@ -4,7 +4,7 @@
  */
 import { randomBytes } from "node:crypto";
 import { setTimeout as delay } from "node:timers/promises";
-import { toHex } from "../shared/sodium.ts";
+import { toHex } from "#node/sodium.ts";
 import type { MuxOptions, PeerMux } from "./engineTypes.ts";
 import type { LoadWsp3 } from "./loader.ts";
 

@@ -3,8 +3,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
-import { generateMnemonic, identityFromMnemonic } from "../../core/identity/crypto.ts";
-import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { generateMnemonic, identityFromMnemonic } from "#core/identity/crypto.ts";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration, freePort, startCloudService } from "../cloudService.ts";
 import { createRoom, processesOf, typeIntoDialog, vendorsAt, waitForDialog } from "../computers.ts";
 import { button } from "../locators.ts";

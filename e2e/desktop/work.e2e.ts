@@ -1,7 +1,7 @@
 /** The work pages in the desktop window's frame: under its content policy, without a cookie, with its bearer token. */
 import { readFileSync } from "node:fs";
 import { expect, test } from "@playwright/test";
-import { startTestVendors, TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { joinUp, refuseAnalytics, startCloudService } from "../cloudService.ts";
 import { createRoom } from "../computers.ts";
 

@@ -1,6 +1,6 @@
 /** The steps that several roads share, each through the screens. */
 import type { Page } from "@playwright/test";
-import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { acceptAgreement, fillRegistration } from "../cloudService.ts";
 import { button } from "../locators.ts";
 import { expect } from "./fixtures.ts";

@@ -2,7 +2,7 @@
 import { execFileSync } from "node:child_process";
 import { createCipheriv, randomBytes } from "node:crypto";
 import type { BrowserContext, Page } from "@playwright/test";
-import { createSession } from "../../platform/daemon/services/session.ts";
+import { createSession } from "#daemon/services/session.ts";
 import { fillRegistration, invite, joinUp, signIn } from "../cloudService.ts";
 import { callApi, expect, test } from "./fixtures.ts";
 

@@ -1,7 +1,7 @@
 /** The web chat in Chromium, against the real service and the test vendor. */
 
 import type { BrowserContext, Page } from "@playwright/test";
-import { openDatabase } from "../../platform/database.ts";
+import { openDatabase } from "#node/database.ts";
 import { signIn } from "../cloudService.ts";
 import { messageBox } from "../locators.ts";
 import { ENTITY_MODEL_FILES, serveEntityModel } from "./entityModel.ts";

@@ -3,8 +3,8 @@
  * `page.goto` takes paths.
  */
 import { type BrowserContext, test as base, expect, type Page } from "@playwright/test";
-import { startTestVendors, type TestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
-import { testKeys } from "../../tests/accountKeys.ts";
+import { startTestVendors, type TestVendors } from "#node/vendors/testing/testVendors.ts";
+import { testKeys } from "#tests/accountKeys.ts";
 import { type CloudService, invite, refuseAnalytics, signIn, startCloudService } from "../cloudService.ts";
 import { serveEntityModel } from "./entityModel.ts";
 

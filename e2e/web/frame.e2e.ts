@@ -1,7 +1,7 @@
 /** The frame in a real browser: tabs side by side, the first paint, the keyboard, the phone, help and legal pages. */
 import type { Page } from "@playwright/test";
-import { THEMES } from "../../src/theme/builtInThemes.ts";
-import { TOKEN_THEMES } from "../../src/theme/tokenThemes.ts";
+import { THEMES } from "#src/theme/themeTraits.ts";
+import { TOKEN_THEMES } from "#src/theme/tokenThemes.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 
 async function runCommand(page: Page, text: string) {

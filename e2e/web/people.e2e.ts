@@ -1,6 +1,6 @@
 /** Two people in two browsers: a team, a room with its canvas, a live whiteboard, connections and groups. */
 import type { Page, WebSocketRoute } from "@playwright/test";
-import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { button } from "../locators.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 

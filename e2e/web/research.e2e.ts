@@ -1,5 +1,5 @@
 /** The pages that ask several models at once, from the form to the vendor's request and back. */
-import { TEST_KEY, type TestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
+import { TEST_KEY, type TestVendors } from "#node/vendors/testing/testVendors.ts";
 import { button } from "../locators.ts";
 import { expect, findBarriers, test } from "./fixtures.ts";
 

@@ -4,10 +4,10 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join } from "node:path";
 import { expect, type Page, test } from "@playwright/test";
-import { PRODUCTION_CSP } from "../../core/mainWindow.ts";
-import { settings } from "../../core/settings.ts";
-import { createOrigins } from "../../platform/shell/origin.ts";
-import { routePlan } from "../../src/lib/navigation/routePlan.ts";
+import { PRODUCTION_CSP } from "#core/mainWindow.ts";
+import { createOrigins } from "#desktop/shell/origin.ts";
+import { settings } from "#node/settings.ts";
+import { routePlan } from "#src/lib/navigation/routePlan.ts";
 import { refuseAnalytics } from "../cloudService.ts";
 import { findBarriers } from "../windowPage.ts";
 

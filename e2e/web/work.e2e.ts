@@ -1,6 +1,6 @@
 /** Project work, agents and routines in a browser, against the real service. */
 import type { Page } from "@playwright/test";
-import { TEST_KEY } from "../../core/shared/vendors/testing/testVendors.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { press } from "../locators.ts";
 import { callApi, expect, findBarriers, test } from "./fixtures.ts";
 

@@ -3,7 +3,7 @@
  * every answer with the bridge's own validator, so a test that passes here sends what the core would take.
  */
 
-import { EVENTS, listEvents, subscribeMethodName } from "../../core/bridge/contract/events.ts";
+import { EVENTS, listEvents, subscribeMethodName } from "#core/bridge/contract/events.ts";
 import {
   type Channel,
   type CorvaneDesktop,
@@ -12,8 +12,8 @@ import {
   listMethods,
   type Payload,
   type Result,
-} from "../../core/bridge/contract.ts";
-import { type SchemaNode, validate } from "../../core/bridge/schema.ts";
+} from "#core/bridge/contract.ts";
+import { type SchemaNode, validate } from "#core/bridge/schema.ts";
 
 export type Answers = {
   [C in Channel]?: (payload: Payload<C>) => Result<C> | Promise<Result<C>>;

@@ -1,5 +1,5 @@
 /** The files that the made-up user has added and shares. */
-import type { Result } from "../../core/bridge/contract.ts";
+import type { Result } from "#core/bridge/contract.ts";
 import type { Answers } from "./fakeBridge.ts";
 
 const HOME = "/home/mara/projects";

@@ -1,6 +1,6 @@
 /** The made-up user's conversation history. */
 
-import { DAY_MS } from "../../common/periods.ts";
+import { DAY_MS } from "#common/periods.ts";
 import type { Answers } from "./fakeBridge.ts";
 
 type Found = Awaited<ReturnType<NonNullable<Answers["history.list"]>>>["conversations"];

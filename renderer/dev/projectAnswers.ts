@@ -1,5 +1,5 @@
 /** The projects of the made-up user, and the memories that can go along with them. */
-import type { Result } from "../../core/bridge/contract.ts";
+import type { Result } from "#core/bridge/contract.ts";
 import type { Answers } from "./fakeBridge.ts";
 
 type Project = Result<"projects.list">["projects"][number];

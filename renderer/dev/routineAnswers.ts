@@ -1,5 +1,5 @@
 /** The routines of the made-up user, and the actions that her vendors offer. */
-import type { Result } from "../../core/bridge/contract.ts";
+import type { Result } from "#core/bridge/contract.ts";
 import type { Answers } from "./fakeBridge.ts";
 
 type Routine = Result<"routines.list">["routines"][number];

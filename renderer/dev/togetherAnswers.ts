@@ -1,5 +1,5 @@
 /** The teams, rooms and whiteboards that the made-up user shares with others. */
-import type { Payload, Result } from "../../core/bridge/contract.ts";
+import type { Payload, Result } from "#core/bridge/contract.ts";
 import type { Answers, FakeBridge } from "./fakeBridge.ts";
 
 type Team = Result<"teams.list">["teams"][number];

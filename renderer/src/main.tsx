@@ -1,5 +1,5 @@
 /** Draws the window's root into the page. */
-import "../../ui/styles.css";
+import "#ui/styles.css";
 import "./styles/index.css";
 import { createRoot } from "react-dom/client";
 import { App } from "./app/App.tsx";

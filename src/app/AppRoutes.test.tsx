@@ -1,7 +1,7 @@
 import { render, screen } from "@testing-library/react";
 import { MemoryRouter, useLocation } from "react-router";
 import { beforeEach, it, vi } from "vitest";
-import { fakeService } from "../../tests/fakeService.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import type { SessionUser } from "../lib/api/types.ts";
 import { authStore } from "../lib/stores/auth.ts";
 import { ThemeProvider } from "../theme/ThemeProvider.tsx";

@@ -1,6 +1,6 @@
 /** The technical side of an error, out of sight until somebody wants it. */
 import { type ReactNode, useState } from "react";
-import { Button } from "../../ui/index.ts";
+import { Button } from "#ui/index.ts";
 
 export function ErrorDetails({
   text,

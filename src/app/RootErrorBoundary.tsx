@@ -1,6 +1,6 @@
 /** The last stop for errors: a page that no longer loads, or an app that can't go on. */
 import { Component, type ReactNode } from "react";
-import { Button, LinkButton } from "../../ui/index.ts";
+import { Button, LinkButton } from "#ui/index.ts";
 import { ErrorDetails } from "./ErrorDetails.tsx";
 import { isChunkLoadError, reloadForNewChunks } from "./staleModules.ts";
 

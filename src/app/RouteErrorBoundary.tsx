@@ -1,6 +1,6 @@
 /** Keeps the error of one page to that page; the sidebar and the other pages go on working. */
 import { Component, type ReactNode, useState } from "react";
-import { Button } from "../../ui/index.ts";
+import { Button } from "#ui/index.ts";
 import { config } from "../lib/config.ts";
 import { ErrorDetails } from "./ErrorDetails.tsx";
 import { isChunkLoadError } from "./staleModules.ts";

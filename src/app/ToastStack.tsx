@@ -1,6 +1,6 @@
 /** Shows the notices of the toast bus: the last three, each for six seconds. */
 import { useCallback, useEffect, useState } from "react";
-import { Toasts } from "../../ui/index.ts";
+import { Toasts } from "#ui/index.ts";
 import { subscribeToasts, type Toast } from "../lib/toastBus.ts";
 
 const SHOWN_MS = 6000;

@@ -1,8 +1,8 @@
 /** Who may see a page. */
 import type { ReactNode } from "react";
 import { Navigate, useLocation } from "react-router";
-import { sessionStore } from "../../ui/helpers/storage.ts";
-import { Button } from "../../ui/index.ts";
+import { sessionStore } from "#ui/helpers/storage.ts";
+import { Button } from "#ui/index.ts";
 import { type Level, useUserMode } from "../lib/preferences/userMode.tsx";
 import { authStore } from "../lib/stores/auth.ts";
 import { TESTER_PENDING_KEY } from "../lib/testerPending.ts";

@@ -1,6 +1,6 @@
 /** A dialog that rises from the bottom of the screen, for controls that a narrow composer has no room for. */
 import type { ReactNode } from "react";
-import { Dialog } from "../../ui/index.ts";
+import { Dialog } from "#ui/index.ts";
 import "./BottomSheet.css";
 
 export function BottomSheet({

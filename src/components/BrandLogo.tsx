@@ -1,5 +1,5 @@
 /** The product's mark, a page with a folded corner, with or without its name. */
-import { cx } from "../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 
 export function BrandLogo({
   size = "md",

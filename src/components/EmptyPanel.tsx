@@ -1,7 +1,7 @@
 /** An empty list with a headline, a sentence on what will stand here, and ways to fill it. */
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
-import { SvgIcon } from "../../ui/index.ts";
+import { SvgIcon } from "#ui/index.ts";
 
 export interface EmptyPanelProps {
   icon?: LucideIcon;

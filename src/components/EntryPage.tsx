@@ -1,6 +1,6 @@
 /** The frame of the pages that lead into an account: one bookplate in the middle of an empty desk. */
 import type { ReactNode } from "react";
-import { type LucideIcon, Notice, SvgIcon } from "../../ui/index.ts";
+import { type LucideIcon, Notice, SvgIcon } from "#ui/index.ts";
 import { BrandLogo } from "./BrandLogo.tsx";
 
 export function EntryPage({

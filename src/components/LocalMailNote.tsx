@@ -1,5 +1,5 @@
 /** Stands wherever a page speaks of a mail, since the service sends none. */
-import { LOCAL_MAILS_LINK } from "../../common/localMails.ts";
+import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
 
 export const LocalMailNote = ({ className = "" }: { className?: string }) => (
   <p className={`note ${className}`}>

@@ -1,7 +1,7 @@
 /** One memory in a list: what it says, where it came from, how often it was used, and the way to correct it. */
 import { Link } from "react-router";
-import { type MemoryRecord, memoryBodyText } from "../../common/memory.ts";
-import { Badge, cx } from "../../ui/index.ts";
+import { type MemoryRecord, memoryBodyText } from "#common/memory.ts";
+import { Badge, cx } from "#ui/index.ts";
 import { memoryAgeLabel, memoryProvenanceRows, memoryTitle, memoryUseLabel } from "../lib/memory/labels.ts";
 import { MemoryCorrectionMenu, type MemoryCorrectionMenuProps } from "./MemoryCorrectionMenu.tsx";
 import "./MemoryCard.css";

@@ -1,6 +1,6 @@
 /** Corrects a memory in one click: withdraws it as wrong, expires it as outdated, or moves it to the project. */
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { Badge, Button, Menu, MenuItem, useAction, useDismissOnOutsideClick } from "../../ui/index.ts";
+import { Badge, Button, Menu, MenuItem, useAction, useDismissOnOutsideClick } from "#ui/index.ts";
 import {
   MEMORY_CORRECTION_REASONS,
   type MemoryCorrectionReason,

@@ -1,7 +1,7 @@
 /** The pieces that both model pickers are made of: a search over groups of rows, each with its star. */
 import { Check, Star } from "lucide-react";
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useId } from "react";
-import { cx, IconButton, SearchField, SvgIcon } from "../../ui/index.ts";
+import { cx, IconButton, SearchField, SvgIcon } from "#ui/index.ts";
 import "./ModelList.css";
 
 /** The arrow keys walk from the search field through the rows, past their stars. */

@@ -1,8 +1,8 @@
 /** A searchable drop-down of the models that can be asked, with the account's favourites on top. */
 import { ChevronDown } from "lucide-react";
 import { useState } from "react";
-import type { ModelPin } from "../../common/chat/wire.ts";
-import { Button, Popover, SvgIcon } from "../../ui/index.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
+import { Button, Popover, SvgIcon } from "#ui/index.ts";
 import { matchesModelSearch, modelName } from "../lib/chat/modelLabels.ts";
 import { pinOf } from "../lib/chat/models.ts";
 import { filterAvailableModels, type ModelDescriptor } from "../lib/preferences/modelFilter.ts";

@@ -1,5 +1,5 @@
 /** The heading block of a page. A page shown as a tab of another page has none. */
-import { Badge, cx, StatusDot } from "../../ui/index.ts";
+import { Badge, cx, StatusDot } from "#ui/index.ts";
 import { useEmbeddedPage } from "../lib/embeddedPage.ts";
 import "./PageHeader.css";
 

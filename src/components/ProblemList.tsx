@@ -1,5 +1,5 @@
 /** What is wrong with a form, each thing once. */
-import { Notice } from "../../ui/index.ts";
+import { Notice } from "#ui/index.ts";
 
 export function ProblemList({ problems }: { problems: readonly string[] }) {
   if (problems.length === 0) return null;

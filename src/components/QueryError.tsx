@@ -1,5 +1,5 @@
 /** The alert for a list or record that failed to load: `<QueryError error={list.error} onRetry={list.reload} />`. */
-import { AlertLine } from "../../ui/index.ts";
+import { AlertLine } from "#ui/index.ts";
 
 export interface QueryErrorProps {
   error: { message?: string } | null | undefined;

@@ -3,8 +3,8 @@ import "./term.css";
 import { Popover } from "@base-ui/react/popover";
 import { CircleHelp } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { GLOSSARY_TERMS, type GlossaryEntry } from "../../common/help/glossary.ts";
-import { portalRoot, SvgIcon } from "../../ui/index.ts";
+import { GLOSSARY_TERMS, type GlossaryEntry } from "#common/help/glossary.ts";
+import { portalRoot, SvgIcon } from "#ui/index.ts";
 
 const HOVER_OPEN_DELAY_MS = 200;
 

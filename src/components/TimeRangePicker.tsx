@@ -1,7 +1,7 @@
 /** The drop-down that chooses how far back a usage page looks. The page holds the value. */
 import { Calendar, Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
-import { Button, Menu, MenuItem, Popover, SvgIcon } from "../../ui/index.ts";
+import { Button, Menu, MenuItem, Popover, SvgIcon } from "#ui/index.ts";
 import { findTimeRange, TIME_RANGES, type TimeRangeId } from "../lib/timeRanges.ts";
 import "./TimeRangePicker.css";
 

@@ -1,5 +1,5 @@
 /** A pill that names a model's vendor and, after a dot, the model. */
-import { cx } from "../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 import { VENDOR_LABELS } from "../lib/chat/models.ts";
 import "./VendorBadge.css";
 

@@ -1,5 +1,5 @@
 /** Amounts, counts and times as several areas write them. */
-import { formatFixedUsd } from "../../common/figures.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 
 /** Rounds up: 1,001 tokens read "2k". */
 export function formatTokens(count: number): string {

@@ -1,6 +1,6 @@
 /** A list that comes in pages. A further page joins only the list that asked for it. */
 import { useState } from "react";
-import { errorText, type LoadOptions, useLoad } from "../../ui/index.ts";
+import { errorText, type LoadOptions, useLoad } from "#ui/index.ts";
 
 export interface ListPage<Item> {
   items: Item[];

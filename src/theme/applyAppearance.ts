@@ -1,5 +1,5 @@
 /** Puts a theme and the appearance settings on the document: attributes, body classes and --dw-… variables. */
-import { THEME_MAPPINGS, THEMES_BY_ID } from "./builtInThemes.ts";
+
 import { resolveThemeMode } from "./colorScheme.ts";
 import { customThemeVariables, findCustomTheme } from "./customThemes.ts";
 import {
@@ -18,6 +18,7 @@ import {
   RADII,
   type ThemeMode,
 } from "./options.ts";
+import { THEME_MAPPINGS, THEMES_BY_ID } from "./themeTraits.ts";
 import { themeModeOf, themeToAppearance } from "./traits.ts";
 
 type Variables = Record<string, string>;

@@ -1,5 +1,5 @@
 /** The themes that the user made, kept in this browser. */
-import { localStore } from "../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import type { TokenTheme } from "./tokenThemes.ts";
 
 export interface CustomTheme extends TokenTheme {

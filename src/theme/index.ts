@@ -1,7 +1,8 @@
 /** What pages may use of the theme engine and its catalogue. */
-export { DEFAULT_THEME_ID } from "./builtInThemes.ts";
+
 export { type CustomTheme, loadCustomThemes, newCustomThemeId, saveCustomTheme } from "./customThemes.ts";
 export * from "./options.ts";
 export { APPEARANCE_PRESETS } from "./presets.ts";
 export { ThemeProvider, useTheme } from "./ThemeProvider.tsx";
+export { DEFAULT_THEME_ID } from "./themeTraits.ts";
 export { PICKABLE_THEMES, TOKEN_THEMES, type TokenTheme, themeAttributes } from "./tokenThemes.ts";

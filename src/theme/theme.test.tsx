@@ -1,9 +1,9 @@
 import { readFileSync } from "node:fs";
 import { describe, expect, it, onTestFinished, vi } from "vitest";
-import { startTestService } from "../../tests/testService.tsx";
-import { THEMES } from "./builtInThemes.ts";
+import { startTestService } from "#tests/testService.tsx";
 import { loadCustomThemes, saveCustomTheme } from "./customThemes.ts";
 import { createThemeEngine } from "./themeEngine.ts";
+import { THEMES } from "./themeTraits.ts";
 import { TOKEN_THEMES } from "./tokenThemes.ts";
 
 const root = document.documentElement;

@@ -1,16 +1,16 @@
 /** The look's state. A change goes to the document, this browser's storage, its other tabs and the account. */
 import { createStore } from "zustand";
-import { localStore } from "../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { openChannel } from "../lib/openChannel.ts";
 import { authStore } from "../lib/stores/auth.ts";
 import { loadServerAppearance, saveServerAppearance } from "./api.ts";
 import { applyAppearance } from "./applyAppearance.ts";
-import { THEMES_BY_ID } from "./builtInThemes.ts";
 import { isFramed, systemMode, watchSystemColorScheme } from "./colorScheme.ts";
 import { THEME_KEYS } from "./keys.ts";
 import { type AppearanceState, DEFAULT_APPEARANCE } from "./options.ts";
 import { APPEARANCE_PRESETS } from "./presets.ts";
 import { initThemeState, persistLegacyAppearance, readLegacyAppearance } from "./themeStorage.ts";
+import { THEMES_BY_ID } from "./themeTraits.ts";
 import { type ThemeOverrides, themeModeOf, themeToAppearance } from "./traits.ts";
 
 interface Look {

@@ -1,9 +1,9 @@
 /** The look as this browser keeps it, and the migration from releases that had no themes. */
-import { localStore } from "../../ui/helpers/storage.ts";
-import { DEFAULT_THEME_ID } from "./builtInThemes.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { isFramed, modeWithoutChoice } from "./colorScheme.ts";
 import { THEME_KEYS } from "./keys.ts";
 import { type AppearanceState, DEFAULT_APPEARANCE, isThemeMode } from "./options.ts";
+import { DEFAULT_THEME_ID } from "./themeTraits.ts";
 import { legacyAppearanceToThemeId, type ThemeOverrides } from "./traits.ts";
 
 /** One key for each of twelve settings; the others are kept by the account alone. */

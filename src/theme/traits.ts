@@ -1,7 +1,8 @@
 /** From a theme to the appearance settings that it brings, and back. */
-import { DEFAULT_THEME_ID, THEME_MAPPINGS, THEMES, THEMES_BY_ID, type ThemeTraits } from "./builtInThemes.ts";
+
 import { findCustomTheme } from "./customThemes.ts";
 import { type AppearanceState, optionOf, type ThemeMode } from "./options.ts";
+import { DEFAULT_THEME_ID, THEME_MAPPINGS, THEMES, THEMES_BY_ID, type ThemeTraits } from "./themeTraits.ts";
 import { TOKEN_THEMES } from "./tokenThemes.ts";
 
 /** A user's changes to a built-in theme's traits, either flat or under `appearance`. */

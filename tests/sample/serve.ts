@@ -1,17 +1,17 @@
 /// <reference types="vite/types/importMeta.d.ts" />
 /** The service on a temporary folder, with sample accounts and a local test vendor. `npm run dev:sample` starts it. */
 
-import { DAY_MS } from "../../common/periods.ts";
-import { startTestVendors } from "../../core/shared/vendors/testing/testVendors.ts";
-import { listen } from "../../platform/cloud/listen.ts";
-import { createAccounts } from "../../platform/cloud/services/accounts.ts";
-import { createAccountPeople } from "../../platform/cloud/services/people.ts";
-import type { AddSamples, SampleScene } from "../../platform/cloud/testing/areaFixtures.ts";
-import { register, startTestCloud } from "../../platform/cloud/testing/testCloud.ts";
-import { encryptBlob } from "../../src/lib/crypto/cipher.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { startTestVendors } from "#node/vendors/testing/testVendors.ts";
+import { listen } from "#service/listen.ts";
+import { createAccounts } from "#service/services/accounts.ts";
+import { createAccountPeople } from "#service/services/people.ts";
+import type { AddSamples, SampleScene } from "#service/testing/areaFixtures.ts";
+import { register, startTestCloud } from "#service/testing/testCloud.ts";
+import { encryptBlob } from "#src/lib/crypto/cipher.ts";
 import { PASSWORD, testKeys } from "../accountKeys.ts";
 
-const areas = import.meta.glob<AddSamples>("../../platform/cloud/areas/**/testing/samples.ts", {
+const areas = import.meta.glob<AddSamples>("../../service/areas/**/testing/samples.ts", {
   eager: true,
   import: "default",
 });

@@ -1,5 +1,5 @@
 /** The library of reusable prompts, personas, policies and the like, and its marketplace. */
-import { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "../../../common/vocabulary.ts";
+import { ARTIFACT_KINDS, ARTIFACT_WEB_USES } from "#common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 import { artifactFields, artifactKind, artifactMutation, artifactSummary } from "./shapes.ts";
 

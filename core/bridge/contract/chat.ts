@@ -1,6 +1,6 @@
 /** Conversation with AI models. */
 
-import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 import { MAX_SOURCES, TURN_USAGE, unsavedTurn } from "./shapes.ts";
 

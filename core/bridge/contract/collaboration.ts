@@ -4,7 +4,7 @@ import {
   SPACE_TYPES,
   SPACE_VISIBILITIES,
   WHITEBOARD_STATUSES,
-} from "../../../common/vocabulary.ts";
+} from "#common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 import { collaborationId, roomEntry, whiteboardUpdate } from "./shapes.ts";
 

@@ -1,5 +1,5 @@
 /** The conversation history kept on this computer. */
-import { IMPORT_VENDORS } from "../../../common/vocabulary.ts";
+import { IMPORT_VENDORS } from "#common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 import { fileOrFolder, historyDetail, historySummary } from "./shapes.ts";
 

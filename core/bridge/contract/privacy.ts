@@ -1,5 +1,5 @@
 /** What may leave this computer, and the account's data. */
-import { REDACTION_MODES } from "../../../common/vocabulary.ts";
+import { REDACTION_MODES } from "#common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 
 const redactionMode = literal(...REDACTION_MODES);

@@ -1,5 +1,5 @@
 /** Shapes that several namespaces or events share. */
-import { ARTIFACT_KINDS } from "../../../common/vocabulary.ts";
+import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
 import { array, boolean, literal, number, object, optional, text } from "../schema.ts";
 
 export const BROWSER_STATE = object({

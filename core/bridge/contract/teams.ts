@@ -1,5 +1,5 @@
 /** Teams, their members and invitations. */
-import { TEAM_ROLES, TEAM_TYPES } from "../../../common/vocabulary.ts";
+import { TEAM_ROLES, TEAM_TYPES } from "#common/vocabulary.ts";
 import { array, boolean, literal, object, optional, text } from "../schema.ts";
 
 const teamRole = literal(...TEAM_ROLES);

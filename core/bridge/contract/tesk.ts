@@ -1,5 +1,5 @@
 /** Actions and conversation envelopes that vendors exchange. Their JSON travels as text. */
-import { VALID_SIDE_EFFECTS } from "../../../common/vocabulary.ts";
+import { VALID_SIDE_EFFECTS } from "#common/vocabulary.ts";
 import { array, boolean, literal, object, optional, text } from "../schema.ts";
 import { toolChainStep } from "./shapes.ts";
 

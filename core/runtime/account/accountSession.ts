@@ -1,9 +1,9 @@
 /** Signing in to the account through the system browser. The daemon holds the session; the window never sees it. */
 
-import { asRecord, trimText } from "../../../common/normalise.ts";
+import { asRecord, trimText } from "#common/normalise.ts";
+import { CodedError, messageOf } from "#node/errors.ts";
+import { settings } from "#node/settings.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { settings } from "../../settings.ts";
-import { CodedError, messageOf } from "../../shared/errors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
 /** The daemon first uploads the chats that wait, and tells the service. */

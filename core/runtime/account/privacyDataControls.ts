@@ -3,13 +3,13 @@
  * protection is confirmed in a native dialog here, so that no window can do it alone.
  */
 import { basename } from "node:path";
-import { asRecord, capList, cutText, dateText, oneOf } from "../../../common/normalise.ts";
-import { REDACTION_MODES } from "../../../common/vocabulary.ts";
+import { asRecord, capList, cutText, dateText, oneOf } from "#common/normalise.ts";
+import { REDACTION_MODES } from "#common/vocabulary.ts";
+import { CodedError } from "#node/errors.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { CodedError } from "../../shared/errors.ts";
 import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "../driftwellIpcClient.ts";
-import { clearGuiUsageLedger } from "../usage/usageLedger.ts";
+import { clearGuiUsageLedger } from "../usage/clickCounts.ts";
 
 const ACCOUNT_TIMEOUT_MS = 120_000;
 const CLOUD_MODES = ["smart", "private"] as const;

@@ -1,6 +1,6 @@
 /** The daemon's local history of conversations, in bounded summaries or one bounded conversation. */
 
-import { asRecord, capList, clampNumber, cutText } from "../../../common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText } from "#common/normalise.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type DaemonReply, type IpcClient } from "../driftwellIpcClient.ts";

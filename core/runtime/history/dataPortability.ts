@@ -1,10 +1,10 @@
 /** Moves conversations in and out of the local history: the user picks the file, the bundled tool does the work. */
 import { basename } from "node:path";
-import { asRecord, cutText, isRecord, parseJson } from "../../../common/normalise.ts";
-import { IMPORT_VENDORS } from "../../../common/vocabulary.ts";
+import { asRecord, cutText, isRecord, parseJson } from "#common/normalise.ts";
+import { IMPORT_VENDORS } from "#common/vocabulary.ts";
+import { CodedError } from "#node/errors.ts";
 import type { Payload } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { CodedError } from "../../shared/errors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 import { runTool } from "../toolRunner.ts";
 import type { SharedHistory } from "./sharedHistory.ts";

@@ -2,7 +2,7 @@
  * What was said in private mode. It lies in the encrypted vault alone, so the daemon does not know it; the
  * history shows it among the daemon's conversations.
  */
-import { RECORDING_TOOL } from "../../../common/desktopChats.ts";
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 

@@ -8,12 +8,12 @@
 import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { RECORDING_TOOL } from "../../../common/desktopChats.ts";
-import { cutBeforeSecret } from "../../../common/redaction/cutBeforeSecret.ts";
-import { NO_VENDOR } from "../../../common/vocabulary.ts";
-import { CodedError } from "../../shared/errors.ts";
-import { isMissing } from "../../shared/ownerFiles.ts";
-import { createKeyedQueue } from "../../shared/queue.ts";
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { NO_VENDOR } from "#common/vocabulary.ts";
+import { CodedError } from "#node/errors.ts";
+import { isMissing } from "#node/ownerFiles.ts";
+import { createKeyedQueue } from "#node/queue.ts";
 import type { TeskConversation } from "../../vault/tesk.ts";
 import type { VaultStore } from "../../vault/types.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";

@@ -1,5 +1,5 @@
 /** Puts an answered turn into the local history, where both its halves belong to one conversation. */
-import { RECORDING_TOOL } from "../../../common/desktopChats.ts";
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
 import type { IpcClient } from "../driftwellIpcClient.ts";
 
 export interface AnsweredTurn {

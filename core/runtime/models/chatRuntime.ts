@@ -2,15 +2,15 @@
 
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "../../../common/normalise.ts";
-import { CHAT_MODES, VERIFY_LEVELS } from "../../../common/vocabulary.ts";
+import { asRecord, capList, clampNumber, cutText, isRecord, oneOf } from "#common/normalise.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
+import { CodedError } from "#node/errors.ts";
+import { LOCAL_ONLY } from "#node/privacySettings.ts";
+import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import { MAX_SOURCES } from "../../bridge/contract/shapes.ts";
 import type { Payload, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { FileContext } from "../../files/contextText.ts";
-import { CodedError } from "../../shared/errors.ts";
-import { LOCAL_ONLY } from "../../shared/privacySettings.ts";
-import { fitAnswer } from "../../shared/vendors/endings.ts";
 import { createDriftwellIpcClient, DaemonCommandError, type IpcClient } from "../driftwellIpcClient.ts";
 import type { SharedHistory } from "../history/sharedHistory.ts";
 import { createTurnRecord } from "../history/turnRecord.ts";

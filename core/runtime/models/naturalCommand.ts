@@ -1,9 +1,9 @@
 /** Turns a sentence into a proposed command, an answer or a question back. Carries nothing out. */
 
-import { asRecord, cutText, isRecord, oneOf } from "../../../common/normalise.ts";
+import { asRecord, cutText, isRecord, oneOf } from "#common/normalise.ts";
+import { fitAnswer } from "#node/vendors/stopReasons.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { fitAnswer } from "../../shared/vendors/endings.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
 type Resolution = Result<"commands.resolve">;

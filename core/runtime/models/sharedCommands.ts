@@ -1,10 +1,10 @@
 /** The vendor, model and strategy that every surface shares; a revision number guards each change. */
 
-import { asRecord, cutText } from "../../../common/normalise.ts";
+import { asRecord, cutText } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
 import type { Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import type { ProviderChoice } from "../../privatemode/choices.ts";
-import { CodedError } from "../../shared/errors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
 export function normalizeState(value: unknown): Result<"commands.execute">["state"] {

@@ -3,11 +3,11 @@
  * only and never comes back.
  */
 
-import { capList, cutText, isRecord } from "../../../common/normalise.ts";
+import { capList, cutText, isRecord } from "#common/normalise.ts";
+import { CodedError } from "#node/errors.ts";
+import { isVendorId, VENDOR_IDS } from "#node/vendors/vendors.ts";
 import type { Payload } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { CodedError } from "../../shared/errors.ts";
-import { isVendorId, VENDOR_IDS } from "../../shared/vendors/vendors.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 
 export const MAX_CREDENTIAL_BYTES = 4_096;

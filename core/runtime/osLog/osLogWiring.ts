@@ -1,5 +1,5 @@
 /** Routes what nothing else caught, and the loss of the shell's processes, into the system's error log. */
-import { messageOf } from "../../shared/errors.ts";
+import { messageOf } from "#node/errors.ts";
 import type { Shell } from "../../shell/types.ts";
 import { defaultDesktopOsLogger, type OsSystemErrorLogger } from "./osLog.ts";
 

@@ -3,17 +3,17 @@
  * room or whiteboard reaches every window as an event.
  */
 
-import { looseNumber, oneOf, trimText } from "../../../common/normalise.ts";
+import { looseNumber, oneOf, trimText } from "#common/normalise.ts";
 import {
   ROOM_ENTRY_KINDS,
   SPACE_TYPES,
   SPACE_VISIBILITIES,
   WHITEBOARD_STATUSES,
-} from "../../../common/vocabulary.ts";
+} from "#common/vocabulary.ts";
+import { invalidRequest } from "#node/errors.ts";
 import type { Channel, EventPayload, Result } from "../../bridge/contract.ts";
 import type { EmitEvent } from "../../bridge/eventBus.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import { invalidRequest } from "../../shared/errors.ts";
 import {
   createDriftwellIpcClient,
   type DaemonArgs,

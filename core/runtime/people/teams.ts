@@ -1,7 +1,7 @@
 /** Teams, their members and invitations. The daemon's replies go on as they come. */
 
-import { oneOf, trimText } from "../../../common/normalise.ts";
-import { TEAM_ROLES, TEAM_TYPES } from "../../../common/vocabulary.ts";
+import { oneOf, trimText } from "#common/normalise.ts";
+import { TEAM_ROLES, TEAM_TYPES } from "#common/vocabulary.ts";
 import type { Channel, Result } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type DaemonArgs, type IpcClient } from "../driftwellIpcClient.ts";

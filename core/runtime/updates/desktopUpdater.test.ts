@@ -7,7 +7,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { settings } from "../../settings.ts";
+import { settings } from "#node/settings.ts";
 import {
   createDesktopUpdateProvider,
   type DesktopUpdaterOptions,

@@ -7,10 +7,10 @@ import { createReadStream } from "node:fs";
 import { mkdir, open, rename, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join, win32 } from "node:path";
+import { sharePending } from "#node/queue.ts";
 import type { Result } from "../../bridge/contract.ts";
 import { startQuietly } from "../../shared/child.ts";
 import { currentFetch } from "../../shared/currentFetch.ts";
-import { sharePending } from "../../shared/queue.ts";
 import {
   compareVersions,
   MAX_ARTIFACT_BYTES,

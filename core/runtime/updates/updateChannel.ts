@@ -1,7 +1,7 @@
 /** Where a build looks for its successors, and what a manifest must say to be believed there. */
 
-import { isRecord } from "../../../common/normalise.ts";
-import { settings } from "../../settings.ts";
+import { isRecord } from "#common/normalise.ts";
+import { settings } from "#node/settings.ts";
 
 const { productSite, repository, internalFeed: INTERNAL_FEED_BASE } = settings.releases;
 

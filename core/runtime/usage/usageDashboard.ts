@@ -1,6 +1,6 @@
 /** This month's usage and spend, as the daemon has booked them. */
 
-import { asRecord, capList, clampNumber, cutText, oneOf } from "../../../common/normalise.ts";
+import { asRecord, capList, clampNumber, cutText, oneOf } from "#common/normalise.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
 

@@ -10,8 +10,8 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createGrantStore, grantedRepos } from "#node/workGrants.ts";
 import { createTestClient } from "../testing/testClient.ts";
-import { createGrantStore, grantedRepos } from "./workGrants.ts";
 import { createWorkNotifier } from "./workNotifier.ts";
 import { createWorkProvider } from "./workProvider.ts";
 import { assertLocalOnlyNotRoutedToCloud, createWorkRunner, normalizeRunnerStatus } from "./workRunner.ts";

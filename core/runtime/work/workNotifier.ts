@@ -3,9 +3,9 @@
  * wrote, and none of that may reach the system's notification centre.
  */
 
-import { asRecord } from "../../../common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
+import { isWorkId, workDeepLink } from "#common/workLinks.ts";
 import { dropOldest } from "../../shared/dropOldest.ts";
-import { isWorkId, workDeepLink } from "./workLinks.ts";
 
 export const WORK_NOTIFICATION_TEMPLATES: ReadonlyMap<
   unknown,

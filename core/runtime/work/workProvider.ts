@@ -1,6 +1,7 @@
 /** What the window may know and ask of work on this computer. Paths stay in the core process. */
+
+import type { GrantStore } from "#node/workGrants.ts";
 import type { Provider } from "../../bridge/providers.ts";
-import type { GrantStore } from "./workGrants.ts";
 import type { WorkRunner } from "./workRunner.ts";
 
 export function createWorkProvider({

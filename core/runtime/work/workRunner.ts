@@ -3,7 +3,7 @@
  * what happens in its runs, and which folders it has been told it may touch.
  */
 
-import { asRecord, cutText, oneOf } from "../../../common/normalise.ts";
+import { asRecord, cutText, oneOf } from "#common/normalise.ts";
 import type { EventPayload } from "../../bridge/contract.ts";
 import type { DaemonReply, DaemonSubscription, IpcClient } from "../driftwellIpcClient.ts";
 

@@ -1,6 +1,6 @@
 /** Opening a vault as this device and its member, and the order in which its changes run. */
-import { createKeyedQueue } from "../../shared/queue.ts";
-import { type Bytes, fromBase64, toBase64, wipe } from "../../shared/sodium.ts";
+import { createKeyedQueue } from "#node/queue.ts";
+import { type Bytes, fromBase64, toBase64, wipe } from "#node/sodium.ts";
 import { evaluateAclPolicy } from "../acl-policy.ts";
 import { decryptStream, encryptStream, unwrapKey, wrapKeyForRecipient } from "../crypto.ts";
 import { accessDenied, VaultError } from "../errors.ts";

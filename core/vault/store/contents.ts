@@ -1,10 +1,10 @@
 /** Creating and listing vaults, what goes into them and what comes out. */
 import { randomUUID } from "node:crypto";
 import { dirname } from "node:path";
-import { writeOwnerFile } from "../../shared/ownerFiles.ts";
-import { createKeyedQueue } from "../../shared/queue.ts";
-import { deriveKey, sealStreamYielding, wipe } from "../../shared/sodium.ts";
-import { mapYielding } from "../../shared/yielder.ts";
+import { writeOwnerFile } from "#node/ownerFiles.ts";
+import { createKeyedQueue } from "#node/queue.ts";
+import { deriveKey, sealStreamYielding, wipe } from "#node/sodium.ts";
+import { mapYielding } from "#node/yielder.ts";
 import { DEFAULT_CHUNK_SIZE, generateContentKey } from "../crypto.ts";
 import { isDamage, isVaultError, VaultError } from "../errors.ts";
 import { resolveFacts, validateBundle } from "../format.ts";

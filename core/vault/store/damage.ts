@@ -2,8 +2,8 @@
  * Entries that do not open. They count as lacking, so that another device's sound copy replaces them. Finding
  * them means decrypting the vault, so the result is kept until the file changes.
  */
-import { fromBase64, wipe } from "../../shared/sodium.ts";
-import { mapYielding } from "../../shared/yielder.ts";
+import { fromBase64, wipe } from "#node/sodium.ts";
+import { mapYielding } from "#node/yielder.ts";
 import { decryptStream } from "../crypto.ts";
 import type { VaultEntry } from "../types.ts";
 import type { VaultAccess } from "./access.ts";

@@ -1,10 +1,10 @@
 /** The device that the vaults are opened as: a public record in a file, and its seed in the credential store. */
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import { isRecord } from "../../../common/normalise.ts";
+import { isRecord } from "#common/normalise.ts";
+import { isMissing, makeDamagedFilePath, writeOwnerFile } from "#node/ownerFiles.ts";
+import { keyBytes, signText, toHex, verifyText, withSecrets } from "#node/sodium.ts";
 import type { Keystore } from "../../identity/types.ts";
-import { isMissing, makeDamagedFilePath, writeOwnerFile } from "../../shared/ownerFiles.ts";
-import { keyBytes, signText, toHex, verifyText, withSecrets } from "../../shared/sodium.ts";
 import {
   deriveSecretFromDeviceSeed,
   deviceKeysFromSeed,

@@ -1,5 +1,5 @@
 /** The vault file's form: what a file or a peer must hold to count as one, and how it is written. */
-import { isRecord } from "../../../common/normalise.ts";
+import { isRecord } from "#common/normalise.ts";
 import { VaultError } from "../errors.ts";
 import type { VaultEntry, VaultEnvelope, VaultMeta } from "../types.ts";
 

@@ -11,8 +11,8 @@ import {
   type OwnerFs,
   removeLeftovers,
   writeOwnerFile,
-} from "../../shared/ownerFiles.ts";
-import { toBase64 } from "../../shared/sodium.ts";
+} from "#node/ownerFiles.ts";
+import { toBase64 } from "#node/sodium.ts";
 import { isVaultError, VaultError } from "../errors.ts";
 import type { VaultEnvelope } from "../types.ts";
 import { checkEnvelope, isVaultId, type VaultHead } from "./envelope.ts";

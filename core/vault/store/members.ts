@@ -1,5 +1,5 @@
 /** Who holds a vault's key and what its members may do. Whoever is taken out loses the key with it. */
-import { sha256Hex } from "../../shared/sha256Hex.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { evaluateAclPolicy, requiresKeyRewrap, validateAclPolicy } from "../acl-policy.ts";
 import { VaultError } from "../errors.ts";
 import type { AclPolicy, NewHolder, VaultChangeEvent, VaultHolder, VaultMeta, VaultStore } from "../types.ts";

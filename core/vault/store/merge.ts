@@ -5,7 +5,7 @@
  * under the winner's key, and its changes of the holders are made again on top of the winner's.
  */
 import { timingSafeEqual } from "node:crypto";
-import { wipe } from "../../shared/sodium.ts";
+import { wipe } from "#node/sodium.ts";
 import { evaluateAclPolicy } from "../acl-policy.ts";
 import { accessDenied } from "../errors.ts";
 import type { AclAction, ApplyResult, VaultDelta, VaultEntry, VaultEnvelope } from "../types.ts";

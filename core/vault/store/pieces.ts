@@ -3,7 +3,7 @@
  * whole, and as the old file with a change worked in.
  */
 import type { FileHandle } from "node:fs/promises";
-import { toBase64 } from "../../shared/sodium.ts";
+import { toBase64 } from "#node/sodium.ts";
 import type { VaultEntry, VaultEnvelope } from "../types.ts";
 import { canonical, canonicalHead, type VaultControl, type VaultHead } from "./envelope.ts";
 import type { Places, Scan } from "./scan.ts";

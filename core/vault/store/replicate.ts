@@ -2,7 +2,7 @@
  * Keeping a vault equal on the devices that hold its key. Digests and deltas carry ids, counters, wrapped keys
  * and ciphertext only, so whoever moves them learns nothing of the contents.
  */
-import { sha256Hex } from "../../shared/sha256Hex.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { isDamage, isVaultError, VaultError } from "../errors.ts";
 import type { VaultDigest, VaultEntry, VaultEnvelope, VaultStore } from "../types.ts";
 import { openable, openableIndex } from "./damage.ts";

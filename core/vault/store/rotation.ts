@@ -1,7 +1,7 @@
 /** A new content key for a vault: every entry is sealed again, and only the holders that stay get the key. */
 
-import { type Bytes, wipe } from "../../shared/sodium.ts";
-import { mapYielding } from "../../shared/yielder.ts";
+import { type Bytes, wipe } from "#node/sodium.ts";
+import { mapYielding } from "#node/yielder.ts";
 import { generateContentKey } from "../crypto.ts";
 import type { VaultEntry, VaultEnvelope, VaultHolder, VaultMeta } from "../types.ts";
 import { type Opened, seal, sealJson, unseal, wrapFor } from "./access.ts";

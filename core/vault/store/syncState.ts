@@ -4,7 +4,7 @@
  */
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { asRecord } from "../../../common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
 import type { VaultFs } from "./files.ts";
 
 const PARTS = ["vaults", "removals", "peers"] as const;

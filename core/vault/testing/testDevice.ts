@@ -2,10 +2,10 @@
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { CodedError } from "#node/errors.ts";
+import { writeOwnerFileSync } from "#node/ownerFiles.ts";
 import { createInMemoryKeystore } from "../../identity/keystore.ts";
 import type { Keystore } from "../../identity/types.ts";
-import { CodedError } from "../../shared/errors.ts";
-import { writeOwnerFileSync } from "../../shared/ownerFiles.ts";
 import { createVaultStore, type VaultStoreOptions } from "../store.ts";
 import type { TeskConversation } from "../tesk.ts";
 import type { NewHolder, VaultChangeEvent, VaultStore } from "../types.ts";

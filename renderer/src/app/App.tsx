@@ -1,6 +1,6 @@
 /** The window's root: finds out whether this device has an identity, and shows the way in or the shell. */
 import { useCallback, useEffect, useState } from "react";
-import { CenteredSpinner, errorText } from "../../../ui/index.ts";
+import { CenteredSpinner, errorText } from "#ui/index.ts";
 import { type ClientError, identityBridge, type Result } from "../lib/bridge/index.ts";
 import { Onboarding } from "../onboarding/Onboarding.tsx";
 import { type BootFailure, BridgeErrorScreen, KeysOutOfReachScreen } from "./BootScreens.tsx";

@@ -1,6 +1,6 @@
 /** What the window shows when it can't start, and when drawing it has failed. */
 import { Component, type ErrorInfo, type ReactNode } from "react";
-import { Button, Disclosure, LinkButton } from "../../../ui/index.ts";
+import { Button, Disclosure, LinkButton } from "#ui/index.ts";
 import { desktopBridge } from "../lib/bridge/index.ts";
 
 function FailureScreen({

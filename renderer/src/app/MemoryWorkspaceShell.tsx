@@ -1,6 +1,6 @@
 /** The tabbed screen of the workspaces for memory, chat, library and routines; tab and route stay in step. */
 import { type ReactNode, useState } from "react";
-import { Tabs } from "../../../ui/index.ts";
+import { Tabs } from "#ui/index.ts";
 import type { AnswerTrace } from "../trace/answerTrace.ts";
 import type { ProjectState } from "./projects.ts";
 import type { HashRoute } from "./routes.ts";

@@ -1,6 +1,6 @@
 /** Shows the question that an action waits for, over everything else. */
 import { type FormEvent, useEffect, useId, useRef, useState } from "react";
-import { Button, Dialog } from "../../../ui/index.ts";
+import { Button, Dialog } from "#ui/index.ts";
 import { onQuestion, type Question } from "../lib/questions.ts";
 
 export function Questions() {

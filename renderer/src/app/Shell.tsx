@@ -1,7 +1,7 @@
 /** The shell around every screen, and the state that all of them share. */
 
 import { useCallback, useEffect, useMemo, useState } from "react";
-import { useLoad } from "../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { LeftRail } from "../bars/LeftRail.tsx";
 import { StatusBar } from "../bars/StatusBar.tsx";
 import { TopBar } from "../bars/TopBar.tsx";

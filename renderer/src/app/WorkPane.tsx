@@ -1,7 +1,7 @@
 /** Project work: the web app's own pages, framed. They need the account, so a sign-in may come first. */
 
 import { useContext, useEffect, useState } from "react";
-import { Button, useAction } from "../../../ui/index.ts";
+import { Button, useAction } from "#ui/index.ts";
 import { accountBridge, type Project } from "../lib/bridge/index.ts";
 import { useAccount } from "../lib/daemonStatus.ts";
 import { OWN_PROJECT_WORK_NOTE } from "./projects.ts";

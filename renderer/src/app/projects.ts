@@ -1,6 +1,6 @@
 /** The projects as the whole window sees them. */
 import { useCallback, useEffect, useState } from "react";
-import { errorText } from "../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import { type Project, projectsBridge } from "../lib/bridge/index.ts";
 
 export interface ProjectState {

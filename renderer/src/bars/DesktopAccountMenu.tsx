@@ -1,6 +1,6 @@
 /** The account session: sign in through the browser, cancel that, or sign out on this device. */
 import { useEffect, useRef, useState } from "react";
-import { LinkButton, Popover, StatusDot, useAction } from "../../../ui/index.ts";
+import { LinkButton, Popover, StatusDot, useAction } from "#ui/index.ts";
 import { ACCOUNT_LABELS, ACCOUNT_UNREACHABLE, accountBridge } from "../lib/bridge/index.ts";
 import { useAccount } from "../lib/daemonStatus.ts";
 

@@ -1,16 +1,7 @@
 /** The active project and the menu that changes it. Without one, the personal context holds. */
 import { ArrowRight, ChevronDown } from "lucide-react";
 import { useState } from "react";
-import {
-  Mark,
-  Menu,
-  MenuItem,
-  Popover,
-  PopoverHead,
-  StatusDot,
-  SvgIcon,
-  useAction,
-} from "../../../ui/index.ts";
+import { Mark, Menu, MenuItem, Popover, PopoverHead, StatusDot, SvgIcon, useAction } from "#ui/index.ts";
 import type { ProjectState } from "../app/projects.ts";
 import { projectsBridge } from "../lib/bridge/index.ts";
 

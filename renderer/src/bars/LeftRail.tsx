@@ -1,7 +1,7 @@
 /** The left rail: the five places, the settings and the application's version. */
 import { File, History, Lightbulb, type LucideIcon, MessageSquare, Settings, UserRound } from "lucide-react";
 import { useEffect, useId, useState } from "react";
-import { SvgIcon } from "../../../ui/index.ts";
+import { SvgIcon } from "#ui/index.ts";
 import type { HashRoute } from "../app/routes.ts";
 import { desktopBridge } from "../lib/bridge/index.ts";
 

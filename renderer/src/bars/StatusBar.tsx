@@ -1,5 +1,5 @@
 /** The status bar: where memory lives, whether the devices are in step, capture, updates and the local service. */
-import { StatusDot, useAction } from "../../../ui/index.ts";
+import { StatusDot, useAction } from "#ui/index.ts";
 import { historyBridge, type PrivacyState } from "../lib/bridge/index.ts";
 import {
   captureLabel,

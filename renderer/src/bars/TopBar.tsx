@@ -1,6 +1,6 @@
 /** The top bar: the active project, what the canvas shows, the way to the palette, the account. */
 import { Search } from "lucide-react";
-import { KeyCap, SvgIcon } from "../../../ui/index.ts";
+import { KeyCap, SvgIcon } from "#ui/index.ts";
 import type { ProjectState } from "../app/projects.ts";
 import type { HashRoute } from "../app/routes.ts";
 import { type SettingsSection, sectionLabel } from "../settings/sections.ts";

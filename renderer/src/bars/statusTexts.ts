@@ -1,5 +1,5 @@
 /** The words of the status bar. */
-import type { Tone } from "../../../ui/index.ts";
+import type { Tone } from "#ui/index.ts";
 import type { CaptureStatus, DeviceSyncStatus, PrivacyState, Result } from "../lib/bridge/index.ts";
 
 export type RuntimeStatus = Result<"system.getRuntimeStatus">;

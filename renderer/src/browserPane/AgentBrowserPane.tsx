@@ -3,7 +3,7 @@
  * fixed place, so the pane's header and footer keep their exact heights and take no part in the shell's zoom.
  */
 import { useEffect, useState } from "react";
-import { AlertLine, Button, useAction } from "../../../ui/index.ts";
+import { AlertLine, Button, useAction } from "#ui/index.ts";
 import { type BrowserState, browserBridge } from "../lib/bridge/index.ts";
 import { BrowserPanePrompt } from "./BrowserPanePrompt.tsx";
 

@@ -1,6 +1,6 @@
 /** The sites that agents may always open, and the agent browser's own data. */
 import { useState } from "react";
-import { Button, StatusLine, useAction, useLoad } from "../../../ui/index.ts";
+import { Button, StatusLine, useAction, useLoad } from "#ui/index.ts";
 import { browserBridge } from "../lib/bridge/index.ts";
 import { FailureLine } from "../lib/failureLine.tsx";
 

@@ -1,5 +1,5 @@
 /** Asks the user before the agent opens a new site or acts on a page. */
-import { Button, DescriptionList } from "../../../ui/index.ts";
+import { Button, DescriptionList } from "#ui/index.ts";
 import type { BrowserState, Payload } from "../lib/bridge/index.ts";
 
 type Choice = Payload<"browser.respondToApproval">["choice"];

@@ -1,5 +1,5 @@
 /** Hands a text to the chat's composer, which takes it the next time it opens. */
-import { sessionStore } from "../../../ui/helpers/storage.ts";
+import { sessionStore } from "#ui/helpers/storage.ts";
 
 const KEY = "corvane.chatDraft";
 const LONGEST = 100_000;

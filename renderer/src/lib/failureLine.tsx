@@ -1,5 +1,5 @@
 /** What went wrong on a screen: the user's last action, else the load behind it, which can be tried again. */
-import { AlertLine, type Loaded } from "../../../ui/index.ts";
+import { AlertLine, type Loaded } from "#ui/index.ts";
 
 interface FailureInput {
   /** The failure of the last action; empty when there was none. */

@@ -1,6 +1,6 @@
 /** The words of a conversation: what a person asked, in the hand, and what a machine answered, as running text. */
 import { type ComponentType, useEffect, useState } from "react";
-import { cx } from "../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 
 /** A question longer than this is set smaller. */
 const SHORT_QUESTION = 240;
@@ -16,7 +16,7 @@ export function QuestionText({ text }: { text: string }) {
 type Typeset = ComponentType<{ text: string }>;
 let typeset: Typeset | undefined;
 const fetchTypeset = async () => {
-  typeset ??= (await import("../../../ui/markdown.tsx")).Markdown;
+  typeset ??= (await import("#ui/markdown.tsx")).Markdown;
   return typeset;
 };
 

@@ -1,6 +1,6 @@
 /** Actions that may run beside each other, each under its own name: one that ends leaves the others marked. */
 import { useCallback, useState } from "react";
-import { errorText } from "../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 
 export function useActions(onError: (message: string) => void) {
   const [running, setRunning] = useState<readonly string[]>([]);

@@ -1,5 +1,5 @@
 /** How a model vendor is called on the screen, and where it answers. */
-import { capitalize } from "../../../common/text.ts";
+import { capitalize } from "#common/text.ts";
 export const VENDOR_NAMES: Record<string, string> = {
   openai: "OpenAI",
   xai: "xAI",
@@ -10,4 +10,4 @@ export const VENDOR_NAMES: Record<string, string> = {
 export const vendorDisplayName = (vendor: string): string =>
   VENDOR_NAMES[vendor] ?? vendor.split(/[-_]/).map(capitalize).join(" ");
 
-export { answersInEurope } from "../../../common/residency.ts";
+export { answersInEurope } from "#common/residency.ts";

@@ -1,7 +1,7 @@
 /** The first run: sign in, go on without an account, or come back with a recovery phrase. */
 
 import { useCallback, useEffect, useState } from "react";
-import { Button, CenteredSpinner, useAction } from "../../../ui/index.ts";
+import { Button, CenteredSpinner, useAction } from "#ui/index.ts";
 import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
 import { useStepFocus } from "../lib/focus.ts";
 import { RecoveryPhraseReveal } from "./RecoveryPhraseReveal.tsx";

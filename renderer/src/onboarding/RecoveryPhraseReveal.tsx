@@ -1,7 +1,7 @@
 /** Shows the 24 words, lets the user hold to confirm that they are written down, and checks three of them. */
 
 import { type FormEvent, useState } from "react";
-import { Button, HoldButton, LinkButton, TextField } from "../../../ui/index.ts";
+import { Button, HoldButton, LinkButton, TextField } from "#ui/index.ts";
 import { useStepFocus } from "../lib/focus.ts";
 import {
   HOLD_TO_CONFIRM_MS,

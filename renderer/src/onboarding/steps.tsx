@@ -1,6 +1,6 @@
 /** The steps of the first run, other than the recovery phrase's own ceremony. */
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { Button, LinkButton, TextAreaField, useAction } from "../../../ui/index.ts";
+import { Button, LinkButton, TextAreaField, useAction } from "#ui/index.ts";
 import { accountBridge, identityBridge } from "../lib/bridge/index.ts";
 import { watchSignIn } from "./signIn.ts";
 

@@ -1,6 +1,6 @@
 /** The command palette: jumps to a place, a settings section or one of the chat's controls. */
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
-import { CommandList, KeyCap, Mark } from "../../../ui/index.ts";
+import { CommandList, KeyCap, Mark } from "#ui/index.ts";
 import { requestControlFocus } from "../app/controlFocus.ts";
 import type { HashRoute } from "../app/routes.ts";
 import type { SettingsSection } from "../settings/sections.ts";

@@ -1,7 +1,7 @@
 /** Names the plane that a thing lives on, and explains it on request. */
 import { X } from "lucide-react";
 import { useState } from "react";
-import { Button, IconButton, Popover, PopoverHead } from "../../../ui/index.ts";
+import { Button, IconButton, Popover, PopoverHead } from "#ui/index.ts";
 import { type DataPlane, PLANES, type PlaneFacts, planeSwitchLabel, planeSwitchNote } from "./planes.ts";
 
 interface PlaneBadgeInput {

@@ -2,7 +2,7 @@
 
 import { ArrowLeft } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
-import { Button, SvgIcon } from "../../../ui/index.ts";
+import { Button, SvgIcon } from "#ui/index.ts";
 import type { PrivacyState } from "../lib/bridge/index.ts";
 import { useStepFocus } from "../lib/focus.ts";
 import { AppearanceControls } from "./appearance/AppearanceControls.tsx";

@@ -2,9 +2,9 @@
 
 import { ArrowUpRight, ChevronLeft, ChevronRight } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
-import { isPoll, isRepeatedPoll } from "../../../common/traceEntries.ts";
-import { localStore } from "../../../ui/helpers/storage.ts";
-import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "../../../ui/index.ts";
+import { isPoll, isRepeatedPoll } from "#common/traceEntries.ts";
+import { localStore } from "#ui/helpers/storage.ts";
+import { cx, DescriptionList, IconButton, StatusDot, SvgIcon } from "#ui/index.ts";
 import { useSyncStatus } from "../bars/useStatus.ts";
 import { systemBridge, type TraceLedgerEntry } from "../lib/bridge/index.ts";
 import { answersInEurope, vendorDisplayName } from "../lib/vendorName.ts";

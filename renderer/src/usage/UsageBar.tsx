@@ -1,6 +1,6 @@
 /** A strip of figures above a screen's content. The user chooses which, how much of each, and when to be warned. */
 import { useEffect, useRef, useState } from "react";
-import { Badge, Button, cx } from "../../../ui/index.ts";
+import { Badge, Button, cx } from "#ui/index.ts";
 import { CHAT_USAGE_PRESETS, CHAT_USAGE_TILES } from "./chatTiles.ts";
 import { computeUsageCells, loadUsageBarPrefs, saveUsageBarPrefs, type UsageCell } from "./prefs.ts";
 import { USAGE_SCOPE_LABELS, type UsageDensity, type UsagePresets, type UsageRegistry } from "./tiles.ts";

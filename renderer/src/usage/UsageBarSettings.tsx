@@ -1,5 +1,5 @@
 /** The panel that puts a usage bar together. Every change holds at once. */
-import { Button, Checkbox, Segments, Select } from "../../../ui/index.ts";
+import { Button, Checkbox, Segments, Select } from "#ui/index.ts";
 import { applyUsageBarPreset, defaultUsageBarPrefs, type UsageBarPrefs } from "./prefs.ts";
 import {
   type ChosenTile,

@@ -1,6 +1,6 @@
 /** The tiles of the Files screen: the local index, transfers and where things live. */
 
-import { pluralize } from "../../../common/text.ts";
+import { pluralize } from "#common/text.ts";
 import { bytesInWords, figure, type UsagePresets, type UsageRegistry, type UsageTileDef } from "./tiles.ts";
 
 export interface FilesUsageContext {

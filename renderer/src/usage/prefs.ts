@@ -1,5 +1,5 @@
 /** What the user chose for one usage bar, and the cells that follow from it. */
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { CHAT_USAGE_TILES } from "./chatTiles.ts";
 import {
   type ChosenTile,

@@ -7,7 +7,7 @@ export const USAGE_SCOPE_LABELS: Record<UsageScope, string> = {
   session: "This session",
 };
 
-import { formatFixedUsd } from "../../../common/figures.ts";
+import { formatFixedUsd } from "#common/figures.ts";
 
 export const USAGE_DENSITIES = ["line", "comfortable", "detailed"] as const;
 export type UsageDensity = (typeof USAGE_DENSITIES)[number];

@@ -2,7 +2,7 @@
 import { ThumbsDown, ThumbsUp } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { Link } from "react-router";
-import { Button, IconButton, Notice } from "../../../ui/index.ts";
+import { Button, IconButton, Notice } from "#ui/index.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import { sendRoutingFeedback } from "./api.ts";
 import type { AskConversationState, AskMessage } from "./useAskConversation.ts";

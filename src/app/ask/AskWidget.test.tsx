@@ -1,9 +1,9 @@
 import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
-import { TEST_KEY } from "../../../core/shared/vendors/testing/testVendors.ts";
-import { createBugReports } from "../../../platform/cloud/services/bugReports.ts";
-import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createBugReports } from "#service/services/bugReports.ts";
+import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import AskWidget from "./AskWidget.tsx";
 import { readBugQueue } from "./bugQueue.ts";
 

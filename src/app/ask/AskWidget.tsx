@@ -3,7 +3,7 @@ import "./ask.css";
 import { Sparkle, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useLocation } from "react-router";
-import { Button, cx, IconButton, SvgIcon, sessionStore, Tabs } from "../../../ui/index.ts";
+import { Button, cx, IconButton, SvgIcon, sessionStore, Tabs } from "#ui/index.ts";
 import { installErrorCapture } from "../../lib/api/diagnostics.ts";
 import { config } from "../../lib/config.ts";
 import { authStore } from "../../lib/stores/auth.ts";

@@ -1,5 +1,5 @@
 /** The Ask widget's form for a bug report. */
-import { Button, Checkbox, Field, Notice, Select, TextAreaField } from "../../../ui/index.ts";
+import { Button, Checkbox, Field, Notice, Select, TextAreaField } from "#ui/index.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import type { useBugReport } from "./useBugReport.ts";
 

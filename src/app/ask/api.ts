@@ -1,6 +1,6 @@
 /** What the Ask widget asks of the service. */
-import type { AskedQuestion, BugReport, helpApi } from "../../../common/api/help.ts";
-import type { telemetryApi } from "../../../common/api/telemetry.ts";
+import type { AskedQuestion, BugReport, helpApi } from "#common/api/help.ts";
+import type { telemetryApi } from "#common/api/telemetry.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof helpApi & typeof telemetryApi>();

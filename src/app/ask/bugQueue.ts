@@ -1,6 +1,6 @@
 /** Bug reports that could not be sent wait in this browser, each user's apart, newest first. */
-import type { BugReport } from "../../../common/api/help.ts";
-import { localStore } from "../../../ui/index.ts";
+import type { BugReport } from "#common/api/help.ts";
+import { localStore } from "#ui/index.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { postBugReport } from "./api.ts";
 

@@ -1,6 +1,6 @@
 /** The answer from this browser's own copy of the articles, for when the service can't be reached. */
-import { helpArticlePath } from "../../../common/help/articles.ts";
-import { NO_MATCH_ANSWER, searchHelpArticles } from "../../../common/help/search.ts";
+import { helpArticlePath } from "#common/help/articles.ts";
+import { NO_MATCH_ANSWER, searchHelpArticles } from "#common/help/search.ts";
 
 export function localDocsAnswer(question: string) {
   const hits = searchHelpArticles(question).slice(0, 3);

@@ -1,8 +1,8 @@
 /** The widget's conversation: questions about the product, or about the user's own use of it. */
 import { useState } from "react";
 import { useLocation } from "react-router";
-import type { DocsCitation } from "../../../common/api/help.ts";
-import { useLatest } from "../../../ui/index.ts";
+import type { DocsCitation } from "#common/api/help.ts";
+import { useLatest } from "#ui/index.ts";
 import type { ApiError } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";
 import { askAboutUsage, askDocs } from "./api.ts";

@@ -1,8 +1,8 @@
 /** The bug form's contents, which outlast a change of tab, and the sending of its report. */
 import { useRef, useState } from "react";
 import { useLocation } from "react-router";
-import type { BugReport } from "../../../common/api/help.ts";
-import { useAction } from "../../../ui/index.ts";
+import type { BugReport } from "#common/api/help.ts";
+import { useAction } from "#ui/index.ts";
 import { clientDiagnostics } from "../../lib/api/diagnostics.ts";
 import { config } from "../../lib/config.ts";
 import { randomId } from "../../lib/randomId.ts";

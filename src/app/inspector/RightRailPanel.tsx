@@ -3,7 +3,7 @@ import "./inspector.css";
 import { X } from "lucide-react";
 import { type KeyboardEvent, useRef } from "react";
 import { useSearchParams } from "react-router";
-import { Dialog, IconButton, Tabs, useDragResize } from "../../../ui/index.ts";
+import { Dialog, IconButton, Tabs, useDragResize } from "#ui/index.ts";
 import { MAX_WIDTH, MIN_WIDTH, useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { useIsMobile } from "../../lib/preferences/useBrowser.ts";
 import { SessionLogView } from "./SessionLogView.tsx";

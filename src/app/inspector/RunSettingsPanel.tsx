@@ -1,7 +1,7 @@
 /** Beside the chat: the model, temperature, length, web search and instructions that go with each turn. */
 import "./inspector.css";
 import type { ReactNode } from "react";
-import { Checkbox, Select, Slider, useLoad } from "../../../ui/index.ts";
+import { Checkbox, Select, Slider, useLoad } from "#ui/index.ts";
 import { modelOfPin, pinOf } from "../../lib/chat/models.ts";
 import { filterAvailableModels } from "../../lib/preferences/modelFilter.ts";
 import { listModels } from "./api.ts";

@@ -1,7 +1,7 @@
 /** The pieces that the sections of a trace are made of. A figure that is not known is left out, with its label. */
 import type { ReactNode } from "react";
-import { capitalize } from "../../../common/text.ts";
-import { DescriptionList } from "../../../ui/index.ts";
+import { capitalize } from "#common/text.ts";
+import { DescriptionList } from "#ui/index.ts";
 
 type Figure = number | null | undefined;
 

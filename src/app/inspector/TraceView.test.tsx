@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { fakeService } from "../../../tests/fakeService.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import { RightRailProvider } from "../../lib/inspector/RightRailProvider.tsx";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { normalizeTraceTiming, type TracedReply } from "../../lib/inspector/trace.ts";

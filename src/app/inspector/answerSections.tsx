@@ -1,7 +1,7 @@
 /** The sections of a trace that tell who answered, under which rules, how fast and at what cost. */
 import { Flag, Scissors, Zap } from "lucide-react";
-import { isSafeUrl } from "../../../ui/helpers/isSafeUrl.ts";
-import { Badge, SvgIcon } from "../../../ui/index.ts";
+import { isSafeUrl } from "#ui/helpers/isSafeUrl.ts";
+import { Badge, SvgIcon } from "#ui/index.ts";
 import { modelOfPin, vendorLabel } from "../../lib/chat/models.ts";
 import {
   listOf,

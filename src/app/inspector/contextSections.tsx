@@ -1,5 +1,5 @@
 /** The sections of a trace that tell what was added to the prompt, and what was left out of it. */
-import { Button } from "../../../ui/index.ts";
+import { Button } from "#ui/index.ts";
 import { useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { listOf, type TracedReply } from "../../lib/inspector/trace.ts";
 import { FactList, FactsSection, grouped, initialCapital, TraceList, TraceSection } from "./TraceSection.tsx";

@@ -1,7 +1,7 @@
 /** The sections of a trace that tell its steps in order. */
 import { Check, Ellipsis, Minus, TriangleAlert, X } from "lucide-react";
-import type { ToolChainStep } from "../../../common/chat/wire.ts";
-import { Badge, type LucideIcon, SvgIcon } from "../../../ui/index.ts";
+import type { ToolChainStep } from "#common/chat/wire.ts";
+import { Badge, type LucideIcon, SvgIcon } from "#ui/index.ts";
 import { modelOfPin } from "../../lib/chat/models.ts";
 import { traceStageLabel } from "../../lib/inspector/stageLabels.ts";
 import { listOf, type PipelineRow, type TracedReply } from "../../lib/inspector/trace.ts";

@@ -1,6 +1,6 @@
 /** The Run settings: this browser's values under the account's, and the user's edits over both. */
 import { useEffect, useRef, useState } from "react";
-import { useLoad } from "../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { modelOfPin, pinOf } from "../../lib/chat/models.ts";
 import {
   readPromptPrefs,

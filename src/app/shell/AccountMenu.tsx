@@ -1,7 +1,7 @@
 /** Who is signed in, with the way to their settings and out. */
 import { ChevronsUpDown } from "lucide-react";
 import { useNavigate } from "react-router";
-import { Avatar, MenuItem, SvgIcon } from "../../../ui/index.ts";
+import { Avatar, MenuItem, SvgIcon } from "#ui/index.ts";
 import { removeFromOutbox } from "../../lib/history/outbox.ts";
 import { accountNav } from "../../lib/navigation/sections.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";

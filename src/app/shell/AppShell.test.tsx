@@ -2,9 +2,9 @@ import { fireEvent, render, screen, waitFor, within } from "@testing-library/rea
 import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes, useLocation } from "react-router";
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
-import { createNotifications } from "../../../platform/cloud/services/notifications/notifications.ts";
-import { press } from "../../../tests/press.ts";
-import { startTestService, type TestService } from "../../../tests/testService.tsx";
+import { createNotifications } from "#service/services/notifications/notifications.ts";
+import { press } from "#tests/press.ts";
+import { startTestService, type TestService } from "#tests/testService.tsx";
 import { readPromptPrefs } from "../../lib/preferences/promptPrefs.ts";
 import { UserModeProvider } from "../../lib/preferences/userMode.tsx";
 import { ThemeProvider } from "../../theme/ThemeProvider.tsx";

@@ -1,7 +1,7 @@
 /** Ctrl or Cmd with K: a search over everything that can be opened or switched. */
 import { useReducer, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
-import { CommandList, Dialog, KeyCap, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { CommandList, Dialog, KeyCap, SvgIcon, useLoad } from "#ui/index.ts";
 import { useRightRail } from "../../lib/inspector/RightRailProvider.tsx";
 import { filterAvailableModels } from "../../lib/preferences/modelFilter.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";

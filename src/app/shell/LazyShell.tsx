@@ -2,7 +2,7 @@
  * The frame, loaded on demand so that the sign-in page need not carry it. It does not use Suspense: React holds a
  * fallback for 300 ms, and the page inside the frame has a wait of its own.
  */
-import { useLoad } from "../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 
 export async function loadShell() {
   const module = await import("./AppShell.tsx");

@@ -1,6 +1,6 @@
 /** Says so while the browser has no connection. */
 import { useState } from "react";
-import { LinkButton, Notice } from "../../../ui/index.ts";
+import { LinkButton, Notice } from "#ui/index.ts";
 import { offlineBannerId, useOnlineStatus } from "../../lib/preferences/useBrowser.ts";
 
 export const OfflineBanner = () => !useOnlineStatus() && <OfflineNotice />;

@@ -2,7 +2,7 @@
 import { Menu, SquarePen, X } from "lucide-react";
 import { useState } from "react";
 import { useLocation } from "react-router";
-import { Dialog, IconButton } from "../../../ui/index.ts";
+import { Dialog, IconButton } from "#ui/index.ts";
 import { Sidebar } from "./Sidebar.tsx";
 import { useNewChat } from "./useNewChat.ts";
 

@@ -1,6 +1,6 @@
 /** Shows the project that is being worked in, and switches it. */
 import { ChevronDown, Folder, Plus } from "lucide-react";
-import { MenuItem, SvgIcon } from "../../../ui/index.ts";
+import { MenuItem, SvgIcon } from "#ui/index.ts";
 import { projectsStore } from "../../lib/stores/projects.ts";
 import { SidebarMenu } from "./SidebarMenu.tsx";
 

@@ -1,6 +1,6 @@
 /** The newest conversations, in the sidebar. */
 import { Link } from "react-router";
-import { useLoad } from "../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
 import { CONVERSATIONS_CHANGED } from "../../lib/history/changes.ts";
 import { useWindowEvent } from "../../lib/useWindowEvent.ts";

@@ -2,7 +2,7 @@
 import { ChevronDown, ChevronRight, Plus } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { NavLink, useNavigate } from "react-router";
-import { Button, Mark, SearchField, SvgIcon } from "../../../ui/index.ts";
+import { Button, Mark, SearchField, SvgIcon } from "#ui/index.ts";
 import { navIcon } from "../../lib/navigation/icons.ts";
 import { type NavEntry, SIDEBAR_NAV, visibleMoreNav } from "../../lib/navigation/sections.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";

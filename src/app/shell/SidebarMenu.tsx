@@ -1,7 +1,7 @@
 /** A menu that hangs from a full-width button of the sidebar. */
 import { type ReactNode, useState } from "react";
 import { useNavigate } from "react-router";
-import { Menu, Popover } from "../../../ui/index.ts";
+import { Menu, Popover } from "#ui/index.ts";
 
 interface MenuActions {
   close(): void;

@@ -1,8 +1,8 @@
 /** Lists the user's teams beside "Personal". The choice is a label in this browser: no request is scoped by it. */
 import { ChevronDown } from "lucide-react";
 import { useState } from "react";
-import { localStore } from "../../../ui/helpers/storage.ts";
-import { Mark, MenuItem, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { localStore } from "#ui/helpers/storage.ts";
+import { Mark, MenuItem, SvgIcon, useLoad } from "#ui/index.ts";
 import { listWorkspaces } from "./api.ts";
 import { SidebarMenu } from "./SidebarMenu.tsx";
 

@@ -1,6 +1,6 @@
 /** What the frame asks of the service. */
-import type { Notification, notificationsApi } from "../../../common/api/notifications.ts";
-import type { workspacesApi } from "../../../common/api/workspaces.ts";
+import type { Notification, notificationsApi } from "#common/api/notifications.ts";
+import type { workspacesApi } from "#common/api/workspaces.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";

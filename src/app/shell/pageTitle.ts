@@ -1,6 +1,6 @@
 /** Keeps the document's title and the keyboard focus in step with the page. */
 import { useEffect, useRef } from "react";
-import { capitalize } from "../../../common/text.ts";
+import { capitalize } from "#common/text.ts";
 import { SETTINGS_GROUPS } from "../../lib/navigation/homes.ts";
 import { type NavEntry, SIDEBAR_NAV } from "../../lib/navigation/sections.ts";
 

@@ -1,6 +1,6 @@
 /** A switch that starts off and outlasts a reload. */
 import { useState } from "react";
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 
 export function useStoredToggle(key: string): [on: boolean, toggle: () => void] {
   const [on, setOn] = useState(() => localStore.get(key) === "1");

@@ -1,8 +1,8 @@
 /** Invites people on a phone to put the app on their home screen, once. */
 import { Download, Share, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { localStore } from "../../../ui/helpers/storage.ts";
-import { Button, IconButton, SvgIcon } from "../../../ui/index.ts";
+import { localStore } from "#ui/helpers/storage.ts";
+import { Button, IconButton, SvgIcon } from "#ui/index.ts";
 import { useResponsive } from "../../lib/preferences/useBrowser.ts";
 
 const DISMISSED_KEY = "dw_install_dismissed";

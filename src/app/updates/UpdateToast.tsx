@@ -1,7 +1,7 @@
 /** Offers a new version of the app. Dismissing it in one tab dismisses it in all. */
 import { useEffect, useState } from "react";
-import { localStore } from "../../../ui/helpers/storage.ts";
-import { Button, Notice } from "../../../ui/index.ts";
+import { localStore } from "#ui/helpers/storage.ts";
+import { Button, Notice } from "#ui/index.ts";
 import { type AppUpdate, UPDATE_EVENT } from "./registerServiceWorker.ts";
 
 /** The new worker normally reloads the page by taking over. */

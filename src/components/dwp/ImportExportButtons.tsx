@@ -1,8 +1,8 @@
 /** "Import YAML" with its dialog, and "Export YAML" for one artifact or for the account's guidelines. */
 import { useState } from "react";
-import type { Artifact } from "../../../common/api/artifacts.ts";
-import { DWP_FILE_EXTENSIONS, metaLines } from "../../../common/dwp/document.ts";
-import { Button, type ButtonVariant, Dialog, FileDrop, TextAreaField, useAction } from "../../../ui/index.ts";
+import type { Artifact } from "#common/api/artifacts.ts";
+import { DWP_FILE_EXTENSIONS, metaLines } from "#common/dwp/document.ts";
+import { Button, type ButtonVariant, Dialog, FileDrop, TextAreaField, useAction } from "#ui/index.ts";
 import { downloadDocument, importDocument } from "../../lib/dwp/api.ts";
 import { useValidation } from "../../lib/dwp/useValidation.ts";
 import { ActionError } from "../ActionError.tsx";

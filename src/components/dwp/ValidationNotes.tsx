@@ -1,5 +1,5 @@
 /** The result of validating a document: the line for a valid one or its errors, then its warnings. */
-import type { DwpValidationResult } from "../../../common/api/artifacts.ts";
+import type { DwpValidationResult } from "#common/api/artifacts.ts";
 import "./dwp.css";
 
 export function ValidationNotes({

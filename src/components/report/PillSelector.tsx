@@ -1,6 +1,6 @@
 /** A row of small buttons of which one is pressed: a period, a metric, a currency. */
 import type { ReactNode } from "react";
-import { cx } from "../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 
 export interface PillSelectorProps<Value extends string | number> {
   /** The accessible name. */

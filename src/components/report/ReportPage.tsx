@@ -1,6 +1,6 @@
 /** The frame of a page of figures. As a tab of another page it has no margins, and its title is a subheading. */
 import type { ReactNode } from "react";
-import { cx } from "../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";
 import { PageIntro } from "../PageIntro.tsx";
 

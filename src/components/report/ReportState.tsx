@@ -1,6 +1,6 @@
 /** Shows a report's figures, or that they are loading, or that they failed: a failure never looks like no data. */
 import type { ReactNode } from "react";
-import { AlertLine, type Loaded, LoadingState } from "../../../ui/index.ts";
+import { AlertLine, type Loaded, LoadingState } from "#ui/index.ts";
 
 export interface ReportStateProps<Data> {
   of: Pick<Loaded<Data>, "data" | "error" | "reload">;

@@ -6,7 +6,7 @@ import {
   type ParamsOf,
   type ReplyOf,
   splitRouteKey,
-} from "../../../common/api/contract.ts";
+} from "#common/api/contract.ts";
 import { apiClient } from "./client.ts";
 import { ApiError } from "./errors.ts";
 import { pathSegment } from "./pathSegment.ts";

@@ -1,5 +1,5 @@
 /** The privacy mode of the conversation on screen, as requests announce it and pages act on it. */
-import { localStore, sessionStore } from "../../../ui/helpers/storage.ts";
+import { localStore, sessionStore } from "#ui/helpers/storage.ts";
 
 export type PrivacyMode = "smart" | "private" | "incognito";
 

@@ -1,6 +1,6 @@
 /** What the chat and the whiteboards leave in this browser about an account, and the next account must not start with. */
 
-import { localStore, sessionStore } from "../../../ui/helpers/storage.ts";
+import { localStore, sessionStore } from "#ui/helpers/storage.ts";
 import { ACTIVE_PRIVACY_KEY } from "../api/privacyMode.ts";
 
 export const CONVERSATION_SETTINGS_PREFIX = "dw_cs_";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { isAllowedAttachment, MIB, selectAttachments } from "./attachments.ts";
 import { toggleContextPin } from "./contextPins.ts";
 import { resolveConversationSettings, writeConversationSettings } from "./conversationSettings.ts";

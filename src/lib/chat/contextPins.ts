@@ -1,5 +1,5 @@
 /** The memory sources that a conversation always uses, and those that it never uses. */
-import type { ContextSource, PromptOptions } from "../../../common/chat/wire.ts";
+import type { ContextSource, PromptOptions } from "#common/chat/wire.ts";
 
 export interface ContextPins {
   pinned: string[];

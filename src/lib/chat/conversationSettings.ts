@@ -1,6 +1,6 @@
 /** The composer's settings of one conversation, and the defaults that a new one starts with. */
-import type { ChatMode } from "../../../common/chat/wire.ts";
-import { localStore, readStoredObject } from "../../../ui/helpers/storage.ts";
+import type { ChatMode } from "#common/chat/wire.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../api/privacyMode.ts";
 import { CONVERSATION_SETTINGS_PREFIX } from "./accountTraces.ts";
 import { isPrivacyMode } from "./composerOptions.ts";

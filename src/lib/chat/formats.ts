@@ -1,5 +1,5 @@
 /** How the composer writes tokens, money and the origin of a pattern. */
-import type { InjectionEstimate } from "../../../common/chat/wire.ts";
+import type { InjectionEstimate } from "#common/chat/wire.ts";
 
 const rangeAmount = (usd: number) => `$${usd.toFixed(usd < 0.01 ? 4 : 2)}`;
 

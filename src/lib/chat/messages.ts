@@ -1,5 +1,5 @@
 /** The entries of a chat's message list, and the plan that a turn is run from. */
-import type { ChatMode, ModelPin, ReplyDetails } from "../../../common/chat/wire.ts";
+import type { ChatMode, ModelPin, ReplyDetails } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../api/privacyMode.ts";
 import type { Attachment } from "./attachments.ts";
 import type { ChatPrefs } from "./preferences.ts";

@@ -1,6 +1,6 @@
 /** How a choice of model is written, and the vendors that the chat knows by name. */
-import type { Attribution, ModelPin } from "../../../common/chat/wire.ts";
-import { capitalize } from "../../../common/text.ts";
+import type { Attribution, ModelPin } from "#common/chat/wire.ts";
+import { capitalize } from "#common/text.ts";
 
 /** The service's shared free router. */
 export const FREE_ROUTER_MODEL = "openrouter:openrouter/free";

@@ -1,5 +1,5 @@
 /** The ways in which the chat can answer, and the one that a turn really runs in. */
-import type { ChatMode, ModelPin } from "../../../common/chat/wire.ts";
+import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { MODE_COSTS, modeCostLabel } from "./modeCosts.ts";
 
 export interface ChatModeEntry {

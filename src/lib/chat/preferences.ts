@@ -1,6 +1,6 @@
 /** The chat's choices that hold for all conversations in this browser. */
-import type { ModelPin } from "../../../common/chat/wire.ts";
-import { localStore, readStoredObject } from "../../../ui/helpers/storage.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { useStoredChoice } from "../preferences/useStoredChoice.ts";
 
 export const DEFAULT_CHAT_PREFS = {

@@ -1,5 +1,5 @@
 /** The built-in rules that a turn switches on or off by name. */
-import type { QuickToggles } from "../../../common/chat/wire.ts";
+import type { QuickToggles } from "#common/chat/wire.ts";
 
 export const QUICK_TOGGLES = [
   {

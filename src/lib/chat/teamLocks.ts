@@ -1,5 +1,5 @@
 /** The chat's preferences that the account's teams have locked on. The browser saves and rewrites, so it must know them. */
-import type { teamsApi } from "../../../common/api/people/teams.ts";
+import type { teamsApi } from "#common/api/people/teams.ts";
 import { clientFor } from "../api/clientFor.ts";
 import type { ApiRequestOptions } from "../api/types.ts";
 import type { ChatPrefs } from "./preferences.ts";

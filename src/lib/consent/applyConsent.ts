@@ -1,6 +1,6 @@
 /** Switches all outside measurement of this page on or off. */
 
-import { localStore, sessionStore } from "../../../ui/helpers/storage.ts";
+import { localStore, sessionStore } from "#ui/helpers/storage.ts";
 import { ACTIVE_PRIVACY_KEY, COMPOSER_PRIVACY_KEY } from "../api/privacyMode.ts";
 import { loadGoogleTag, sendCurrentPageView, setTagConsent } from "./googleTag.ts";
 import { optOutProductAnalytics, startProductAnalytics } from "./productAnalytics.ts";

@@ -1,6 +1,6 @@
 /** The app's own product events, sent to the service up to a monthly limit in each browser. */
 
-import { localStore, readStoredObject } from "../../../ui/helpers/storage.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { apiClient } from "../api/client.ts";
 
 const CAP_KEY = "corvane_mixpanel_cap_v1";

@@ -1,7 +1,7 @@
 /** The visitor's choice about cookies and storage: kept here, told to the service. */
 
-import { DAY_MS } from "../../../common/periods.ts";
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { resolveApiBase } from "../api/base.ts";
 import { CONSENT_KEY } from "./consentKey.ts";
 

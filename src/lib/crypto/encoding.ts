@@ -1,5 +1,5 @@
 /** Bytes as text and back: hex, base64, UTF-8. */
-export { fromBase64, toBase64 } from "../../../ui/helpers/base64.ts";
+export { fromBase64, toBase64 } from "#ui/helpers/base64.ts";
 
 /** Bytes in memory of their own, as the browser's cryptography wants them. */
 export type Bytes = Uint8Array<ArrayBuffer>;

@@ -1,6 +1,6 @@
 /** Validating, importing and exporting documents: the requests that the library and the settings share. */
-import type { artifactsApi, DwpValidationResult, EditBase } from "../../../common/api/artifacts.ts";
-import { downloadBlob, errorText } from "../../../ui/index.ts";
+import type { artifactsApi, DwpValidationResult, EditBase } from "#common/api/artifacts.ts";
+import { downloadBlob, errorText } from "#ui/index.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { directRequest } from "../api/directRequest.ts";
 import { ApiError } from "../api/errors.ts";

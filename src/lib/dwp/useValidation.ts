@@ -1,7 +1,7 @@
 /** The service's verdict on a document. It belongs to one text: a change drops it, and also an answer under way. */
 import { useState } from "react";
-import type { DwpValidationResult } from "../../../common/api/artifacts.ts";
-import { useLatest } from "../../../ui/index.ts";
+import type { DwpValidationResult } from "#common/api/artifacts.ts";
+import { useLatest } from "#ui/index.ts";
 import { useDelay } from "../useDelay.ts";
 import { failedResult, validateDocument } from "./api.ts";
 

@@ -1,7 +1,7 @@
 /** Writing a conversation and reading it back, against the real service. */
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { expect, it, vi } from "vitest";
-import { startTestService } from "../../../tests/testService.tsx";
+import { startTestService } from "#tests/testService.tsx";
 import { apiClient } from "../api/client.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../crypto/contentKey.ts";
 import { authStore } from "../stores/auth.ts";

@@ -1,5 +1,5 @@
 /** Reads a conversation back from the history: the one place that decides whether it is encrypted, and decrypts it. */
-import { asRecord, isRecord, parseJson } from "../../../common/normalise.ts";
+import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
 import { apiClient } from "../api/client.ts";
 import { pathSegment } from "../api/pathSegment.ts";
 import { decryptBlob, decryptLegacyBlob } from "../crypto/cipher.ts";

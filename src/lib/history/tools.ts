@@ -1,5 +1,5 @@
 /** Where a conversation came from. Captured and connector conversations were not run here, so they have no trace. */
-import { RECORDING_TOOL } from "../../../common/desktopChats.ts";
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
 
 export const CAPTURED_TOOLS: readonly string[] = [
   "chatgpt",

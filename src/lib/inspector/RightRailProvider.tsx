@@ -1,6 +1,6 @@
 /** The inspector's state, which the chat, the command palette and the frame share. */
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { useIsMobile } from "../preferences/useBrowser.ts";
 import { useWindowEvent } from "../useWindowEvent.ts";
 import type { TracedReply } from "./trace.ts";

@@ -8,7 +8,7 @@ import type {
   ToolChainStep,
   TraceStage,
   TraceTiming,
-} from "../../../common/chat/wire.ts";
+} from "#common/chat/wire.ts";
 
 /** Fields that the sender may leave out or give as null. */
 type Loose<T> = { [Field in keyof T]?: T[Field] | null | undefined };

@@ -1,7 +1,7 @@
 /** What a memory's card says about it: title, origin, age and use. */
-import { type MemoryRecord, memoryBodyText } from "../../../common/memory.ts";
-import { DAY_MS } from "../../../common/periods.ts";
-import { pluralize } from "../../../common/text.ts";
+import { type MemoryRecord, memoryBodyText } from "#common/memory.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { pluralize } from "#common/text.ts";
 
 const TITLE_LENGTH = 80;
 

@@ -1,6 +1,6 @@
 /** Entries from other assistants' memory, for the import page and the memory centre. */
-import type { vendorMemoryApi } from "../../../common/api/memory.ts";
-import type { VendorMemoryEntry } from "../../../common/memory.ts";
+import type { vendorMemoryApi } from "#common/api/memory.ts";
+import type { VendorMemoryEntry } from "#common/memory.ts";
 import { clientFor } from "../api/clientFor.ts";
 
 const call = clientFor<typeof vendorMemoryApi>();

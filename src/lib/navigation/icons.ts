@@ -14,7 +14,7 @@ import {
   UserRound,
   UsersRound,
 } from "lucide-react";
-import type { LucideIcon } from "../../../ui/index.ts";
+import type { LucideIcon } from "#ui/index.ts";
 
 export const NAV_ICONS: Readonly<Record<string, LucideIcon>> = {
   "/app/chat": MessageSquare,

@@ -1,6 +1,6 @@
 /** Where a sign-in leads. The target comes from an address and never leaves the web app. */
 
-import { sessionStore } from "../../../ui/helpers/storage.ts";
+import { sessionStore } from "#ui/helpers/storage.ts";
 import { config } from "../config.ts";
 
 const DEFAULT_NEXT_PATH = "/app/chat";

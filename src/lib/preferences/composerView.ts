@@ -1,5 +1,5 @@
 /** Whether the chat's composer shows few controls or all of them. */
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { useStoredChoice } from "./useStoredChoice.ts";
 
 export type ComposerView = "focused" | "full";

@@ -1,5 +1,5 @@
 /** Which of the chat's controls may show, and the tab's switch that shows them all. */
-import { sessionStore } from "../../../ui/helpers/storage.ts";
+import { sessionStore } from "#ui/helpers/storage.ts";
 import { useStoredChoice } from "./useStoredChoice.ts";
 
 export const CAPABILITY_TIERS = {

@@ -1,7 +1,7 @@
 /** The getting-started list of a new account: ask a question, bring in history, add a model key. */
 import { useCallback, useEffect, useState } from "react";
-import type { MigrationStatus } from "../../../common/api/usage/analytics.ts";
-import { localStore } from "../../../ui/helpers/storage.ts";
+import type { MigrationStatus } from "#common/api/usage/analytics.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { apiClient } from "../api/client.ts";
 import type { SessionUser } from "../api/types.ts";
 import { CONVERSATIONS_CHANGED } from "../history/changes.ts";

@@ -1,6 +1,6 @@
 import { act, renderHook, waitFor } from "@testing-library/react";
 import { beforeEach, expect, it, vi } from "vitest";
-import { fakeService } from "../../../tests/fakeService.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import { authStore } from "../stores/auth.ts";
 import { clearVendorKeys, setVendorKey } from "../vault/vendorKeys.ts";
 import { useCapabilities, useShowAllControls } from "./controlTiers.ts";

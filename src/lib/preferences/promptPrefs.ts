@@ -1,6 +1,6 @@
 /** The chat's run settings in this browser, shared by the chat, its side panel and the settings pages. */
 import { useEffect, useRef } from "react";
-import { localStore, readStoredObject } from "../../../ui/helpers/storage.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 
 export type PromptPrefs = Record<string, unknown>;
 

@@ -1,5 +1,5 @@
 /** Whether the app opens on the chat. New accounts start so; everybody may change it. */
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { authStore } from "../stores/auth.ts";
 import { createdSince } from "./firstRun.ts";
 import { useStoredChoice } from "./useStoredChoice.ts";

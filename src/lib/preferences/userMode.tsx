@@ -1,6 +1,6 @@
 /** How much of the interface shows: the standard or the advanced set. Kept in step across tabs. */
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useRef, useState } from "react";
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { apiClient } from "../api/client.ts";
 import { openChannel } from "../openChannel.ts";
 

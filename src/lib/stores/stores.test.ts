@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { fakeService } from "../../../tests/fakeService.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import { requestCache } from "../requestCache.ts";
 import { authStore } from "./auth.ts";
 import { personaStore } from "./personas.ts";

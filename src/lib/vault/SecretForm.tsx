@@ -1,6 +1,6 @@
 /** The one field of the vault dialogs, with its error and its buttons. */
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
-import { Button, Notice, TextField, useAction } from "../../../ui/index.ts";
+import { Button, Notice, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../onSubmit.ts";
 
 const FOCUS_DELAY_MS = 50;

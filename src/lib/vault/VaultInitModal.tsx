@@ -1,6 +1,6 @@
 /** Makes a vault on this browser for an account that has none here. */
 import { useEffect, useState } from "react";
-import { Dialog, errorText, LoadingState } from "../../../ui/index.ts";
+import { Dialog, errorText, LoadingState } from "#ui/index.ts";
 import { failureStatus } from "../api/errors.ts";
 import type { SessionUser } from "../api/types.ts";
 import { deriveSignInKeys } from "../crypto/accountKeys.ts";

@@ -1,6 +1,6 @@
 /** A Private-mode account on a browser without its key: bring the key back, or give Private mode up. */
 import { useState } from "react";
-import { Button, Dialog, Notice } from "../../../ui/index.ts";
+import { Button, Dialog, Notice } from "#ui/index.ts";
 import { apiClient } from "../api/client.ts";
 import { failureText } from "../api/errors.ts";
 import { authStore } from "../stores/auth.ts";

@@ -1,5 +1,5 @@
 /** Asks for the vault's secret and puts the content key into place. */
-import { Dialog } from "../../../ui/index.ts";
+import { Dialog } from "#ui/index.ts";
 import { setEncryptionKey } from "../crypto/contentKey.ts";
 import { authStore } from "../stores/auth.ts";
 import { getVaultEmail, unlockLocalVault } from "./localVault.ts";

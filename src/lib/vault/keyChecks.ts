@@ -1,5 +1,5 @@
 /** Proves a typed secret before its key encrypts anything: what a mistyped one encrypts, the right one never opens. */
-import type { encryptionApi } from "../../../common/api/settings/encryption.ts";
+import type { encryptionApi } from "#common/api/settings/encryption.ts";
 import { clientFor } from "../api/clientFor.ts";
 import { decryptBlob, encryptBlob } from "../crypto/cipher.ts";
 import type { Bytes } from "../crypto/encoding.ts";

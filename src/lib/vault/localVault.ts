@@ -3,7 +3,7 @@
  * Lives in local storage and never leaves it.
  */
 
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 import { argon2id } from "../crypto/argon2.ts";
 import { importAesKey, open, seal } from "../crypto/cipher.ts";
 import {

@@ -1,7 +1,7 @@
 import { createCipheriv, pbkdf2Sync } from "node:crypto";
 import { act, renderHook } from "@testing-library/react";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { fakeService } from "../../../tests/fakeService.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import { encryptHexBlob } from "../crypto/cipher.ts";
 import {
   clearEncryptionKey,

@@ -2,7 +2,7 @@
  * The user's own API keys for model vendors, in memory only. An older release kept them in local storage; what it
  * left there is taken over once and deleted.
  */
-import { localStore } from "../../../ui/helpers/storage.ts";
+import { localStore } from "#ui/helpers/storage.ts";
 
 export type VendorKeyMap = Record<string, { api_key: string }>;
 

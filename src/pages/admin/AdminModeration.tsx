@@ -1,8 +1,8 @@
 /** The templates that wait for an administrator before they go public. */
 import { Check } from "lucide-react";
 import { useState } from "react";
-import type { ModerationQueueItem } from "../../../common/api/admin/moderation.ts";
-import { Badge, Button, PaneEmptyState, SvgIcon, useAction, useLoad } from "../../../ui/index.ts";
+import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
+import { Badge, Button, PaneEmptyState, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { approveTemplate, loadModerationQueue, rejectTemplate } from "./api.ts";
 

@@ -1,7 +1,7 @@
 /** The contributors' cohort in figures. */
-import type { AlphaCohortReport } from "../../../common/api/admin/metrics.ts";
-import { Chart } from "../../../ui/chart/index.tsx";
-import { StatGrid, StatTile, useLoad } from "../../../ui/index.ts";
+import type { AlphaCohortReport } from "#common/api/admin/metrics.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { formatCompactCount, formatDateTime } from "../../lib/format.ts";
 import { loadAlphaCohort } from "./api.ts";

@@ -1,8 +1,8 @@
 /** The audit log of all accounts: its events, its export with a hash, and the check of its chain. */
 import { useState } from "react";
-import { DAY_MS } from "../../../common/periods.ts";
-import { AUDIT_EXPORT_LIMIT } from "../../../common/usage.ts";
-import { AlertLine, Button, downloadText, LoadMore, Notice, useAction } from "../../../ui/index.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { AUDIT_EXPORT_LIMIT } from "#common/usage.ts";
+import { AlertLine, Button, downloadText, LoadMore, Notice, useAction } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { HashLine, ReportPage, ReportState } from "../../components/report/index.ts";
 import { type ChainResult, fetchAuditExport, verifyAuditChain } from "./api.ts";

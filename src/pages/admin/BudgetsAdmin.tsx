@@ -1,9 +1,9 @@
 /** The caps that administrators set on users, teams and projects. */
 import { Plus, Trash2, TriangleAlert } from "lucide-react";
 import { useState } from "react";
-import type { BudgetEnvelope } from "../../../common/api/budgets.ts";
-import { capitalize } from "../../../common/text.ts";
-import { Badge, Button, IconButton, Meter, PaneEmptyState, SvgIcon, useLoad } from "../../../ui/index.ts";
+import type { BudgetEnvelope } from "#common/api/budgets.ts";
+import { capitalize } from "#common/text.ts";
+import { Badge, Button, IconButton, Meter, PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { formatDollars } from "../../lib/format.ts";
 import { deleteEnvelope, loadEnvelopes } from "./api.ts";

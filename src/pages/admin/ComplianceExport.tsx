@@ -1,8 +1,8 @@
 /** Downloads the safety events of all accounts for one framework and period. */
 import { useState } from "react";
-import type { ComplianceExportChoice } from "../../../common/api/admin/compliance.ts";
-import { COMPLIANCE_REGULATIONS, type Regulation } from "../../../common/usage.ts";
-import { Button, downloadBlob } from "../../../ui/index.ts";
+import type { ComplianceExportChoice } from "#common/api/admin/compliance.ts";
+import { COMPLIANCE_REGULATIONS, type Regulation } from "#common/usage.ts";
+import { Button, downloadBlob } from "#ui/index.ts";
 import { PillSelector, ReportPage, ReportSection } from "../../components/report/index.ts";
 import { fetchComplianceExport } from "./api.ts";
 

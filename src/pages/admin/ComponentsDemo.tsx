@@ -9,7 +9,7 @@ import {
   PaneEmptyState,
   Tabs,
   TextField,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
 
 type Section = "overview" | "usage" | "tokens";

@@ -1,7 +1,7 @@
 /** The profile of data-loss prevention. Its form exists only after a load, so defaults can never replace a saved profile. */
 import { useState } from "react";
-import type { DlpProfile } from "../../../common/api/admin/dlp.ts";
-import { AlertLine, Button, Notice, useLoad, useSave } from "../../../ui/index.ts";
+import type { DlpProfile } from "#common/api/admin/dlp.ts";
+import { AlertLine, Button, Notice, useLoad, useSave } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { loadDlpProfile, saveDlpProfile } from "./api.ts";
 import { CustomPatterns } from "./dlp/CustomPatterns.tsx";

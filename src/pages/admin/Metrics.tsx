@@ -1,8 +1,8 @@
 /** Nine indicators over all accounts, with the alerts of those that have crossed a threshold. */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { Kpi, KpiSnapshot } from "../../../common/api/admin/metrics.ts";
-import { Notice, Skeleton, StatGrid, StatTile, useLoad } from "../../../ui/index.ts";
+import type { Kpi, KpiSnapshot } from "#common/api/admin/metrics.ts";
+import { Notice, Skeleton, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportPage, ReportState } from "../../components/report/index.ts";
 import { formatDollars, formatPercent } from "../../lib/format.ts";
 import { loadKpis } from "./api.ts";

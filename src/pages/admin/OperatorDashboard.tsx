@@ -1,7 +1,7 @@
 /** The business health of the service, for its operators. */
 import { RefreshCw } from "lucide-react";
 import { Navigate } from "react-router";
-import { Button, SvgIcon } from "../../../ui/index.ts";
+import { Button, SvgIcon } from "#ui/index.ts";
 import { ReportColumns, ReportPage } from "../../components/report/index.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { Cancellations, Churn, Funnel, KeyMetrics, Plans, Revenue } from "./operator/OperatorSections.tsx";

@@ -1,8 +1,8 @@
 /** What the protections did this month across all accounts, and which built features bear on which regulation. */
 import { Link } from "react-router";
-import type { PolicyComplianceSnapshot } from "../../../common/api/admin/compliance.ts";
-import { NO_INJECTION_SCAN } from "../../../common/usage.ts";
-import { Badge, DescriptionList, StatGrid, StatTile, StatusDot, useLoad } from "../../../ui/index.ts";
+import type { PolicyComplianceSnapshot } from "#common/api/admin/compliance.ts";
+import { NO_INJECTION_SCAN } from "#common/usage.ts";
+import { Badge, DescriptionList, StatGrid, StatTile, StatusDot, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
 import { loadPolicyCompliance } from "./api.ts";

@@ -2,9 +2,9 @@
 import { screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
-import { bookCall } from "../../../platform/cloud/areas/usage/testing/calls.ts";
-import { press } from "../../../tests/press.ts";
-import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import { bookCall } from "#service/areas/usage/testing/calls.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import AdminModeration from "./AdminModeration.tsx";
 import AuditLog from "./AuditLog.tsx";
 import { NO_AUDIT_FILTERS, toAuditFilters } from "./audit/AuditFilterBar.tsx";

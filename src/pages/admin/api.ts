@@ -1,18 +1,13 @@
 /** The requests of the administrators' and operators' pages. */
 
-import type {
-  AuditChainReport,
-  AuditEvent,
-  AuditFilters,
-  auditApi,
-} from "../../../common/api/admin/audit.ts";
-import type { ComplianceExportChoice, complianceApi } from "../../../common/api/admin/compliance.ts";
-import type { DlpProfile, dlpApi } from "../../../common/api/admin/dlp.ts";
-import type { metricsApi } from "../../../common/api/admin/metrics.ts";
-import type { moderationApi } from "../../../common/api/admin/moderation.ts";
-import type { OperatorReports, operatorApi } from "../../../common/api/admin/operator.ts";
-import type { BudgetEnvelope, EnvelopeFields, envelopesApi } from "../../../common/api/budgets.ts";
-import { AUDIT_EXPORT_LIMIT } from "../../../common/usage.ts";
+import type { AuditChainReport, AuditEvent, AuditFilters, auditApi } from "#common/api/admin/audit.ts";
+import type { ComplianceExportChoice, complianceApi } from "#common/api/admin/compliance.ts";
+import type { DlpProfile, dlpApi } from "#common/api/admin/dlp.ts";
+import type { metricsApi } from "#common/api/admin/metrics.ts";
+import type { moderationApi } from "#common/api/admin/moderation.ts";
+import type { OperatorReports, operatorApi } from "#common/api/admin/operator.ts";
+import type { BudgetEnvelope, EnvelopeFields, envelopesApi } from "#common/api/budgets.ts";
+import { AUDIT_EXPORT_LIMIT } from "#common/usage.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { directJson, directRequest } from "../../lib/api/directRequest.ts";
 

@@ -2,7 +2,7 @@
 import { Link2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
-import { Button, DescriptionList, LoadingState } from "../../../ui/index.ts";
+import { Button, DescriptionList, LoadingState } from "#ui/index.ts";
 import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { authStore } from "../../lib/stores/auth.ts";

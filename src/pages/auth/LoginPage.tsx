@@ -2,7 +2,7 @@
 import { ArrowUpRight } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Navigate, useNavigate, useSearchParams } from "react-router";
-import { Notice, SvgIcon } from "../../../ui/index.ts";
+import { Notice, SvgIcon } from "#ui/index.ts";
 import { EntryPage } from "../../components/EntryPage.tsx";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import type { SessionUser } from "../../lib/api/types.ts";

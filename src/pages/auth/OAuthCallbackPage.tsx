@@ -1,7 +1,7 @@
 /** Finishes a sign-in that went through Google or GitHub. */
 import { useEffect, useRef, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
-import { CenteredSpinner } from "../../../ui/index.ts";
+import { CenteredSpinner } from "#ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { failureCode, failureText } from "../../lib/api/errors.ts";
 import { config } from "../../lib/config.ts";

@@ -1,6 +1,6 @@
 /** Tells a young user what a parent has to do, with the code that the parent needs. */
-import { LOCAL_MAILS_LINK } from "../../../common/localMails.ts";
-import { Notice } from "../../../ui/index.ts";
+import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
+import { Notice } from "#ui/index.ts";
 
 export function ParentalConsent({ token }: { token: string }) {
   const copy = () => {

@@ -1,7 +1,7 @@
 /** Asks for a reset link, or sets a new password with the token of one. */
 import { useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import { Button, TextField, useAction } from "../../../ui/index.ts";
+import { Button, TextField, useAction } from "#ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { LocalMailNote } from "../../components/LocalMailNote.tsx";
 import { failureText } from "../../lib/api/errors.ts";

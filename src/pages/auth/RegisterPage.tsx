@@ -1,8 +1,8 @@
 /** The sign-up page. The password never leaves the browser, as at every later sign-in. */
 import { useEffect, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import { sessionStore } from "../../../ui/helpers/storage.ts";
-import { Button, Checkbox, Notice, TextField, useAction } from "../../../ui/index.ts";
+import { sessionStore } from "#ui/helpers/storage.ts";
+import { Button, Checkbox, Notice, TextField, useAction } from "#ui/index.ts";
 import { DerivingKeys, EntryError } from "../../components/EntryPage.tsx";
 import { ApiError, failureCode, failureText } from "../../lib/api/errors.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";

@@ -1,6 +1,6 @@
 /** Asks for the code of an authenticator app, or for a recovery code. */
 import { useState } from "react";
-import { Button, LinkButton, TextField, useAction } from "../../../ui/index.ts";
+import { Button, LinkButton, TextField, useAction } from "#ui/index.ts";
 import { EntryError, EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";

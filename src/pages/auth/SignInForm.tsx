@@ -1,8 +1,8 @@
 /** Signs in through another provider or with e-mail and password. */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { SignInProvider } from "../../../common/api/account.ts";
-import { Button, Checkbox, TextField, useAction } from "../../../ui/index.ts";
+import type { SignInProvider } from "#common/api/account.ts";
+import { Button, Checkbox, TextField, useAction } from "#ui/index.ts";
 import { DerivingKeys, EntryError } from "../../components/EntryPage.tsx";
 import type { SessionUser } from "../../lib/api/types.ts";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";

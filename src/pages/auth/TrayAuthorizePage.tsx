@@ -5,7 +5,7 @@
 import { LockKeyhole } from "lucide-react";
 import { useCallback, useEffect, useState } from "react";
 import { Link, useSearchParams } from "react-router";
-import { Button, LoadingState, Notice } from "../../../ui/index.ts";
+import { Button, LoadingState, Notice } from "#ui/index.ts";
 import { EntryIcon, EntryPage } from "../../components/EntryPage.tsx";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { refreshSession } from "../../lib/api/sessionRefresh.ts";

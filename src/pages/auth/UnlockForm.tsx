@@ -1,6 +1,6 @@
 /** Signs in again from the vault on this device: only the password is asked for. */
 import { useState } from "react";
-import { Button, LinkButton, TextField, useAction } from "../../../ui/index.ts";
+import { Button, LinkButton, TextField, useAction } from "#ui/index.ts";
 import { DerivingKeys, EntryError, EntryHead } from "../../components/EntryPage.tsx";
 import { failureCode, failureText } from "../../lib/api/errors.ts";
 import type { SessionUser } from "../../lib/api/types.ts";

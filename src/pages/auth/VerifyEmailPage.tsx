@@ -1,7 +1,7 @@
 /** Confirms an e-mail address with the token of a link, or waits for that link. */
 import { useEffect, useRef, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import { Button, LoadingState } from "../../../ui/index.ts";
+import { Button, LoadingState } from "#ui/index.ts";
 import { EntryHead, EntryPage } from "../../components/EntryPage.tsx";
 import { LocalMailNote } from "../../components/LocalMailNote.tsx";
 import { ApiError, failureText } from "../../lib/api/errors.ts";

@@ -1,7 +1,7 @@
 /** The ways into an account: the providers that the service has a client for, and the form for an email address. */
 import type { ReactNode } from "react";
-import type { SignInProvider } from "../../../common/api/account.ts";
-import { Disclosure } from "../../../ui/index.ts";
+import type { SignInProvider } from "#common/api/account.ts";
+import { Disclosure } from "#ui/index.ts";
 import { EntryHead } from "../../components/EntryPage.tsx";
 import { resolveApiBase } from "../../lib/api/base.ts";
 

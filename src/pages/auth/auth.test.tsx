@@ -2,7 +2,7 @@ import { render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { MemoryRouter, Route, Routes } from "react-router";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { type FakeService, fakeService } from "../../../tests/fakeService.ts";
+import { type FakeService, fakeService } from "#tests/fakeService.ts";
 import { clearEncryptionKey, getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { toBase64 } from "../../lib/crypto/encoding.ts";
 import { safeNextPath } from "../../lib/navigation/nextPath.ts";

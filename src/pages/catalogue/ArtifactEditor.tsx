@@ -1,15 +1,15 @@
 /** Writes, checks and saves an artifact of any kind, as a form and as YAML side by side. */
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
-import type { Artifact, EditBase, ListedArtifact } from "../../../common/api/artifacts.ts";
+import type { Artifact, EditBase, ListedArtifact } from "#common/api/artifacts.ts";
 import {
   type ArtifactKind,
   isArtifactKind,
   KIND_LABELS,
   KINDS,
   TEXT_KIND,
-} from "../../../common/dwp/artifactForm.ts";
-import { copyBuiltIn, hasMetaBlock } from "../../../common/dwp/readArtifact.ts";
+} from "#common/dwp/artifactForm.ts";
+import { copyBuiltIn, hasMetaBlock } from "#common/dwp/readArtifact.ts";
 import {
   AlertLine,
   Button,
@@ -22,7 +22,7 @@ import {
   useAction,
   useConfirmDialog,
   useLoad,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import "../../components/dwp/dwp.css";
 import { baseOf } from "../../lib/dwp/api.ts";

@@ -1,9 +1,9 @@
 /** The public catalogue: the marketplace's items for anybody, signed in or not. */
 import { useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
-import type { MarketplaceItem } from "../../../common/api/marketplace.ts";
-import { isRunByService } from "../../../common/catalogue/kinds.ts";
-import { Badge, Chip, LoadingState, SearchField, Segments, useLoad } from "../../../ui/index.ts";
+import type { MarketplaceItem } from "#common/api/marketplace.ts";
+import { isRunByService } from "#common/catalogue/kinds.ts";
+import { Badge, Chip, LoadingState, SearchField, Segments, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../components/QueryError.tsx";
 import { listFeatured, listPublicItems, listTags } from "./explore/api.ts";
 import { PublicFrame } from "./explore/PublicFrame.tsx";

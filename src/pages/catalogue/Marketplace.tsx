@@ -1,9 +1,9 @@
 /** The marketplace: built-in and community items by kind. Its filters stand in the address. */
 import { useRef, useState } from "react";
 import { Link, Navigate, useNavigate, useParams, useSearchParams } from "react-router";
-import type { TemplateItem } from "../../../common/api/marketplace.ts";
-import { PRIVACY_PACK_KIND } from "../../../common/catalogue/kinds.ts";
-import { Button, Chip, LoadingState, SearchField, Segments, useLoad } from "../../../ui/index.ts";
+import type { TemplateItem } from "#common/api/marketplace.ts";
+import { PRIVACY_PACK_KIND } from "#common/catalogue/kinds.ts";
+import { Button, Chip, LoadingState, SearchField, Segments, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

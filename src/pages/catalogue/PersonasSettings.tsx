@@ -1,7 +1,7 @@
 /** The profiles page: the account's personas. It shows which one is active; the chat switches. */
 import { useEffect, useState } from "react";
-import type { Persona, PersonaFields } from "../../../common/api/personas.ts";
-import { Button, CardHeader, cx, LoadingState, useLoad } from "../../../ui/index.ts";
+import type { Persona, PersonaFields } from "#common/api/personas.ts";
+import { Button, CardHeader, cx, LoadingState, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

@@ -1,7 +1,7 @@
 /** Creates or edits a playbook: its name and its ordered steps. */
 import { useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
-import type { Playbook } from "../../../common/api/rules.ts";
+import type { Playbook } from "#common/api/rules.ts";
 import {
   AlertLine,
   Button,
@@ -11,7 +11,7 @@ import {
   TextField,
   useAction,
   useLoad,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../components/ActionError.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { invalidateCachedQuery } from "../../lib/requestCache.ts";

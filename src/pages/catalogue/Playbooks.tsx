@@ -1,7 +1,7 @@
 /** The account's playbooks, and the built-in ones. */
 import { Link } from "react-router";
-import type { Playbook } from "../../../common/api/rules.ts";
-import { Badge, cx, ErrorBanner, InlineConfirm, LoadingState, useAction } from "../../../ui/index.ts";
+import type { Playbook } from "#common/api/rules.ts";
+import { Badge, cx, ErrorBanner, InlineConfirm, LoadingState, useAction } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

@@ -11,7 +11,7 @@ import {
   StarRatingInput,
   useAction,
   useLoad,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { rateItem } from "./marketplace/api.ts";

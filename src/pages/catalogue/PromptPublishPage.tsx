@@ -1,8 +1,8 @@
 /** The form that publishes a prompt. */
 import { type ChangeEvent, type FormEvent, useState } from "react";
 import { Link, useNavigate, useSearchParams } from "react-router";
-import type { PromptSubmission } from "../../../common/api/marketplace.ts";
-import { PROMPT_BODY_MAX, PROMPT_KIND } from "../../../common/catalogue/kinds.ts";
+import type { PromptSubmission } from "#common/api/marketplace.ts";
+import { PROMPT_BODY_MAX, PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import {
   Button,
   Checkbox,
@@ -13,7 +13,7 @@ import {
   TextField,
   useAction,
   useLoad,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { ProblemList } from "../../components/ProblemList.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

@@ -1,15 +1,7 @@
 /** The prompts that users have published. It is a tab of the Library, so it keeps the address's other parameters. */
 import { useState } from "react";
 import { Link, useLocation, useSearchParams } from "react-router";
-import {
-  AlertLine,
-  Button,
-  LoadingState,
-  Notice,
-  SearchField,
-  Segments,
-  useLoad,
-} from "../../../ui/index.ts";
+import { AlertLine, Button, LoadingState, Notice, SearchField, Segments, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { listCategories } from "./marketplace/api.ts";

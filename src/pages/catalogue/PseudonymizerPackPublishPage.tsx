@@ -2,7 +2,7 @@
 import { Check } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Link, useNavigate } from "react-router";
-import { PRIVACY_PACK_KIND } from "../../../common/catalogue/kinds.ts";
+import { PRIVACY_PACK_KIND } from "#common/catalogue/kinds.ts";
 import {
   buildManifest,
   newPattern,
@@ -11,8 +11,8 @@ import {
   type PseudonymizerPattern,
   validateMetadata,
   validatePatterns,
-} from "../../../common/catalogue/manifest.ts";
-import { Button, Card, DescriptionList, useAction, useLoad } from "../../../ui/index.ts";
+} from "#common/catalogue/manifest.ts";
+import { Button, Card, DescriptionList, useAction, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { ProblemList } from "../../components/ProblemList.tsx";

@@ -1,6 +1,6 @@
 /** The Library's rules: packs, profiles, the account's own rules, saved prompts, and the ways to write a rule. */
 import { useId, useState } from "react";
-import { Button, Tabs, useLoad } from "../../../ui/index.ts";
+import { Button, Tabs, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import "../../components/PageIntro.css";
 import { useEmbeddedPage } from "../../lib/embeddedPage.ts";

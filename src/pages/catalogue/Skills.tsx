@@ -1,6 +1,6 @@
 /** The capabilities that the account can call on, each with its system prompt. */
 import { useState } from "react";
-import { Badge, Card, CardHeader, LoadingState, PickRow, useLoad } from "../../../ui/index.ts";
+import { Badge, Card, CardHeader, LoadingState, PickRow, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { listSkills } from "./playbooks/api.ts";

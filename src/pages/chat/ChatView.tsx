@@ -1,6 +1,6 @@
 /** The chat from top to bottom: one banner, the thread, the composer, and the dialogs of a turn. */
 import { lazy, Suspense } from "react";
-import { Skeleton } from "../../../ui/index.ts";
+import { Skeleton } from "#ui/index.ts";
 import { useChatDesign } from "../../lib/chat/preferences.ts";
 import { useFirstRun } from "../../lib/preferences/firstRun.ts";
 import { ComposerBanners } from "./banners/ComposerBanners.tsx";

@@ -5,18 +5,9 @@ import {
   type PipelineRole,
   type ResearchMode,
   type ResearchResult,
-} from "../../../common/chat/research.ts";
-import type { ModelPin } from "../../../common/chat/wire.ts";
-import {
-  AlertLine,
-  Button,
-  errorText,
-  Field,
-  Segments,
-  Select,
-  TextAreaField,
-  useLoad,
-} from "../../../ui/index.ts";
+} from "#common/chat/research.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
+import { AlertLine, Button, errorText, Field, Segments, Select, TextAreaField, useLoad } from "#ui/index.ts";
 import { MODE_COSTS } from "../../lib/chat/modeCosts.ts";
 import { pinOf } from "../../lib/chat/models.ts";
 import { listUsableModels, runResearch } from "./research/api.ts";

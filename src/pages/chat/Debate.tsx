@@ -1,7 +1,7 @@
 /** Puts one question to several models, which debate it in rounds. */
 import { type KeyboardEvent, useState } from "react";
-import type { DebateResult } from "../../../common/chat/research.ts";
-import { AlertLine, Button, errorText, TextAreaField, useLoad } from "../../../ui/index.ts";
+import type { DebateResult } from "#common/chat/research.ts";
+import { AlertLine, Button, errorText, TextAreaField, useLoad } from "#ui/index.ts";
 import { notifyToast } from "../../lib/toastBus.ts";
 import { listUsableModels, runDebate } from "./research/api.ts";
 import { DebateResultView } from "./research/debate/DebateResultView.tsx";

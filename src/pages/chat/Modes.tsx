@@ -1,7 +1,7 @@
 /** Explains the ways in which the chat can answer, and leads to each. */
 import { Columns3, MessageSquare, Sparkles, Swords, Users, Workflow } from "lucide-react";
 import { useNavigate } from "react-router";
-import { Badge, SvgIcon } from "../../../ui/index.ts";
+import { Badge, SvgIcon } from "#ui/index.ts";
 import { costMultiplier } from "../../lib/chat/modeCosts.ts";
 import "./research/research.css";
 

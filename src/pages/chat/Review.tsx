@@ -1,7 +1,7 @@
 /** Has three models review a diff or a document, after showing what that will cost. */
 import { useState } from "react";
-import type { ReviewEstimate } from "../../../common/chat/research.ts";
-import { AlertLine, Button, errorText, TextAreaField, useAction, useLoad } from "../../../ui/index.ts";
+import type { ReviewEstimate } from "#common/chat/research.ts";
+import { AlertLine, Button, errorText, TextAreaField, useAction, useLoad } from "#ui/index.ts";
 import { estimateReview, listUsableModels, runReview } from "./research/api.ts";
 import { ResearchNotices } from "./research/ResearchNotices.tsx";
 import { ReviewReport } from "./research/review/ReviewReport.tsx";

@@ -1,11 +1,11 @@
 /** The requests of the chat page. */
 
-import type { chatApi } from "../../../common/api/chat.ts";
-import type { commandsApi } from "../../../common/api/commands.ts";
-import type { composerApi } from "../../../common/api/composer.ts";
-import type { modelsApi } from "../../../common/api/models.ts";
-import type { researchApi } from "../../../common/api/research.ts";
-import type { AppPrefs, preferencesApi } from "../../../common/api/settings/preferences.ts";
+import type { chatApi } from "#common/api/chat.ts";
+import type { commandsApi } from "#common/api/commands.ts";
+import type { composerApi } from "#common/api/composer.ts";
+import type { modelsApi } from "#common/api/models.ts";
+import type { researchApi } from "#common/api/research.ts";
+import type { AppPrefs, preferencesApi } from "#common/api/settings/preferences.ts";
 import type {
   ConfirmationRequired,
   InjectionEstimate,
@@ -14,8 +14,8 @@ import type {
   OrchestrateResult,
   PromptOptions,
   QuickToggles,
-} from "../../../common/chat/wire.ts";
-import type { BanditState } from "../../../common/learning.ts";
+} from "#common/chat/wire.ts";
+import type { BanditState } from "#common/learning.ts";
 import type { AnswerOptions } from "../../lib/api/answerStream.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { type Answer, apiClient } from "../../lib/api/client.ts";

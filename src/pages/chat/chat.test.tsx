@@ -1,8 +1,8 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { createAccountPeople } from "../../../platform/cloud/services/people.ts";
-import { register } from "../../../platform/cloud/testing/testCloud.ts";
-import { installEntityModel } from "../../../tests/entityWorker.ts";
+import { createAccountPeople } from "#service/services/people.ts";
+import { register } from "#service/testing/testCloud.ts";
+import { installEntityModel } from "#tests/entityWorker.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { sessionLogStore } from "../../lib/inspector/sessionLog.ts";
 import { savePromptPrefs, writePromptPrefs } from "../../lib/preferences/promptPrefs.ts";

@@ -1,7 +1,7 @@
 /** Asks for the cookie and storage choice, and opens again when somebody wants to change it. */
 import { useEffect, useState } from "react";
 import { Link } from "react-router";
-import { Button } from "../../../ui/index.ts";
+import { Button } from "#ui/index.ts";
 import { useConsent } from "../../lib/consent/useConsent.ts";
 import { ConsentSwitch } from "./ConsentSwitch.tsx";
 

@@ -1,5 +1,5 @@
 /** One category of the consent choice with its switch. */
-import { Switch } from "../../../ui/index.ts";
+import { Switch } from "#ui/index.ts";
 
 export function ConsentSwitch({
   id,

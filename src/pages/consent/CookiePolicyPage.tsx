@@ -1,6 +1,6 @@
 /** Lists what the app stores in a browser, and leads back to the choice. */
 import { Link } from "react-router";
-import { cx, LinkButton } from "../../../ui/index.ts";
+import { cx, LinkButton } from "#ui/index.ts";
 import { consentGlobals } from "./ConsentBanner.tsx";
 
 type Category = "necessary" | "analytics" | "marketing";

@@ -2,7 +2,7 @@ import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { MemoryRouter } from "react-router";
 import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
-import { fakeService } from "../../../tests/fakeService.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import { config } from "../../lib/config.ts";
 import { consumeAnalyticsQuota } from "../../lib/consent/productEvents.ts";
 import { readConsent } from "../../lib/consent/record.ts";

@@ -1,8 +1,8 @@
 import { screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
-import { getHelpArticle } from "../../../common/help/articles.ts";
-import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { getHelpArticle } from "#common/help/articles.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
 import { ADVANCED_TABS, SETTINGS_GROUP_SECTIONS, SETTINGS_GROUPS } from "../../lib/navigation/homes.ts";
 import Help from "./Help.tsx";
 

@@ -3,10 +3,10 @@ import "./help.css";
 import { PanelLeft, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { useNavigate, useParams } from "react-router";
-import { helpArticlePath } from "../../../common/help/articles.ts";
-import { HELP_CATEGORIES } from "../../../common/help/categories.ts";
-import { searchHelpArticles } from "../../../common/help/search.ts";
-import { IconButton, SearchField } from "../../../ui/index.ts";
+import { helpArticlePath } from "#common/help/articles.ts";
+import { HELP_CATEGORIES } from "#common/help/categories.ts";
+import { searchHelpArticles } from "#common/help/search.ts";
+import { IconButton, SearchField } from "#ui/index.ts";
 import { useIsMobile } from "../../lib/preferences/useBrowser.ts";
 import { HelpArticleView } from "./HelpArticleView.tsx";
 

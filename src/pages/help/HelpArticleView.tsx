@@ -1,8 +1,8 @@
 /** One help article, with its list of sections and the way to its neighbours. */
 import { useEffect, useMemo, useState } from "react";
-import { getHelpArticle } from "../../../common/help/articles.ts";
-import { extractHelpSections } from "../../../common/help/markdown.ts";
-import { Button } from "../../../ui/index.ts";
+import { getHelpArticle } from "#common/help/articles.ts";
+import { extractHelpSections } from "#common/help/markdown.ts";
+import { Button } from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
 import { useScrollToFragment } from "../../lib/useScrollToFragment.ts";
 import { HelpMarkdown } from "./HelpMarkdown.tsx";

@@ -8,8 +8,8 @@ import {
   type HelpInline,
   helpAnchorId,
   parseHelpMarkdown,
-} from "../../../common/help/markdown.ts";
-import { copyText, IconButton } from "../../../ui/index.ts";
+} from "#common/help/markdown.ts";
+import { copyText, IconButton } from "#ui/index.ts";
 
 /** The parts of an article never change places, so they need no keys. */
 const each = <Part,>(parts: readonly Part[], draw: (part: Part) => ReactNode) =>

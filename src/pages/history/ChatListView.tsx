@@ -2,7 +2,7 @@
 import { History, SearchX } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { AlertLine, Button, Checkbox, LoadMore, Skeleton } from "../../../ui/index.ts";
+import { AlertLine, Button, Checkbox, LoadMore, Skeleton } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { DEFAULT_FILTERS, filterLoaded, hasActiveFilter } from "./list/filters.ts";

@@ -1,6 +1,6 @@
 /** One stored conversation, to read. An encrypted one is opened in this browser. */
 import { Link, useNavigate, useParams } from "react-router";
-import { AlertLine, LinkButton, Skeleton, useLoad } from "../../../ui/index.ts";
+import { AlertLine, LinkButton, Skeleton, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { ENCRYPTION_KEY_CHANGED } from "../../lib/crypto/contentKey.ts";
 import type { ConversationRecord } from "../../lib/history/record.ts";

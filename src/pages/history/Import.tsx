@@ -1,8 +1,8 @@
 /** Brings conversations from other assistants into the history: from an export, a pasted text, or a vendor's memory. */
 import { useState } from "react";
 import { useSearchParams } from "react-router";
-import { oneOf } from "../../../common/normalise.ts";
-import { Tabs } from "../../../ui/index.ts";
+import { oneOf } from "#common/normalise.ts";
+import { Tabs } from "#ui/index.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { useVault } from "../../lib/vault/useVault.ts";
 import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";

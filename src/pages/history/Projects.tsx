@@ -2,7 +2,7 @@
 import { Folder, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useSearchParams } from "react-router";
-import { AlertLine, Button, Notice, Skeleton, SvgIcon } from "../../../ui/index.ts";
+import { AlertLine, Button, Notice, Skeleton, SvgIcon } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { projectsStore } from "../../lib/stores/projects.ts";

@@ -2,7 +2,7 @@
 import { Check } from "lucide-react";
 import { type ChangeEvent, useState } from "react";
 import { Link, useSearchParams } from "react-router";
-import { AlertLine, Button, TextAreaField, TextField, useAction } from "../../../ui/index.ts";
+import { AlertLine, Button, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { onSubmit } from "../../lib/onSubmit.ts";

@@ -1,8 +1,8 @@
 /** The shares that the user has made of conversations, to filter and revoke. */
 import { Link2 } from "lucide-react";
 import { useState } from "react";
-import type { ConversationShare } from "../../../common/api/history.ts";
-import { AlertLine, Badge, Button, Select, Skeleton, useAction, useLoad } from "../../../ui/index.ts";
+import type { ConversationShare } from "#common/api/history.ts";
+import { AlertLine, Badge, Button, Select, Skeleton, useAction, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

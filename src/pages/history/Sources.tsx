@@ -1,8 +1,8 @@
 /** What answers can draw on besides conversations, and how each of those is doing. */
 import { Library } from "lucide-react";
 import { useState } from "react";
-import type { SourceRecord } from "../../../common/api/sources.ts";
-import { Button, LinkButton, Notice, Skeleton, useLoad, usePoll } from "../../../ui/index.ts";
+import type { SourceRecord } from "#common/api/sources.ts";
+import { Button, LinkButton, Notice, Skeleton, useLoad, usePoll } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { listCaptureTools, listConnectors, listSources } from "./api.ts";

@@ -1,8 +1,8 @@
 /** The requests of the history, sources and sharing pages. */
-import type { InputOf } from "../../../common/api/contract.ts";
-import type { historyApi } from "../../../common/api/history.ts";
-import type { memoryApi } from "../../../common/api/memory.ts";
-import type { sourcesApi } from "../../../common/api/sources.ts";
+import type { InputOf } from "#common/api/contract.ts";
+import type { historyApi } from "#common/api/history.ts";
+import type { memoryApi } from "#common/api/memory.ts";
+import type { sourcesApi } from "#common/api/sources.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 

@@ -2,11 +2,11 @@
 import { act, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, describe, expect, it } from "vitest";
-import { createConversationShares } from "../../../platform/cloud/areas/history/shares.ts";
-import { uploadConversation } from "../../../platform/cloud/areas/history/testing/conversations.ts";
-import { createConversationTurns } from "../../../platform/cloud/services/conversations/turns.ts";
-import { press } from "../../../tests/press.ts";
-import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import { createConversationShares } from "#service/areas/history/shares.ts";
+import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { createConversationTurns } from "#service/services/conversations/turns.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";

@@ -2,7 +2,7 @@
 import "./legal.css";
 import { type ReactNode, useEffect } from "react";
 import { Link } from "react-router";
-import { Notice } from "../../../ui/index.ts";
+import { Notice } from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
 import { useScrollToFragment } from "../../lib/useScrollToFragment.ts";
 

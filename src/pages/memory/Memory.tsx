@@ -2,7 +2,7 @@
 import { CirclePause } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { Badge, Skeleton, useLoad } from "../../../ui/index.ts";
+import { Badge, Skeleton, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

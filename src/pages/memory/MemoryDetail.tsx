@@ -1,15 +1,7 @@
 /** One memory with its evidence and revisions, and every way to change it. */
 import { useEffect, useRef } from "react";
 import { Link, useParams, useSearchParams } from "react-router";
-import {
-  AlertLine,
-  Button,
-  Notice,
-  Skeleton,
-  useAction,
-  useConfirmDialog,
-  useLoad,
-} from "../../../ui/index.ts";
+import { AlertLine, Button, Notice, Skeleton, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { isMemoryOpen } from "../../lib/memory/gate.ts";
 import { getMemoryWithRevisions, mutationsOf } from "./api.ts";

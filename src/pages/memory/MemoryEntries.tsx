@@ -1,8 +1,8 @@
 /** The entries that came from other assistants' memory, as they were delivered. */
 import { Brain } from "lucide-react";
 import { Link } from "react-router";
-import type { VendorMemoryEntry } from "../../../common/memory.ts";
-import { Skeleton, useLoad } from "../../../ui/index.ts";
+import type { VendorMemoryEntry } from "#common/memory.ts";
+import { Skeleton, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

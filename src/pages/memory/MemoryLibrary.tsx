@@ -1,7 +1,7 @@
 /** Every memory that the user may see, with filters and a quick way to add one. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { AlertLine, LoadMore, Skeleton } from "../../../ui/index.ts";
+import { AlertLine, LoadMore, Skeleton } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { MemoryCard } from "../../components/MemoryCard.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";

@@ -1,7 +1,7 @@
 /** Named facts about the user, a project or a team, each backed by a memory. */
 import { useState } from "react";
-import type { MemoryScopeType } from "../../../common/memory.ts";
-import { AlertLine, Notice, Select, Skeleton, useLoad } from "../../../ui/index.ts";
+import type { MemoryScopeType } from "#common/memory.ts";
+import { AlertLine, Notice, Select, Skeleton, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";
 import { getActivePrivacyMode } from "../../lib/api/privacyMode.ts";

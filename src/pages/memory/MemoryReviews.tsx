@@ -1,8 +1,8 @@
 /** The inbox of candidates that are not remembered before the user has decided. */
 import { Inbox } from "lucide-react";
 import { useState } from "react";
-import type { MemoryReviewState } from "../../../common/memory.ts";
-import { AlertLine, Select, Skeleton, useLoad } from "../../../ui/index.ts";
+import type { MemoryReviewState } from "#common/memory.ts";
+import { AlertLine, Select, Skeleton, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { listReviews } from "./api.ts";

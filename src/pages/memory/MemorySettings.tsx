@@ -1,6 +1,6 @@
 /** What is remembered and where it comes from: privacy modes, other assistants, topics, profiles and repositories. */
 import { Link } from "react-router";
-import { Disclosure, Notice } from "../../../ui/index.ts";
+import { Disclosure, Notice } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { isMemoryOpen } from "../../lib/memory/gate.ts";
 import { authStore } from "../../lib/stores/auth.ts";

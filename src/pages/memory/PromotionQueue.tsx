@@ -1,14 +1,6 @@
 /** Moves conversations along the ladder of scopes. The scope is only noted: it shows nobody anything. */
-import type { PromotableConversation } from "../../../common/api/history.ts";
-import {
-  Badge,
-  Button,
-  LoadMore,
-  PaneEmptyState,
-  Skeleton,
-  useAction,
-  useConfirmDialog,
-} from "../../../ui/index.ts";
+import type { PromotableConversation } from "#common/api/history.ts";
+import { Badge, Button, LoadMore, PaneEmptyState, Skeleton, useAction, useConfirmDialog } from "#ui/index.ts";
 import { ActionError } from "../../components/ActionError.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

@@ -1,15 +1,10 @@
 /** The requests of the memory centre. Every change carries the sentence that says why it was made. */
-import type { InputOf } from "../../../common/api/contract.ts";
-import type { historyApi } from "../../../common/api/history.ts";
-import type { memoryApi } from "../../../common/api/memory.ts";
-import type { preferencesApi } from "../../../common/api/settings/preferences.ts";
-import type {
-  MemoryDecision,
-  MemoryReviewState,
-  MemoryScope,
-  TopicPreference,
-} from "../../../common/memory.ts";
-import { textList } from "../../../common/normalise.ts";
+import type { InputOf } from "#common/api/contract.ts";
+import type { historyApi } from "#common/api/history.ts";
+import type { memoryApi } from "#common/api/memory.ts";
+import type { preferencesApi } from "#common/api/settings/preferences.ts";
+import type { MemoryDecision, MemoryReviewState, MemoryScope, TopicPreference } from "#common/memory.ts";
+import { textList } from "#common/normalise.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { randomId } from "../../lib/randomId.ts";
 

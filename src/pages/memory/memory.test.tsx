@@ -2,11 +2,11 @@
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, it } from "vitest";
-import { uploadConversation } from "../../../platform/cloud/areas/history/testing/conversations.ts";
-import { remember } from "../../../platform/cloud/areas/memory/testing/memories.ts";
-import { createRecords } from "../../../platform/cloud/services/records.ts";
-import { press } from "../../../tests/press.ts";
-import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { remember } from "#service/areas/memory/testing/memories.ts";
+import { createRecords } from "#service/services/records.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { ACTIVE_PRIVACY_KEY } from "../../lib/api/privacyMode.ts";
 import Memory from "./Memory.tsx";
 import MemoryDetail from "./MemoryDetail.tsx";

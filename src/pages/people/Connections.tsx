@@ -1,7 +1,7 @@
 /** People: the search, the user's connections, and the requests that are pending. */
 import { type ReactNode, useId, useState } from "react";
-import type { SocialConnection } from "../../../common/api/people/social.ts";
-import { AlertLine, LoadingState, Tabs, useLoad } from "../../../ui/index.ts";
+import type { SocialConnection } from "#common/api/people/social.ts";
+import { AlertLine, LoadingState, Tabs, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { ActionButton } from "./parts/ActionButton.tsx";
 import { Section } from "./parts/Section.tsx";

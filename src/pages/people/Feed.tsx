@@ -1,7 +1,7 @@
 /** What the user's connections and groups have done. The newest page is read again every minute. */
 import { Rss } from "lucide-react";
 import { useEffect } from "react";
-import { Avatar, LoadMore, useAction, useLoad } from "../../../ui/index.ts";
+import { Avatar, LoadMore, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../components/ActionError.tsx";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";

@@ -1,7 +1,7 @@
 /** One group: its threads, what is shared in it, and its members. */
 import { useId, useState } from "react";
 import { Link, useNavigate, useParams } from "react-router";
-import { AlertLine, InlineConfirm, LoadingState, Tabs, useAction, useLoad } from "../../../ui/index.ts";
+import { AlertLine, InlineConfirm, LoadingState, Tabs, useAction, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { failureCode } from "../../lib/api/errors.ts";

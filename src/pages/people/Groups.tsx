@@ -2,9 +2,9 @@
 import { UsersRound } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import type { SocialGroup } from "../../../common/api/people/social.ts";
-import { pluralize } from "../../../common/text.ts";
-import { Button, TextAreaField, TextField, useLoad } from "../../../ui/index.ts";
+import type { SocialGroup } from "#common/api/people/social.ts";
+import { pluralize } from "#common/text.ts";
+import { Button, TextAreaField, TextField, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { FormDialog } from "./parts/FormDialog.tsx";

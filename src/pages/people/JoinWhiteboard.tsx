@@ -1,6 +1,6 @@
 /** Redeems a whiteboard's invite link, and opens the board. */
 import { Link, Navigate, useParams } from "react-router";
-import { LoadingState, useLoad } from "../../../ui/index.ts";
+import { LoadingState, useLoad } from "#ui/index.ts";
 import { joinWhiteboard } from "./whiteboards/api.ts";
 
 export default function JoinWhiteboard() {

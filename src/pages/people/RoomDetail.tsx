@@ -2,8 +2,8 @@
 import { ArrowLeft, ChevronDown, ChevronUp, MessageCircle, Plus, Users } from "lucide-react";
 import { useState } from "react";
 import { Link, NavLink, useNavigate, useParams } from "react-router";
-import type { Room } from "../../../common/api/people/rooms.ts";
-import { Button, cx, LoadingState, SvgIcon, useLoad } from "../../../ui/index.ts";
+import type { Room } from "#common/api/people/rooms.ts";
+import { Button, cx, LoadingState, SvgIcon, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { listRooms, listSpaces } from "./rooms/api.ts";

@@ -2,8 +2,8 @@
 import { House, Plus } from "lucide-react";
 import { useState } from "react";
 import { Link, useNavigate } from "react-router";
-import { pluralize } from "../../../common/text.ts";
-import { Button, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { pluralize } from "#common/text.ts";
+import { Button, SvgIcon, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { LoadedList } from "./parts/LoadedList.tsx";

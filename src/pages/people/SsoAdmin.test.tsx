@@ -1,7 +1,7 @@
 import { rootCertificates } from "node:tls";
 import { fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
-import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { renderPage, startTestService } from "#tests/testService.tsx";
 import SsoAdmin from "./SsoAdmin.tsx";
 
 const fill = (label: RegExp, value = "") =>

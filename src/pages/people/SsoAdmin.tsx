@@ -1,6 +1,6 @@
 /** Sets up single sign-on for the administrator's organisation, which the account's id names. */
 import { ExternalLink } from "lucide-react";
-import { Skeleton, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { Skeleton, SvgIcon, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { authStore } from "../../lib/stores/auth.ts";

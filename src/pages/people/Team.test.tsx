@@ -1,6 +1,6 @@
 import { fireEvent, screen } from "@testing-library/react";
 import { expect, test } from "vitest";
-import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { renderPage, startTestService } from "#tests/testService.tsx";
 import Team from "./Team.tsx";
 
 test("the policies can be saved neither after a failed read nor with an empty cap", async () => {

@@ -1,8 +1,8 @@
 /** The user's team with its tabs, or the form that creates one. */
 import { type ComponentType, useId, useState } from "react";
-import { isManagingRole } from "../../../common/people/teams.ts";
-import { capitalize, pluralize } from "../../../common/text.ts";
-import { LoadingState, Tabs } from "../../../ui/index.ts";
+import { isManagingRole } from "#common/people/teams.ts";
+import { capitalize, pluralize } from "#common/text.ts";
+import { LoadingState, Tabs } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { useCachedQuery } from "../../lib/requestCache.ts";

@@ -1,14 +1,6 @@
 /** What the administrator's team has spent this month. */
-import type { TeamSpendReport } from "../../../common/api/people/teams.ts";
-import {
-  type Column,
-  DataTable,
-  ErrorBanner,
-  Skeleton,
-  StatGrid,
-  StatTile,
-  useLoad,
-} from "../../../ui/index.ts";
+import type { TeamSpendReport } from "#common/api/people/teams.ts";
+import { type Column, DataTable, ErrorBanner, Skeleton, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { Section } from "./parts/Section.tsx";
 import { loadTeamSpend } from "./teams/api.ts";

@@ -2,8 +2,8 @@
 import { Plus, Presentation, X } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
-import type { WhiteboardSummary } from "../../../common/api/people/whiteboards.ts";
-import { capitalize } from "../../../common/text.ts";
+import type { WhiteboardSummary } from "#common/api/people/whiteboards.ts";
+import { capitalize } from "#common/text.ts";
 import {
   AlertLine,
   Badge,
@@ -15,7 +15,7 @@ import {
   useAction,
   useConfirmDialog,
   useLoad,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

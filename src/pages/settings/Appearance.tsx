@@ -1,6 +1,6 @@
 /** The look of the app. Every choice goes straight to the theme engine, which applies and stores it. */
 import { useState } from "react";
-import { Button, LinkButton, SaveButton, SwitchRow, useConfirmDialog, useSave } from "../../../ui/index.ts";
+import { Button, LinkButton, SaveButton, SwitchRow, useConfirmDialog, useSave } from "#ui/index.ts";
 import { useShowAllControls } from "../../lib/preferences/controlTiers.ts";
 import {
   type CustomTheme,

@@ -1,8 +1,8 @@
 /** Everything that a new conversation starts from. The composer view and the favourites need no save. */
 import { useState } from "react";
-import type { AppPrefs } from "../../../common/api/settings/preferences.ts";
-import type { AccountPreferences } from "../../../common/preferences.ts";
-import { Badge, ChoiceList, localStore, SaveButton, SwitchRow, useLoad, useSave } from "../../../ui/index.ts";
+import type { AppPrefs } from "#common/api/settings/preferences.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
+import { Badge, ChoiceList, localStore, SaveButton, SwitchRow, useLoad, useSave } from "#ui/index.ts";
 import { CHAT_DEFAULT_KEYS } from "../../lib/chat/conversationSettings.ts";
 import { DEFAULT_CHAT_PREFS, pickLike } from "../../lib/chat/preferences.ts";
 import { useComposerView } from "../../lib/preferences/composerView.ts";

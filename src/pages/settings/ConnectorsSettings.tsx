@@ -1,6 +1,6 @@
 /** Integrations: other AI tools, and the services whose data can serve as context. */
 import { Link } from "react-router";
-import { useLoad } from "../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
 import { loadConnectors } from "./api.ts";
 import { ConnectorRow, OAUTH_CONNECTOR_KINDS } from "./connectors/ConnectorRow.tsx";

@@ -1,6 +1,6 @@
 /** The keys with which programs reach the API for the user, and the tools for people who write such programs. */
 import { useState } from "react";
-import type { ApplicationApiKey } from "../../../common/api/settings/applicationKeys.ts";
+import type { ApplicationApiKey } from "#common/api/settings/apiKeys.ts";
 import {
   Badge,
   Button,
@@ -10,7 +10,7 @@ import {
   Notice,
   useAction,
   useConfirmDialog,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { formatDate } from "../../lib/format.ts";

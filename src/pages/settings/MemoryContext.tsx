@@ -1,5 +1,5 @@
 /** How much past context the user wishes in a prompt, as a note in this browser. */
-import { SwitchRow } from "../../../ui/index.ts";
+import { SwitchRow } from "#ui/index.ts";
 import { LocalPanel } from "./local/LocalPanel.tsx";
 import { SegmentedControl, SettingsCard, SettingsRow, SettingsSlider } from "./parts/index.ts";
 

@@ -1,7 +1,7 @@
 /** The account's three privacy choices: what is stored, what vendors get, and who can read it. */
 import { Fragment } from "react";
 import { Link } from "react-router";
-import { useLoad } from "../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { loadPreferences } from "./api.ts";

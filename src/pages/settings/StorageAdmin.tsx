@@ -1,7 +1,7 @@
 /** The administrator's bucket, which gets copies of the conversations of all accounts without one of their own. */
 import { Cloud } from "lucide-react";
 import { useState } from "react";
-import type { StorageConfig } from "../../../common/api/settings/storage.ts";
+import type { StorageConfig } from "#common/api/settings/storage.ts";
 import {
   Badge,
   Button,
@@ -13,7 +13,7 @@ import {
   SvgIcon,
   useLoad,
   useSave,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { loadSharedBucket, removeSharedBucket } from "./api.ts";
 import { ErrorLine, SettingsCard, SettingsPage, WhenLoaded } from "./parts/index.ts";
 import { StorageWizard } from "./storage/StorageWizard.tsx";

@@ -1,5 +1,5 @@
 /** The vendors that the user favours, blocks or caps, as a note in this browser. */
-import { Chip, DataTable } from "../../../ui/index.ts";
+import { Chip, DataTable } from "#ui/index.ts";
 import { LocalPanel } from "./local/LocalPanel.tsx";
 import { SETTINGS_VENDORS } from "./local/VendorModelPicker.tsx";
 import { SettingsCard } from "./parts/index.ts";

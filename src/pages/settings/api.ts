@@ -1,18 +1,18 @@
 /** The requests of the settings pages. */
 
-import type { accountApi, recoveryApi, secondFactorApi } from "../../../common/api/account.ts";
-import type { InputOf } from "../../../common/api/contract.ts";
-import type { historyApi } from "../../../common/api/history.ts";
-import type { memoryApi } from "../../../common/api/memory.ts";
-import type { applicationKeysApi } from "../../../common/api/settings/applicationKeys.ts";
-import type { encryptionApi } from "../../../common/api/settings/encryption.ts";
-import type { learningApi } from "../../../common/api/settings/learning.ts";
-import type { notificationSettingsApi } from "../../../common/api/settings/notifications.ts";
-import type { preferencesApi } from "../../../common/api/settings/preferences.ts";
-import type { storageApi } from "../../../common/api/settings/storage.ts";
-import type { sourcesApi } from "../../../common/api/sources.ts";
-import type { routinesApi } from "../../../common/api/work/routines.ts";
-import type { UserGuidelines } from "../../../common/guidelines.ts";
+import type { accountApi, recoveryApi, secondFactorApi } from "#common/api/account.ts";
+import type { InputOf } from "#common/api/contract.ts";
+import type { historyApi } from "#common/api/history.ts";
+import type { memoryApi } from "#common/api/memory.ts";
+import type { apiKeysApi } from "#common/api/settings/apiKeys.ts";
+import type { encryptionApi } from "#common/api/settings/encryption.ts";
+import type { learningApi } from "#common/api/settings/learning.ts";
+import type { notificationSettingsApi } from "#common/api/settings/notifications.ts";
+import type { preferencesApi } from "#common/api/settings/preferences.ts";
+import type { storageApi } from "#common/api/settings/storage.ts";
+import type { sourcesApi } from "#common/api/sources.ts";
+import type { routinesApi } from "#common/api/work/routines.ts";
+import type { UserGuidelines } from "#common/guidelines.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
@@ -22,7 +22,7 @@ type Api = typeof preferencesApi &
   typeof encryptionApi &
   typeof storageApi &
   typeof learningApi &
-  typeof applicationKeysApi &
+  typeof apiKeysApi &
   typeof historyApi &
   typeof memoryApi &
   typeof sourcesApi &

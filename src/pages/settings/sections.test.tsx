@@ -3,8 +3,8 @@
 import { fireEvent, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { press } from "../../../tests/press.ts";
-import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
 import { AccountTab } from "./account/AccountTab.tsx";
 import { checkAccentContrast } from "./appearance/accentContrast.ts";
 import ChatDefaults from "./ChatDefaults.tsx";

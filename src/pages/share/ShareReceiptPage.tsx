@@ -1,7 +1,7 @@
 /** Shows one answer of several models that somebody made public, with its question and each model's reply. */
 import { useEffect, useState } from "react";
 import { useParams } from "react-router";
-import { LoadingState } from "../../../ui/index.ts";
+import { LoadingState } from "#ui/index.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { pathSegment } from "../../lib/api/pathSegment.ts";
 

@@ -2,7 +2,7 @@
 import { LockKeyhole } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useParams } from "react-router";
-import { LoadingState, SvgIcon } from "../../../ui/index.ts";
+import { LoadingState, SvgIcon } from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
 import {
   openSharedConversation,

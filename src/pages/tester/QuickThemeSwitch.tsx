@@ -1,6 +1,6 @@
 /** Turns the page light or dark. */
 import { Moon, Sun } from "lucide-react";
-import { IconButton } from "../../../ui/index.ts";
+import { IconButton } from "#ui/index.ts";
 import { useTheme } from "../../theme/ThemeProvider.tsx";
 
 export function QuickThemeSwitch() {

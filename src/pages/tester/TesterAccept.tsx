@@ -1,8 +1,8 @@
 /** The agreement step of a new tester: the form opens once the document has been read to its end. */
 import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
-import { sessionStore } from "../../../ui/helpers/storage.ts";
-import { Button, LoadingState, Notice, useAction } from "../../../ui/index.ts";
+import { sessionStore } from "#ui/helpers/storage.ts";
+import { Button, LoadingState, Notice, useAction } from "#ui/index.ts";
 import { failureStatus, failureText } from "../../lib/api/errors.ts";
 import { sha256 } from "../../lib/crypto/recovery.ts";
 import { takeNextPath } from "../../lib/navigation/nextPath.ts";

@@ -1,7 +1,7 @@
 /** The application form of the tester programme. */
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import { Button, LinkButton, Notice, useAction } from "../../../ui/index.ts";
+import { Button, LinkButton, Notice, useAction } from "#ui/index.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { trackFunnelEvent } from "../../lib/consent/googleTag.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";

@@ -1,6 +1,6 @@
 /** The form pieces of the tester pages. */
 import type { ComponentProps, ReactNode } from "react";
-import { cx, TextField } from "../../../ui/index.ts";
+import { cx, TextField } from "#ui/index.ts";
 import { QuickThemeSwitch } from "./QuickThemeSwitch.tsx";
 
 /** One column on an empty page, with the light and dark switch at its corner. */

@@ -1,5 +1,5 @@
 /** The three steps of the tester application. */
-import { TextAreaField } from "../../../ui/index.ts";
+import { TextAreaField } from "#ui/index.ts";
 import { config } from "../../lib/config.ts";
 import type { ApplicationErrors, TesterApplication } from "./application.ts";
 import { ChoiceChips, MultiChoiceChips } from "./ChoiceChips.tsx";

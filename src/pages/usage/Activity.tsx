@@ -2,8 +2,8 @@
 import { Download } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { sumBy } from "../../../common/figures.ts";
-import { Button, PaneEmptyState, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { sumBy } from "#common/figures.ts";
+import { Button, PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { TimeRangePicker } from "../../components/TimeRangePicker.tsx";

@@ -1,6 +1,6 @@
 /** Usage statistics: twelve panels, each with figures of its own. */
 import type { ComponentType } from "react";
-import { capitalize } from "../../../common/text.ts";
+import { capitalize } from "#common/text.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportPage } from "../../components/report/index.ts";
 import { AnalyticsActivityTab } from "./analytics/AnalyticsActivityTab.tsx";

@@ -1,10 +1,10 @@
 /** Evaluations: how often each model's answers were preferred, for each task class. */
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import type { LeaderboardEntry } from "../../../common/api/usage/community.ts";
-import { sumBy } from "../../../common/figures.ts";
-import { LEADERBOARD_MIN_SAMPLES } from "../../../common/usage.ts";
-import { type Column, DataTable, PaneEmptyState, Tabs, useLoad } from "../../../ui/index.ts";
+import type { LeaderboardEntry } from "#common/api/usage/community.ts";
+import { sumBy } from "#common/figures.ts";
+import { LEADERBOARD_MIN_SAMPLES } from "#common/usage.ts";
+import { type Column, DataTable, PaneEmptyState, Tabs, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { loadLeaderboard } from "./api.ts";

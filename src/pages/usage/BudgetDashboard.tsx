@@ -1,7 +1,7 @@
 /** Where the account stands against its monthly budget, read again every 30 seconds. */
 import { useState } from "react";
-import type { BudgetState } from "../../../common/api/budgets.ts";
-import { capitalize } from "../../../common/text.ts";
+import type { BudgetState } from "#common/api/budgets.ts";
+import { capitalize } from "#common/text.ts";
 import {
   LoadingState,
   Meter,
@@ -11,7 +11,7 @@ import {
   StatTile,
   StatusDot,
   usePoll,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ReportPage } from "../../components/report/index.ts";
 import { formatDateTime, formatDollars } from "../../lib/format.ts";
 import { loadBudgetState } from "./api.ts";

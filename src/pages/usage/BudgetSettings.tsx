@@ -1,7 +1,7 @@
 /** An account's budget rules. The service applies them to every call. */
 import { useState } from "react";
-import type { BudgetRule, BudgetRuleFields } from "../../../common/api/budgets.ts";
-import { AlertLine, Button, useAction, useConfirmDialog, useLoad } from "../../../ui/index.ts";
+import type { BudgetRule, BudgetRuleFields } from "#common/api/budgets.ts";
+import { AlertLine, Button, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { apiErrorText } from "../../lib/apiErrorText.ts";
 import { addBudgetRule, deleteBudgetRule, loadBudgetRules, replaceBudgetRule } from "./api.ts";

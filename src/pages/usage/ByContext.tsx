@@ -1,7 +1,7 @@
 /** The savings of the last 30 days for each project, task or conversation. */
 import { useState } from "react";
-import type { ContextGrouping, ContextSavingsRow } from "../../../common/api/usage/costs.ts";
-import { PaneEmptyState, useLoad } from "../../../ui/index.ts";
+import type { ContextGrouping, ContextSavingsRow } from "#common/api/usage/costs.ts";
+import { PaneEmptyState, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportPage, ReportState } from "../../components/report/index.ts";
 import { formatDollars } from "../../lib/format.ts";
 import { loadSavingsByContext } from "./api.ts";

@@ -1,16 +1,8 @@
 /** A contributor's score and standing, and the way to stop contributing. Everybody else is sent home. */
 import { LogOut } from "lucide-react";
 import { Navigate, useNavigate } from "react-router";
-import { Chart } from "../../../ui/chart/index.tsx";
-import {
-  Button,
-  StatGrid,
-  StatTile,
-  SvgIcon,
-  useAction,
-  useConfirmDialog,
-  useLoad,
-} from "../../../ui/index.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { Button, StatGrid, StatTile, SvgIcon, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { ReportColumns, ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { failureStatus } from "../../lib/api/errors.ts";

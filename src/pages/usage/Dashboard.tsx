@@ -1,7 +1,7 @@
 /** The account on one page: a way to start, the set-up that is left, and what a period cost. It loads no chart library. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { useLoad } from "../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { TimeRangePicker } from "../../components/TimeRangePicker.tsx";
 import { requestFirstRunChecklist } from "../../lib/preferences/firstRun.ts";

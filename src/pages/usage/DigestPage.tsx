@@ -1,6 +1,6 @@
 /** The place of the daily digest, which does not exist yet. */
 import { ClipboardList } from "lucide-react";
-import { PaneEmptyState, SvgIcon } from "../../../ui/index.ts";
+import { PaneEmptyState, SvgIcon } from "#ui/index.ts";
 import { ReportPage } from "../../components/report/index.ts";
 
 export default function DigestPage() {

@@ -1,6 +1,6 @@
 /** A strip of tabs over one panel. Only the chosen panel exists, so each visit to a tab loads it afresh. */
 import { type ComponentType, useId, useState } from "react";
-import { Tabs } from "../../../ui/index.ts";
+import { Tabs } from "#ui/index.ts";
 import "./usage.css";
 
 export interface PanelTab {

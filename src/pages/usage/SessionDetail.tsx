@@ -1,6 +1,6 @@
 /** What one conversation cost, call by call. */
 import { Link, useParams } from "react-router";
-import { Badge, StatGrid, StatTile, useLoad } from "../../../ui/index.ts";
+import { Badge, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { formatUsd } from "../../lib/format.ts";
 import { loadSessionCosts, sessionCsvUrl } from "./api.ts";

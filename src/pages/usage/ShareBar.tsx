@@ -1,6 +1,6 @@
 /** A bar filled to a share, with its figure beside it. */
 import type { ReactNode } from "react";
-import { Meter } from "../../../ui/index.ts";
+import { Meter } from "#ui/index.ts";
 import "./usage.css";
 
 export function ShareBar({

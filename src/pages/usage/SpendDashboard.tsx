@@ -1,7 +1,7 @@
 /** Costs: what the account or one of its workspaces spent and saved, over time and by dimension. */
 import { RefreshCw } from "lucide-react";
 import { useState } from "react";
-import { Button, Chip, Select, Skeleton, SvgIcon, useLoad } from "../../../ui/index.ts";
+import { Button, Chip, Select, Skeleton, SvgIcon, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { PillSelector, ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { Term } from "../../components/Term.tsx";

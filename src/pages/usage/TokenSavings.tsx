@@ -1,8 +1,8 @@
 /** What reusing context saved in the last 30 days, by vendor and kind of reuse. */
-import type { TokenSavingsRow } from "../../../common/api/usage/costs.ts";
-import { sumBy } from "../../../common/figures.ts";
-import { capitalize } from "../../../common/text.ts";
-import { type Column, DataTable, StatGrid, StatTile, useLoad } from "../../../ui/index.ts";
+import type { TokenSavingsRow } from "#common/api/usage/costs.ts";
+import { sumBy } from "#common/figures.ts";
+import { capitalize } from "#common/text.ts";
+import { type Column, DataTable, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { formatDollars } from "../../lib/format.ts";
 import { loadTokenSavings } from "./api.ts";

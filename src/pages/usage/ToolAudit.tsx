@@ -1,7 +1,7 @@
 /** The tools that ran for the account. */
 import { Download } from "lucide-react";
 import { useState } from "react";
-import { Button, downloadBlob, PaneEmptyState, SvgIcon, useAction, useLoad } from "../../../ui/index.ts";
+import { Button, downloadBlob, PaneEmptyState, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportState } from "../../components/report/index.ts";
 import { fetchToolAuditFile, loadToolAudit } from "./api.ts";
 import { EventLine, VendorChoice } from "./events/eventParts.tsx";

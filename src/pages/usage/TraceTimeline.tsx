@@ -1,6 +1,6 @@
 /** The account's calls to models and tools, day by day. An event opens to its excerpt. */
 import { useState } from "react";
-import { PaneEmptyState, useLoad } from "../../../ui/index.ts";
+import { PaneEmptyState, useLoad } from "#ui/index.ts";
 import { ReportPage, ReportSection, ReportState } from "../../components/report/index.ts";
 import { loadTraceEvents } from "./api.ts";
 import { EventLine, VendorChoice } from "./events/eventParts.tsx";

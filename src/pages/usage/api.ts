@@ -1,16 +1,16 @@
 /** The requests of the usage pages. */
-import type { metricsApi } from "../../../common/api/admin/metrics.ts";
-import type { BudgetRuleFields, budgetRulesApi } from "../../../common/api/budgets.ts";
-import type { vendorMemoryApi } from "../../../common/api/memory.ts";
-import type { notificationsApi } from "../../../common/api/notifications.ts";
+import type { metricsApi } from "#common/api/admin/metrics.ts";
+import type { BudgetRuleFields, budgetRulesApi } from "#common/api/budgets.ts";
+import type { vendorMemoryApi } from "#common/api/memory.ts";
+import type { notificationsApi } from "#common/api/notifications.ts";
 import type {
   ActivityRow,
   activityApi,
   ToolActivitySummary,
   ToolAuditEvent,
-} from "../../../common/api/usage/activity.ts";
-import type { analyticsApi } from "../../../common/api/usage/analytics.ts";
-import type { communityApi, LeaderboardEntry } from "../../../common/api/usage/community.ts";
+} from "#common/api/usage/activity.ts";
+import type { analyticsApi } from "#common/api/usage/analytics.ts";
+import type { communityApi, LeaderboardEntry } from "#common/api/usage/community.ts";
 import type {
   Breakdown,
   ContextGrouping,
@@ -22,10 +22,10 @@ import type {
   SavedTokens,
   SpendBucket,
   TokenSavingsRow,
-} from "../../../common/api/usage/costs.ts";
-import type { DayWindow, SpendRange } from "../../../common/api/usage/periods.ts";
-import type { reportsApi } from "../../../common/api/usage/reports.ts";
-import { asRecord } from "../../../common/normalise.ts";
+} from "#common/api/usage/costs.ts";
+import type { DayWindow, SpendRange } from "#common/api/usage/periods.ts";
+import type { reportsApi } from "#common/api/usage/reports.ts";
+import { asRecord } from "#common/normalise.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";

@@ -2,11 +2,11 @@
 import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
-import { bookCall } from "../../../platform/cloud/areas/usage/testing/calls.ts";
-import type { NewCall } from "../../../platform/cloud/services/ledger/calls.ts";
-import { register } from "../../../platform/cloud/testing/testCloud.ts";
-import { press } from "../../../tests/press.ts";
-import { renderPage, startTestService, type TestService } from "../../../tests/testService.tsx";
+import { bookCall } from "#service/areas/usage/testing/calls.ts";
+import type { NewCall } from "#service/services/ledger/calls.ts";
+import { register } from "#service/testing/testCloud.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import Activity from "./Activity.tsx";
 import Analytics from "./Analytics.tsx";
 import BudgetDashboard from "./BudgetDashboard.tsx";

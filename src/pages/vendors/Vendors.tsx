@@ -1,7 +1,7 @@
 /** The user's own keys for model vendors: which are stored, and the way to add, replace or remove one. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { Badge, Button, LoadingState, useAction, useConfirmDialog, useLoad } from "../../../ui/index.ts";
+import { Badge, Button, LoadingState, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";

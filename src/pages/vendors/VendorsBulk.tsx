@@ -1,7 +1,7 @@
 /** Sets up the keys of several model vendors at once: choose, paste, done. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { Button, cx } from "../../../ui/index.ts";
+import { Button, cx } from "#ui/index.ts";
 import { failureText } from "../../lib/api/errors.ts";
 import { useContentKey } from "../../lib/vault/useContentKey.tsx";
 import { saveVendorKey } from "./api.ts";

@@ -1,5 +1,5 @@
 /** The requests of the vendor key pages. A change also reaches the keys in memory, which the chat sends. */
-import type { vendorKeysApi } from "../../../common/api/vendorKeys.ts";
+import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { withCurrentEncryption } from "../../lib/vault/encryptionMode.ts";

@@ -1,9 +1,9 @@
 import { screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, it } from "vitest";
-import { TEST_KEY } from "../../../core/shared/vendors/testing/testVendors.ts";
-import { register } from "../../../platform/cloud/testing/testCloud.ts";
-import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { register } from "#service/testing/testCloud.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../lib/crypto/accountKeys.ts";
 import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
 import { clearEncryptionKey } from "../../lib/crypto/contentKey.ts";

@@ -1,11 +1,7 @@
 /** The hub of the account's agents: the campus, saved agents, a run by hand, and what waits for approval. */
 import { useId, useState } from "react";
-import type {
-  ApprovalDecisionResult,
-  Decision,
-  PendingAgentApproval,
-} from "../../../common/api/work/agents.ts";
-import { AlertLine, LoadingState, Tabs, useLoad } from "../../../ui/index.ts";
+import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
+import { AlertLine, LoadingState, Tabs, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
 import { type ApprovalQueue, ApprovalsTab } from "./agents/Approvals.tsx";

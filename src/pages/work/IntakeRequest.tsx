@@ -1,9 +1,9 @@
 /** The public request form: whoever has its link sends a request into a project, without an account. */
 import { type ChangeEvent, useState } from "react";
 import { useParams, useSearchParams } from "react-router";
-import type { IntakeField, IntakeForm } from "../../../common/api/work/setup.ts";
-import { MAX_ANSWER_LENGTHS } from "../../../common/work.ts";
-import { Button, Card, Field, LoadingState, useAction, useLoad } from "../../../ui/index.ts";
+import type { IntakeField, IntakeForm } from "#common/api/work/setup.ts";
+import { MAX_ANSWER_LENGTHS } from "#common/work.ts";
+import { Button, Card, Field, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { ProblemList } from "../../components/ProblemList.tsx";
 import { loadIntakeForm, sendIntakeRequest } from "./api.ts";
 import { Form, SelectField } from "./parts.tsx";

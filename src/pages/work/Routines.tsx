@@ -2,8 +2,8 @@
 import { Repeat } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import type { Routine } from "../../../common/api/work/routines.ts";
-import { AlertLine, errorText, LoadingState, Notice } from "../../../ui/index.ts";
+import type { Routine } from "#common/api/work/routines.ts";
+import { AlertLine, errorText, LoadingState, Notice } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";

@@ -2,8 +2,8 @@
 import { ListTodo, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Link, useParams } from "react-router";
-import type { WorkFilter, WorkItem } from "../../../common/api/work/tasks.ts";
-import { MAX_TITLE_LENGTH, type WorkPriority, type WorkStatus } from "../../../common/work.ts";
+import type { WorkFilter, WorkItem } from "#common/api/work/tasks.ts";
+import { MAX_TITLE_LENGTH, type WorkPriority, type WorkStatus } from "#common/work.ts";
 import {
   AlertLine,
   Button,
@@ -13,7 +13,7 @@ import {
   SvgIcon,
   TextField,
   useLoad,
-} from "../../../ui/index.ts";
+} from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { failureStatus } from "../../lib/api/errors.ts";

@@ -1,7 +1,7 @@
 /** A project's plan and report. */
 import { useState } from "react";
 import { Link, useParams } from "react-router";
-import { LoadingState, useLoad } from "../../../ui/index.ts";
+import { LoadingState, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { workManagementApi as api } from "./api.ts";
 import { NoticeLine } from "./parts.tsx";

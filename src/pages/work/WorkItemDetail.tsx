@@ -1,8 +1,8 @@
 /** One task: its details, its runs, the acceptance of its result, its links and comments. */
 import { useEffect, useRef, useState } from "react";
 import { Link, useParams } from "react-router";
-import type { WorkItem, WorkItemDetails } from "../../../common/api/work/tasks.ts";
-import { AlertLine, type Loaded, LoadingState, Notice, useLoad } from "../../../ui/index.ts";
+import type { WorkItem, WorkItemDetails } from "#common/api/work/tasks.ts";
+import { AlertLine, type Loaded, LoadingState, Notice, useLoad } from "#ui/index.ts";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { workManagementApi } from "./api.ts";
 import { NoticeLine, useReportedAction } from "./parts.tsx";

@@ -1,21 +1,15 @@
 /** Every request of the agents, routines and project work pages. */
-import type { AgentChange, AgentsOverview, agentsApi, Decision } from "../../../common/api/work/agents.ts";
-import type { FeedbackSignal, routinesApi } from "../../../common/api/work/routines.ts";
-import type {
-  IntakeForm,
-  NewConnection,
-  NewForm,
-  NewWorkflow,
-  setupApi,
-} from "../../../common/api/work/setup.ts";
+import type { AgentChange, AgentsOverview, agentsApi, Decision } from "#common/api/work/agents.ts";
+import type { FeedbackSignal, routinesApi } from "#common/api/work/routines.ts";
+import type { IntakeForm, NewConnection, NewForm, NewWorkflow, setupApi } from "#common/api/work/setup.ts";
 import type {
   ExecutionPolicy,
   ItemChange,
   tasksApi,
   WorkMilestone,
   WorkView,
-} from "../../../common/api/work/tasks.ts";
-import type { WorkPriority } from "../../../common/work.ts";
+} from "#common/api/work/tasks.ts";
+import type { WorkPriority } from "#common/work.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { ApiError } from "../../lib/api/errors.ts";

@@ -1,9 +1,9 @@
 import { fireEvent, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
-import { TEST_KEY } from "../../../core/shared/vendors/testing/testVendors.ts";
-import { press } from "../../../tests/press.ts";
-import { renderPage, startTestService } from "../../../tests/testService.tsx";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
 import Routines from "./Routines.tsx";
 import WorkBoard from "./WorkBoard.tsx";
 import WorkItemDetail from "./WorkItemDetail.tsx";

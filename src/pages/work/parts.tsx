@@ -1,8 +1,8 @@
 /** Small pieces that the pages of this area are put together from. */
 
 import { type ComponentProps, type ReactNode, useId } from "react";
-import { formatFixedUsd } from "../../../common/figures.ts";
-import { CardHeader, Field, Notice, Select, type SelectProps, useAction } from "../../../ui/index.ts";
+import { formatFixedUsd } from "#common/figures.ts";
+import { CardHeader, Field, Notice, Select, type SelectProps, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
 import "../../components/PageIntro.css";
 import "./work.css";

@@ -1,7 +1,7 @@
 /** The pure rules of the work pages. */
 import { Cron } from "croner";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { WorkItem } from "../../../common/api/work/tasks.ts";
+import type { WorkItem } from "#common/api/work/tasks.ts";
 import { AGENT_FORM_DEFAULTS, toSaveBody } from "./agents/agentForm.ts";
 import { buildCampusModel } from "./agents/campus/campusModel.ts";
 import { buildCron, parseCron, previewCronRuns } from "./routines/cron.ts";

@@ -11,7 +11,7 @@ import type {
   EventPayload,
   Payload,
   Result,
-} from "../../../../core/bridge/contract.ts";
+} from "#core/bridge/contract.ts";
 
 export type { Payload, Result };
 

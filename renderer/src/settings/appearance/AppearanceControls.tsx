@@ -1,5 +1,5 @@
 /** The appearance section. Every change shows at once, and its preview wears the same look. */
-import { LinkButton, Mark, Segments, SwitchRow } from "../../../../ui/index.ts";
+import { LinkButton, Mark, Segments, SwitchRow } from "#ui/index.ts";
 import {
   APPEARANCE_OPTIONS,
   DEFAULT_APPEARANCE,

@@ -1,5 +1,5 @@
 /** The look of the window: what the user chose, where it is kept, and how it reaches the style sheet. */
-import { localStore, readStoredObject } from "../../../../ui/helpers/storage.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 
 export const APPEARANCE_OPTIONS = [
   {

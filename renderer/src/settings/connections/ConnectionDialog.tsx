@@ -1,6 +1,6 @@
 /** Takes one vendor's key. What was typed is gone as soon as it has been sent, whether it was accepted or not. */
 import { type FormEvent, useId, useState } from "react";
-import { AlertLine, Button, Dialog, StatusLine, TextField } from "../../../../ui/index.ts";
+import { AlertLine, Button, Dialog, StatusLine, TextField } from "#ui/index.ts";
 import type { Connection, Payload } from "../../lib/bridge/index.ts";
 import { providerLabel } from "./providers.ts";
 

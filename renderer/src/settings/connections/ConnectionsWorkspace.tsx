@@ -1,16 +1,7 @@
 /** The user's own keys for model vendors: a card for each vendor, whose dialog takes the key and never shows it. */
 
 import { useState } from "react";
-import {
-  AlertLine,
-  Badge,
-  SearchField,
-  Skeleton,
-  StatusLine,
-  Tile,
-  useAction,
-  useLoad,
-} from "../../../../ui/index.ts";
+import { AlertLine, Badge, SearchField, Skeleton, StatusLine, Tile, useAction, useLoad } from "#ui/index.ts";
 import { type Connection, connectionsBridge, type Payload } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { ConnectionDialog } from "./ConnectionDialog.tsx";

@@ -1,6 +1,6 @@
 /** The self-test of the window and the errors it may show, explained. */
 import { Check, TriangleAlert } from "lucide-react";
-import { Badge, Button, SvgIcon, useLoad } from "../../../../ui/index.ts";
+import { Badge, Button, SvgIcon, useLoad } from "#ui/index.ts";
 import { RENDERER_ERROR_CATALOG, runSelfTest } from "./diagnostics.ts";
 
 const TONES = { ok: "good", warn: "warning", error: "danger" } as const;

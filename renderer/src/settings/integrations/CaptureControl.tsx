@@ -1,5 +1,5 @@
 /** What is captured into memory just now, and the three modes of it. */
-import { Button } from "../../../../ui/index.ts";
+import { Button } from "#ui/index.ts";
 import type { CaptureStatus, Result } from "../../lib/bridge/index.ts";
 
 export type CaptureSources = Result<"capture.listSources">["sources"];

@@ -1,14 +1,6 @@
 /** Everything that Corvane works with on this computer: tools, local tasks, the agent browser, capture, start-up. */
 import { useCallback, useEffect, useState } from "react";
-import {
-  AlertLine,
-  Button,
-  Checkbox,
-  errorText,
-  Mark,
-  Skeleton,
-  useKeptFocus,
-} from "../../../../ui/index.ts";
+import { AlertLine, Button, Checkbox, errorText, Mark, Skeleton, useKeptFocus } from "#ui/index.ts";
 import { AgentBrowserSettings } from "../../browserPane/AgentBrowserSettings.tsx";
 import {
   type CaptureStatus,

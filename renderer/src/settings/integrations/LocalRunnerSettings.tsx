@@ -1,6 +1,6 @@
 /** The local task runner, and the repositories that its tasks may touch. */
 import { useCallback, useEffect, useState } from "react";
-import { Button, errorText, useAction } from "../../../../ui/index.ts";
+import { Button, errorText, useAction } from "#ui/index.ts";
 import { type Result, workBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 

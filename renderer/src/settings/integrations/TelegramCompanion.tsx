@@ -1,7 +1,7 @@
 /** The consent for the Telegram companion, with what it may do. */
 
 import { useState } from "react";
-import { Button, Checkbox, Notice, StatusLine, TextField } from "../../../../ui/index.ts";
+import { Button, Checkbox, Notice, StatusLine, TextField } from "#ui/index.ts";
 import { HAS_TELEGRAM_BOT } from "../../lib/publicSites.ts";
 import {
   linkTelegram,

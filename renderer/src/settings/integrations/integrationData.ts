@@ -1,6 +1,6 @@
 /** What the integrations section reads, and its words for a tool's state. */
 
-import { errorText } from "../../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import {
   captureBridge,
   type DeveloperTool,

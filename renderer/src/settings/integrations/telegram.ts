@@ -1,6 +1,6 @@
 /** The consent for the Telegram companion. It lives in this window alone; the link is completed in the web app. */
 
-import { localStore, readStoredObject } from "../../../../ui/helpers/storage.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { WEB_APP } from "../../lib/publicSites.ts";
 
 export const TELEGRAM_SCOPES = [

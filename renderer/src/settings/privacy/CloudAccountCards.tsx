@@ -1,6 +1,6 @@
 /** Takes the account's data home, or deletes it for good behind a word that must be typed. */
 import { useState } from "react";
-import { type Action, AlertLine, Badge, Button, StatusLine, TextField } from "../../../../ui/index.ts";
+import { type Action, AlertLine, Badge, Button, StatusLine, TextField } from "#ui/index.ts";
 import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { formatCount } from "../../lib/format.ts";
 

@@ -1,6 +1,6 @@
 /** The three planes of privacy: this computer, the account, and what a model gets to see. */
 import type { ReactNode } from "react";
-import { ChoiceList, cx, Switch } from "../../../../ui/index.ts";
+import { ChoiceList, cx, Switch } from "#ui/index.ts";
 import type { Payload, PrivacyState } from "../../lib/bridge/index.ts";
 
 const CLOUD_MEMORY_MODES = [

@@ -1,16 +1,7 @@
 /** Where the user's words go, and the switches that change it. */
 
 import { useEffect, useState } from "react";
-import {
-  AlertLine,
-  cx,
-  errorText,
-  Notice,
-  Skeleton,
-  StatusLine,
-  useAction,
-  useLatest,
-} from "../../../../ui/index.ts";
+import { AlertLine, cx, errorText, Notice, Skeleton, StatusLine, useAction, useLatest } from "#ui/index.ts";
 import { useRuntimeStatus, useSyncStatus } from "../../bars/useStatus.ts";
 import { type Payload, type PrivacyState, privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { PRODUCT_SITE, WEB_APP } from "../../lib/publicSites.ts";

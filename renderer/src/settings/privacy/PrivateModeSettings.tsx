@@ -1,6 +1,6 @@
 /** Which vendor answers in private mode, and the rules that every private prompt passes. */
 import { useState } from "react";
-import { errorText, StatusLine, useLoad } from "../../../../ui/index.ts";
+import { errorText, StatusLine, useLoad } from "#ui/index.ts";
 import { primaryStageBridge, type Result } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 

@@ -1,6 +1,6 @@
 /** Shows what redaction would hide in a text of the user's own, without sending it to a model. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Badge, Button, CardHeader, TextAreaField, useAction } from "../../../../ui/index.ts";
+import { AlertLine, Badge, Button, CardHeader, TextAreaField, useAction } from "#ui/index.ts";
 import { privacyBridge, type Result } from "../../lib/bridge/index.ts";
 import { formatCount } from "../../lib/format.ts";
 

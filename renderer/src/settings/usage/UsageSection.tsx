@@ -1,7 +1,7 @@
 /** This month's model cost, the budget guard and the spend per vendor. Read again whenever the window is focused. */
 import { useEffect } from "react";
-import { capitalize } from "../../../../common/text.ts";
-import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "../../../../ui/index.ts";
+import { capitalize } from "#common/text.ts";
+import { AlertLine, Button, cx, DescriptionList, LoadingState, useLoad } from "#ui/index.ts";
 import { systemBridge, type UsageDashboard } from "../../lib/bridge/index.ts";
 import { formatCount, formatMoney } from "../../lib/format.ts";
 import { VENDOR_NAMES } from "../../lib/vendorName.ts";

@@ -1,6 +1,6 @@
 /** The people who may open a container. */
 import { useState } from "react";
-import { Button, useAction, useLoad } from "../../../../ui/index.ts";
+import { Button, useAction, useLoad } from "#ui/index.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { describeMemberPolicy } from "./memberPolicy.ts";

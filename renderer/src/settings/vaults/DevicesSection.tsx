@@ -1,7 +1,7 @@
 /** The devices that share this identity: who is in, letting a new one join, and joining from here. */
 
 import { type FormEvent, useEffect, useState } from "react";
-import { AlertLine, Button, StatusLine, TextField, useAction, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Button, StatusLine, TextField, useAction, useLoad } from "#ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { Answer } from "../../lib/Answer.tsx";
 import { type Result, syncBridge } from "../../lib/bridge/index.ts";

@@ -1,6 +1,6 @@
 /** Edits what one member may do in a container, until when and at which hours. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, Checkbox, TextField, useAction } from "../../../../ui/index.ts";
+import { AlertLine, Button, Checkbox, TextField, useAction } from "#ui/index.ts";
 import type { VaultMember } from "../../lib/bridge/index.ts";
 import {
   type AccessWindow,

@@ -1,7 +1,7 @@
 /** Shows the stored recovery phrase, or walks through its backup. The words are forgotten when the block closes. */
 
 import { useState } from "react";
-import { AlertLine, Button, useAction } from "../../../../ui/index.ts";
+import { AlertLine, Button, useAction } from "#ui/index.ts";
 import { identityBridge } from "../../lib/bridge/index.ts";
 import { useStepFocus } from "../../lib/focus.ts";
 import { RecoveryPhraseReveal } from "../../onboarding/RecoveryPhraseReveal.tsx";

@@ -1,6 +1,6 @@
 /** The way to the restore form, for as long as this computer's identity is an unused one. */
 import { useState } from "react";
-import { Button, StatusLine, useLoad } from "../../../../ui/index.ts";
+import { Button, StatusLine, useLoad } from "#ui/index.ts";
 import { identityBridge } from "../../lib/bridge/index.ts";
 import { useStepFocus } from "../../lib/focus.ts";
 import { RestoreFromPhrase } from "../../onboarding/steps.tsx";

@@ -1,6 +1,6 @@
 /** Creates a vault for a team. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, StatusLine, TextField, useAction } from "../../../../ui/index.ts";
+import { AlertLine, Button, StatusLine, TextField, useAction } from "#ui/index.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
 
 export const VAULTS_CHANGED = "corvane:vaults-changed";

@@ -1,7 +1,7 @@
 /** The encrypted containers on this device, who may open them, and their export. */
 
 import { useEffect, useState } from "react";
-import { AlertLine, Button, DescriptionList, StatusLine, useAction, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Button, DescriptionList, StatusLine, useAction, useLoad } from "#ui/index.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { Answer } from "../../lib/Answer.tsx";
 import { type VaultSummary, vaultBridge } from "../../lib/bridge/index.ts";

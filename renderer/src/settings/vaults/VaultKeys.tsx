@@ -9,7 +9,7 @@ import {
   TextField,
   useAction,
   useLoad,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { accountBridge, type IdentityStatus, identityBridge } from "../../lib/bridge/index.ts";
 import { FailureLine } from "../../lib/failureLine.tsx";
 import { DevicesSection } from "./DevicesSection.tsx";

@@ -2,7 +2,7 @@
 
 import { ArrowUp } from "lucide-react";
 import { type RefObject, useCallback } from "react";
-import { Button, KeyCap, SvgIcon } from "../../../../ui/index.ts";
+import { Button, KeyCap, SvgIcon } from "#ui/index.ts";
 import { useDraftText } from "./draft.ts";
 import { PreviewButton } from "./Previews.tsx";
 import { useChat, useWorkbench } from "./useChat.ts";

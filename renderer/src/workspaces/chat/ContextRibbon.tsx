@@ -1,6 +1,6 @@
 /** What goes along with a message: memory, a place in the history, a check of the answer. */
 
-import { Button, Checkbox, cx, Select } from "../../../../ui/index.ts";
+import { Button, Checkbox, cx, Select } from "#ui/index.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import type { VerifyLevel } from "./chatState.ts";
 import { planeToChatMode } from "./preferences.ts";

@@ -1,6 +1,6 @@
 /** Two looks at what a message is before it is sent: side by side, and as private mode would shape it. */
 import { useContext, useEffect, useState } from "react";
-import { Button, useLoad } from "../../../../ui/index.ts";
+import { Button, useLoad } from "#ui/index.ts";
 import { SettingsOpen } from "../../app/shellState.ts";
 import { primaryStageBridge, privacyBridge } from "../../lib/bridge/index.ts";
 import { useDraftText } from "./draft.ts";

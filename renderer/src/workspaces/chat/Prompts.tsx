@@ -1,6 +1,6 @@
 /** What stands between a message and its way out: a limit, a refusal, a change that waits for a yes. */
 import { useContext } from "react";
-import { Button, LinkButton, Notice } from "../../../../ui/index.ts";
+import { Button, LinkButton, Notice } from "#ui/index.ts";
 import { requestControlFocus } from "../../app/controlFocus.ts";
 import { OpenSettings } from "../../app/openSettings.ts";
 import { type ChatState, isAnonymous } from "./chatState.ts";

@@ -2,7 +2,7 @@
 
 import { ArrowUpRight } from "lucide-react";
 import { useCallback, useEffect, useRef, useState } from "react";
-import { Button, cx, SvgIcon } from "../../../../ui/index.ts";
+import { Button, cx, SvgIcon } from "#ui/index.ts";
 import type { ChatWorkbenchInput } from "../../app/workspaceInputs.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 import { lazyScreen } from "../../lib/lazyScreen.tsx";

@@ -1,5 +1,5 @@
 /** The chat's modes and strategies, and the choice of both that outlives the window. */
-import { localStore, readStoredObject } from "../../../../ui/helpers/storage.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import type { DataPlane } from "../../planes/planes.ts";
 
 export interface Choice<Id extends string> {

@@ -3,7 +3,7 @@
  * service. Whatever fails on the way, the text is back in the composer afterwards.
  */
 import type { StoreApi } from "zustand/vanilla";
-import { errorText } from "../../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import { chatBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";
 import {

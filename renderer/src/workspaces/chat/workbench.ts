@@ -3,7 +3,7 @@
  * while it is open.
  */
 import { createStore } from "zustand/vanilla";
-import { errorText } from "../../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import { accountBridge, commandsBridge, type Project, primaryStageBridge } from "../../lib/bridge/index.ts";
 import { takeChatDraft } from "../../lib/chatDraft.ts";
 import { followDaemonStatus, keepIfEqual } from "../../lib/daemonStatus.ts";

@@ -1,6 +1,6 @@
 /** Asks about one indexed path. The answer is found on this computer; its trace goes to the window's panel. */
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { AlertLine, Button, useAction, useLatest } from "../../../../ui/index.ts";
+import { AlertLine, Button, useAction, useLatest } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import { type Result, retrievalBridge } from "../../lib/bridge/index.ts";
 import type { AnswerTrace } from "../../trace/answerTrace.ts";

@@ -1,7 +1,7 @@
 /** The files and folders that the user has added, each with a place to ask about it. */
 import { FileText, Folder } from "lucide-react";
 import { useState } from "react";
-import { Badge, Button, SvgIcon } from "../../../../ui/index.ts";
+import { Badge, Button, SvgIcon } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import type { Result } from "../../lib/bridge/index.ts";
 import { formatCount, formatDateTime } from "../../lib/format.ts";

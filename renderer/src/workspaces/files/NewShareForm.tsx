@@ -1,6 +1,6 @@
 /** Shares a picked file or folder with somebody, or keeps it in step with the user's own devices. */
 import { type FormEvent, useState } from "react";
-import { AlertLine, Button, Checkbox, Notice, TextField, useAction } from "../../../../ui/index.ts";
+import { AlertLine, Button, Checkbox, Notice, TextField, useAction } from "#ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
 import { OWN_DEVICES_HANDLE } from "./shareTexts.ts";
 

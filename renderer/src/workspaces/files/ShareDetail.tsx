@@ -2,7 +2,7 @@
 
 import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
-import { AlertLine, Button, errorText, SvgIcon, SwitchRow, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Button, errorText, SvgIcon, SwitchRow, useLoad } from "#ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
 import { formatDateTime, formatSize } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";

@@ -2,7 +2,7 @@
 
 import { Share2 } from "lucide-react";
 import { useEffect, useState } from "react";
-import { AlertLine, Button, PaneEmptyState, SvgIcon, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Button, PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
 import { type Result, sharesBridge } from "../../lib/bridge/index.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";
 import { SHARE_FACTS } from "../../planes/planes.ts";

@@ -1,7 +1,7 @@
 /** What is being sent and received, and which way it takes. */
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useState } from "react";
-import { SvgIcon } from "../../../../ui/index.ts";
+import { SvgIcon } from "#ui/index.ts";
 import { directionText, isDone, routeText, type Transfer } from "./shareTexts.ts";
 
 export function TransfersDrawer({ transfers }: { transfers: readonly Transfer[] }) {

@@ -1,7 +1,7 @@
 /** Local files that Corvane may read, questions about them, and what is shared from this computer. */
 
 import { useEffect, useRef, useState } from "react";
-import { AlertLine, Button, errorText, StatusLine, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Button, errorText, StatusLine, useLoad } from "#ui/index.ts";
 import type { Tracing } from "../../app/workspaceInputs.ts";
 import { useSyncStatus } from "../../bars/useStatus.ts";
 import { filesBridge, retrievalBridge } from "../../lib/bridge/index.ts";

@@ -1,6 +1,6 @@
 /** The transfers of this session, for the list and for the tiles above it. */
 import { useEffect } from "react";
-import { useLoad } from "../../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { sharesBridge } from "../../lib/bridge/index.ts";
 import { mergeTransferProgress } from "./transfers.ts";
 

@@ -10,7 +10,7 @@ import {
   TextAreaField,
   TextField,
   useAction,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { artifactsBridge } from "../../lib/bridge/index.ts";
 import { ARTIFACT_KINDS, type Artifact, type ArtifactForm, slugifyArtifactName } from "./artifacts.ts";
 import "./library.css";

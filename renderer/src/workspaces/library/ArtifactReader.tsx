@@ -1,7 +1,7 @@
 /** One artifact with its exact content, and what can be done with it. */
 
 import { ArrowRight } from "lucide-react";
-import { Button, Mark, SvgIcon } from "../../../../ui/index.ts";
+import { Button, Mark, SvgIcon } from "#ui/index.ts";
 import { formatCount } from "../../lib/format.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { ARTIFACT_KIND_MARKS, type ArtifactDetail } from "./artifacts.ts";

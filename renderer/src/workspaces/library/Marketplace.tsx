@@ -1,6 +1,6 @@
 /** What others have published: reviewed work can be taken into one's own library. */
 import { Check, Star } from "lucide-react";
-import { Badge, Button, Mark, PaneEmptyState, SvgIcon } from "../../../../ui/index.ts";
+import { Badge, Button, Mark, PaneEmptyState, SvgIcon } from "#ui/index.ts";
 import { formatCount } from "../../lib/format.ts";
 import { ARTIFACT_KIND_MARKS, type MarketplaceItem } from "./artifacts.ts";
 import { artifactKey, type Library } from "./useLibrary.ts";

@@ -1,16 +1,7 @@
 /** The library: prompts, personas, playbooks and other work that is kept for use with any model. */
 import { Plus } from "lucide-react";
 import { useState } from "react";
-import {
-  AlertLine,
-  Button,
-  Mark,
-  PickRow,
-  SearchField,
-  Select,
-  SvgIcon,
-  Tabs,
-} from "../../../../ui/index.ts";
+import { AlertLine, Button, Mark, PickRow, SearchField, Select, SvgIcon, Tabs } from "#ui/index.ts";
 import type { LibraryWorkspaceInput } from "../../app/workspaceInputs.ts";
 import { writeChatDraft } from "../../lib/chatDraft.ts";
 import ArtifactDialog, { type ArtifactDialogInput } from "./ArtifactDialog.tsx";

@@ -1,6 +1,6 @@
 /** The user's artifacts, the one that is open, and the marketplace beside them. */
 import { useCallback, useContext, useEffect, useRef, useState } from "react";
-import { errorText, useLatest } from "../../../../ui/index.ts";
+import { errorText, useLatest } from "#ui/index.ts";
 import { AccountChanges, LocalOnly } from "../../app/shellState.ts";
 import { artifactsBridge, type Result } from "../../lib/bridge/index.ts";
 import { useActions } from "../../lib/useActions.ts";

@@ -1,5 +1,5 @@
 /** One conversation of the history, set like the chat. */
-import { Button, PaneEmptyState } from "../../../../ui/index.ts";
+import { Button, PaneEmptyState } from "#ui/index.ts";
 import { formatDateTime } from "../../lib/format.ts";
 import { AnswerText, QuestionText } from "../../lib/turnTexts.tsx";
 import { sourceLabel } from "./texts.ts";

@@ -1,8 +1,8 @@
 /** Brings conversations in, takes them out, and removes them from this computer. */
 
 import { useState } from "react";
-import { pluralize } from "../../../../common/text.ts";
-import { Button, errorText, Select } from "../../../../ui/index.ts";
+import { pluralize } from "#common/text.ts";
+import { Button, errorText, Select } from "#ui/index.ts";
 import { historyBridge, type Payload } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 

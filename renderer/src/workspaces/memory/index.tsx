@@ -2,7 +2,7 @@
 
 import { Circle, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { isAccountCopy } from "../../../../common/desktopChats.ts";
+import { isAccountCopy } from "#common/desktopChats.ts";
 import {
   AlertLine,
   Chip,
@@ -15,7 +15,7 @@ import {
   Select,
   StatusLine,
   SvgIcon,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { historyBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { DesktopPlaneBadge } from "../../planes/DesktopPlaneBadge.tsx";

@@ -1,7 +1,7 @@
 /** The conversations that match the filters, and the one of them that is open. */
 import { useCallback, useEffect, useRef, useState } from "react";
-import { DAY_MS } from "../../../../common/periods.ts";
-import { errorText, useLatest } from "../../../../ui/index.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { errorText, useLatest } from "#ui/index.ts";
 import { historyBridge, type Result, retrievalBridge } from "../../lib/bridge/index.ts";
 
 type ConversationRow = Result<"history.list">["conversations"][number];

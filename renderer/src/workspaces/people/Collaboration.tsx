@@ -1,5 +1,5 @@
 /** The shared spaces and the whiteboards of the account. */
-import { Button, CardHeader } from "../../../../ui/index.ts";
+import { Button, CardHeader } from "#ui/index.ts";
 import { collaborationBridge } from "../../lib/bridge/index.ts";
 import { ListEndNote } from "../../lib/ListEndNote.tsx";
 import { askFor, confirmed } from "../../lib/questions.ts";

@@ -1,8 +1,8 @@
 /** One team: its members, and for those who run it the invitations. */
 
 import { type FormEvent, useState } from "react";
-import { LOCAL_MAILS_LINK } from "../../../../common/localMails.ts";
-import { Badge, Button } from "../../../../ui/index.ts";
+import { LOCAL_MAILS_LINK } from "#common/localMails.ts";
+import { Badge, Button } from "#ui/index.ts";
 import { teamsBridge } from "../../lib/bridge/index.ts";
 import { askFor, confirmed } from "../../lib/questions.ts";
 import type { Act, Team } from "./usePeople.ts";

@@ -1,5 +1,5 @@
 /** Every team of the account. */
-import { Mark, PickRow } from "../../../../ui/index.ts";
+import { Mark, PickRow } from "#ui/index.ts";
 import type { Team } from "./usePeople.ts";
 
 interface TeamIndexInput {

@@ -1,5 +1,5 @@
 /** People: teams and who is in them, who may open which container, and where they work together. */
-import { AlertLine, Button, Skeleton, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Button, Skeleton, useLoad } from "#ui/index.ts";
 import { vaultBridge } from "../../lib/bridge/index.ts";
 import { ContainerMembers } from "../../settings/vaults/ContainerMembers.tsx";
 import { Collaboration } from "./Collaboration.tsx";

@@ -1,7 +1,7 @@
 /** The account's teams, spaces and whiteboards. After every change everything is read again. */
 
 import { useCallback, useEffect, useRef, useState } from "react";
-import { errorText, useLatest } from "../../../../ui/index.ts";
+import { errorText, useLatest } from "#ui/index.ts";
 import { collaborationBridge, type Result, teamsBridge } from "../../lib/bridge/index.ts";
 import { askFor } from "../../lib/questions.ts";
 

@@ -1,6 +1,6 @@
 /** What the project would add to a conversation, and the memories that could be added. */
 import { Check, Plus } from "lucide-react";
-import { AlertLine, LoadingState, SvgIcon, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, LoadingState, SvgIcon, useLoad } from "#ui/index.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { formatCount } from "../../lib/format.ts";
 

@@ -1,6 +1,6 @@
 /** The form that starts a project. What was typed stays until the project exists. */
 import type { FormEvent } from "react";
-import { Button, TextAreaField, TextField } from "../../../../ui/index.ts";
+import { Button, TextAreaField, TextField } from "#ui/index.ts";
 
 export interface Brief {
   title: string;

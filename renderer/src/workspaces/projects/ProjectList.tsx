@@ -1,5 +1,5 @@
 /** Every project, and which of them is active. */
-import { Mark, PickRow, Skeleton, StatusDot } from "../../../../ui/index.ts";
+import { Mark, PickRow, Skeleton, StatusDot } from "#ui/index.ts";
 import type { ProjectState } from "../../app/projects.ts";
 import type { Project } from "../../lib/bridge/index.ts";
 

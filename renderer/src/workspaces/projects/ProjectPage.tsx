@@ -1,7 +1,7 @@
 /** One project: its brief, and the memories that go along with it. */
 
 import { type FormEvent, useEffect } from "react";
-import { Button, TextAreaField, TextField } from "../../../../ui/index.ts";
+import { Button, TextAreaField, TextField } from "#ui/index.ts";
 import { OWN_PROJECT_WORK_NOTE } from "../../app/projects.ts";
 import { openProjectWork } from "../../app/routes.ts";
 import { type Project, projectsBridge } from "../../lib/bridge/index.ts";

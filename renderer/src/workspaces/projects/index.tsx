@@ -1,7 +1,7 @@
 /** Projects: a brief and pinned memories that every model is given, whichever of them answers. */
 import { Diamond } from "lucide-react";
 import { useState } from "react";
-import { AlertLine, Button, Notice, PaneEmptyState, SvgIcon, useAction } from "../../../../ui/index.ts";
+import { AlertLine, Button, Notice, PaneEmptyState, SvgIcon, useAction } from "#ui/index.ts";
 import type { ProjectsWorkspaceInput } from "../../app/workspaceInputs.ts";
 import { projectsBridge } from "../../lib/bridge/index.ts";
 import { useKept } from "../../lib/useKept.ts";

@@ -1,6 +1,6 @@
 /** Actions that vendors offer each other. One that changes something is run only after a question. */
 import { useState } from "react";
-import { Button, TextField } from "../../../../ui/index.ts";
+import { Button, TextField } from "#ui/index.ts";
 import type { ActionResult, BrelAction } from "./useRoutines.ts";
 
 interface BrelActionsInput {

@@ -1,5 +1,5 @@
 /** Picks a YAML file. It is reset after each choice, so that the same file can be chosen again. */
-import { cx } from "../../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 
 export function ImportRoutine({ busy, onImport }: { busy: boolean; onImport(file: File): void }) {
   return (

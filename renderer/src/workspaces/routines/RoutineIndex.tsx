@@ -1,5 +1,5 @@
 /** Every routine, with its switch and its schedule. */
-import { PickRow } from "../../../../ui/index.ts";
+import { PickRow } from "#ui/index.ts";
 import { ListEndNote } from "../../lib/ListEndNote.tsx";
 import { runnerText, scheduleText } from "./texts.ts";
 import type { Routine } from "./useRoutines.ts";

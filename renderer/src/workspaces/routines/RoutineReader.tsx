@@ -1,6 +1,6 @@
 /** One routine: what it does and when, the last run that was tried, and the runs before it. */
 
-import { Badge, Button } from "../../../../ui/index.ts";
+import { Badge, Button } from "#ui/index.ts";
 import { AnswerText } from "../../lib/turnTexts.tsx";
 import { centsText, runnerNote, runTime, scheduleText } from "./texts.ts";
 import type { Preview, Routine, Routines, Run } from "./useRoutines.ts";

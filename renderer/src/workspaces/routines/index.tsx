@@ -1,5 +1,5 @@
 /** AI work that runs on a schedule: when each routine runs, what it did, and a run to try it. */
-import { AlertLine, Button } from "../../../../ui/index.ts";
+import { AlertLine, Button } from "#ui/index.ts";
 import { BrelActions } from "./BrelActions.tsx";
 import { ImportRoutine } from "./ImportRoutine.tsx";
 import { RoutineIndex } from "./RoutineIndex.tsx";

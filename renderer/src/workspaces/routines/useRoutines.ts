@@ -1,8 +1,8 @@
 /** What the routines screen knows, and what can be done from it. */
 
 import { useCallback, useEffect, useState } from "react";
-import { downloadText } from "../../../../ui/helpers/download.ts";
-import { errorText, useLatest } from "../../../../ui/index.ts";
+import { downloadText } from "#ui/helpers/download.ts";
+import { errorText, useLatest } from "#ui/index.ts";
 import { type Result, routinesBridge, teskBridge } from "../../lib/bridge/index.ts";
 import { confirmed } from "../../lib/questions.ts";
 import { useActions } from "../../lib/useActions.ts";

@@ -12,7 +12,7 @@ import {
   Popover,
   PopoverHead,
   SvgIcon,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import type { NotificationItem } from "../api.ts";
 import { createInbox } from "./inbox.ts";

@@ -1,7 +1,7 @@
 import fc from "fast-check";
 import { InferenceSession, type Tensor } from "onnxruntime-web/wasm";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { installEntityModel } from "../../../../tests/entityWorker.ts";
+import { installEntityModel } from "#tests/entityWorker.ts";
 import { detectPiiByPattern } from "./piiPatterns.ts";
 import {
   pseudonymizePrompt,

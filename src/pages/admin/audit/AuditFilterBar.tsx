@@ -1,5 +1,5 @@
 /** The five filters of the audit log. */
-import { Field, Select, TextField } from "../../../../ui/index.ts";
+import { Field, Select, TextField } from "#ui/index.ts";
 import type { AuditListFilters } from "../api.ts";
 
 export const NO_AUDIT_FILTERS = { vendor: "", call_type: "", status: "", after: "", before: "" };

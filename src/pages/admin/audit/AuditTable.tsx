@@ -1,7 +1,7 @@
 /** The audit log's calls to models. */
-import type { AuditEvent } from "../../../../common/api/admin/audit.ts";
-import { answersInEurope } from "../../../../common/residency.ts";
-import { Badge, type Column, DataTable } from "../../../../ui/index.ts";
+import type { AuditEvent } from "#common/api/admin/audit.ts";
+import { answersInEurope } from "#common/residency.ts";
+import { Badge, type Column, DataTable } from "#ui/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 
 const TONES = new Map<string | null, "good" | "warning" | "danger">([

@@ -1,5 +1,5 @@
 /** The audit log's events for some filters, page by page. */
-import { useAction, useLoad } from "../../../../ui/index.ts";
+import { useAction, useLoad } from "#ui/index.ts";
 import { type AuditListFilters, loadAuditPage } from "../api.ts";
 
 export function useAuditEvents(filters: AuditListFilters) {

@@ -1,8 +1,8 @@
 /** The administrators' own patterns, and the form that adds one. Changes stay on the page until the profile is saved. */
 import { X } from "lucide-react";
 import { type ChangeEvent, type FormEvent, useState } from "react";
-import type { CustomPattern } from "../../../../common/api/admin/dlp.ts";
-import { AlertLine, Button, IconButton } from "../../../../ui/index.ts";
+import type { CustomPattern } from "#common/api/admin/dlp.ts";
+import { AlertLine, Button, IconButton } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 
 const EMPTY = { id: "", label: "", pattern: "" };

@@ -1,6 +1,6 @@
 /** The three tiers of redaction. Only the custom one can be switched. */
-import type { DlpProfile } from "../../../../common/api/admin/dlp.ts";
-import { Badge, Switch } from "../../../../ui/index.ts";
+import type { DlpProfile } from "#common/api/admin/dlp.ts";
+import { Badge, Switch } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 
 type Tiers = DlpProfile["tiers"];

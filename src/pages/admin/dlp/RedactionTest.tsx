@@ -1,7 +1,7 @@
 /** Tries the saved profile on a sample text. */
 import { useState } from "react";
-import type { DlpPreview } from "../../../../common/api/admin/dlp.ts";
-import { AlertLine, Badge, Button, useAction } from "../../../../ui/index.ts";
+import type { DlpPreview } from "#common/api/admin/dlp.ts";
+import { AlertLine, Badge, Button, useAction } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { previewRedaction } from "../api.ts";
 

@@ -1,8 +1,8 @@
 /** The form of a new envelope. The page holds its values, so that they outlast "Cancel". */
 import type { FormEvent } from "react";
-import type { EnvelopeFields } from "../../../../common/api/budgets.ts";
-import { BREACH_ACTIONS, ENVELOPE_PERIODS, ENVELOPE_SCOPES } from "../../../../common/usage.ts";
-import { AlertLine, Button, Card, Field, Select, TextField, useAction } from "../../../../ui/index.ts";
+import type { EnvelopeFields } from "#common/api/budgets.ts";
+import { BREACH_ACTIONS, ENVELOPE_PERIODS, ENVELOPE_SCOPES } from "#common/usage.ts";
+import { AlertLine, Button, Card, Field, Select, TextField, useAction } from "#ui/index.ts";
 import { failureStatus, failureText } from "../../../lib/api/errors.ts";
 import { saveEnvelope } from "../api.ts";
 

@@ -1,15 +1,7 @@
 /** The sections of the operator dashboard, one for each report. */
 import type { ReactNode } from "react";
-import { Chart, DonutChart } from "../../../../ui/chart/index.tsx";
-import {
-  AlertLine,
-  type Loaded,
-  Meter,
-  PaneEmptyState,
-  Skeleton,
-  StatGrid,
-  StatTile,
-} from "../../../../ui/index.ts";
+import { Chart, DonutChart } from "#ui/chart/index.tsx";
+import { AlertLine, type Loaded, Meter, PaneEmptyState, Skeleton, StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection, type ReportSectionProps, ReportState } from "../../../components/report/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatPercent } from "../../../lib/format.ts";

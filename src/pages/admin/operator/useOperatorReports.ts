@@ -1,7 +1,7 @@
 /** The six business reports. Each fails on its own; all are read again every five minutes and on request. */
 import { useEffect, useState } from "react";
-import type { OperatorReports } from "../../../../common/api/admin/operator.ts";
-import { useFlash, useLoad } from "../../../../ui/index.ts";
+import type { OperatorReports } from "#common/api/admin/operator.ts";
+import { useFlash, useLoad } from "#ui/index.ts";
 import { loadOperatorReport } from "../api.ts";
 
 const REFRESH_EVERY_MS = 300_000;

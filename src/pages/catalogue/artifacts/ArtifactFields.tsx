@@ -5,9 +5,9 @@ import {
   type ArtifactKind,
   DEFAULT_ACCENT,
   DEFAULT_FONT,
-} from "../../../../common/dwp/artifactForm.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { Checkbox, Field, Select, Slider, TextAreaField, TextField } from "../../../../ui/index.ts";
+} from "#common/dwp/artifactForm.ts";
+import { capitalize } from "#common/text.ts";
+import { Checkbox, Field, Select, Slider, TextAreaField, TextField } from "#ui/index.ts";
 import { BrelActionPicker } from "./BrelActionPicker.tsx";
 import { type FormProps, optionsOf, PolicyFields, RefFields, StepFields } from "./listFields.tsx";
 import { ThemePreview } from "./ThemePreview.tsx";

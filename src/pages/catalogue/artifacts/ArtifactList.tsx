@@ -1,8 +1,8 @@
 /** The editor's side list: the account's artifacts by kind, and the built-in ones to copy. */
 import { Monitor } from "lucide-react";
-import type { Artifact, ListedArtifact } from "../../../../common/api/artifacts.ts";
-import { isArtifactKind, KIND_PLURALS, KINDS, TEXT_KIND } from "../../../../common/dwp/artifactForm.ts";
-import { AlertLine, Button, type Loaded, LoadingState, PickRow } from "../../../../ui/index.ts";
+import type { Artifact, ListedArtifact } from "#common/api/artifacts.ts";
+import { isArtifactKind, KIND_PLURALS, KINDS, TEXT_KIND } from "#common/dwp/artifactForm.ts";
+import { AlertLine, Button, type Loaded, LoadingState, PickRow } from "#ui/index.ts";
 import { IconLabel } from "../IconLabel.tsx";
 import { KIND_ICONS } from "../marketplace/tables.ts";
 import { LIST_LIMIT } from "./api.ts";

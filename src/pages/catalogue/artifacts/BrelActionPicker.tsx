@@ -6,8 +6,8 @@ import {
   type BrelActionBinding,
   bindingName,
   toggleBinding,
-} from "../../../../common/dwp/actions.ts";
-import { Badge, SearchField } from "../../../../ui/index.ts";
+} from "#common/dwp/actions.ts";
+import { Badge, SearchField } from "#ui/index.ts";
 
 const SIDE_EFFECT_TONES = new Map<string, "good" | "warning" | "danger">([
   ["file_read", "good"],

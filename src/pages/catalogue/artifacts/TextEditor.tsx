@@ -1,14 +1,7 @@
 /** A plain text from the desktop's library, which has no form and no YAML. */
 import { type FormEvent, useState } from "react";
-import type { ListedArtifact } from "../../../../common/api/artifacts.ts";
-import {
-  Button,
-  Notice,
-  TextAreaField,
-  TextField,
-  useAction,
-  useConfirmDialog,
-} from "../../../../ui/index.ts";
+import type { ListedArtifact } from "#common/api/artifacts.ts";
+import { Button, Notice, TextAreaField, TextField, useAction, useConfirmDialog } from "#ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 import { changeArtifact, deleteArtifact } from "./api.ts";
 

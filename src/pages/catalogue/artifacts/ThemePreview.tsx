@@ -1,5 +1,5 @@
 /** A small mock-up of the app in the theme that the form describes. */
-import { type ArtifactForm, DEFAULT_ACCENT, DEFAULT_FONT } from "../../../../common/dwp/artifactForm.ts";
+import { type ArtifactForm, DEFAULT_ACCENT, DEFAULT_FONT } from "#common/dwp/artifactForm.ts";
 
 const DARK = {
   background: "#0d0d0f",

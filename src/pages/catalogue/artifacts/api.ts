@@ -1,6 +1,6 @@
 /** The artifact editor's requests. */
-import type { ArtifactChange, artifactsApi } from "../../../../common/api/artifacts.ts";
-import type { InputOf } from "../../../../common/api/contract.ts";
+import type { ArtifactChange, artifactsApi } from "#common/api/artifacts.ts";
+import type { InputOf } from "#common/api/contract.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof artifactsApi>();

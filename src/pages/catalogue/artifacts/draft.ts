@@ -1,5 +1,5 @@
 /** An artifact in the editor, as form and as text: how it is read, checked and saved. */
-import type { Artifact, EditBase } from "../../../../common/api/artifacts.ts";
+import type { Artifact, EditBase } from "#common/api/artifacts.ts";
 import {
   type ArtifactForm,
   type ArtifactKind,
@@ -10,17 +10,17 @@ import {
   isDwpKind,
   KINDS,
   slugFromId,
-} from "../../../../common/dwp/artifactForm.ts";
+} from "#common/dwp/artifactForm.ts";
 import {
   detectKindFromText,
   hasMetaBlock,
   parseStructuredArtifact,
   structuredDocToForm,
   yamlToForm,
-} from "../../../../common/dwp/readArtifact.ts";
-import { formToYaml } from "../../../../common/dwp/writeArtifact.ts";
-import { isRecord } from "../../../../common/normalise.ts";
-import { errorText } from "../../../../ui/index.ts";
+} from "#common/dwp/readArtifact.ts";
+import { formToYaml } from "#common/dwp/writeArtifact.ts";
+import { isRecord } from "#common/normalise.ts";
+import { errorText } from "#ui/index.ts";
 import { importDocument, validateDocument } from "../../../lib/dwp/api.ts";
 import { saveArtifact } from "./api.ts";
 

@@ -8,8 +8,8 @@ import {
   KIND_LABELS,
   KINDS,
   NEW_STEP,
-} from "../../../../common/dwp/artifactForm.ts";
-import { Button, Checkbox, Chip, IconButton, Select, TextField } from "../../../../ui/index.ts";
+} from "#common/dwp/artifactForm.ts";
+import { Button, Checkbox, Chip, IconButton, Select, TextField } from "#ui/index.ts";
 
 export interface FormProps {
   form: ArtifactForm;

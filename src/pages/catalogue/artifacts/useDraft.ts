@@ -1,8 +1,8 @@
 /** Keeps the editor's form and text in step, and the validation with both. */
 import { useState } from "react";
-import type { ArtifactForm } from "../../../../common/dwp/artifactForm.ts";
-import { formToYaml } from "../../../../common/dwp/writeArtifact.ts";
-import { useLatest } from "../../../../ui/index.ts";
+import type { ArtifactForm } from "#common/dwp/artifactForm.ts";
+import { formToYaml } from "#common/dwp/writeArtifact.ts";
+import { useLatest } from "#ui/index.ts";
 import { useDelay } from "../../../lib/useDelay.ts";
 import { type Draft, readDraft, UNDECIDED, validateDraft, writeDraft } from "./draft.ts";
 

@@ -1,18 +1,9 @@
 /** One item of the public catalogue. Using and rating it happen in the marketplace. */
 import { useState } from "react";
 import { Link, useParams } from "react-router";
-import type { MarketplaceItem } from "../../../../common/api/marketplace.ts";
-import { PRIVACY_PACK_KIND, PROMPT_KIND } from "../../../../common/catalogue/kinds.ts";
-import {
-  Badge,
-  Button,
-  CardHeader,
-  copyText,
-  Dialog,
-  LinkButton,
-  LoadingState,
-  useLoad,
-} from "../../../../ui/index.ts";
+import type { MarketplaceItem } from "#common/api/marketplace.ts";
+import { PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
+import { Badge, Button, CardHeader, copyText, Dialog, LinkButton, LoadingState, useLoad } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";

@@ -1,5 +1,5 @@
 /** The public catalogue's requests. They go past `apiClient`: a visitor has no session to refresh. */
-import type { MarketplaceItem, marketplaceApi } from "../../../../common/api/marketplace.ts";
+import type { MarketplaceItem, marketplaceApi } from "#common/api/marketplace.ts";
 import { resolveApiBase } from "../../../lib/api/base.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 

@@ -1,6 +1,6 @@
 /** The comments on a community item. */
 import { useState } from "react";
-import { Button, LoadingState, useAction, useLoad } from "../../../../ui/index.ts";
+import { Button, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";

@@ -1,8 +1,8 @@
 /** Bundles the user's own artifacts into a pack. The page keeps it mounted, so what was chosen outlasts closing. */
 import { useState } from "react";
-import type { PackComposeRequest } from "../../../../common/api/marketplace.ts";
-import { asRecord } from "../../../../common/normalise.ts";
-import { pluralize } from "../../../../common/text.ts";
+import type { PackComposeRequest } from "#common/api/marketplace.ts";
+import { asRecord } from "#common/normalise.ts";
+import { pluralize } from "#common/text.ts";
 import {
   Button,
   Chip,
@@ -13,7 +13,7 @@ import {
   TextField,
   useAction,
   useLoad,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { type ComposeGroup, composePack, listComposable } from "./api.ts";

@@ -1,19 +1,10 @@
 /** Submits an item to the marketplace, from a form or as a YAML file. */
 import { type ChangeEvent, useState } from "react";
-import { AUDIENCES, type Audience, isRunByService } from "../../../../common/catalogue/kinds.ts";
-import { validateTemplate } from "../../../../common/catalogue/validateTemplate.ts";
-import { csvToList, KINDS } from "../../../../common/dwp/artifactForm.ts";
-import { parseJson } from "../../../../common/normalise.ts";
-import {
-  Button,
-  Chip,
-  Dialog,
-  errorText,
-  Segments,
-  TextAreaField,
-  TextField,
-  useAction,
-} from "../../../../ui/index.ts";
+import { AUDIENCES, type Audience, isRunByService } from "#common/catalogue/kinds.ts";
+import { validateTemplate } from "#common/catalogue/validateTemplate.ts";
+import { csvToList, KINDS } from "#common/dwp/artifactForm.ts";
+import { parseJson } from "#common/normalise.ts";
+import { Button, Chip, Dialog, errorText, Segments, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
 import { notifyToast } from "../../../lib/toastBus.ts";

@@ -1,9 +1,9 @@
 /** The card of a marketplace item, and a shelf of such cards. */
 import type { LucideIcon } from "lucide-react";
-import type { TemplateItem } from "../../../../common/api/marketplace.ts";
-import { estimateTokenCost } from "../../../../common/catalogue/cost.ts";
-import { isRunByService } from "../../../../common/catalogue/kinds.ts";
-import { Badge, Button, Card, Skeleton, StarRating, SvgIcon } from "../../../../ui/index.ts";
+import type { TemplateItem } from "#common/api/marketplace.ts";
+import { estimateTokenCost } from "#common/catalogue/cost.ts";
+import { isRunByService } from "#common/catalogue/kinds.ts";
+import { Badge, Button, Card, Skeleton, StarRating, SvgIcon } from "#ui/index.ts";
 import { MIN_SHELF_SIZE } from "./loaders.ts";
 import { cardLookOf } from "./tables.ts";
 

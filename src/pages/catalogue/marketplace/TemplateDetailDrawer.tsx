@@ -1,9 +1,9 @@
 /** Everything about one marketplace item, and the button that installs it. */
-import type { Installation, TemplateItem } from "../../../../common/api/marketplace.ts";
-import { findBuiltInItem } from "../../../../common/catalogue/builtIn.ts";
-import { estimateTokenCost } from "../../../../common/catalogue/cost.ts";
-import { isInstallable, isRunByService } from "../../../../common/catalogue/kinds.ts";
-import { Badge, Button, Card, cx, DescriptionList, Dialog, Notice, useAction } from "../../../../ui/index.ts";
+import type { Installation, TemplateItem } from "#common/api/marketplace.ts";
+import { findBuiltInItem } from "#common/catalogue/builtIn.ts";
+import { estimateTokenCost } from "#common/catalogue/cost.ts";
+import { isInstallable, isRunByService } from "#common/catalogue/kinds.ts";
+import { Badge, Button, Card, cx, DescriptionList, Dialog, Notice, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { addressOf, installItem } from "./api.ts";
 import { Comments } from "./Comments.tsx";

@@ -1,6 +1,6 @@
 /** An item's YAML: its own, or a summary written from its fields. */
-import type { TemplateItem } from "../../../../common/api/marketplace.ts";
-import { escapeYamlVal } from "../../../../common/dwp/yamlText.ts";
+import type { TemplateItem } from "#common/api/marketplace.ts";
+import { escapeYamlVal } from "#common/dwp/yamlText.ts";
 
 function writeValue(value: string | readonly string[]): string {
   if (typeof value !== "string")

@@ -1,11 +1,11 @@
 /** The requests of the marketplace page, its drawer and its dialogs. */
-import type { InputOf } from "../../../../common/api/contract.ts";
+import type { InputOf } from "#common/api/contract.ts";
 import type {
   marketplaceApi,
   PackComposeRequest,
   TemplateItem,
   TemplateSubmission,
-} from "../../../../common/api/marketplace.ts";
+} from "#common/api/marketplace.ts";
 import { apiClient } from "../../../lib/api/client.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 

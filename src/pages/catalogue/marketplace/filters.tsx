@@ -1,8 +1,8 @@
 /** The marketplace's sidebar, and what stands above the list of one kind. */
 import { Fragment, type ReactNode } from "react";
-import type { TemplateItem } from "../../../../common/api/marketplace.ts";
-import { isRunByService } from "../../../../common/catalogue/kinds.ts";
-import { Badge, Chip, SvgIcon } from "../../../../ui/index.ts";
+import type { TemplateItem } from "#common/api/marketplace.ts";
+import { isRunByService } from "#common/catalogue/kinds.ts";
+import { Badge, Chip, SvgIcon } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import type { Filters } from "./loaders.ts";
 import { AUDIENCE_FILTERS, KIND_CATEGORIES, KIND_HEADERS, MARKETPLACE_KINDS, SOURCES } from "./tables.ts";

@@ -1,18 +1,18 @@
 import { screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, test } from "vitest";
-import { createFeedback } from "../../../../platform/cloud/areas/catalogue/marketplace/feedback.ts";
-import { createItems } from "../../../../platform/cloud/areas/catalogue/marketplace/items.ts";
+import { createFeedback } from "#service/areas/catalogue/marketplace/feedback.ts";
+import { createItems } from "#service/areas/catalogue/marketplace/items.ts";
 import {
   approve,
   sampleManifest,
   submitFile,
   submitPrompt,
   submitTemplate,
-} from "../../../../platform/cloud/areas/catalogue/marketplace/testing/submissions.ts";
-import { createAccounts } from "../../../../platform/cloud/services/accounts.ts";
-import { register } from "../../../../platform/cloud/testing/testCloud.ts";
-import { renderPage, startTestService } from "../../../../tests/testService.tsx";
+} from "#service/areas/catalogue/marketplace/testing/submissions.ts";
+import { createAccounts } from "#service/services/accounts.ts";
+import { register } from "#service/testing/testCloud.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
 import Marketplace from "../Marketplace.tsx";
 import PersonasSettings from "../PersonasSettings.tsx";
 import PromptDetailPage from "../PromptDetailPage.tsx";

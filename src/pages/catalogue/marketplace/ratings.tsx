@@ -1,6 +1,6 @@
 /** An item's average, the form for one's own rating, and the reviews of others. */
 import { useState } from "react";
-import type { RatingSummary, TemplateItem, TemplateReview } from "../../../../common/api/marketplace.ts";
+import type { RatingSummary, TemplateItem, TemplateReview } from "#common/api/marketplace.ts";
 import {
   Avatar,
   Button,
@@ -11,7 +11,7 @@ import {
   StarRating,
   StarRatingInput,
   useAction,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { usePagedList } from "../../../lib/usePagedList.ts";

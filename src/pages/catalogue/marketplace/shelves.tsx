@@ -1,10 +1,10 @@
 /** The marketplace's rows of cards: the four shelves, and the recommendations. */
 import { Flame, Sparkle, Sparkles, TrendingUp } from "lucide-react";
 import { Link } from "react-router";
-import type { TemplateItem } from "../../../../common/api/marketplace.ts";
-import { findBuiltInItem } from "../../../../common/catalogue/builtIn.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { LoadingState, useLoad } from "../../../../ui/index.ts";
+import type { TemplateItem } from "#common/api/marketplace.ts";
+import { findBuiltInItem } from "#common/catalogue/builtIn.ts";
+import { capitalize } from "#common/text.ts";
+import { LoadingState, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { listRecommendations } from "./api.ts";
 import { loadShelves } from "./loaders.ts";

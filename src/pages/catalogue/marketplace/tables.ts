@@ -24,7 +24,7 @@ import {
   Sparkle,
   Zap,
 } from "lucide-react";
-import type { ItemKind } from "../../../../common/catalogue/kinds.ts";
+import type { ItemKind } from "#common/catalogue/kinds.ts";
 
 const KIND_ROWS: readonly (readonly [
   id: ItemKind | "recommended" | "all",

@@ -1,6 +1,6 @@
 /** A persona's avatar, and the grid from which one is chosen. */
 import { useMemo } from "react";
-import { cx } from "../../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 import { PERSONA_AVATARS, renderAvatarSvg } from "./avatars.ts";
 
 export interface PersonaAvatarProps {

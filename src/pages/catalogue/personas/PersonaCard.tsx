@@ -1,8 +1,8 @@
 /** One persona on the profiles page. */
 import { Pencil } from "lucide-react";
 import { useState } from "react";
-import type { Persona } from "../../../../common/api/personas.ts";
-import { Badge, Button, Card, IconButton, InlineConfirm, Popover } from "../../../../ui/index.ts";
+import type { Persona } from "#common/api/personas.ts";
+import { Badge, Button, Card, IconButton, InlineConfirm, Popover } from "#ui/index.ts";
 import { DEFAULT_AVATAR } from "./avatars.ts";
 import { AvatarPicker, PersonaAvatar } from "./PersonaAvatar.tsx";
 

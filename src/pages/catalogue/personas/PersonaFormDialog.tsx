@@ -1,7 +1,7 @@
 /** Asks for a persona's name and description. */
 import { type FormEvent, useId, useState } from "react";
-import type { Persona, PersonaFields } from "../../../../common/api/personas.ts";
-import { Button, Dialog, TextAreaField, TextField, useAction } from "../../../../ui/index.ts";
+import type { Persona, PersonaFields } from "#common/api/personas.ts";
+import { Button, Dialog, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 
 export interface PersonaFormDialogProps {

@@ -1,5 +1,5 @@
 /** The requests of the profiles page. */
-import type { PersonaFields, personasApi } from "../../../../common/api/personas.ts";
+import type { PersonaFields, personasApi } from "#common/api/personas.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof personasApi>();

@@ -1,8 +1,8 @@
 /** A playbook's steps in their order, with the ways to add, move and remove one. */
 import { ChevronDown, ChevronUp, X } from "lucide-react";
 import { useState } from "react";
-import type { PlaybookStep } from "../../../../common/api/rules.ts";
-import { Badge, Button, CardHeader, IconButton } from "../../../../ui/index.ts";
+import type { PlaybookStep } from "#common/api/rules.ts";
+import { Badge, Button, CardHeader, IconButton } from "#ui/index.ts";
 import { AddStepDialog, STEP_KIND_LABELS, type StepChoice } from "./dialogs.tsx";
 
 const keyOf = ({ kind, ref_id }: StepChoice) => `${kind} ${ref_id}`;

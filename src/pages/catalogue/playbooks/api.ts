@@ -1,7 +1,7 @@
 /** The requests of the playbook pages. */
-import type { personasApi } from "../../../../common/api/personas.ts";
-import type { PlaybookFields, PlaybookStep, rulesApi } from "../../../../common/api/rules.ts";
-import type { preferencesApi } from "../../../../common/api/settings/preferences.ts";
+import type { personasApi } from "#common/api/personas.ts";
+import type { PlaybookFields, PlaybookStep, rulesApi } from "#common/api/rules.ts";
+import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { invalidateCachedQuery } from "../../../lib/requestCache.ts";
 

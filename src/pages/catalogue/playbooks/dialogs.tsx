@@ -1,7 +1,7 @@
 /** The playbook editor's two dialogs: adding a step, and the preview of the system prompt. */
 import { useState } from "react";
-import type { PlaybookStep } from "../../../../common/api/rules.ts";
-import { Dialog, LoadingState, PickRow, SearchField, Tabs, useLoad } from "../../../../ui/index.ts";
+import type { PlaybookStep } from "#common/api/rules.ts";
+import { Dialog, LoadingState, PickRow, SearchField, Tabs, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { loadStepSources, loadStepText, type StepKind } from "./api.ts";
 

@@ -4,8 +4,8 @@ import {
   PATTERN_VALIDATORS,
   type PseudonymizerPattern,
   RESERVED_PREFIXES,
-} from "../../../../common/catalogue/manifest.ts";
-import { Button, Card, CardHeader, Checkbox, Field, Select, TextField } from "../../../../ui/index.ts";
+} from "#common/catalogue/manifest.ts";
+import { Button, Card, CardHeader, Checkbox, Field, Select, TextField } from "#ui/index.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { toggleInList } from "../marketplace/formParts.tsx";
 

@@ -1,9 +1,9 @@
 /** A privacy pack's patterns, a box to try them in, and installing or uninstalling it. */
 import { useState } from "react";
-import type { TemplateItem } from "../../../../common/api/marketplace.ts";
-import type { PackTestResult } from "../../../../common/api/privacyPacks.ts";
-import type { PseudonymizerPattern } from "../../../../common/catalogue/manifest.ts";
-import { pluralize } from "../../../../common/text.ts";
+import type { TemplateItem } from "#common/api/marketplace.ts";
+import type { PackTestResult } from "#common/api/privacyPacks.ts";
+import type { PseudonymizerPattern } from "#common/catalogue/manifest.ts";
+import { pluralize } from "#common/text.ts";
 import {
   Badge,
   Button,
@@ -14,7 +14,7 @@ import {
   useAction,
   useConfirmDialog,
   useLoad,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { DrawerSection } from "../marketplace/DrawerSection.tsx";

@@ -1,11 +1,8 @@
 /** The requests for privacy packs. The YAML library loads when a manifest is first read or written. */
-import type { marketplaceApi } from "../../../../common/api/marketplace.ts";
-import type { privacyPacksApi } from "../../../../common/api/privacyPacks.ts";
-import type {
-  PseudonymizerPackManifest,
-  PseudonymizerPattern,
-} from "../../../../common/catalogue/manifest.ts";
-import { escapeUnprintable } from "../../../../common/dwp/yamlText.ts";
+import type { marketplaceApi } from "#common/api/marketplace.ts";
+import type { privacyPacksApi } from "#common/api/privacyPacks.ts";
+import type { PseudonymizerPackManifest, PseudonymizerPattern } from "#common/catalogue/manifest.ts";
+import { escapeUnprintable } from "#common/dwp/yamlText.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof privacyPacksApi & typeof marketplaceApi>();

@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { expect, test } from "vitest";
 import { parse } from "yaml";
-import { buildManifest } from "../../../../common/catalogue/manifest.ts";
+import { buildManifest } from "#common/catalogue/manifest.ts";
 import { writeManifest } from "./api.ts";
 
 const READ_WITH_PYTHON = "import json, sys, yaml; print(json.dumps(yaml.safe_load(sys.stdin.buffer)))";

@@ -7,7 +7,7 @@ import {
   PACK_CATEGORIES,
   type PackMetadata,
   type PseudonymizerPattern,
-} from "../../../../common/catalogue/manifest.ts";
+} from "#common/catalogue/manifest.ts";
 import {
   Button,
   Checkbox,
@@ -20,7 +20,7 @@ import {
   TextAreaField,
   TextField,
   useAction,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { ChipGroup, toggleInList } from "../marketplace/formParts.tsx";

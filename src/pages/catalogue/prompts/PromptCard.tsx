@@ -1,7 +1,7 @@
 /** The card of a published prompt. */
 import { useNavigate } from "react-router";
-import type { MarketplaceItem } from "../../../../common/api/marketplace.ts";
-import { Badge } from "../../../../ui/index.ts";
+import type { MarketplaceItem } from "#common/api/marketplace.ts";
+import { Badge } from "#ui/index.ts";
 import { ScoreBadge } from "./ScoreBadge.tsx";
 
 const SHOWN_NAME_LENGTH = 60;

@@ -1,6 +1,6 @@
 /** Tries a prompt on a sample input, with a real model. */
 import { useState } from "react";
-import { Button, Dialog, errorText, TextAreaField, useAction } from "../../../../ui/index.ts";
+import { Button, Dialog, errorText, TextAreaField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { TextBox } from "../marketplace/TemplatePreview.tsx";

@@ -1,5 +1,5 @@
 /** A prompt's composite score, exactly as it was received. */
-import { cx } from "../../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 import "./ScoreBadge.css";
 
 export interface ScoreBadgeProps {

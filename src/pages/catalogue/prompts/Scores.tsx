@@ -1,6 +1,6 @@
 /** A prompt's score, by dimension and by model. */
-import type { PromptScore } from "../../../../common/api/marketplace.ts";
-import { Card, CardHeader, Meter } from "../../../../ui/index.ts";
+import type { PromptScore } from "#common/api/marketplace.ts";
+import { Card, CardHeader, Meter } from "#ui/index.ts";
 
 const SCORE_DIMENSIONS = Object.entries({
   instruction_following: "Instruction following",

@@ -1,6 +1,6 @@
 /** The requests of the prompt pages. */
-import type { marketplaceApi, PromptSubmission } from "../../../../common/api/marketplace.ts";
-import { PROMPT_KIND } from "../../../../common/catalogue/kinds.ts";
+import type { marketplaceApi, PromptSubmission } from "#common/api/marketplace.ts";
+import { PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof marketplaceApi>();

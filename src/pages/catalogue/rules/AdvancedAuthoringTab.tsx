@@ -2,7 +2,7 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { type GalleryTemplate, STARTER_TEMPLATES } from "../../../../common/dwp/templates.ts";
+import { type GalleryTemplate, STARTER_TEMPLATES } from "#common/dwp/templates.ts";
 import {
   Badge,
   Button,
@@ -13,7 +13,7 @@ import {
   Notice,
   Segments,
   useAction,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { importDocument } from "../../../lib/dwp/api.ts";
 import { IconLabel } from "../IconLabel.tsx";

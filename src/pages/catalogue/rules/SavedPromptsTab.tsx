@@ -1,8 +1,8 @@
 /** The marketplace prompts that the user has saved. */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { MarketplaceItem } from "../../../../common/api/marketplace.ts";
-import { Badge, Chip, LoadingState, Segments, useLoad } from "../../../../ui/index.ts";
+import type { MarketplaceItem } from "#common/api/marketplace.ts";
+import { Badge, Chip, LoadingState, Segments, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { ScoreBadge } from "../prompts/ScoreBadge.tsx";
 import { listSavedPrompts } from "./api.ts";

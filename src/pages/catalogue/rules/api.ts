@@ -1,11 +1,11 @@
 /** The requests of the rules library. */
-import type { Artifact, artifactsApi, ConvertedArtifact } from "../../../../common/api/artifacts.ts";
-import type { marketplaceApi } from "../../../../common/api/marketplace.ts";
-import type { rulesApi } from "../../../../common/api/rules.ts";
-import type { preferencesApi } from "../../../../common/api/settings/preferences.ts";
-import { withFreeId } from "../../../../common/dwp/document.ts";
-import { isRecord } from "../../../../common/normalise.ts";
-import { parseAIPreference } from "../../../../common/preferences.ts";
+import type { Artifact, artifactsApi, ConvertedArtifact } from "#common/api/artifacts.ts";
+import type { marketplaceApi } from "#common/api/marketplace.ts";
+import type { rulesApi } from "#common/api/rules.ts";
+import type { preferencesApi } from "#common/api/settings/preferences.ts";
+import { withFreeId } from "#common/dwp/document.ts";
+import { isRecord } from "#common/normalise.ts";
+import { parseAIPreference } from "#common/preferences.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { decryptBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";

@@ -2,14 +2,11 @@
 import { fireEvent, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, it, vi } from "vitest";
-import { KIND_STARTER_TEMPLATES } from "../../../../common/dwp/templates.ts";
-import {
-  approve,
-  submitPrompt,
-} from "../../../../platform/cloud/areas/catalogue/marketplace/testing/submissions.ts";
-import { createRecords } from "../../../../platform/cloud/services/records.ts";
-import { press } from "../../../../tests/press.ts";
-import { renderPage, startTestService, type TestService } from "../../../../tests/testService.tsx";
+import { KIND_STARTER_TEMPLATES } from "#common/dwp/templates.ts";
+import { approve, submitPrompt } from "#service/areas/catalogue/marketplace/testing/submissions.ts";
+import { createRecords } from "#service/services/records.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
 import { encryptBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { readFileName } from "../../../lib/dwp/api.ts";

@@ -1,7 +1,7 @@
 /** Says why the service refused a turn, and offers the ways out that it named. */
 import { Link } from "react-router";
-import type { CapViolation, CapViolationAction } from "../../../../common/chat/wire.ts";
-import { Button, isSafeUrl, Notice } from "../../../../ui/index.ts";
+import type { CapViolation, CapViolationAction } from "#common/chat/wire.ts";
+import { Button, isSafeUrl, Notice } from "#ui/index.ts";
 
 const CAP_VIOLATION_TITLES = new Map([
   ["budget_exceeded", "Budget reached"],

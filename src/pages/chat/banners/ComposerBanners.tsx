@@ -2,7 +2,7 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { IconButton, LinkButton, Notice } from "../../../../ui/index.ts";
+import { IconButton, LinkButton, Notice } from "#ui/index.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { useChatPage, usePageState } from "../state/context.ts";
 import { hasVendorKeys } from "../state/page.ts";

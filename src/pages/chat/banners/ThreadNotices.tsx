@@ -1,6 +1,6 @@
 /** The last turn's notice and the two key banners. They stand above the thread, where scrolling can't hide them. */
 import { Link } from "react-router";
-import { Notice, sessionStore } from "../../../../ui/index.ts";
+import { Notice, sessionStore } from "#ui/index.ts";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { hasSharedKey, hasVendorKeys, KEY_BANNER_DISMISSED } from "../state/page.ts";
 

@@ -1,6 +1,6 @@
 /** The files of the draft, and why one was not taken. */
 import { Paperclip, X } from "lucide-react";
-import { Checkbox, IconButton, Notice, SvgIcon } from "../../../../ui/index.ts";
+import { Checkbox, IconButton, Notice, SvgIcon } from "#ui/index.ts";
 import { ATTACHMENT_LIMITS, MIB, totalSize } from "../../../lib/chat/attachments.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
 

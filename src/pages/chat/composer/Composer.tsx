@@ -1,7 +1,7 @@
 /** The place where the user writes, with all that stands above and below it. */
 import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import { LinkButton } from "../../../../ui/index.ts";
+import { LinkButton } from "#ui/index.ts";
 import { findModeEntry, MODE_DESCRIPTIONS } from "../../../lib/chat/modes.ts";
 import { CapViolationCard } from "../banners/CapViolationCard.tsx";
 import {

@@ -1,7 +1,7 @@
 /** The row of controls under the message box, in the phone's layout, the simple one and the full one. */
 import { Paperclip, Settings2, SlidersHorizontal } from "lucide-react";
 import { lazy, Suspense, useEffect, useRef, useState } from "react";
-import { Button, IconButton, SvgIcon } from "../../../../ui/index.ts";
+import { Button, IconButton, SvgIcon } from "#ui/index.ts";
 import { ATTACHMENT_LIMITS } from "../../../lib/chat/attachments.ts";
 import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { formatTokens } from "../../../lib/format.ts";

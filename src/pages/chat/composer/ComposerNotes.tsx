@@ -2,7 +2,7 @@
 import { X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { IconButton, Notice } from "../../../../ui/index.ts";
+import { IconButton, Notice } from "#ui/index.ts";
 import { PRIVATE_MODE_TEXT } from "../../../lib/chat/composerOptions.ts";
 import { isFreeModel } from "../../../lib/chat/models.ts";
 import { dismissFreeTierDisclosure, isFreeTierDisclosureDismissed } from "../../../lib/chat/preferences.ts";

@@ -1,6 +1,6 @@
 /** The text field of the composer. It keeps the height that the user has dragged it to. */
 import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
-import { localStore, textDirection } from "../../../../ui/index.ts";
+import { localStore, textDirection } from "#ui/index.ts";
 import { useChatPage, usePageState } from "../state/context.ts";
 import { replaceComposerDraft } from "../state/page.ts";
 import { submit } from "../turn/send.ts";

@@ -1,7 +1,7 @@
 /** The menu that sets the conversation's privacy mode. */
 import { Check, ChevronDown, Cloud, EyeOff, Lock } from "lucide-react";
 import { useState } from "react";
-import { Button, cx, Menu, MenuItem, Popover, SvgIcon } from "../../../../ui/index.ts";
+import { Button, cx, Menu, MenuItem, Popover, SvgIcon } from "#ui/index.ts";
 import { PRIVACY_MODE_OPTIONS } from "../../../lib/chat/composerOptions.ts";
 import { useConversationSettings } from "../state/context.ts";
 

@@ -1,6 +1,6 @@
 /** Send, and Stop for as long as there is a turn to stop. */
 import { Square } from "lucide-react";
-import { Button, SvgIcon } from "../../../../ui/index.ts";
+import { Button, SvgIcon } from "#ui/index.ts";
 import { offlineBannerId, useIsMobile, useOnlineStatus } from "../../../lib/preferences/useBrowser.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
 import type { ChatPage } from "../state/page.ts";

@@ -1,7 +1,7 @@
 /** Connects the page's state to the address, the inspector, the vault and the rest of the app. */
 
 import { lazy, Suspense, useEffect, useLayoutEffect } from "react";
-import { sessionStore } from "../../../../ui/helpers/storage.ts";
+import { sessionStore } from "#ui/helpers/storage.ts";
 import { ACTIVE_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { applyAnalyticsConsent } from "../../../lib/consent/applyConsent.ts";
 import { readConsent } from "../../../lib/consent/record.ts";

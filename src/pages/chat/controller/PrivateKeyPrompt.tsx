@@ -1,5 +1,5 @@
 /** Asks for the passphrase when Private mode was switched on elsewhere: without its key this chat could not be saved. */
-import { useLoad } from "../../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { VaultSetupNeededDialog } from "../../../lib/vault/lazyDialogs.ts";
 import { needsVaultSetup } from "../../../lib/vault/privateMode.ts";

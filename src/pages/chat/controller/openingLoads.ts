@@ -1,8 +1,8 @@
 /** What the page fetches when it opens. Nothing here blocks the page, and a load that fails leaves the defaults. */
 
-import { summarizeBanditStates } from "../../../../common/learning.ts";
-import { DEFAULT_MODEL_SURFACE } from "../../../../common/preferences.ts";
-import { readStoredObject, sessionStore } from "../../../../ui/helpers/storage.ts";
+import { summarizeBanditStates } from "#common/learning.ts";
+import { DEFAULT_MODEL_SURFACE } from "#common/preferences.ts";
+import { readStoredObject, sessionStore } from "#ui/helpers/storage.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";

@@ -1,5 +1,5 @@
 /** Changes of model and mode that come from the pickers, the command palette or a spoken command. */
-import type { ChatMode, ModelPin } from "../../../../common/chat/wire.ts";
+import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { apiClient } from "../../../lib/api/client.ts";
 import { DEFAULT_MODEL_BY_VENDOR } from "../../../lib/chat/models.ts";
 import { isChatMode } from "../../../lib/chat/modes.ts";

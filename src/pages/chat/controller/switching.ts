@@ -1,7 +1,7 @@
 /** Which conversation the page shows: a new one, or one that history holds. */
 
-import { localStore } from "../../../../ui/helpers/storage.ts";
-import { errorText } from "../../../../ui/index.ts";
+import { localStore } from "#ui/helpers/storage.ts";
+import { errorText } from "#ui/index.ts";
 import { failureStatus } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";

@@ -1,7 +1,7 @@
 /** Keeps the inspector's trace view on the turn that runs, or on the answer that the user has asked about. */
 import { useEffect, useRef } from "react";
 import { useSearchParams } from "react-router";
-import type { TraceStage } from "../../../../common/chat/wire.ts";
+import type { TraceStage } from "#common/chat/wire.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { useRightRail } from "../../../lib/inspector/RightRailProvider.tsx";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";

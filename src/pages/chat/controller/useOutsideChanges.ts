@@ -1,5 +1,5 @@
 /** What changes outside the chat while it is open: keys, run settings, the palette's choices, the budget. */
-import { usePoll } from "../../../../ui/index.ts";
+import { usePoll } from "#ui/index.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { usePromptPrefsListener } from "../../../lib/preferences/promptPrefs.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";

@@ -1,6 +1,6 @@
 /** The side panel with what one answer used and cost. It is modal, so only one is ever open. */
 import type { ReactNode } from "react";
-import { Button, Dialog, RedactionBadge } from "../../../../ui/index.ts";
+import { Button, Dialog, RedactionBadge } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel } from "../../../lib/chat/models.ts";
 import { AnswerMetaLine } from "../message/AnswerMetaLine.tsx";

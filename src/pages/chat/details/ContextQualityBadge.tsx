@@ -1,9 +1,9 @@
 /** Grades how well the retrieved context fitted the question. */
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
-import type { ContextMeta } from "../../../../common/chat/wire.ts";
-import { pluralize } from "../../../../common/text.ts";
-import { SvgIcon } from "../../../../ui/index.ts";
+import type { ContextMeta } from "#common/chat/wire.ts";
+import { pluralize } from "#common/text.ts";
+import { SvgIcon } from "#ui/index.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { type ContextQuality, contextQuality, percent, sourceTitle } from "./memoryUsed.ts";
 

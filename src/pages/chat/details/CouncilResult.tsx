@@ -1,9 +1,9 @@
 /** The check of an answer by other models, summed up by the claim that they agree on least. */
 import { ShieldCheck } from "lucide-react";
 import { useState } from "react";
-import type { VerifyResult } from "../../../../common/chat/wire.ts";
-import { pluralize } from "../../../../common/text.ts";
-import { Badge, Disclosure, LinkButton, SvgIcon } from "../../../../ui/index.ts";
+import type { VerifyResult } from "#common/chat/wire.ts";
+import { pluralize } from "#common/text.ts";
+import { Badge, Disclosure, LinkButton, SvgIcon } from "#ui/index.ts";
 
 /** From best to worst. */
 const AGREEMENT_LEVELS = [

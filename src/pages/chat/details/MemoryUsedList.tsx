@@ -2,9 +2,9 @@
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import type { ContextMeta, ContextSource } from "../../../../common/chat/wire.ts";
-import { pluralize } from "../../../../common/text.ts";
-import { SvgIcon } from "../../../../ui/index.ts";
+import type { ContextMeta, ContextSource } from "#common/chat/wire.ts";
+import { pluralize } from "#common/text.ts";
+import { SvgIcon } from "#ui/index.ts";
 import { MemoryCorrectionMenu } from "../../../components/MemoryCorrectionMenu.tsx";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { retrievedCount } from "../message/labels.ts";

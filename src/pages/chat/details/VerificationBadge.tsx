@@ -1,7 +1,7 @@
 /** How far the service trusts an answer that it has checked; pressing it shows why. */
 import { lazy, Suspense, useState } from "react";
-import type { ReplyVerification } from "../../../../common/chat/wire.ts";
-import { SvgIcon } from "../../../../ui/index.ts";
+import type { ReplyVerification } from "#common/chat/wire.ts";
+import { SvgIcon } from "#ui/index.ts";
 import { VERDICTS } from "./verdicts.ts";
 
 const VerificationDetails = lazy(() => import("./VerificationDetails.tsx"));

@@ -1,16 +1,7 @@
 /** The claims of a checked answer with their evidence, and what the check found odd. */
 import { Check, CircleHelp, X } from "lucide-react";
-import type { ReplyVerification } from "../../../../common/chat/wire.ts";
-import {
-  Badge,
-  Button,
-  Dialog,
-  Disclosure,
-  Notice,
-  StatGrid,
-  StatTile,
-  SvgIcon,
-} from "../../../../ui/index.ts";
+import type { ReplyVerification } from "#common/chat/wire.ts";
+import { Badge, Button, Dialog, Disclosure, Notice, StatGrid, StatTile, SvgIcon } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import type { Verdict } from "./verdicts.ts";
 import "./details.css";

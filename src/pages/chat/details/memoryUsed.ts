@@ -1,5 +1,5 @@
 /** Sorts and grades the memories that fed a reply. */
-import type { ContextMeta, ContextSource } from "../../../../common/chat/wire.ts";
+import type { ContextMeta, ContextSource } from "#common/chat/wire.ts";
 import { pathSegment } from "../../../lib/api/pathSegment.ts";
 import type { Project } from "../../../lib/stores/projects.ts";
 

@@ -1,6 +1,6 @@
 /** How a checked answer is marked, by the confidence that the service has in it. */
 import { Check, TriangleAlert, X } from "lucide-react";
-import type { LucideIcon } from "../../../../ui/index.ts";
+import type { LucideIcon } from "#ui/index.ts";
 
 export interface Verdict {
   icon: LucideIcon;

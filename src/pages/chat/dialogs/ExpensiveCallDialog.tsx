@@ -1,6 +1,6 @@
 /** Asks before a turn that the service expects to be expensive, or whose routing plan the account wants to see. */
-import type { ConfirmationRequired } from "../../../../common/chat/wire.ts";
-import { Button, Dialog } from "../../../../ui/index.ts";
+import type { ConfirmationRequired } from "#common/chat/wire.ts";
+import { Button, Dialog } from "#ui/index.ts";
 import { formatUsd } from "../../../lib/format.ts";
 
 export function ExpensiveCallDialog({

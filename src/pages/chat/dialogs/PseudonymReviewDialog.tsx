@@ -1,7 +1,7 @@
 /** Shows what the service will replace in a prompt, before any vendor gets it. */
 import { type ReactNode, useState } from "react";
-import type { PseudonymSpan } from "../../../../common/chat/wire.ts";
-import { Button, Dialog } from "../../../../ui/index.ts";
+import type { PseudonymSpan } from "#common/chat/wire.ts";
+import { Button, Dialog } from "#ui/index.ts";
 import { piiSourceLabel } from "../../../lib/chat/formats.ts";
 import "./sendReview.css";
 

@@ -1,7 +1,7 @@
 /** Sums up the settings of the next turn, and lets the user pin or exclude the sources of the last answer. */
 import { useState } from "react";
-import type { ContextSource } from "../../../../common/chat/wire.ts";
-import { Badge, Button, cx, LinkButton } from "../../../../ui/index.ts";
+import type { ContextSource } from "#common/chat/wire.ts";
+import { Badge, Button, cx, LinkButton } from "#ui/index.ts";
 import { type ContextPins, contextSourceId, toggleContextPin } from "../../../lib/chat/contextPins.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { costRangeLabel } from "../../../lib/chat/formats.ts";

@@ -1,6 +1,6 @@
 /** The stages that a planned turn will go through, folded away until the user asks. */
 import { useState } from "react";
-import { cx } from "../../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 import type { TurnPlan } from "../../../lib/chat/messages.ts";
 import "./estimates.css";
 

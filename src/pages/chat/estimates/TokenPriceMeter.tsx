@@ -1,5 +1,5 @@
 /** The expected size and price of the next turn, beside what the conversation has really used. */
-import type { InjectionEstimate, Usage } from "../../../../common/chat/wire.ts";
+import type { InjectionEstimate, Usage } from "#common/chat/wire.ts";
 import { compactTokens, injectedTokensTooltip, meterCost } from "../../../lib/chat/formats.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 

@@ -1,6 +1,6 @@
 /** Asks the service, after a pause in typing, how many tokens it would add to the draft. */
 import { useEffect, useState } from "react";
-import type { InjectionEstimate } from "../../../../common/chat/wire.ts";
+import type { InjectionEstimate } from "#common/chat/wire.ts";
 import { estimateInjection, type InjectionEstimateRequest } from "../api.ts";
 
 const PAUSE_MS = 800;

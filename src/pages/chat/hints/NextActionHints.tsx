@@ -1,7 +1,7 @@
 /** Suggests what to ask next. Running a suggestion hands the service's draft to the composer. */
 import { ArrowRight, Check, CircleHelp, CirclePlus, Dot, Pencil, Undo2, Zap } from "lucide-react";
 import { useState } from "react";
-import { Chip, SvgIcon, useLatest, useLoad } from "../../../../ui/index.ts";
+import { Chip, SvgIcon, useLatest, useLoad } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";
 import { type Hint, matchHints, runHint } from "../message/api.ts";

@@ -1,6 +1,6 @@
 /** Tokens, cost and time of an answer in one line, with more on request. */
 import { useState } from "react";
-import type { Usage } from "../../../../common/chat/wire.ts";
+import type { Usage } from "#common/chat/wire.ts";
 import { formatMilliseconds, formatUsd } from "../../../lib/format.ts";
 import "./message.css";
 

@@ -1,6 +1,6 @@
 /** Says in plain words who answered, what was used and what it cost, and opens the details. */
 import { lazy, Suspense, useState } from "react";
-import { LinkButton } from "../../../../ui/index.ts";
+import { LinkButton } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { answerSummaryParts, answerWarnings } from "./labels.ts";
 

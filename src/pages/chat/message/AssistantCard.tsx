@@ -2,9 +2,9 @@
 
 import { lazy, Suspense } from "react";
 import { Link } from "react-router";
-import { formatFixedUsd } from "../../../../common/figures.ts";
-import { Badge, Button, cx, Notice, textDirection } from "../../../../ui/index.ts";
-import { Prose } from "../../../../ui/markdown.tsx";
+import { formatFixedUsd } from "#common/figures.ts";
+import { Badge, Button, cx, Notice, textDirection } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { findPromptMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel, vendorLabel } from "../../../lib/chat/models.ts";
 import { NextActionHints } from "../hints/NextActionHints.tsx";

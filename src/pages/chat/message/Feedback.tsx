@@ -1,7 +1,7 @@
 /** What the user tells the service about a reply: whether it was good, and that it was copied. */
 import { ThumbsDown, ThumbsUp } from "lucide-react";
 import { useState } from "react";
-import { IconButton, useAction } from "../../../../ui/index.ts";
+import { IconButton, useAction } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { rateAnswer, sendFeedback } from "./api.ts";

@@ -2,8 +2,8 @@
 import { Paperclip } from "lucide-react";
 import { memo } from "react";
 import { Link } from "react-router";
-import { Button, cx, Notice, SvgIcon, textDirection } from "../../../../ui/index.ts";
-import { Prose } from "../../../../ui/markdown.tsx";
+import { Button, cx, Notice, SvgIcon, textDirection } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { AssistantCard } from "./AssistantCard.tsx";
 import { relativeTime } from "./labels.ts";

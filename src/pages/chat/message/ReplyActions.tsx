@@ -1,7 +1,7 @@
 /** The row of what can be done with a reply. */
 import { Undo2 } from "lucide-react";
 import { lazy, Suspense, useRef, useState } from "react";
-import { Button, SvgIcon } from "../../../../ui/index.ts";
+import { Button, SvgIcon } from "#ui/index.ts";
 import { ModelPicker } from "../../../components/ModelPicker.tsx";
 import { getKeyedVendors } from "../../../lib/preferences/modelFilter.ts";
 import { VerificationBadge } from "../details/VerificationBadge.tsx";

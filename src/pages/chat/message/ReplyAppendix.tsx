@@ -1,6 +1,6 @@
 /** What stands behind an answer of several models or of a web search. Most replies have none of it. */
-import type { VerifyResult } from "../../../../common/chat/wire.ts";
-import { Disclosure } from "../../../../ui/index.ts";
+import type { VerifyResult } from "#common/chat/wire.ts";
+import { Disclosure } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { CouncilResult } from "../details/CouncilResult.tsx";
 import { ShareReceiptButton, type ShareReceiptProps } from "./ShareReceiptButton.tsx";

@@ -1,7 +1,7 @@
 /** Has a model rewrite a reply, after showing what that will cost. */
 import { X } from "lucide-react";
 import { useState } from "react";
-import { AlertLine, Button, Chip, errorText, IconButton, useAction, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Button, Chip, errorText, IconButton, useAction, useLoad } from "#ui/index.ts";
 import { isLevelAtLeast, useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { estimateRewrite, type RewriteEstimate, type RewriteRequest, rewriteReply } from "./api.ts";
 

@@ -1,14 +1,7 @@
 /** Makes a public page of an answer that several models gave. */
 import { useState } from "react";
 import { createPortal } from "react-dom";
-import {
-  AlertLine,
-  Button,
-  copyText,
-  portalRoot,
-  useAction,
-  useConfirmDialog,
-} from "../../../../ui/index.ts";
+import { AlertLine, Button, copyText, portalRoot, useAction, useConfirmDialog } from "#ui/index.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { outboundText } from "../../../lib/chat/outbound.ts";

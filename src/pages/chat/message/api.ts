@@ -1,10 +1,10 @@
 /** The requests of a reply's actions. */
-import type { InputOf, ReplyOf } from "../../../../common/api/contract.ts";
-import type { replyActionsApi } from "../../../../common/api/replyActions.ts";
-import type { sharingApi } from "../../../../common/api/sharing.ts";
+import type { InputOf, ReplyOf } from "#common/api/contract.ts";
+import type { replyActionsApi } from "#common/api/replyActions.ts";
+import type { sharingApi } from "#common/api/sharing.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
-export type { Hint, RewriteEstimate } from "../../../../common/api/replyActions.ts";
+export type { Hint, RewriteEstimate } from "#common/api/replyActions.ts";
 
 type Api = typeof replyActionsApi & typeof sharingApi;
 type Body<Key extends keyof Api> = InputOf<Api[Key], "body">;

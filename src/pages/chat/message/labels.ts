@@ -1,6 +1,6 @@
 /** The words that stand around a reply: its age, its cost, and the lines that sum it up. */
-import type { ContextMeta, Redaction } from "../../../../common/chat/wire.ts";
-import { pluralize } from "../../../../common/text.ts";
+import type { ContextMeta, Redaction } from "#common/chat/wire.ts";
+import { pluralize } from "#common/text.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { formatAnsweringModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import { formatUsd } from "../../../lib/format.ts";

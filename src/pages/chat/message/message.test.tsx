@@ -2,9 +2,9 @@
 import { render, screen, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { installEntityModel } from "../../../../tests/entityWorker.ts";
-import { press } from "../../../../tests/press.ts";
-import { renderPage, startTestService } from "../../../../tests/testService.tsx";
+import { installEntityModel } from "#tests/entityWorker.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
 import { apiClient } from "../../../lib/api/client.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { runNer } from "../../../lib/chat/privacy/ner.ts";

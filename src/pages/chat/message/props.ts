@@ -1,5 +1,5 @@
 /** What the message list hands to each message. */
-import type { ModelPin, VerifyResult } from "../../../../common/chat/wire.ts";
+import type { ModelPin, VerifyResult } from "#common/chat/wire.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import type { Hint, HintResult } from "./api.ts";

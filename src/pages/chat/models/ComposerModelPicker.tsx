@@ -1,7 +1,7 @@
 /** The composer's "Model:" button. It chooses the model of the next turn; its menu is loaded when it first opens. */
 import { ChevronDown } from "lucide-react";
 import { lazy, Suspense, useMemo, useState } from "react";
-import { Button, Popover, Skeleton, SvgIcon } from "../../../../ui/index.ts";
+import { Button, Popover, Skeleton, SvgIcon } from "#ui/index.ts";
 import { modelName } from "../../../lib/chat/modelLabels.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
 import {

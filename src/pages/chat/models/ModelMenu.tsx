@@ -2,9 +2,9 @@
 import { ChevronDown } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import type { ModelPin } from "../../../../common/chat/wire.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { SvgIcon } from "../../../../ui/index.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
+import { capitalize } from "#common/text.ts";
+import { SvgIcon } from "#ui/index.ts";
 import {
   AutoRow,
   FavoriteStar,

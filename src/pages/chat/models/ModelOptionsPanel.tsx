@@ -1,7 +1,7 @@
 /** The options that the chosen model takes, for the next turn. */
 import { useState } from "react";
-import { capitalize } from "../../../../common/text.ts";
-import { Badge, Segments, Slider, TextField } from "../../../../ui/index.ts";
+import { capitalize } from "#common/text.ts";
+import { Badge, Segments, Slider, TextField } from "#ui/index.ts";
 import type { ModelOptionValues } from "../../../lib/chat/messages.ts";
 import { contextLabel, priceLabel } from "../../../lib/chat/modelLabels.ts";
 import type { ModelDescriptor, NumberOption } from "../../../lib/preferences/modelFilter.ts";

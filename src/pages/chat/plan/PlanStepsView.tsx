@@ -1,7 +1,7 @@
 /** A plan that a reply proposes, as a checklist that can be edited and, given a runner, run. */
 import { ChevronDown, ChevronRight, CircleX, LoaderCircle, Square, SquareCheck, X } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
-import { Badge, Button, Chip, IconButton, LinkButton } from "../../../../ui/index.ts";
+import { Badge, Button, Chip, IconButton, LinkButton } from "#ui/index.ts";
 import { loadPlanExecutionMode, SIDE_EFFECT_LABELS } from "./approval.ts";
 import { type PendingApproval, type PlanStep, type StepRunner, usePlanRun } from "./usePlanRun.ts";
 import "./plan.css";

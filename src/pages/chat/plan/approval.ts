@@ -1,5 +1,5 @@
 /** Guesses from a step's words what it would do, and decides whether the user is asked first. */
-import { localStore } from "../../../../ui/index.ts";
+import { localStore } from "#ui/index.ts";
 
 export type StepSideEffect = "write" | "network-call" | "idempotent-read" | "unknown";
 

@@ -1,6 +1,6 @@
 /** The steps of a plan, and running them one after the other with the user's approval. */
 import { useRef, useState } from "react";
-import { errorText } from "../../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import { classifyStepSideEffect, type StepSideEffect, stepNeedsApproval } from "./approval.ts";
 
 export type StepState = "pending" | "running" | "done" | "skipped" | "failed";

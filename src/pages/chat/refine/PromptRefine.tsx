@@ -1,7 +1,7 @@
 /** Has a model improve the draft in the composer. The draft only changes when the user accepts the result. */
 import { Palette, Sparkles } from "lucide-react";
 import { lazy, Suspense, useEffect, useState } from "react";
-import { Button, Menu, MenuItem, Popover, SvgIcon, useAction } from "../../../../ui/index.ts";
+import { Button, Menu, MenuItem, Popover, SvgIcon, useAction } from "#ui/index.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { ControlBubble } from "../tools/ControlBubble.tsx";
 import { enhancePrompt, type PromptEnhanceReply, type RefineChoice } from "./api.ts";

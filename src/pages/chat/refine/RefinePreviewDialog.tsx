@@ -1,6 +1,6 @@
 /** The draft beside its refined form, with a warning when the service saw that something of it got lost. */
 import { type ReactNode, useState } from "react";
-import { Badge, Button, Dialog, Notice } from "../../../../ui/index.ts";
+import { Badge, Button, Dialog, Notice } from "#ui/index.ts";
 import { formatUsd } from "../../../lib/format.ts";
 import type { PromptEnhanceReply } from "./api.ts";
 

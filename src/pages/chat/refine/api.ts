@@ -1,9 +1,9 @@
 /** The request that refines a draft. */
-import type { composerApi, EnhanceBody } from "../../../../common/api/composer.ts";
+import type { composerApi, EnhanceBody } from "#common/api/composer.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";
 
-export type { PromptEnhanceReply } from "../../../../common/api/composer.ts";
+export type { PromptEnhanceReply } from "#common/api/composer.ts";
 
 export type RefineChoice = Pick<EnhanceBody, "operation"> &
   Partial<Pick<EnhanceBody, "sub_option" | "target_vendor">>;

@@ -1,6 +1,6 @@
 /** What the user should know before a run: that it has no model yet, or that private mode does not cover it. */
 import { Link } from "react-router";
-import { type Loaded, Notice } from "../../../../ui/index.ts";
+import { type Loaded, Notice } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { readActivePrivacyMode } from "../../../lib/api/privacyMode.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";

@@ -1,10 +1,10 @@
 /** The requests of the pages that ask several models at once. */
-import type { chatApi } from "../../../../common/api/chat.ts";
-import type { InputOf } from "../../../../common/api/contract.ts";
-import type { modelsApi } from "../../../../common/api/models.ts";
-import type { researchApi } from "../../../../common/api/research.ts";
-import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "../../../../common/chat/research.ts";
-import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
+import type { chatApi } from "#common/api/chat.ts";
+import type { InputOf } from "#common/api/contract.ts";
+import type { modelsApi } from "#common/api/models.ts";
+import type { researchApi } from "#common/api/research.ts";
+import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "#common/chat/research.ts";
+import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
 

@@ -1,6 +1,6 @@
 /** An action whose request can be stopped. Leaving the page stops it too: nobody would read what it costs to finish. */
 import { useEffect, useRef } from "react";
-import { useAction } from "../../../../ui/index.ts";
+import { useAction } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 
 export const wasStopped = (failure: unknown): boolean =>

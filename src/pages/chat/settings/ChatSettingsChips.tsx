@@ -1,7 +1,7 @@
 /** The conversation's settings in one row: profile, tone, length, privacy, memory and verification. */
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
-import { Chip, cx, Menu, MenuItem, Popover, SvgIcon } from "../../../../ui/index.ts";
+import { Chip, cx, Menu, MenuItem, Popover, SvgIcon } from "#ui/index.ts";
 import {
   LENGTH_OPTIONS,
   MEMORY_STRATEGY_OPTIONS,

@@ -1,7 +1,7 @@
 /** Chooses the way in which the conversation is answered: by one model, by several, in a debate. */
 import { ChevronDown } from "lucide-react";
-import type { ChatMode } from "../../../../common/chat/wire.ts";
-import { SvgIcon } from "../../../../ui/index.ts";
+import type { ChatMode } from "#common/chat/wire.ts";
+import { SvgIcon } from "#ui/index.ts";
 import { CHAT_MODES, type ChatModeEntry, findModeEntry, type ModeConfig } from "../../../lib/chat/modes.ts";
 import { chooseMode } from "../controller/settingsCommands.ts";
 import { useChatPage, useConversationState, usePageState } from "../state/context.ts";

@@ -18,7 +18,7 @@ import {
   Skeleton,
   SvgIcon,
   useLoad,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { type Persona, personaStore } from "../../../lib/stores/personas.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { listPersonas } from "../api.ts";

@@ -11,7 +11,7 @@ import type {
   TraceStage,
   Usage,
   VerifyResult,
-} from "../../../../common/chat/wire.ts";
+} from "#common/chat/wire.ts";
 import {
   type ConversationSettings,
   resolveConversationSettings,

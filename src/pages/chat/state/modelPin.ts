@@ -1,6 +1,6 @@
 /** The model that a turn is pinned to while the composer's picker names none. */
-import type { ModelPin } from "../../../../common/chat/wire.ts";
-import { parseAIPreference } from "../../../../common/preferences.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
+import { parseAIPreference } from "#common/preferences.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import {
   computeDefaultModelPin,

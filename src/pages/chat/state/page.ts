@@ -1,8 +1,8 @@
 /** What the chat page holds across its conversations: the draft, the preferences and what it has loaded. */
 import { createStore, type StoreApi } from "zustand";
-import type { ModelPin } from "../../../../common/chat/wire.ts";
-import type { AccountPreferences } from "../../../../common/preferences.ts";
-import { sessionStore } from "../../../../ui/helpers/storage.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
+import { sessionStore } from "#ui/helpers/storage.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage, ModelOptionValues } from "../../../lib/chat/messages.ts";
 import { type ChatPrefs, DEFAULT_CHAT_PREFS, pickLike } from "../../../lib/chat/preferences.ts";

@@ -1,6 +1,6 @@
 /** What a conversation shows before its first message. */
 import { useNavigate } from "react-router";
-import { Chip } from "../../../../ui/index.ts";
+import { Chip } from "#ui/index.ts";
 
 const CHAT_HOME_SUGGESTIONS = [
   "Plan a 3-day trip to Lisbon",

@@ -1,6 +1,6 @@
 /** A new account's first steps, with those ticked that it has taken. */
 import { Circle, CircleCheck, X } from "lucide-react";
-import { IconButton, SvgIcon } from "../../../../ui/index.ts";
+import { IconButton, SvgIcon } from "#ui/index.ts";
 import { useIsMobile } from "../../../lib/preferences/useBrowser.ts";
 import { GETTING_STARTED_ITEMS } from "./ChatEmptyState.tsx";
 

@@ -1,7 +1,7 @@
 /** The scrolling column of the thread. It follows an answer only for a reader who is at its end. */
 import { ArrowDown } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { IconButton } from "../../../../ui/index.ts";
+import { IconButton } from "#ui/index.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { useConversation, useConversationState } from "../state/context.ts";
 

@@ -1,6 +1,6 @@
 /** Privacy, files, dictation and refine in one sheet, for a composer that has no room for them. */
 import { Paperclip } from "lucide-react";
-import { ChoiceList, SvgIcon } from "../../../../ui/index.ts";
+import { ChoiceList, SvgIcon } from "#ui/index.ts";
 import { BottomSheet } from "../../../components/BottomSheet.tsx";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { PromptRefine, type PromptRefineProps } from "../refine/PromptRefine.tsx";

@@ -1,6 +1,6 @@
 /** A composer control with a bubble above it, for its error and for what else it has to say. */
 import type { ReactNode } from "react";
-import { AlertLine } from "../../../../ui/index.ts";
+import { AlertLine } from "#ui/index.ts";
 import "./tools.css";
 
 export function ControlBubble({

@@ -1,5 +1,5 @@
 /** What the user sees when a turn is stopped, refused or fails. */
-import type { CapViolation, CapViolationAction } from "../../../../common/chat/wire.ts";
+import type { CapViolation, CapViolationAction } from "#common/chat/wire.ts";
 import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { changePrefs } from "../state/page.ts";

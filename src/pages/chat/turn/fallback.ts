@@ -1,5 +1,5 @@
 /** After a vendor has refused the key or the bill: asks the others, then the free router. */
-import type { OrchestrateRequest, OrchestrateResult } from "../../../../common/chat/wire.ts";
+import type { OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
 import { FREE_ROUTER_MODEL } from "../../../lib/chat/models.ts";
 import { syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
 import { getVendorKeys } from "../../../lib/vault/vendorKeys.ts";

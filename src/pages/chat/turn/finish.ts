@@ -1,5 +1,5 @@
 /** Turns a reply into the turn's answer, and starts what follows it: verification and the save to history. */
-import type { OrchestrateResult, Redaction, TraceStage } from "../../../../common/chat/wire.ts";
+import type { OrchestrateResult, Redaction, TraceStage } from "#common/chat/wire.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";

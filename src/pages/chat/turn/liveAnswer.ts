@@ -1,6 +1,6 @@
 /** An answer while it streams: its text reaches the list once a frame, and named events change the turn at once. */
-import type { ContextMeta, TraceStage } from "../../../../common/chat/wire.ts";
-import { isRecord } from "../../../../common/normalise.ts";
+import type { ContextMeta, TraceStage } from "#common/chat/wire.ts";
+import { isRecord } from "#common/normalise.ts";
 import { estimateTokens } from "../../../lib/chat/modeCosts.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { patchMessage } from "../state/conversation.ts";

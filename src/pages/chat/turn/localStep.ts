@@ -1,6 +1,6 @@
 /** Everything that a turn takes off the device, after the local replacement of personal data. */
-import type { OrchestrateRequest, WireAttachment } from "../../../../common/chat/wire.ts";
-import { fromBase64, toBase64 } from "../../../../ui/helpers/base64.ts";
+import type { OrchestrateRequest, WireAttachment } from "#common/chat/wire.ts";
+import { fromBase64, toBase64 } from "#ui/helpers/base64.ts";
 import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
 import { type Attachment, isBinaryAttachment } from "../../../lib/chat/attachments.ts";
 import type { ChatMessage } from "../../../lib/chat/messages.ts";

@@ -1,5 +1,5 @@
 /** Marks where the time of a turn goes, for the browser's performance tools. */
-import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
+import type { OrchestrateResult } from "#common/chat/wire.ts";
 
 const PREFIX = "corvane-chat-";
 

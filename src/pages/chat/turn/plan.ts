@@ -1,7 +1,7 @@
 /** Fixes everything that a turn is run with at the moment it is sent, so that a retry runs the same turn. */
 
-import type { ChatMode, ModelPin } from "../../../../common/chat/wire.ts";
-import { classifyPrompt } from "../../../../common/classifier/classifyPrompt.ts";
+import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
+import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
 import { autoTemperature } from "../../../lib/chat/composerOptions.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { estimateTurnCost } from "../../../lib/chat/modeCosts.ts";

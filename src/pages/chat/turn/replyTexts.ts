@@ -1,6 +1,6 @@
 /** What the page tells about a finished answer: notices above the thread, and lines of the session log. */
-import type { OrchestrateResult } from "../../../../common/chat/wire.ts";
-import { pluralize } from "../../../../common/text.ts";
+import type { OrchestrateResult } from "#common/chat/wire.ts";
+import { pluralize } from "#common/text.ts";
 import { streamErrorMessage } from "../../../lib/api/errors.ts";
 import { modelOfPin, vendorOfPin } from "../../../lib/chat/models.ts";
 

@@ -1,5 +1,5 @@
 /** Builds the body of a turn. A field that is undefined here is absent on the wire. */
-import type { OrchestrateRequest, PrefsOverride, PromptOptions } from "../../../../common/chat/wire.ts";
+import type { OrchestrateRequest, PrefsOverride, PromptOptions } from "#common/chat/wire.ts";
 import { contextPinRequestFields } from "../../../lib/chat/contextPins.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";

@@ -1,9 +1,5 @@
 /** The road of one turn: keys, the local step, preparation, the request, and what comes back. */
-import type {
-  ConfirmationRequired,
-  OrchestrateRequest,
-  OrchestrateResult,
-} from "../../../../common/chat/wire.ts";
+import type { ConfirmationRequired, OrchestrateRequest, OrchestrateResult } from "#common/chat/wire.ts";
 import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";

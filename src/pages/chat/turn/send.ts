@@ -1,5 +1,5 @@
 /** What the user can do to start, continue or stop a turn. A conversation runs one at a time. */
-import type { ModelPin } from "../../../../common/chat/wire.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { writeConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";

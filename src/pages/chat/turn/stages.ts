@@ -1,6 +1,6 @@
 /** The stages of a running turn, as the service reports them over two streams. */
-import type { TraceStage } from "../../../../common/chat/wire.ts";
-import { parseJson } from "../../../../common/normalise.ts";
+import type { TraceStage } from "#common/chat/wire.ts";
+import { parseJson } from "#common/normalise.ts";
 import { traceStageLabel } from "../../../lib/inspector/stageLabels.ts";
 import { traceStreamUrl } from "../api.ts";
 

@@ -1,5 +1,5 @@
 /** Recognises a vendor's own words for a bad key or an empty balance, in a refusal or inside an answer. */
-import type { OrchestrateResult, TraceStage } from "../../../../common/chat/wire.ts";
+import type { OrchestrateResult, TraceStage } from "#common/chat/wire.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { routedModel } from "./stages.ts";

@@ -1,5 +1,5 @@
 /** The two checks of an answer that the page asks for: a comparison with other models, and the service's own. */
-import type { ModelPin, VerifyResult } from "../../../../common/chat/wire.ts";
+import type { ModelPin, VerifyResult } from "#common/chat/wire.ts";
 import { type ChatMessage, findPromptMessage } from "../../../lib/chat/messages.ts";
 import { DEFAULT_MODEL_BY_VENDOR, VERIFY_DEFAULT_MODELS, vendorOfPin } from "../../../lib/chat/models.ts";
 import { loadVerificationPrefs } from "../../../lib/chat/preferences.ts";

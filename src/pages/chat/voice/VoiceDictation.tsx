@@ -1,7 +1,7 @@
 /** Push to talk. Every transcript goes to the composer; one that reads as a command is also offered as one. */
 import { Mic, Square } from "lucide-react";
 import { useState } from "react";
-import { Button, IconButton } from "../../../../ui/index.ts";
+import { Button, IconButton } from "#ui/index.ts";
 import { parseVoiceCommand, type VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
 import { ControlBubble } from "../tools/ControlBubble.tsx";
 import { useSpeechRecognition } from "./useSpeechRecognition.ts";

@@ -1,6 +1,6 @@
 /** Listens for one utterance at a time with the browser's speech recognition. */
 import { useEffect, useRef, useState } from "react";
-import { type Recognition, speechRecognitionClass } from "../../../../ui/helpers/speechRecognition.ts";
+import { type Recognition, speechRecognitionClass } from "#ui/helpers/speechRecognition.ts";
 
 export function useSpeechRecognition(onFinal: (transcript: string, language: string) => void) {
   const [listening, setListening] = useState(false);

@@ -1,7 +1,7 @@
 import { act, render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { Recognition } from "../../../../ui/helpers/speechRecognition.ts";
+import type { Recognition } from "#ui/helpers/speechRecognition.ts";
 import { VoiceDictation } from "./VoiceDictation.tsx";
 
 const pressStart = () => userEvent.click(screen.getByRole("button", { name: "Start voice dictation" }));

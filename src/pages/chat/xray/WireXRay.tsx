@@ -1,7 +1,7 @@
 /** Shows, while the user types, which personal data will be replaced and what the draft then looks like. */
 import { ShieldCheck, X } from "lucide-react";
 import { memo, type ReactNode } from "react";
-import { Badge, Button, Chip, cx, IconButton, KeyCap, SvgIcon } from "../../../../ui/index.ts";
+import { Badge, Button, Chip, cx, IconButton, KeyCap, SvgIcon } from "#ui/index.ts";
 import type { RedactionPill } from "../../../lib/chat/privacy/redactPii.ts";
 import "./xray.css";
 

@@ -1,7 +1,7 @@
 /** How an import or a paste ended. */
 import { CircleCheck, TriangleAlert } from "lucide-react";
 import { Link } from "react-router";
-import { Button, SvgIcon } from "../../../../ui/index.ts";
+import { Button, SvgIcon } from "#ui/index.ts";
 import { config } from "../../../lib/config.ts";
 import type { ImportResult } from "./useImportWizard.ts";
 

@@ -1,16 +1,8 @@
 /** Asks the service to pull in what other assistants remember, and lists the entries that it holds. */
 import { Brain } from "lucide-react";
 import { useState } from "react";
-import type { VendorMemoryEntry } from "../../../../common/memory.ts";
-import {
-  Button,
-  DataTable,
-  InlineConfirm,
-  Mark,
-  Skeleton,
-  useAction,
-  useLoad,
-} from "../../../../ui/index.ts";
+import type { VendorMemoryEntry } from "#common/memory.ts";
+import { Button, DataTable, InlineConfirm, Mark, Skeleton, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { EmptyPanel } from "../../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../../components/PageIntro.tsx";

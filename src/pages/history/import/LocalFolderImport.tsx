@@ -1,6 +1,6 @@
 /** Hands a folder of exports to the daemon on this computer, or shows the command that does the same. */
 import { useState } from "react";
-import { Button, CopyButton, useAction, useLoad } from "../../../../ui/index.ts";
+import { Button, CopyButton, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { importLocalFolder, isDaemonRunning } from "../api.ts";
 

@@ -1,6 +1,6 @@
 /** Saves one pasted text as a conversation. */
 import { useState } from "react";
-import { AlertLine, Button, TextAreaField, TextField, useAction } from "../../../../ui/index.ts";
+import { AlertLine, Button, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { uploadConversation } from "../../../lib/history/upload.ts";

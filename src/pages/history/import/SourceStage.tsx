@@ -1,6 +1,6 @@
 /** The first stage of an import: drop any export, or pick the assistant that it comes from. */
 import { Link } from "react-router";
-import { FileDrop, LinkButton, Notice, Tile } from "../../../../ui/index.ts";
+import { FileDrop, LinkButton, Notice, Tile } from "#ui/index.ts";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 import { ImportError } from "./ImportError.tsx";
 import { LocalFolderImport } from "./LocalFolderImport.tsx";

@@ -1,6 +1,6 @@
 /** The two stages after a vendor is known: how to get its export, and uploading it. */
 import { Check } from "lucide-react";
-import { Button, FileDrop, Meter, Notice, SvgIcon } from "../../../../ui/index.ts";
+import { Button, FileDrop, Meter, Notice, SvgIcon } from "#ui/index.ts";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { PageIntro } from "../../../components/PageIntro.tsx";
 import { ImportError } from "./ImportError.tsx";

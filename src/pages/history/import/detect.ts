@@ -1,8 +1,8 @@
 /** Tells from an export's shape which assistant made it. */
-import { isCopilotRow } from "../../../../common/imports/copilot.ts";
-import { hasFragments } from "../../../../common/imports/deepseek.ts";
-import { isGeminiActivity } from "../../../../common/imports/gemini.ts";
-import { asRecord } from "../../../../common/normalise.ts";
+import { isCopilotRow } from "#common/imports/copilot.ts";
+import { hasFragments } from "#common/imports/deepseek.ts";
+import { isGeminiActivity } from "#common/imports/gemini.ts";
+import { asRecord } from "#common/normalise.ts";
 import type { ExportVendor } from "./readers.ts";
 import { firstText, unwrap } from "./shapes.ts";
 

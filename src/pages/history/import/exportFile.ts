@@ -1,9 +1,9 @@
 /** Reads an export file, bare or in a ZIP archive. An archive is checked by its directory before anything is unpacked. */
 import type { Entry, FileEntry } from "@zip.js/zip.js";
-import { parseCsv } from "../../../../common/imports/copilot.ts";
-import { findConversationEntries, hasHtmlActivity } from "../../../../common/imports/entries.ts";
-import { parseAssignedJson } from "../../../../common/imports/grok.ts";
-import { parseJson } from "../../../../common/normalise.ts";
+import { parseCsv } from "#common/imports/copilot.ts";
+import { findConversationEntries, hasHtmlActivity } from "#common/imports/entries.ts";
+import { parseAssignedJson } from "#common/imports/grok.ts";
+import { parseJson } from "#common/normalise.ts";
 
 const MIB = 1024 * 1024;
 

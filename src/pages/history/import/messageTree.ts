@@ -1,5 +1,5 @@
 /** Puts the messages of a conversation tree into reading order, with all its branches. */
-import { asRecord, isRecord } from "../../../../common/normalise.ts";
+import { asRecord, isRecord } from "#common/normalise.ts";
 import { type Item, itemOf } from "./shapes.ts";
 
 interface Place {

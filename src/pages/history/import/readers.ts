@@ -1,11 +1,11 @@
 /** Turns the parsed export of each assistant into conversation records, in the export's order. */
-import { chatGptMessageText } from "../../../../common/imports/chatgpt.ts";
-import { claudeMessageText } from "../../../../common/imports/claude.ts";
-import { groupCopilotRows, isCopilotRow } from "../../../../common/imports/copilot.ts";
-import { deepSeekFragments, hasFragments } from "../../../../common/imports/deepseek.ts";
-import { isGeminiActivity, readGeminiActivity } from "../../../../common/imports/gemini.ts";
-import { grokTime, groupGrokChatItems } from "../../../../common/imports/grok.ts";
-import { asRecord } from "../../../../common/normalise.ts";
+import { chatGptMessageText } from "#common/imports/chatgpt.ts";
+import { claudeMessageText } from "#common/imports/claude.ts";
+import { groupCopilotRows, isCopilotRow } from "#common/imports/copilot.ts";
+import { deepSeekFragments, hasFragments } from "#common/imports/deepseek.ts";
+import { isGeminiActivity, readGeminiActivity } from "#common/imports/gemini.ts";
+import { grokTime, groupGrokChatItems } from "#common/imports/grok.ts";
+import { asRecord } from "#common/normalise.ts";
 import type { ConversationRecord, HistoryMessage } from "../../../lib/history/record.ts";
 import { htmlToText } from "./htmlToText.ts";
 import { messagesInOrder } from "./messageTree.ts";

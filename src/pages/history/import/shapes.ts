@@ -1,5 +1,5 @@
 /** What the export readers share: walking lists, and building messages and records. */
-import { asRecord } from "../../../../common/normalise.ts";
+import { asRecord } from "#common/normalise.ts";
 import type { ConversationRecord, HistoryMessage } from "../../../lib/history/record.ts";
 
 export type Item = Record<string, unknown>;

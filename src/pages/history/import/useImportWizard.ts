@@ -1,6 +1,6 @@
 /** The guided import of an export: choosing its vendor, reading the file, and uploading what it holds. */
 import { useState } from "react";
-import { errorText, localStore, useLatest } from "../../../../ui/index.ts";
+import { errorText, localStore, useLatest } from "#ui/index.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";

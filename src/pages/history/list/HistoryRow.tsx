@@ -1,8 +1,8 @@
 /** One conversation in the history's list. */
 import type { CSSProperties } from "react";
 import { Link } from "react-router";
-import type { HistoryListItem } from "../../../../common/api/history.ts";
-import { InlineConfirm } from "../../../../ui/index.ts";
+import type { HistoryListItem } from "#common/api/history.ts";
+import { InlineConfirm } from "#ui/index.ts";
 import { VENDOR_STYLES, type VendorStyle } from "../../../components/VendorBadge.tsx";
 import { isCapturedTool, isConnectorTool, toolLabel } from "../../../lib/history/tools.ts";
 

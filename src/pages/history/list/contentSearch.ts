@@ -1,6 +1,6 @@
 /** Searches the words of conversations in this browser, so that the text looked for never reaches the service. */
-import type { HistoryListItem } from "../../../../common/api/history.ts";
-import { asRecord, isRecord } from "../../../../common/normalise.ts";
+import type { HistoryListItem } from "#common/api/history.ts";
+import { asRecord, isRecord } from "#common/normalise.ts";
 import { fetchStoredConversation, openConversationBody } from "../../../lib/history/stored.ts";
 import { type HistoryQuery, searchHistory } from "../api.ts";
 

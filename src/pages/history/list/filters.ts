@@ -1,6 +1,6 @@
 /** The history's filters: how they stand in the address, what the service is asked, and how texts are matched. */
-import type { HistoryListItem } from "../../../../common/api/history.ts";
-import { DAY_MS } from "../../../../common/periods.ts";
+import type { HistoryListItem } from "#common/api/history.ts";
+import { DAY_MS } from "#common/periods.ts";
 import type { HistoryQuery } from "../api.ts";
 
 export const DEFAULT_FILTERS = {

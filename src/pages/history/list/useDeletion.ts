@@ -1,6 +1,6 @@
 /** Deletes one conversation, or a selection of them one after another. A failed one stays listed and selected. */
 import { useState } from "react";
-import { errorText, useConfirmDialog } from "../../../../ui/index.ts";
+import { errorText, useConfirmDialog } from "#ui/index.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { deleteConversation } from "../api.ts";
 import { useSelection } from "../useSelection.ts";

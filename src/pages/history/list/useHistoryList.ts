@@ -1,7 +1,7 @@
 /** Loads the history in one of three ways: the service's list, its search by meaning, or the search of contents here. */
 import { useState } from "react";
-import type { HistoryListItem } from "../../../../common/api/history.ts";
-import { useLatest } from "../../../../ui/index.ts";
+import type { HistoryListItem } from "#common/api/history.ts";
+import { useLatest } from "#ui/index.ts";
 import { ENCRYPTION_KEY_CHANGED } from "../../../lib/crypto/contentKey.ts";
 import { type ListPage, usePagedList } from "../../../lib/usePagedList.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";

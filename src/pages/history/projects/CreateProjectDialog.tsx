@@ -1,6 +1,6 @@
 /** Asks for the name of a new project. */
 import { useState } from "react";
-import { Button, Dialog, TextField, useAction } from "../../../../ui/index.ts";
+import { Button, Dialog, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 

@@ -2,7 +2,7 @@
 import { Check, Folder, Pencil, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import { Badge, IconButton, InlineConfirm, SvgIcon, useAction } from "../../../../ui/index.ts";
+import { Badge, IconButton, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { type Project, projectsStore } from "../../../lib/stores/projects.ts";
 

@@ -10,7 +10,7 @@ import {
   TextAreaField,
   TextField,
   useAction,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { addSource, type NewSource } from "../api.ts";
 

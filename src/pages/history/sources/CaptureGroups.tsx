@@ -1,6 +1,6 @@
 /** The tools that conversations can be captured from, in groups, each with its health and a way to repair it. */
-import type { CaptureTool } from "../../../../common/api/sources.ts";
-import { Badge } from "../../../../ui/index.ts";
+import type { CaptureTool } from "#common/api/sources.ts";
+import { Badge } from "#ui/index.ts";
 import { toState } from "./details.ts";
 import { StateBadge } from "./StateBadge.tsx";
 

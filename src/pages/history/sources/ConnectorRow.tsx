@@ -1,6 +1,6 @@
 /** One outside service that the account is, or could be, connected to. */
 import { Link2 } from "lucide-react";
-import { Button, SvgIcon, useAction } from "../../../../ui/index.ts";
+import { Button, SvgIcon, useAction } from "#ui/index.ts";
 import { disconnectConnector, startConnection } from "../api.ts";
 import type { Connector } from "./details.ts";
 import { StateBadge } from "./StateBadge.tsx";

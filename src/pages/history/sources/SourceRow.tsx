@@ -1,7 +1,7 @@
 /** One added source, to export, read again or remove. */
 import { ClipboardList, FileText, Folder, Globe, type LucideIcon, NotebookPen, Play } from "lucide-react";
-import type { SourceRecord } from "../../../../common/api/sources.ts";
-import { Button, downloadText, InlineConfirm, SvgIcon, useAction } from "../../../../ui/index.ts";
+import type { SourceRecord } from "#common/api/sources.ts";
+import { Button, downloadText, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ExternalLink } from "../../../components/ExternalLink.tsx";
 import { deleteSource, getSourceText, reingestSource } from "../api.ts";

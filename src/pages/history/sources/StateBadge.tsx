@@ -1,5 +1,5 @@
 /** The state of a source, a connector or a capture tool, in a word. */
-import { Badge } from "../../../../ui/index.ts";
+import { Badge } from "#ui/index.ts";
 import { STATE_LABELS, type State } from "./details.ts";
 
 export const StateBadge = ({ state }: { state: State }) => (

@@ -1,10 +1,6 @@
 /** What the Sources page says about a source or a connector: states and metadata, never content. */
-import type {
-  ConnectedConnector,
-  ConnectorCatalogEntry,
-  SourceRecord,
-} from "../../../../common/api/sources.ts";
-import { trimText } from "../../../../common/normalise.ts";
+import type { ConnectedConnector, ConnectorCatalogEntry, SourceRecord } from "#common/api/sources.ts";
+import { trimText } from "#common/normalise.ts";
 
 export const STATE_LABELS = {
   pending: { label: "Pending", tone: "warning" },

@@ -1,9 +1,9 @@
 /** The stored trace of a conversation's latest turn. It is fetched only when somebody opens it. */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { ConversationTrace } from "../../../../common/api/history.ts";
-import { RECORDING_TOOL } from "../../../../common/desktopChats.ts";
-import { Button, LoadingState, useLoad } from "../../../../ui/index.ts";
+import type { ConversationTrace } from "#common/api/history.ts";
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { Button, LoadingState, useLoad } from "#ui/index.ts";
 import { isCapturedTool, isConnectorTool } from "../../../lib/history/tools.ts";
 import { getTrace } from "../api.ts";
 

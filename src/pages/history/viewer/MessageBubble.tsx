@@ -1,8 +1,8 @@
 /** One stored message, with what a multi-model answer was made of and the snapshot of its turn. */
-import type { TurnSnapshot } from "../../../../common/api/history.ts";
-import { asRecord } from "../../../../common/normalise.ts";
-import { cx, Disclosure, Mark } from "../../../../ui/index.ts";
-import { Prose } from "../../../../ui/markdown.tsx";
+import type { TurnSnapshot } from "#common/api/history.ts";
+import { asRecord } from "#common/normalise.ts";
+import { cx, Disclosure, Mark } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import type { HistoryMessage } from "../../../lib/history/record.ts";
 import { SnapshotPill } from "./SnapshotPill.tsx";
 

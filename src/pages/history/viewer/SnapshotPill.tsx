@@ -2,10 +2,10 @@
 
 import { Info, X } from "lucide-react";
 import { useState } from "react";
-import type { TurnSnapshot } from "../../../../common/api/history.ts";
-import { formatFixedUsd } from "../../../../common/figures.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { DescriptionList, IconButton, StatusDot } from "../../../../ui/index.ts";
+import type { TurnSnapshot } from "#common/api/history.ts";
+import { formatFixedUsd } from "#common/figures.ts";
+import { capitalize } from "#common/text.ts";
+import { DescriptionList, IconButton, StatusDot } from "#ui/index.ts";
 import { VENDOR_STYLES, vendorOfModel } from "../../../components/VendorBadge.tsx";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 

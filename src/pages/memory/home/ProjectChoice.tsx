@@ -1,7 +1,7 @@
 /** Picks the active project, whose memory answers draw on. */
 import { useEffect } from "react";
 import { Link } from "react-router";
-import { AlertLine, Chip } from "../../../../ui/index.ts";
+import { AlertLine, Chip } from "#ui/index.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { Section } from "../parts.tsx";
 

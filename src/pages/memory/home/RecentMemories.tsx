@@ -1,7 +1,7 @@
 /** The newest memories in force, of all scopes or of the active project alone. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { AlertLine, Chip, Skeleton, useLoad } from "../../../../ui/index.ts";
+import { AlertLine, Chip, Skeleton, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../../components/EmptyPanel.tsx";
 import { MemoryCard } from "../../../components/MemoryCard.tsx";
 import { projectsStore } from "../../../lib/stores/projects.ts";

@@ -1,6 +1,6 @@
 /** Takes a new fact in the user's own words. */
 import { useState } from "react";
-import { Button, useAction } from "../../../../ui/index.ts";
+import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";

@@ -1,7 +1,7 @@
 /** One entry from another assistant's memory, to edit, exclude or delete. */
 import { useState } from "react";
-import type { VendorMemoryEntry } from "../../../../common/memory.ts";
-import { Button, cx, InlineConfirm, LinkButton, useAction } from "../../../../ui/index.ts";
+import type { VendorMemoryEntry } from "#common/memory.ts";
+import { Button, cx, InlineConfirm, LinkButton, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import {

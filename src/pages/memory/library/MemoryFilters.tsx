@@ -1,5 +1,5 @@
 /** The filters of the memory library. One that is left empty is not sent. */
-import { Field, SearchField, Select, Slider, TextField } from "../../../../ui/index.ts";
+import { Field, SearchField, Select, Slider, TextField } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import type { MemoryListQuery } from "../api.ts";
 

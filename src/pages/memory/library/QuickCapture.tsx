@@ -1,6 +1,6 @@
 /** Saves a thought in one line. A shortcut leads to the field from anywhere on the page. */
 import { useRef, useState } from "react";
-import { Button, useAction, useFlash } from "../../../../ui/index.ts";
+import { Button, useAction, useFlash } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { captureText } from "../api.ts";

@@ -7,9 +7,9 @@ import {
   type ProfileFieldDefinition,
   type ProfileFieldValue,
   type ProfileSchema,
-} from "../../../../common/memory.ts";
-import { parseJson } from "../../../../common/normalise.ts";
-import { Button, Checkbox, useAction } from "../../../../ui/index.ts";
+} from "#common/memory.ts";
+import { parseJson } from "#common/normalise.ts";
+import { Button, Checkbox, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { isMemoryOpen } from "../../../lib/memory/gate.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";

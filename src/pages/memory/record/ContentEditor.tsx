@@ -1,7 +1,7 @@
 /** A memory's current words, and the form that corrects them. */
 import { useState } from "react";
-import type { MemoryRecord } from "../../../../common/memory.ts";
-import { Button, Checkbox, useAction } from "../../../../ui/index.ts";
+import type { MemoryRecord } from "#common/memory.ts";
+import { Button, Checkbox, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { assertMemory } from "../api.ts";

@@ -1,6 +1,6 @@
 /** Why a memory is held, where it was used, and the evidence and revisions behind it. */
-import type { MemoryRecord, MemoryRevision } from "../../../../common/memory.ts";
-import { Button, DescriptionList } from "../../../../ui/index.ts";
+import type { MemoryRecord, MemoryRevision } from "#common/memory.ts";
+import { Button, DescriptionList } from "#ui/index.ts";
 import { editableText, Section, twoDecimals } from "../parts.tsx";
 
 const localTime = (time: string) => new Date(time).toLocaleString();

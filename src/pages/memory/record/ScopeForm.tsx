@@ -1,8 +1,8 @@
 /** Copies or moves a memory to another scope. */
 import { useId, useState } from "react";
 import { Link } from "react-router";
-import type { MemoryScope } from "../../../../common/memory.ts";
-import { Button, Field, Select, TextField } from "../../../../ui/index.ts";
+import type { MemoryScope } from "#common/memory.ts";
+import { Button, Field, Select, TextField } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { mutationsOf } from "../api.ts";

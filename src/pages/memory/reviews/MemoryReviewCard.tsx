@@ -1,7 +1,7 @@
 /** One candidate for memory, with its evidence and the five decisions on it. */
 import { useState } from "react";
-import type { MemoryCitation, MemoryDecision, MemoryReview } from "../../../../common/memory.ts";
-import { asRecord } from "../../../../common/normalise.ts";
+import type { MemoryCitation, MemoryDecision, MemoryReview } from "#common/memory.ts";
+import { asRecord } from "#common/normalise.ts";
 import {
   Button,
   type ButtonVariant,
@@ -10,7 +10,7 @@ import {
   TextField,
   useAction,
   useLoad,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { decideReview, getReview } from "../api.ts";
 import { editableText, twoDecimals } from "../parts.tsx";

@@ -1,5 +1,5 @@
 /** Which decisions a review takes right now. */
-import type { MemoryDecision, MemoryReview } from "../../../../common/memory.ts";
+import type { MemoryDecision, MemoryReview } from "#common/memory.ts";
 
 /** A review that has been processing for this long accepts its own decision again. */
 export const REVIEW_RETRY_AFTER_MS = 15 * 60_000;

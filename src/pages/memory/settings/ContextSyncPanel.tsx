@@ -1,8 +1,8 @@
 /** Compares a repository's context files with memory. All of it happens in this browser. */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { MemoryRecord } from "../../../../common/memory.ts";
-import { AlertLine, Badge, Button, useAction, useLoad } from "../../../../ui/index.ts";
+import type { MemoryRecord } from "#common/memory.ts";
+import { AlertLine, Badge, Button, useAction, useLoad } from "#ui/index.ts";
 import { IN_FORCE, listMemories } from "../api.ts";
 import { type ContextTarget, compareContextWithMemory, contextTargetStatus } from "./contextComparison.ts";
 import { type ContextFile, readContextFilesFromList, readRepositoryContextFiles } from "./contextFiles.ts";

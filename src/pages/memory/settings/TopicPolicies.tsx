@@ -1,7 +1,7 @@
 /** For each topic: remember it, ask first, or never. The controls show what is stored. */
 import { useState } from "react";
-import type { TopicPreference } from "../../../../common/memory.ts";
-import { AlertLine, Button, Checkbox, errorText, Select, Skeleton, useLoad } from "../../../../ui/index.ts";
+import type { TopicPreference } from "#common/memory.ts";
+import { AlertLine, Button, Checkbox, errorText, Select, Skeleton, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { listTopicPolicies, setTopicPolicy } from "../api.ts";

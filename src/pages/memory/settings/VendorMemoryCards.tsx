@@ -1,6 +1,6 @@
 /** The three assistants whose memory could be brought in, each with its count and its daily switch. */
 import { Link } from "react-router";
-import { Button, Checkbox, InlineConfirm, Mark, useAction, useLoad } from "../../../../ui/index.ts";
+import { Button, Checkbox, InlineConfirm, Mark, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import {
   disconnectVendor,

@@ -1,5 +1,5 @@
 /** Splits context files into decisions, and tells which of them memory holds, lacks or words differently. */
-import type { MemoryRecord } from "../../../../common/memory.ts";
+import type { MemoryRecord } from "#common/memory.ts";
 import { type ContextFile, contextFileLabel } from "./contextFiles.ts";
 
 export interface ContextTarget {

@@ -1,5 +1,5 @@
 /** A row's button with a busy state of its own. Its failure goes to `onError`, or else to the app's notices. */
-import { Button, type ButtonProps, errorText, useAction } from "../../../../ui/index.ts";
+import { Button, type ButtonProps, errorText, useAction } from "#ui/index.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 
 export interface ActionButtonProps extends Omit<ButtonProps, "onClick" | "onError" | "busy"> {

@@ -1,6 +1,6 @@
 /** A dialog around a small form. It closes after a success, and stays open with the message after a failure. */
 import type { ReactNode } from "react";
-import { Button, Dialog, type DialogSize, useAction } from "../../../../ui/index.ts";
+import { Button, Dialog, type DialogSize, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 

@@ -1,6 +1,6 @@
 /** A loaded list in its states: failed, loading, empty, or as ruled rows. A failed load never looks empty. */
 import type { ReactNode } from "react";
-import { LoadingState } from "../../../../ui/index.ts";
+import { LoadingState } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import "../../../components/PageIntro.css";
 import "./parts.css";

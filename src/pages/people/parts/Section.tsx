@@ -1,6 +1,6 @@
 /** A part of a page under its own heading. */
 import type { ReactNode } from "react";
-import { CardHeader } from "../../../../ui/index.ts";
+import { CardHeader } from "#ui/index.ts";
 
 export function Section({ title, note, children }: { title: string; note?: ReactNode; children: ReactNode }) {
   return (

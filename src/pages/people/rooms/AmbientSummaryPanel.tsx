@@ -1,5 +1,5 @@
 /** The room's summary, written anew on request. */
-import { Button, CardHeader, LoadingState, useAction, useLoad } from "../../../../ui/index.ts";
+import { Button, CardHeader, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { formatClock } from "../parts/texts.ts";

@@ -1,7 +1,7 @@
 /** Questions about the room that stay in this panel, and go with it. */
 import { useState } from "react";
-import type { RoomEntry } from "../../../../common/api/people/rooms.ts";
-import { Button, CardHeader, cx, Disclosure, useAction } from "../../../../ui/index.ts";
+import type { RoomEntry } from "#common/api/people/rooms.ts";
+import { Button, CardHeader, cx, Disclosure, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { randomId } from "../../../lib/randomId.ts";

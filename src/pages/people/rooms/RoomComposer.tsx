@@ -1,7 +1,7 @@
 /** Posts to a room, or asks a model about it. The text lives here, so typing never draws the stream. */
 import { type KeyboardEvent, useRef, useState } from "react";
-import type { Room, RoomEntry } from "../../../../common/api/people/rooms.ts";
-import { type Action, Button, useAction } from "../../../../ui/index.ts";
+import type { Room, RoomEntry } from "#common/api/people/rooms.ts";
+import { type Action, Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { askRoom, postEntry } from "./api.ts";
 import { ROOM_MODE_LOOKS } from "./tables.ts";

@@ -1,7 +1,7 @@
 /** What happens in a room, from its event stream. */
 import { useEffect, useState } from "react";
-import type { RoomActivityEvent } from "../../../../common/api/people/rooms.ts";
-import { parseJson } from "../../../../common/normalise.ts";
+import type { RoomActivityEvent } from "#common/api/people/rooms.ts";
+import { parseJson } from "#common/normalise.ts";
 import { activityUrl } from "./api.ts";
 
 const KEPT_EVENTS = 20;

@@ -1,7 +1,7 @@
 /** A room's entries. It follows the newest one. */
 import { memo, useLayoutEffect, useRef } from "react";
-import type { RoomEntry } from "../../../../common/api/people/rooms.ts";
-import { SvgIcon } from "../../../../ui/index.ts";
+import type { RoomEntry } from "#common/api/people/rooms.ts";
+import { SvgIcon } from "#ui/index.ts";
 import { formatClock } from "../parts/texts.ts";
 import { ROOM_ENTRY_LABELS } from "./tables.ts";
 

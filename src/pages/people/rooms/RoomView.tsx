@@ -2,9 +2,9 @@
 import { ArrowLeft, Lock, type LucideIcon, StickyNote, Zap } from "lucide-react";
 import { lazy, Suspense, useState } from "react";
 import { Link } from "react-router";
-import type { Room, RoomEntry, RoomMode } from "../../../../common/api/people/rooms.ts";
-import { ROOM_MODES } from "../../../../common/vocabulary.ts";
-import { Chip, LoadingState, Segments, SvgIcon, useAction, useLoad } from "../../../../ui/index.ts";
+import type { Room, RoomEntry, RoomMode } from "#common/api/people/rooms.ts";
+import { ROOM_MODES } from "#common/vocabulary.ts";
+import { Chip, LoadingState, Segments, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { AmbientSummaryPanel } from "./AmbientSummaryPanel.tsx";

@@ -1,10 +1,10 @@
 /** The members of a space. Managers change roles and remove people, but never the last manager. */
 import { X } from "lucide-react";
 import { useState } from "react";
-import type { SpaceMember } from "../../../../common/api/spaces.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { SPACE_MANAGER_ROLES, SPACE_ROLES } from "../../../../common/vocabulary.ts";
-import { Avatar, Badge, InlineConfirm, Select, SvgIcon, useAction, useLoad } from "../../../../ui/index.ts";
+import type { SpaceMember } from "#common/api/spaces.ts";
+import { capitalize } from "#common/text.ts";
+import { SPACE_MANAGER_ROLES, SPACE_ROLES } from "#common/vocabulary.ts";
+import { Avatar, Badge, InlineConfirm, Select, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";

@@ -1,7 +1,7 @@
 /** The requests of the room pages. Those that ask a model bring the user's own keys. */
-import type { RoomMode, roomsApi } from "../../../../common/api/people/rooms.ts";
-import type { spacesApi } from "../../../../common/api/spaces.ts";
-import type { SPACE_ROLES, SPACE_TYPES } from "../../../../common/vocabulary.ts";
+import type { RoomMode, roomsApi } from "#common/api/people/rooms.ts";
+import type { spacesApi } from "#common/api/spaces.ts";
+import type { SPACE_ROLES, SPACE_TYPES } from "#common/vocabulary.ts";
 import { resolveApiBase } from "../../../lib/api/base.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { loadOwnKeys } from "../parts/ownKeys.ts";

@@ -1,9 +1,9 @@
 /** The dialogs that make a space and a room. */
 import { useState } from "react";
-import type { Room, RoomMode } from "../../../../common/api/people/rooms.ts";
-import type { SpaceSummary } from "../../../../common/api/spaces.ts";
-import { ROOM_MODES, SPACE_TYPES } from "../../../../common/vocabulary.ts";
-import { ChoiceList, Segments, TextField } from "../../../../ui/index.ts";
+import type { Room, RoomMode } from "#common/api/people/rooms.ts";
+import type { SpaceSummary } from "#common/api/spaces.ts";
+import { ROOM_MODES, SPACE_TYPES } from "#common/vocabulary.ts";
+import { ChoiceList, Segments, TextField } from "#ui/index.ts";
 import { FormDialog } from "../parts/FormDialog.tsx";
 import { createRoom, createSpace, type SpaceType } from "./api.ts";
 import { ROOM_MODE_LOOKS, SPACE_TYPE_LOOKS } from "./tables.ts";

@@ -16,7 +16,7 @@ import {
   Star,
   Zap,
 } from "lucide-react";
-import type { RoomMode } from "../../../../common/api/people/rooms.ts";
+import type { RoomMode } from "#common/api/people/rooms.ts";
 import type { SpaceType } from "./api.ts";
 
 interface Look {

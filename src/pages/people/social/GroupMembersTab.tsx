@@ -1,7 +1,7 @@
 /** A group's members. The owner adds and removes them. */
 import { useState } from "react";
-import type { SocialGroupDetail } from "../../../../common/api/people/social.ts";
-import { AlertLine } from "../../../../ui/index.ts";
+import type { SocialGroupDetail } from "#common/api/people/social.ts";
+import { AlertLine } from "#ui/index.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 import { addGroupMember, removeGroupMember } from "./api.ts";
 import { PeopleSearch } from "./PeopleSearch.tsx";

@@ -1,6 +1,6 @@
 /** A group's threads, and the form for a new one. A thread opens nothing further, so its text stands in the list. */
 import { useState } from "react";
-import { Button, TextAreaField, TextField, useAction, useLoad } from "../../../../ui/index.ts";
+import { Button, TextAreaField, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";

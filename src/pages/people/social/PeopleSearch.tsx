@@ -1,7 +1,7 @@
 /** Finds people by handle or name, and offers one action for each. */
 import { useState } from "react";
-import type { SocialUser } from "../../../../common/api/people/social.ts";
-import { SearchField, useLoad } from "../../../../ui/index.ts";
+import type { SocialUser } from "#common/api/people/social.ts";
+import { SearchField, useLoad } from "#ui/index.ts";
 import { useSettledValue } from "../../../lib/useSettledValue.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 import { LoadedList } from "../parts/LoadedList.tsx";

@@ -1,6 +1,6 @@
 /** A person's name and handle, with the row's buttons. */
 import type { ReactNode } from "react";
-import { Avatar } from "../../../../ui/index.ts";
+import { Avatar } from "#ui/index.ts";
 
 export interface PersonRowProps {
   person: { display_name: string; handle: string };

@@ -1,5 +1,5 @@
 /** The requests of the people, feed and group pages. */
-import type { socialApi } from "../../../../common/api/people/social.ts";
+import type { socialApi } from "#common/api/people/social.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof socialApi>();

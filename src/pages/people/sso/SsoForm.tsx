@@ -1,9 +1,9 @@
 /** The form of the identity provider. The stored certificate is never read back. */
 import { Save } from "lucide-react";
 import { type ChangeEvent, useState } from "react";
-import type { SsoConfig } from "../../../../common/api/people/sso.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { SSO_PROVIDERS } from "../../../../common/vocabulary.ts";
+import type { SsoConfig } from "#common/api/people/sso.ts";
+import { capitalize } from "#common/text.ts";
+import { SSO_PROVIDERS } from "#common/vocabulary.ts";
 import {
   Disclosure,
   Field,
@@ -13,7 +13,7 @@ import {
   TextAreaField,
   TextField,
   useSave,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { resolveApiBase } from "../../../lib/api/base.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";

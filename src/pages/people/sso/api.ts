@@ -1,6 +1,6 @@
 /** The requests of the single sign-on page. */
-import type { InputOf } from "../../../../common/api/contract.ts";
-import type { ssoApi } from "../../../../common/api/people/sso.ts";
+import type { InputOf } from "#common/api/contract.ts";
+import type { ssoApi } from "#common/api/people/sso.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof ssoApi>();

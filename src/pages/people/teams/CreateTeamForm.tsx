@@ -1,8 +1,8 @@
 /** What a user without a team sees. */
 import { Users } from "lucide-react";
 import { useState } from "react";
-import type { TeamRecord } from "../../../../common/api/people/teams.ts";
-import { Button, SvgIcon, TextField, useAction } from "../../../../ui/index.ts";
+import type { TeamRecord } from "#common/api/people/teams.ts";
+import { Button, SvgIcon, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { createTeam } from "./api.ts";
 

@@ -1,6 +1,6 @@
 /** One required field and its button. The field is emptied after a success, and keeps its text after a failure. */
 import { type ReactNode, useState } from "react";
-import { Button, useAction } from "../../../../ui/index.ts";
+import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 

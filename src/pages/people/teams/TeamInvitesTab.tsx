@@ -1,7 +1,7 @@
 /** Invitations by email, and those that are pending. */
 import { useState } from "react";
-import { capitalize } from "../../../../common/text.ts";
-import { Select, useLoad } from "../../../../ui/index.ts";
+import { capitalize } from "#common/text.ts";
+import { Select, useLoad } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";

@@ -1,7 +1,7 @@
 /** The vendor keys that the team shares. A key is sent once and never comes back. */
 import { useState } from "react";
-import { TEAM_KEY_VENDORS } from "../../../../common/people/teams.ts";
-import { Button, Select, useAction, useLoad } from "../../../../ui/index.ts";
+import { TEAM_KEY_VENDORS } from "#common/people/teams.ts";
+import { Button, Select, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";

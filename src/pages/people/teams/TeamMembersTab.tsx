@@ -1,8 +1,8 @@
 /** The team's members, and the invitation that team and project administrators send. */
 import { useState } from "react";
-import type { TeamMember } from "../../../../common/api/people/teams.ts";
-import { isManagingRole } from "../../../../common/people/teams.ts";
-import { Avatar, Badge, Select } from "../../../../ui/index.ts";
+import type { TeamMember } from "#common/api/people/teams.ts";
+import { isManagingRole } from "#common/people/teams.ts";
+import { Avatar, Badge, Select } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { useCachedQuery } from "../../../lib/requestCache.ts";

@@ -1,5 +1,5 @@
 /** The facts that go along with questions in the team's projects and rooms. */
-import { useLoad } from "../../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";
 import { Section } from "../parts/Section.tsx";
 import { addMemory, listMemories, removeMemory } from "./api.ts";

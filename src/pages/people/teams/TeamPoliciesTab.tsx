@@ -7,17 +7,9 @@ import {
   REASONING_LOCKS,
   type RoleOverrideMatrix,
   TEAM_OVERRIDE_ROLES,
-} from "../../../../common/people/teams.ts";
-import { capitalize } from "../../../../common/text.ts";
-import {
-  Checkbox,
-  DataTable,
-  LoadingState,
-  SaveButton,
-  Select,
-  useLoad,
-  useSave,
-} from "../../../../ui/index.ts";
+} from "#common/people/teams.ts";
+import { capitalize } from "#common/text.ts";
+import { Checkbox, DataTable, LoadingState, SaveButton, Select, useLoad, useSave } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { Section } from "../parts/Section.tsx";

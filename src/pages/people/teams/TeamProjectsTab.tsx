@@ -1,8 +1,8 @@
 /** The team's projects. */
 
 import { Link } from "react-router";
-import { pluralize } from "../../../../common/text.ts";
-import { useLoad } from "../../../../ui/index.ts";
+import { pluralize } from "#common/text.ts";
+import { useLoad } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { LoadedList } from "../parts/LoadedList.tsx";

@@ -1,6 +1,6 @@
 /** The team's name. */
 import { useState } from "react";
-import { SaveButton, TextField, useSave } from "../../../../ui/index.ts";
+import { SaveButton, TextField, useSave } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { Section } from "../parts/Section.tsx";
 import { updateTeam } from "./api.ts";

@@ -1,6 +1,6 @@
 /** The requests of the team pages. */
-import type { teamsApi } from "../../../../common/api/people/teams.ts";
-import type { RoleOverrideMatrix, TeamLockedFields } from "../../../../common/people/teams.ts";
+import type { teamsApi } from "#common/api/people/teams.ts";
+import type { RoleOverrideMatrix, TeamLockedFields } from "#common/people/teams.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 
 const call = clientFor<typeof teamsApi>();

@@ -1,5 +1,5 @@
 /** The settings that a team can lock, with the value that each starts on. */
-import type { LockableField, TeamLockedFields } from "../../../../common/people/teams.ts";
+import type { LockableField, TeamLockedFields } from "#common/people/teams.ts";
 
 type Table = {
   [Field in LockableField]: { label: string; description: string; first: TeamLockedFields[Field] };

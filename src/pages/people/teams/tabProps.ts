@@ -1,5 +1,5 @@
 /** What every tab of the team page gets. */
-import type { TeamRecord } from "../../../../common/api/people/teams.ts";
+import type { TeamRecord } from "#common/api/people/teams.ts";
 
 export interface TeamTabProps {
   team: TeamRecord;

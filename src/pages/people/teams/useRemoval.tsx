@@ -1,6 +1,6 @@
 /** "Remove" buttons that ask first. `notices` holds their question and their failure. */
 import { useState } from "react";
-import { ErrorBanner, useConfirmDialog } from "../../../../ui/index.ts";
+import { ErrorBanner, useConfirmDialog } from "#ui/index.ts";
 import { ActionButton } from "../parts/ActionButton.tsx";
 
 export function useRemoval(title: string, fallback: string) {

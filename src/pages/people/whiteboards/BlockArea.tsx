@@ -13,8 +13,8 @@ import {
 } from "lucide-react";
 import { type ComponentType, memo } from "react";
 import { useStore } from "zustand";
-import type { WhiteboardBlock } from "../../../../common/people/whiteboards.ts";
-import { Button, IconButton, SvgIcon } from "../../../../ui/index.ts";
+import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
+import { Button, IconButton, SvgIcon } from "#ui/index.ts";
 import { EmptyPanel } from "../../../components/EmptyPanel.tsx";
 import { randomId } from "../../../lib/randomId.ts";
 import { AiBlock } from "./blocks/AiBlock.tsx";

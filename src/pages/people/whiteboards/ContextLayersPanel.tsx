@@ -1,5 +1,5 @@
 /** What goes along with the questions of AI blocks, and the switch that leaves it out. */
-import { Badge, Disclosure, SwitchRow } from "../../../../ui/index.ts";
+import { Badge, Disclosure, SwitchRow } from "#ui/index.ts";
 
 const LAYERS = [
   { name: "Active behavior", kind: "persona", isAlwaysOn: false },

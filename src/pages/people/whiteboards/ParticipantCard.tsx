@@ -1,8 +1,8 @@
 /** A participant's avatar, and the card with the details and what a manager may change. */
-import type { WhiteboardParticipant } from "../../../../common/api/people/whiteboards.ts";
-import { ASSIGNABLE_BOARD_ROLES } from "../../../../common/people/whiteboards.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { Avatar, Badge, Button } from "../../../../ui/index.ts";
+import type { WhiteboardParticipant } from "#common/api/people/whiteboards.ts";
+import { ASSIGNABLE_BOARD_ROLES } from "#common/people/whiteboards.ts";
+import { capitalize } from "#common/text.ts";
+import { Avatar, Badge, Button } from "#ui/index.ts";
 import { changeParticipant, removeParticipant } from "./api.ts";
 import { avatarColor } from "./avatarColor.ts";
 

@@ -1,9 +1,9 @@
 /** The people of a board. It reads their list again and again, and reports the user's own presence. */
 import { Plus } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { WhiteboardRole } from "../../../../common/people/whiteboards.ts";
-import { capitalize, pluralize } from "../../../../common/text.ts";
-import { Button, errorText, LoadingState, Popover, SvgIcon, useLoad } from "../../../../ui/index.ts";
+import type { WhiteboardRole } from "#common/people/whiteboards.ts";
+import { capitalize, pluralize } from "#common/text.ts";
+import { Button, errorText, LoadingState, Popover, SvgIcon, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";

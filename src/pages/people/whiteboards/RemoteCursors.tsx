@@ -1,7 +1,7 @@
 /** The other people's pointers. A move sets one transform and draws nothing else. */
 import { type CSSProperties, useEffect, useRef } from "react";
 import { useStore } from "zustand";
-import type { Cursor } from "../../../../common/people/whiteboards.ts";
+import type { Cursor } from "#common/people/whiteboards.ts";
 import type { LiveBoard } from "./live/liveBoard.ts";
 
 const CURSOR_COLORS = ["#6366f1", "#ec4899", "#f59e0b", "#10b981", "#3b82f6"];

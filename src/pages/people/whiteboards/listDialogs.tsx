@@ -1,7 +1,7 @@
 /** The dialogs that make a whiteboard and invite a guest to one. */
 import { useState } from "react";
-import type { WhiteboardSummary } from "../../../../common/api/people/whiteboards.ts";
-import { TextField } from "../../../../ui/index.ts";
+import type { WhiteboardSummary } from "#common/api/people/whiteboards.ts";
+import { TextField } from "#ui/index.ts";
 import { FormDialog } from "../parts/FormDialog.tsx";
 import { createWhiteboard, inviteGuest } from "./api.ts";
 

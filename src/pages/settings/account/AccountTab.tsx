@@ -1,7 +1,7 @@
 /** The profile section: who the user is, and how much of the app they want to see. */
 import { Link } from "react-router";
-import type { AccountPreferences } from "../../../../common/preferences.ts";
-import { DescriptionList, Switch, useLoad } from "../../../../ui/index.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
+import { DescriptionList, Switch, useLoad } from "#ui/index.ts";
 import { requestFirstRunChecklist } from "../../../lib/preferences/firstRun.ts";
 import { useUserMode } from "../../../lib/preferences/userMode.tsx";
 import { authStore } from "../../../lib/stores/auth.ts";

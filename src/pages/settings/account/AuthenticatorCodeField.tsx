@@ -1,5 +1,5 @@
 /** The field for an authenticator app's code. It takes digits alone. */
-import { TextField } from "../../../../ui/index.ts";
+import { TextField } from "#ui/index.ts";
 
 export const SHORTEST_CODE = 6;
 const LONGEST_CODE = 8;

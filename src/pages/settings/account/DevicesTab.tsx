@@ -1,7 +1,7 @@
 /** The devices that are signed in to the account, and the code that links the desktop application. */
 import { useState } from "react";
-import type { Device } from "../../../../common/api/account.ts";
-import { Badge, Button, LoadingState, useAction, useConfirmDialog } from "../../../../ui/index.ts";
+import type { Device } from "#common/api/account.ts";
+import { Badge, Button, LoadingState, useAction, useConfirmDialog } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { formatDate } from "../../../lib/format.ts";
 import { createPairingCode } from "../../../lib/planes.ts";

@@ -1,7 +1,7 @@
 /** The display name and the time zone. Each offers "Save" only while it differs from what is stored. */
 import { useId, useState } from "react";
-import { isTimeZone } from "../../../../common/preferences.ts";
-import { Button, TextField, useAction } from "../../../../ui/index.ts";
+import { isTimeZone } from "#common/preferences.ts";
+import { Button, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";

@@ -1,6 +1,6 @@
 /** The user's picture beside their name; pressing it chooses another. */
 import { useRef, useState } from "react";
-import { Avatar, LinkButton, localStore, useAction } from "../../../../ui/index.ts";
+import { Avatar, LinkButton, localStore, useAction } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";
 import { ErrorLine } from "../parts/index.ts";

@@ -1,6 +1,6 @@
 /** After a change of time zone: moves the chosen routines along, so that they keep their clock time. */
 import { useState } from "react";
-import { Button, Checkbox, Dialog, useAction, useLoad } from "../../../../ui/index.ts";
+import { Button, Checkbox, Dialog, useAction, useLoad } from "#ui/index.ts";
 import { loadRoutines, moveRoutines } from "../api.ts";
 import { ErrorLine, WhenLoaded } from "../parts/index.ts";
 import { toggleItem } from "../parts/lists.ts";

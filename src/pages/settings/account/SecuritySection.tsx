@@ -1,7 +1,7 @@
 /** The account's second factor and its password. */
 
 import { lazy, Suspense, useState } from "react";
-import { Button, Dialog, LoadingState, useAction, useLoad } from "../../../../ui/index.ts";
+import { Button, Dialog, LoadingState, useAction, useLoad } from "#ui/index.ts";
 import { LocalMailNote } from "../../../components/LocalMailNote.tsx";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";

@@ -1,5 +1,5 @@
 /** How the user signs in. */
-import { Badge } from "../../../../ui/index.ts";
+import { Badge } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { SettingsRow } from "../parts/index.ts";
 

@@ -1,7 +1,7 @@
 /** Turns on sign-in with an authenticator app: scan, confirm one code, save the recovery codes. */
 import { QRCodeSVG } from "qrcode.react";
 import { useEffect, useRef, useState } from "react";
-import { downloadText } from "../../../../ui/helpers/download.ts";
+import { downloadText } from "#ui/helpers/download.ts";
 import {
   Button,
   copyText,
@@ -11,7 +11,7 @@ import {
   Notice,
   useAction,
   useFlash,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { failureText } from "../../../lib/api/errors.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { enableSecondFactor, startSecondFactorSetup } from "../api.ts";

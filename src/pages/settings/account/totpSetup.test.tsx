@@ -1,7 +1,7 @@
 import { render, screen } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, it, vi } from "vitest";
-import { fakeService } from "../../../../tests/fakeService.ts";
+import { fakeService } from "#tests/fakeService.ts";
 import { TotpSetupModal } from "./TotpSetupModal.tsx";
 
 beforeEach(() => vi.restoreAllMocks());

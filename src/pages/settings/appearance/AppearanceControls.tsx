@@ -1,7 +1,7 @@
 /** The accent, and the rows for type, spacing and corners. Every choice applies at once. */
 import { Lock } from "lucide-react";
 import { useState } from "react";
-import { Button, SvgIcon } from "../../../../ui/index.ts";
+import { Button, SvgIcon } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import {
   ACCENTS,

@@ -1,7 +1,7 @@
 /** Composes a new theme beside a live sample, and stores it in this browser. */
 import { Check, Eye, X } from "lucide-react";
 import { type CSSProperties, useEffect, useRef, useState } from "react";
-import { Button, CardHeader, IconButton, Select, SvgIcon, TextField } from "../../../../ui/index.ts";
+import { Button, CardHeader, IconButton, Select, SvgIcon, TextField } from "#ui/index.ts";
 import { type CustomTheme, isHexColor, newCustomThemeId, saveCustomTheme } from "../../../theme/index.ts";
 import { ErrorLine, SegmentedControl, SettingsRow } from "../parts/index.ts";
 import { STORAGE_REFUSED } from "../parts/texts.ts";

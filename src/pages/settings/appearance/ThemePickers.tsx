@@ -1,7 +1,7 @@
 /** The themes to choose from: as a list, which also holds the user's own, and as cards. */
 import type { CSSProperties } from "react";
-import { moveChoice } from "../../../../ui/helpers/moveChoice.ts";
-import { Badge } from "../../../../ui/index.ts";
+import { moveChoice } from "#ui/helpers/moveChoice.ts";
+import { Badge } from "#ui/index.ts";
 import {
   type CustomTheme,
   PICKABLE_THEMES,

@@ -1,8 +1,8 @@
 /** The account's favourite vendors and models, in their order, and its default model. Every change is saved at once. */
 import { ChevronDown, ChevronUp, Star } from "lucide-react";
 import { useRef, useState } from "react";
-import { type AccountPreferences, type FavoriteModel, isSameModel } from "../../../../common/preferences.ts";
-import { Badge, Button, Checkbox, cx, errorText, IconButton, Notice, useLoad } from "../../../../ui/index.ts";
+import { type AccountPreferences, type FavoriteModel, isSameModel } from "#common/preferences.ts";
+import { Badge, Button, Checkbox, cx, errorText, IconButton, Notice, useLoad } from "#ui/index.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
 import {
   loadModels,

@@ -1,5 +1,5 @@
 /** The cards of the generation settings, which are kept in this browser and read by nothing else. */
-import { Checkbox, Notice, SvgIcon, SwitchRow } from "../../../../ui/index.ts";
+import { Checkbox, Notice, SvgIcon, SwitchRow } from "#ui/index.ts";
 import { SegmentedControl, SettingsCard, SettingsRow, SettingsSlider } from "../parts/index.ts";
 import { LOCAL_ONLY_NOTE } from "../parts/texts.ts";
 import { CHAT_PRESETS, findActivePreset, type ProSettings } from "./proSettings.ts";

@@ -1,5 +1,5 @@
 /** What a new conversation starts with: seven keys of this browser's storage, which the chat page reads. */
-import { localStore } from "../../../../ui/index.ts";
+import { localStore } from "#ui/index.ts";
 import {
   CHAT_DEFAULT_KEYS as KEYS,
   resolveConversationSettings,

@@ -1,6 +1,6 @@
 /** The generation settings and their presets. Only the Chat defaults section reads them. */
 import { Brain, Code, FlaskConical, PenLine, Search, Sparkles } from "lucide-react";
-import { localStore, readStoredObject } from "../../../../ui/index.ts";
+import { localStore, readStoredObject } from "#ui/index.ts";
 
 export const PRO_SETTINGS_KEY = "dw_pro_settings";
 

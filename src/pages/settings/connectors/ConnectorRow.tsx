@@ -1,6 +1,6 @@
 /** One service whose data can serve as context: its state, and the button that connects or disconnects it. */
 import { Calendar, FileText, FolderOpen, Inbox, Mail } from "lucide-react";
-import { Badge, Button, isSafeUrl, SvgIcon, useAction } from "../../../../ui/index.ts";
+import { Badge, Button, isSafeUrl, SvgIcon, useAction } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
 import { type Connectors, disconnect, startConnection } from "../api.ts";
 import { ErrorLine, SettingsRow } from "../parts/index.ts";

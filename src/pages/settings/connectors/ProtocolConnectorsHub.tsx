@@ -1,6 +1,6 @@
 /** The addresses and the command with which other AI tools would reach the user's memory. */
 import { useState } from "react";
-import { Badge, Button, copyText, Notice } from "../../../../ui/index.ts";
+import { Badge, Button, copyText, Notice } from "#ui/index.ts";
 import { getApiOrigin } from "../parts/apiOrigin.ts";
 import { SettingsCard, SettingsRow } from "../parts/index.ts";
 

@@ -2,21 +2,8 @@
 
 import { useState } from "react";
 import { Link } from "react-router";
-import {
-  type AccountPreferences,
-  formatAIPreference,
-  PROMPT_DEFAULT_KEYS,
-} from "../../../../common/preferences.ts";
-import {
-  Button,
-  ChoiceList,
-  SaveButton,
-  Select,
-  SwitchRow,
-  useAction,
-  useLoad,
-  useSave,
-} from "../../../../ui/index.ts";
+import { type AccountPreferences, formatAIPreference, PROMPT_DEFAULT_KEYS } from "#common/preferences.ts";
+import { Button, ChoiceList, SaveButton, Select, SwitchRow, useAction, useLoad, useSave } from "#ui/index.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { clearRoutingTelemetry, loadAppPrefs, loadPreferences, savePreferences } from "../api.ts";
 import { FavoritesManager } from "../chat/FavoritesManager.tsx";

@@ -11,8 +11,8 @@ import {
   RELIGION_LEVELS,
   type StoredGuidelines,
   withGuidelineDefaults,
-} from "../../../../common/guidelines.ts";
-import { Notice, SaveButton, Slider, TextAreaField, useLoad, useSave } from "../../../../ui/index.ts";
+} from "#common/guidelines.ts";
+import { Notice, SaveButton, Slider, TextAreaField, useLoad, useSave } from "#ui/index.ts";
 import { ImportExportButtons } from "../../../components/dwp/ImportExportButtons.tsx";
 import { loadGuidelines, saveGuidelines } from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";

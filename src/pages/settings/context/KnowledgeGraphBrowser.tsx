@@ -1,7 +1,7 @@
 /** The things that Corvane knows about the user, searchable by text and type. */
 import { Circle, Lightbulb, MapPin, Pin, Target, User } from "lucide-react";
 import { useEffect, useState } from "react";
-import { Chip, LoadingState, SearchField, SvgIcon, useLoad } from "../../../../ui/index.ts";
+import { Chip, LoadingState, SearchField, SvgIcon, useLoad } from "#ui/index.ts";
 import { loadKnowledgeNodes } from "../api.ts";
 import { SettingsCard } from "../parts/index.ts";
 import { NOT_AVAILABLE } from "../parts/texts.ts";

@@ -4,17 +4,8 @@ import {
   type ConvergenceStage,
   SAMPLES_TO_LOCK,
   summarizeBanditStates,
-} from "../../../../common/learning.ts";
-import {
-  Badge,
-  Button,
-  InlineConfirm,
-  LoadingState,
-  Meter,
-  useAction,
-  useLoad,
-  useSave,
-} from "../../../../ui/index.ts";
+} from "#common/learning.ts";
+import { Badge, Button, InlineConfirm, LoadingState, Meter, useAction, useLoad, useSave } from "#ui/index.ts";
 import { clearInterests, loadBanditStates, loadInterests, resetLearning } from "../api.ts";
 import { SettingsCard, SettingsRow } from "../parts/index.ts";
 import { NOT_AVAILABLE } from "../parts/texts.ts";

@@ -4,7 +4,7 @@ import {
   PROMPT_DEFAULT_KEYS,
   type PromptDefaults,
   parseAIPreference,
-} from "../../../../common/preferences.ts";
+} from "#common/preferences.ts";
 
 export const AI_MODES = [
   {

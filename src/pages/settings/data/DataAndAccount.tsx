@@ -2,7 +2,7 @@
 
 import { useState } from "react";
 import { useNavigate } from "react-router";
-import { Button, downloadBlob, TextField, useAction } from "../../../../ui/index.ts";
+import { Button, downloadBlob, TextField, useAction } from "#ui/index.ts";
 import { removeFromOutbox } from "../../../lib/history/outbox.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";

@@ -1,15 +1,7 @@
 /** The evaluation datasets that the user's rated turns have fed, and the way to take them back. */
 import { Database } from "lucide-react";
-import { asRecord } from "../../../../common/normalise.ts";
-import {
-  Badge,
-  CardHeader,
-  InlineConfirm,
-  Notice,
-  SvgIcon,
-  useAction,
-  useLoad,
-} from "../../../../ui/index.ts";
+import { asRecord } from "#common/normalise.ts";
+import { Badge, CardHeader, InlineConfirm, Notice, SvgIcon, useAction, useLoad } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
 import { loadEvalDatasets, revokeEvalConsent } from "../api.ts";
 import { ErrorLine, SettingsRow, WhenLoaded } from "../parts/index.ts";

@@ -1,7 +1,7 @@
 /** Makes an application key. */
 import { useId, useState } from "react";
-import type { ApplicationApiKey, ModeScope } from "../../../../common/api/settings/applicationKeys.ts";
-import { Button, Select, TextField, useAction } from "../../../../ui/index.ts";
+import type { ApplicationApiKey, ModeScope } from "#common/api/settings/apiKeys.ts";
+import { Button, Select, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { createApplicationKey } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";

@@ -1,6 +1,6 @@
 /** The shell lines that point a vendor's SDK at the service's gateway. */
 import { useState } from "react";
-import { Badge, Chip, CopyButton, Notice } from "../../../../ui/index.ts";
+import { Badge, Chip, CopyButton, Notice } from "#ui/index.ts";
 import { getApiOrigin } from "../parts/apiOrigin.ts";
 import { SettingsCard } from "../parts/index.ts";
 

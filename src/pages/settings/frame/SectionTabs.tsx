@@ -2,7 +2,7 @@
 
 import { Suspense, useId } from "react";
 import { useSearchParams } from "react-router";
-import { Tabs } from "../../../../ui/index.ts";
+import { Tabs } from "#ui/index.ts";
 import { PageSkeleton } from "../../../components/PageSkeleton.tsx";
 import { EmbeddedPageContext } from "../../../lib/embeddedPage.ts";
 import type { Section } from "./settingsSections.tsx";

@@ -1,6 +1,6 @@
 /** A panel whose values stay in this browser: it opens with what is stored, and writes only on "Save". */
 import { type ReactNode, useState } from "react";
-import { Button, Notice, useFlash } from "../../../../ui/index.ts";
+import { Button, Notice, useFlash } from "#ui/index.ts";
 import { ErrorLine, SettingsPage } from "../parts/index.ts";
 import { LOCAL_ONLY_NOTE, STORAGE_REFUSED } from "../parts/texts.ts";
 import { loadUserPreferences, saveUserPreferences } from "./userPreferences.ts";

@@ -1,5 +1,5 @@
 /** Chooses a vendor and, within it, a model. An empty model is the automatic choice. */
-import { Select } from "../../../../ui/index.ts";
+import { Select } from "#ui/index.ts";
 
 type Choices = readonly (readonly [id: string, label: string])[];
 

@@ -1,5 +1,5 @@
 /** The values of the local preference panels, one key for each. Nothing else reads them. */
-import { localStore, readStoredObject } from "../../../../ui/index.ts";
+import { localStore, readStoredObject } from "#ui/index.ts";
 
 const KEY = "dw_user_preferences";
 const UPDATED = "dw:user-prefs-update";

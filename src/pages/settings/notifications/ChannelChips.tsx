@@ -1,6 +1,6 @@
 /** The five channels as chips. Without `onChange` they can't be changed. */
-import type { NotificationChannel } from "../../../../common/notifications.ts";
-import { Chip, cx } from "../../../../ui/index.ts";
+import type { NotificationChannel } from "#common/notifications.ts";
+import { Chip, cx } from "#ui/index.ts";
 import { toggleItem } from "../parts/lists.ts";
 import { NOTIFICATION_CHANNELS } from "./tiers.ts";
 

@@ -1,12 +1,12 @@
 /** The channels of single kinds of notification, where they should differ from their tier's. */
-import type { NotificationKind } from "../../../../common/api/settings/notifications.ts";
+import type { NotificationKind } from "#common/api/settings/notifications.ts";
 import {
   CHANNEL_IDS,
   channelsOfTier,
   type NotificationChannel,
   type NotificationPrefs,
-} from "../../../../common/notifications.ts";
-import { Badge, Button } from "../../../../ui/index.ts";
+} from "#common/notifications.ts";
+import { Badge, Button } from "#ui/index.ts";
 import { SettingsCard, SettingsRow } from "../parts/index.ts";
 import { ChannelChips } from "./ChannelChips.tsx";
 import { NOTIFICATION_TIERS } from "./tiers.ts";

@@ -1,6 +1,6 @@
 /** One tier: whether it is on, its channels and, for the digest, how often it comes. */
-import { type NotificationTierConfig, TIER_DEFAULT_CHANNELS } from "../../../../common/notifications.ts";
-import { Switch } from "../../../../ui/index.ts";
+import { type NotificationTierConfig, TIER_DEFAULT_CHANNELS } from "#common/notifications.ts";
+import { Switch } from "#ui/index.ts";
 import { SegmentedControl, SettingsRow } from "../parts/index.ts";
 import { ChannelChips } from "./ChannelChips.tsx";
 import type { TierDescription } from "./tiers.ts";

@@ -1,13 +1,13 @@
 /** Which notifications reach the user, by which channel and when. Edits count once they are saved. */
 import { useState } from "react";
-import type { MutedScope } from "../../../../common/api/settings/notifications.ts";
+import type { MutedScope } from "#common/api/settings/notifications.ts";
 import {
   DEFAULT_NOTIFICATION_PREFS,
   type NotificationPrefs,
   type QuietHours,
-} from "../../../../common/notifications.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { Button, SaveButton, SwitchRow, TextField, useLoad, useSave } from "../../../../ui/index.ts";
+} from "#common/notifications.ts";
+import { capitalize } from "#common/text.ts";
+import { Button, SaveButton, SwitchRow, TextField, useLoad, useSave } from "#ui/index.ts";
 import { formatDate } from "../../../lib/format.ts";
 import * as api from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";

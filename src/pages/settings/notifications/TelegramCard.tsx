@@ -1,7 +1,7 @@
 /** Links, tests and disconnects the private chat with the service's Telegram bot. */
 import { useState } from "react";
-import type { TelegramChannel, TelegramLinkCode } from "../../../../common/api/settings/notifications.ts";
-import { Badge, Button, Checkbox, Notice, TextField, useAction } from "../../../../ui/index.ts";
+import type { TelegramChannel, TelegramLinkCode } from "#common/api/settings/notifications.ts";
+import { Badge, Button, Checkbox, Notice, TextField, useAction } from "#ui/index.ts";
 import { disconnectTelegram, linkTelegram, recordConsent, testTelegram } from "../api.ts";
 import { SettingsCard, SettingsRow } from "../parts/index.ts";
 import { toggleItem } from "../parts/lists.ts";

@@ -1,5 +1,5 @@
 /** The names of the notification tiers and channels, in the order in which they are shown. */
-import type { NotificationChannel, NotificationTier } from "../../../../common/notifications.ts";
+import type { NotificationChannel, NotificationTier } from "#common/notifications.ts";
 
 export interface TierDescription {
   id: NotificationTier;

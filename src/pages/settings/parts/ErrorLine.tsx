@@ -1,5 +1,5 @@
 /** The failure of an action, as an alert beside its control. Nothing without a text. */
-import { Notice } from "../../../../ui/index.ts";
+import { Notice } from "#ui/index.ts";
 
 export function ErrorLine({ text }: { text: string }) {
   if (!text) return null;

@@ -1,5 +1,5 @@
 /** A radio group drawn as a row of segments. A plain text is its own label. */
-import { moveChoice } from "../../../../ui/helpers/moveChoice.ts";
+import { moveChoice } from "#ui/helpers/moveChoice.ts";
 
 export function SegmentedControl<Id extends string>({
   options,

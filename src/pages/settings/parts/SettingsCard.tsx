@@ -1,6 +1,6 @@
 /** A titled group of settings, parted from the one before it by a hairline. */
 import type { ReactNode } from "react";
-import { CardHeader } from "../../../../ui/index.ts";
+import { CardHeader } from "#ui/index.ts";
 
 export function SettingsCard({
   title,

@@ -1,6 +1,6 @@
 /** Shows a form only once its record has arrived, so that a failed load can never be saved as the defaults. */
 import type { ReactNode } from "react";
-import { type Loaded, LoadingState } from "../../../../ui/index.ts";
+import { type Loaded, LoadingState } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 
 export function WhenLoaded<T>({

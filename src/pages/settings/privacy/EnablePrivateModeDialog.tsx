@@ -1,6 +1,6 @@
 /** Asks for Private mode's passphrase, switches the account, and shows the recovery codes once. */
 import { useState } from "react";
-import { Button, Checkbox, CopyButton, Dialog, Notice, TextField, useAction } from "../../../../ui/index.ts";
+import { Button, Checkbox, CopyButton, Dialog, Notice, TextField, useAction } from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { ErrorLine } from "../parts/index.ts";
 import { type EnabledPrivateMode, enablePrivateMode } from "./enablePrivateMode.ts";

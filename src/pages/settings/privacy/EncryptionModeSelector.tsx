@@ -1,6 +1,6 @@
 /** Shows the account's encryption mode. Choosing the other one only opens the dialog that switches. */
 import { useState } from "react";
-import { ChoiceList, useAction } from "../../../../ui/index.ts";
+import { ChoiceList, useAction } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { followEncryptionMode } from "../../../lib/vault/encryptionMode.ts";
 import { useContentKey } from "../../../lib/vault/useContentKey.tsx";

@@ -1,7 +1,7 @@
 /** The default storage mode and the pseudonymiser mode. Each is saved as it is chosen, or taken back. */
 import { useState } from "react";
-import type { AccountPreferences } from "../../../../common/preferences.ts";
-import { Badge, ChoiceList, Notice, useSave } from "../../../../ui/index.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
+import { Badge, ChoiceList, Notice, useSave } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { savePreferences } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";

@@ -1,6 +1,6 @@
 /** Asks before Private mode is switched off, and shows how far the conversations are decrypted. */
 import { useState } from "react";
-import { Button, Dialog, Meter, useAction } from "../../../../ui/index.ts";
+import { Button, Dialog, Meter, useAction } from "#ui/index.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
 import { type VaultKey, VaultKeyDialog } from "../../../lib/vault/VaultInitModal.tsx";
 import { listVendorRecords } from "../../../lib/vault/vendorKeySync.ts";

@@ -1,6 +1,6 @@
 /** Private mode on and off against the real service, with everything that can come between. */
 import { expect, test } from "vitest";
-import { startTestService } from "../../../../tests/testService.tsx";
+import { startTestService } from "#tests/testService.tsx";
 import { deriveSignInKeys } from "../../../lib/crypto/accountKeys.ts";
 import { decryptLegacyBlob } from "../../../lib/crypto/cipher.ts";
 import { getEncryptionKey } from "../../../lib/crypto/contentKey.ts";

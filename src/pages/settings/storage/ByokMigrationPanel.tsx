@@ -1,6 +1,6 @@
 /** Starts and follows the copying of earlier conversations into the user's bucket. It never polls. */
-import type { ByokMigration } from "../../../../common/api/settings/storage.ts";
-import { Button, InlineConfirm, Meter, useAction, useLoad } from "../../../../ui/index.ts";
+import type { ByokMigration } from "#common/api/settings/storage.ts";
+import { Button, InlineConfirm, Meter, useAction, useLoad } from "#ui/index.ts";
 import { loadMigration, startMigration } from "../api.ts";
 import { ErrorLine, SettingsRow } from "../parts/index.ts";
 

@@ -1,6 +1,6 @@
 /** The user's own S3-compatible bucket, which gets an encrypted copy of every conversation. */
 import { useState } from "react";
-import type { CustomStorageConfig } from "../../../../common/api/settings/storage.ts";
+import type { CustomStorageConfig } from "#common/api/settings/storage.ts";
 import {
   InlineConfirm,
   Notice,
@@ -10,7 +10,7 @@ import {
   useAction,
   useLoad,
   useSave,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { loadOwnBucket, removeOwnBucket, saveOwnBucket } from "../api.ts";
 import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";

@@ -1,6 +1,6 @@
 /** A summary of the account's default storage mode, which is changed on the Privacy page. */
 import { Link } from "react-router";
-import { LoadingState, Notice, useLoad } from "../../../../ui/index.ts";
+import { LoadingState, Notice, useLoad } from "#ui/index.ts";
 import { loadPreferences } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
 

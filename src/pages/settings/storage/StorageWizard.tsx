@@ -1,7 +1,7 @@
 /** Four steps to the administrator's bucket: provider, credentials, test, review. Nothing is stored before the end. */
 import { X } from "lucide-react";
 import { useState } from "react";
-import type { SharedBucketInput } from "../../../../common/api/settings/storage.ts";
+import type { SharedBucketInput } from "#common/api/settings/storage.ts";
 import {
   Button,
   ChoiceList,
@@ -12,7 +12,7 @@ import {
   Notice,
   TextField,
   useAction,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { saveSharedBucket } from "../api.ts";
 import { ErrorLine } from "../parts/index.ts";
 import { HIDDEN_SECRET, STORAGE_PROVIDERS, type StorageProvider } from "./storageProviders.ts";

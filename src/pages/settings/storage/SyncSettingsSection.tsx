@@ -1,7 +1,7 @@
 /** Two settings that the account keeps for the sync daemon. A save sends only what was changed. */
 import { useState } from "react";
-import type { SyncSettings } from "../../../../common/api/settings/preferences.ts";
-import { SaveButton, Select, TextField, useLoad, useSave } from "../../../../ui/index.ts";
+import type { SyncSettings } from "#common/api/settings/preferences.ts";
+import { SaveButton, Select, TextField, useLoad, useSave } from "#ui/index.ts";
 import { loadSyncSettings, saveSyncSettings } from "../api.ts";
 import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
 

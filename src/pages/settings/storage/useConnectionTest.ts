@@ -1,7 +1,7 @@
 /** Has the service put and delete an object in a bucket. A request that fails counts as a failed test. */
 import { useState } from "react";
-import type { SharedBucketInput, StorageTestResult } from "../../../../common/api/settings/storage.ts";
-import { errorText, useAction } from "../../../../ui/index.ts";
+import type { SharedBucketInput, StorageTestResult } from "#common/api/settings/storage.ts";
+import { errorText, useAction } from "#ui/index.ts";
 import { testSharedBucket } from "../api.ts";
 
 export function useConnectionTest() {

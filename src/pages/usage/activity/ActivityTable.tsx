@@ -1,8 +1,8 @@
 /** The calls of the activity log. One of them can be opened to its prompt, trace, attribution and summary. */
 import { ChevronDown, ChevronRight, Shield } from "lucide-react";
 import type { ReactNode } from "react";
-import type { ActivityRow } from "../../../../common/api/usage/activity.ts";
-import { type Column, DataTable, DescriptionList, IconButton, SvgIcon } from "../../../../ui/index.ts";
+import type { ActivityRow } from "#common/api/usage/activity.ts";
+import { type Column, DataTable, DescriptionList, IconButton, SvgIcon } from "#ui/index.ts";
 import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { formatDollars, formatRelativeTime } from "../../../lib/format.ts";
 import "./activity.css";

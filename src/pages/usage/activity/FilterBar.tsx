@@ -1,7 +1,7 @@
 /** The activity log's filters, each a small button with a list under it. */
 import { Check, ChevronDown } from "lucide-react";
 import { useState } from "react";
-import { Button, Chip, Menu, MenuItem, Popover, SvgIcon } from "../../../../ui/index.ts";
+import { Button, Chip, Menu, MenuItem, Popover, SvgIcon } from "#ui/index.ts";
 import { VENDOR_STYLES } from "../../../components/VendorBadge.tsx";
 import {
   type ActivityFilters,

@@ -1,6 +1,6 @@
 /** The filters of the activity log, and its export. */
-import type { ActivityRow } from "../../../../common/api/usage/activity.ts";
-import { downloadText } from "../../../../ui/index.ts";
+import type { ActivityRow } from "#common/api/usage/activity.ts";
+import { downloadText } from "#ui/index.ts";
 import { vendorOfModel } from "../../../components/VendorBadge.tsx";
 
 export const TASK_CLASSES = [

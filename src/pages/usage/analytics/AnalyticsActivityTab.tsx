@@ -1,8 +1,8 @@
 /** The stored conversations by the tool that they came from, and the monthly spend. */
-import type { ToolActivitySummary } from "../../../../common/api/usage/activity.ts";
-import { Chart, DonutChart } from "../../../../ui/chart/index.tsx";
-import { resolveColor } from "../../../../ui/chart/paint.tsx";
-import { StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
+import type { ToolActivitySummary } from "#common/api/usage/activity.ts";
+import { Chart, DonutChart } from "#ui/chart/index.tsx";
+import { resolveColor } from "#ui/chart/paint.tsx";
+import { StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportSection, ReportState } from "../../../components/report/index.ts";
 import { loadToolActivity } from "../api.ts";
 import { MonthlyCostChart } from "./MonthlyCostChart.tsx";

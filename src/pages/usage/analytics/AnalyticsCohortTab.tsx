@@ -1,6 +1,6 @@
 /** How the active accounts use the service, under pseudonyms. The service answers administrators only. */
-import type { BetaCohortRow } from "../../../../common/api/admin/metrics.ts";
-import { type Column, DataTable, useLoad } from "../../../../ui/index.ts";
+import type { BetaCohortRow } from "#common/api/admin/metrics.ts";
+import { type Column, DataTable, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { loadBetaCohort } from "../api.ts";
 import { NoData } from "./panelParts.tsx";

@@ -1,8 +1,8 @@
 /** Spending by day, vendor and conversation, with the month's forecast. */
-import type { FinopsSpendSummary } from "../../../../common/api/usage/analytics.ts";
-import { roundTo, sumByKey } from "../../../../common/figures.ts";
-import { Chart, DonutChart } from "../../../../ui/chart/index.tsx";
-import { StatGrid, StatTile } from "../../../../ui/index.ts";
+import type { FinopsSpendSummary } from "#common/api/usage/analytics.ts";
+import { roundTo, sumByKey } from "#common/figures.ts";
+import { Chart, DonutChart } from "#ui/chart/index.tsx";
+import { StatGrid, StatTile } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadFinopsSummary } from "../api.ts";

@@ -1,7 +1,7 @@
 /** Response times, of all answers and by vendor. */
-import type { LatencyStats } from "../../../../common/api/usage/analytics.ts";
-import { Chart } from "../../../../ui/chart/index.tsx";
-import { StatGrid, StatTile } from "../../../../ui/index.ts";
+import type { LatencyStats } from "#common/api/usage/analytics.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { loadLatency } from "../api.ts";
 import { Milliseconds } from "./Milliseconds.tsx";

@@ -1,6 +1,6 @@
 /** What routing has learned for each task class, with a way to make it forget. */
-import type { LearnedTaskClass } from "../../../../common/api/usage/analytics.ts";
-import { Badge, Button, PaneEmptyState, useAction, useLoad } from "../../../../ui/index.ts";
+import type { LearnedTaskClass } from "#common/api/usage/analytics.ts";
+import { Badge, Button, PaneEmptyState, useAction, useLoad } from "#ui/index.ts";
 import { ReportState } from "../../../components/report/index.ts";
 import { loadLearningState, resetLearning } from "../api.ts";
 import { ShareBar } from "../ShareBar.tsx";

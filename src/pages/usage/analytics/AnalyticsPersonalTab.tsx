@@ -1,16 +1,8 @@
 /** Spend, quality and speed of one period, with the most used models and tasks. */
 import { useState } from "react";
-import type { PersonalAnalytics } from "../../../../common/api/usage/analytics.ts";
-import type { DayWindow } from "../../../../common/api/usage/periods.ts";
-import {
-  Badge,
-  type Column,
-  DataTable,
-  PaneEmptyState,
-  StatGrid,
-  StatTile,
-  useLoad,
-} from "../../../../ui/index.ts";
+import type { PersonalAnalytics } from "#common/api/usage/analytics.ts";
+import type { DayWindow } from "#common/api/usage/periods.ts";
+import { Badge, type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportColumns, ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadPersonalAnalytics } from "../api.ts";

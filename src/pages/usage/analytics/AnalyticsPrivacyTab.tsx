@@ -1,9 +1,9 @@
 /** What the protections did this month. A counter opens to its events. */
 import { Ban, ChevronDown, ChevronUp, Lock, Shield, User } from "lucide-react";
 import { useState } from "react";
-import type { PrivacyStats } from "../../../../common/api/usage/analytics.ts";
-import { NO_INJECTION_SCAN } from "../../../../common/usage.ts";
-import { PaneEmptyState, SvgIcon, useLoad } from "../../../../ui/index.ts";
+import type { PrivacyStats } from "#common/api/usage/analytics.ts";
+import { NO_INJECTION_SCAN } from "#common/usage.ts";
+import { PaneEmptyState, SvgIcon, useLoad } from "#ui/index.ts";
 import { ReportState } from "../../../components/report/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 import { loadPrivacyStats } from "../api.ts";

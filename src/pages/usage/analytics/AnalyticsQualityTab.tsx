@@ -1,8 +1,8 @@
 /** How answers were rated and used. */
 import { ThumbsDown, ThumbsUp } from "lucide-react";
-import type { QualitySignals } from "../../../../common/api/usage/analytics.ts";
-import { Chart } from "../../../../ui/chart/index.tsx";
-import { StatGrid, StatTile, SvgIcon } from "../../../../ui/index.ts";
+import type { QualitySignals } from "#common/api/usage/analytics.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { StatGrid, StatTile, SvgIcon } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { formatPercent } from "../../../lib/format.ts";
 import { loadQuality } from "../api.ts";

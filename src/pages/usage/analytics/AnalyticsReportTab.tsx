@@ -1,7 +1,7 @@
 /** The place of generated reports, which do not exist yet. */
 import { useState } from "react";
-import { capitalize } from "../../../../common/text.ts";
-import { Notice } from "../../../../ui/index.ts";
+import { capitalize } from "#common/text.ts";
+import { Notice } from "#ui/index.ts";
 import { PillSelector, ReportSection } from "../../../components/report/index.ts";
 
 const REPORT_KINDS = ["weekly", "topics", "gaps", "compare"].map((key) => ({ key, label: capitalize(key) }));

@@ -1,8 +1,8 @@
 /** What this month's calls cost against the baseline rates. */
-import type { AnalyticsSummary } from "../../../../common/api/usage/analytics.ts";
-import { SAVINGS_MIN_SESSIONS } from "../../../../common/usage.ts";
-import { Chart } from "../../../../ui/chart/index.tsx";
-import { Disclosure, Meter, StatTile, useLoad } from "../../../../ui/index.ts";
+import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
+import { SAVINGS_MIN_SESSIONS } from "#common/usage.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { Disclosure, Meter, StatTile, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadSummary } from "../api.ts";

@@ -1,5 +1,5 @@
 /** Spend per month. */
-import { useLoad } from "../../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { ReportState } from "../../../components/report/index.ts";
 import { loadMonthlySpend } from "../api.ts";
 import { MonthlyCostChart } from "./MonthlyCostChart.tsx";

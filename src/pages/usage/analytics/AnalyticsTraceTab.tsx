@@ -1,8 +1,8 @@
 /** The last ten calls. One of them opens to its tokens and the steps of its turn. */
 import { ChevronDown, ChevronUp } from "lucide-react";
 import { useState } from "react";
-import type { RecentTrace } from "../../../../common/api/usage/activity.ts";
-import { SvgIcon, useLoad } from "../../../../ui/index.ts";
+import type { RecentTrace } from "#common/api/usage/activity.ts";
+import { SvgIcon, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDateTime, formatDollars } from "../../../lib/format.ts";
 import { loadRecentTraces } from "../api.ts";

@@ -1,6 +1,6 @@
 /** Cost month by month. */
-import type { MonthCost } from "../../../../common/api/usage/analytics.ts";
-import { Chart } from "../../../../ui/chart/index.tsx";
+import type { MonthCost } from "#common/api/usage/analytics.ts";
+import { Chart } from "#ui/chart/index.tsx";
 import { ReportSection } from "../../../components/report/index.ts";
 import { DOLLAR_CHART } from "../formats.ts";
 

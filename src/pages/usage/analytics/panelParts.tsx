@@ -1,6 +1,6 @@
 /** What the panels of the analytics page share. */
 import { type ReactNode, useState } from "react";
-import { LoadingState, PaneEmptyState, useLoad } from "../../../../ui/index.ts";
+import { LoadingState, PaneEmptyState, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportSection, ReportState } from "../../../components/report/index.ts";
 
 export const ANALYTICS_FAILURE = "Failed to load analytics";

@@ -1,9 +1,9 @@
 /** The form of a new or an edited budget rule. */
 import { type ChangeEvent, type FormEvent, useState } from "react";
-import type { BudgetRule, BudgetRuleFields } from "../../../../common/api/budgets.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { BUDGET_METRICS, BUDGET_PERIODS } from "../../../../common/usage.ts";
-import { AlertLine, Button, Card, Checkbox, Field, Select, TextField } from "../../../../ui/index.ts";
+import type { BudgetRule, BudgetRuleFields } from "#common/api/budgets.ts";
+import { capitalize } from "#common/text.ts";
+import { BUDGET_METRICS, BUDGET_PERIODS } from "#common/usage.ts";
+import { AlertLine, Button, Card, Checkbox, Field, Select, TextField } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import {
   DEFAULT_BUDGET_RULE,

@@ -1,7 +1,7 @@
 /** An account's budget rules, each with its switch, "Edit" and "Delete". */
-import type { BudgetRule } from "../../../../common/api/budgets.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { Button, Chip, type Column, DataTable } from "../../../../ui/index.ts";
+import type { BudgetRule } from "#common/api/budgets.ts";
+import { capitalize } from "#common/text.ts";
+import { Button, Chip, type Column, DataTable } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatDollars } from "../../../lib/format.ts";
 import { METRIC_LABELS } from "./ruleForm.ts";

@@ -1,5 +1,5 @@
 /** A budget rule as its form holds it: numbers stay the text that was typed. */
-import type { BudgetRule, BudgetRuleFields } from "../../../../common/api/budgets.ts";
+import type { BudgetRule, BudgetRuleFields } from "#common/api/budgets.ts";
 
 type NumberField = "warn_pct" | "hard_pct" | "quota_tokens" | "quota_usd";
 export type RuleForm = Omit<BudgetRuleFields, NumberField | "enabled"> & Record<NumberField, string>;

@@ -1,6 +1,6 @@
 /** How the leaderboard names task classes and vendors, and which of its entries it shows. */
-import type { LeaderboardEntry } from "../../../../common/api/usage/community.ts";
-import { LEADERBOARD_MIN_SAMPLES } from "../../../../common/usage.ts";
+import type { LeaderboardEntry } from "#common/api/usage/community.ts";
+import { LEADERBOARD_MIN_SAMPLES } from "#common/usage.ts";
 
 const BENCHMARK_TASK_LABELS = new Map([
   ["code_review", "Code review"],

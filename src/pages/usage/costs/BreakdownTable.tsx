@@ -1,6 +1,6 @@
 /** Spending by one dimension, sortable by every figure. */
-import type { Breakdown, BreakdownRow, Dimension, SpendFigures } from "../../../../common/api/usage/costs.ts";
-import { type Column, DataTable } from "../../../../ui/index.ts";
+import type { Breakdown, BreakdownRow, Dimension, SpendFigures } from "#common/api/usage/costs.ts";
+import { type Column, DataTable } from "#ui/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
 

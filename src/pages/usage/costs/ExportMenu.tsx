@@ -1,8 +1,8 @@
 /** The four files of a period's spending, as links in a small menu. */
 import { ChevronDown, Download } from "lucide-react";
 import { useState } from "react";
-import type { SpendRange } from "../../../../common/api/usage/periods.ts";
-import { Button, Menu, Popover, SvgIcon } from "../../../../ui/index.ts";
+import type { SpendRange } from "#common/api/usage/periods.ts";
+import { Button, Menu, Popover, SvgIcon } from "#ui/index.ts";
 import { FINOPS_EXPORT_LINKS } from "../api.ts";
 import "../usage.css";
 

@@ -1,6 +1,6 @@
 /** Cost or tokens over time, as one area or stacked by the breakdown's first values. */
-import { Chart } from "../../../../ui/chart/index.tsx";
-import { AlertLine, PaneEmptyState } from "../../../../ui/index.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { AlertLine, PaneEmptyState } from "#ui/index.ts";
 import { formatCompactCount, formatUtcDay } from "../../../lib/format.ts";
 import { DOLLAR_CHART } from "../formats.ts";
 import type { SpendData } from "./useSpendData.ts";

@@ -1,6 +1,6 @@
 /** The headline figures of the Costs page, its quota bar and its forecast. */
-import type { Forecast } from "../../../../common/api/usage/costs.ts";
-import { Meter, StatGrid, StatTile } from "../../../../ui/index.ts";
+import type { Forecast } from "#common/api/usage/costs.ts";
+import { Meter, StatGrid, StatTile } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { Term } from "../../../components/Term.tsx";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";

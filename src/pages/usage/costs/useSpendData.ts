@@ -1,5 +1,5 @@
 /** Loads the four answers of the Costs page together. Each is kept for a minute, so that switching back costs nothing. */
-import { useLoad } from "../../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { onSignOut } from "../../../lib/stores/auth.ts";
 import { loadBreakdown, loadFinopsState, loadForecast, loadTimeseries, type SpendChoice } from "../api.ts";
 

@@ -1,7 +1,7 @@
 /** The dashboard's ways to start: three links, and a box whose text opens a new chat. */
 import { type FormEvent, type KeyboardEvent, useState } from "react";
 import { Link, useNavigate } from "react-router";
-import { Button, cx } from "../../../../ui/index.ts";
+import { Button, cx } from "#ui/index.ts";
 
 const QUICK_ACTIONS = [
   { label: "New chat", description: "Ask Corvane anything", to: "/app/chat", isPrimary: true },

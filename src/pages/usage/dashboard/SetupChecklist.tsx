@@ -1,6 +1,6 @@
 /** The three steps of setting up: keys, history, memory. It shows once one of its two requests has answered. */
 import { Link } from "react-router";
-import { Badge, localStore, StatusDot, useLoad } from "../../../../ui/index.ts";
+import { Badge, localStore, StatusDot, useLoad } from "#ui/index.ts";
 import { ReportSection } from "../../../components/report/index.ts";
 import { loadMigrationStatus, loadVendorMemoryStatus } from "../api.ts";
 

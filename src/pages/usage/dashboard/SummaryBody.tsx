@@ -1,9 +1,9 @@
 /** The figures of the dashboard's time range. The vendor filter lives here, so another range starts without one. */
 import { useState } from "react";
 import { Link } from "react-router";
-import type { AnalyticsSummary } from "../../../../common/api/usage/analytics.ts";
-import { NO_INJECTION_SCAN } from "../../../../common/usage.ts";
-import { Notice, StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
+import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
+import { NO_INJECTION_SCAN } from "#common/usage.ts";
+import { Notice, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { formatCompactCount, formatDollars } from "../../../lib/format.ts";
 import { loadPrivacyStats } from "../api.ts";

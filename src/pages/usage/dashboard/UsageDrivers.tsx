@@ -1,7 +1,7 @@
 /** The dearest conversations and task classes of a period. */
 import { Link } from "react-router";
-import type { AnalyticsSummary } from "../../../../common/api/usage/analytics.ts";
-import { Meter } from "../../../../ui/index.ts";
+import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
+import { Meter } from "#ui/index.ts";
 import { ReportColumns, ReportSection } from "../../../components/report/index.ts";
 import { VendorBadge } from "../../../components/VendorBadge.tsx";
 import { formatDollars } from "../../../lib/format.ts";

@@ -1,6 +1,6 @@
 /** This month's spend, speed and quality, whatever the dashboard's time range. */
 import { Link } from "react-router";
-import { StatGrid, StatTile, type StatTileProps, useLoad } from "../../../../ui/index.ts";
+import { StatGrid, StatTile, type StatTileProps, useLoad } from "#ui/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { loadMeteringUsage } from "../api.ts";
 

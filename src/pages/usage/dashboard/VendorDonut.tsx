@@ -1,8 +1,8 @@
 /** Each vendor's share of the cost, drawn by hand. A slice or a line of the legend filters the dashboard. */
 import { useId } from "react";
-import { sumBy } from "../../../../common/figures.ts";
-import { FillPattern, resolveColor, Swatch } from "../../../../ui/chart/paint.tsx";
-import { Button, cx } from "../../../../ui/index.ts";
+import { sumBy } from "#common/figures.ts";
+import { FillPattern, resolveColor, Swatch } from "#ui/chart/paint.tsx";
+import { Button, cx } from "#ui/index.ts";
 import { VENDOR_STYLES, vendorOfModel } from "../../../components/VendorBadge.tsx";
 import { formatDollars } from "../../../lib/format.ts";
 

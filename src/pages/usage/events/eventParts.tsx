@@ -1,7 +1,7 @@
 /** What the tool audit and the trace timeline share: the choice of a vendor, and an event's line. */
 
-import { capitalize } from "../../../../common/text.ts";
-import { Select, StatusDot, type Tone } from "../../../../ui/index.ts";
+import { capitalize } from "#common/text.ts";
+import { Select, StatusDot, type Tone } from "#ui/index.ts";
 import { VENDOR_STYLES, vendorOfModel } from "../../../components/VendorBadge.tsx";
 import type { TimelineEvent } from "../api.ts";
 

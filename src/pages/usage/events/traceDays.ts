@@ -1,6 +1,6 @@
 /** Trace events by UTC day, so that a heading is the same in every time zone. */
-import { groupBy } from "../../../../common/figures.ts";
-import { DAY_MS, dayKey } from "../../../../common/periods.ts";
+import { groupBy } from "#common/figures.ts";
+import { DAY_MS, dayKey } from "#common/periods.ts";
 import { formatUtcDay } from "../../../lib/format.ts";
 import type { TimelineEvent } from "../api.ts";
 

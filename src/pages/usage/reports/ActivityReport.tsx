@@ -1,5 +1,5 @@
 /** The account's latest notifications. */
-import { PaneEmptyState, useLoad } from "../../../../ui/index.ts";
+import { PaneEmptyState, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 import { loadNotifications } from "../api.ts";

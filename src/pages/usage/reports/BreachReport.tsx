@@ -1,6 +1,6 @@
 /** This month's gravest privacy events and the latest violations of a family's policy. */
-import type { Notification } from "../../../../common/api/notifications.ts";
-import { capitalize } from "../../../../common/text.ts";
+import type { Notification } from "#common/api/notifications.ts";
+import { capitalize } from "#common/text.ts";
 import {
   AlertLine,
   Button,
@@ -10,7 +10,7 @@ import {
   StatusLine,
   useLoad,
   useSave,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDateTime } from "../../../lib/format.ts";
 import { loadNotifications, loadPrivacyStats, mailUsageReport } from "../api.ts";

@@ -1,9 +1,9 @@
 /** Unit costs, burn rate and cheaper choices, in euros or dollars, with the export in the FOCUS format. */
 import { useState } from "react";
-import type { DayWindow } from "../../../../common/api/usage/periods.ts";
-import type { FinopsInsights } from "../../../../common/api/usage/reports.ts";
-import { USD_TO_EUR_RATE } from "../../../../common/usage.ts";
-import { Badge, Button, downloadText, StatGrid, StatTile, useAction, useLoad } from "../../../../ui/index.ts";
+import type { DayWindow } from "#common/api/usage/periods.ts";
+import type { FinopsInsights } from "#common/api/usage/reports.ts";
+import { USD_TO_EUR_RATE } from "#common/usage.ts";
+import { Badge, Button, downloadText, StatGrid, StatTile, useAction, useLoad } from "#ui/index.ts";
 import { HashLine, PillSelector, ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatDollars } from "../../../lib/format.ts";
 import { fetchFocusFile, loadInsights } from "../api.ts";

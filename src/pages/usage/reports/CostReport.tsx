@@ -1,8 +1,8 @@
 /** What each vendor has cost, over all time. */
-import type { AnalyticsSummary } from "../../../../common/api/usage/analytics.ts";
-import { capitalize } from "../../../../common/text.ts";
-import { Chart } from "../../../../ui/chart/index.tsx";
-import { type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
+import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
+import { capitalize } from "#common/text.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatCompactCount, formatDollars, formatPercent } from "../../../lib/format.ts";
 import { loadSummary } from "../api.ts";

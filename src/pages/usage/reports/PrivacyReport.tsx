@@ -1,8 +1,8 @@
 /** This month's four counters of protection, and what each means. */
 import { Link } from "react-router";
-import type { PrivacyStats } from "../../../../common/api/usage/analytics.ts";
-import { Chart } from "../../../../ui/chart/index.tsx";
-import { type Column, DataTable, StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
+import type { PrivacyStats } from "#common/api/usage/analytics.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { type Column, DataTable, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { ReportSection, ReportState } from "../../../components/report/index.ts";
 import { loadPrivacyStats } from "../api.ts";
 import { PRIVACY_COUNTERS } from "../privacyCounters.ts";

@@ -1,9 +1,9 @@
 /** Calls, tokens and cost of 7, 30 or 90 days. */
 import { useState } from "react";
-import type { AnalyticsSummary } from "../../../../common/api/usage/analytics.ts";
-import type { DayWindow } from "../../../../common/api/usage/periods.ts";
-import { Chart } from "../../../../ui/chart/index.tsx";
-import { type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "../../../../ui/index.ts";
+import type { AnalyticsSummary } from "#common/api/usage/analytics.ts";
+import type { DayWindow } from "#common/api/usage/periods.ts";
+import { Chart } from "#ui/chart/index.tsx";
+import { type Column, DataTable, PaneEmptyState, StatGrid, StatTile, useLoad } from "#ui/index.ts";
 import { PillSelector, ReportColumns, ReportSection, ReportState } from "../../../components/report/index.ts";
 import { formatCompactCount, formatDollars, formatUtcDay } from "../../../lib/format.ts";
 import { loadSummary } from "../api.ts";

@@ -1,15 +1,7 @@
 /** The form that makes or edits a saved agent. */
 import { type ChangeEvent, useState } from "react";
-import type { GeneralTool } from "../../../../common/api/work/agents.ts";
-import {
-  AlertLine,
-  Badge,
-  Button,
-  Checkbox,
-  TextAreaField,
-  TextField,
-  useAction,
-} from "../../../../ui/index.ts";
+import type { GeneralTool } from "#common/api/work/agents.ts";
+import { AlertLine, Badge, Button, Checkbox, TextAreaField, TextField, useAction } from "#ui/index.ts";
 import { agentRequests } from "../api.ts";
 import { Form, SelectField } from "../parts.tsx";
 import { AGENT_SCHEDULES, type AgentForm, toSaveBody } from "./agentForm.ts";

@@ -1,10 +1,6 @@
 /** The actions that wait for the user's word, in the tab of their own and beside the campus. */
-import type {
-  ApprovalDecisionResult,
-  Decision,
-  PendingAgentApproval,
-} from "../../../../common/api/work/agents.ts";
-import { Badge, Button, Card, PaneEmptyState } from "../../../../ui/index.ts";
+import type { ApprovalDecisionResult, Decision, PendingAgentApproval } from "#common/api/work/agents.ts";
+import { Badge, Button, Card, PaneEmptyState } from "#ui/index.ts";
 import { CodeBlock } from "../parts.tsx";
 
 export interface ApprovalQueue {

@@ -1,11 +1,6 @@
 /** The tab "My agents": the agents that the user has written. */
 import { useState } from "react";
-import type {
-  AgentDefinition,
-  AgentRun,
-  AgentsOverview,
-  CircuitBreakers,
-} from "../../../../common/api/work/agents.ts";
+import type { AgentDefinition, AgentRun, AgentsOverview, CircuitBreakers } from "#common/api/work/agents.ts";
 import {
   AlertLine,
   Button,
@@ -15,7 +10,7 @@ import {
   PaneEmptyState,
   useConfirmDialog,
   useLoad,
-} from "../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { agentRequests } from "../api.ts";
 import { formatDateTime, formatDollars, useReportedAction } from "../parts.tsx";
 import { AgentEditor } from "./AgentEditor.tsx";

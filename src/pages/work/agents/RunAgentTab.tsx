@@ -1,7 +1,7 @@
 /** The tab "Run an agent". Its state lives in the hub, so that a run goes on while another tab is shown. */
 import { useState } from "react";
-import type { AgentQuote, AgentRun, AgentsOverview } from "../../../../common/api/work/agents.ts";
-import { Badge, Button, Card, TextAreaField } from "../../../../ui/index.ts";
+import type { AgentQuote, AgentRun, AgentsOverview } from "#common/api/work/agents.ts";
+import { Badge, Button, Card, TextAreaField } from "#ui/index.ts";
 import { agentRequests } from "../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../parts.tsx";
 import { agentStatus, billingNote, explainAfter } from "./agentTexts.ts";

@@ -1,7 +1,7 @@
 /** The outcome of a run that the user has just started. */
 import type { ReactNode } from "react";
-import type { AgentRun } from "../../../../common/api/work/agents.ts";
-import { Card, Notice } from "../../../../ui/index.ts";
+import type { AgentRun } from "#common/api/work/agents.ts";
+import { Card, Notice } from "#ui/index.ts";
 
 export function RunResult({ run, title, children }: { run: AgentRun; title: string; children: ReactNode }) {
   return (

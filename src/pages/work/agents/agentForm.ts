@@ -1,5 +1,5 @@
 /** The values of the agent editor, and what a save makes of them. */
-import type { AgentDefinition } from "../../../../common/api/work/agents.ts";
+import type { AgentDefinition } from "#common/api/work/agents.ts";
 
 export const AGENT_SCHEDULES = [
   { value: "", label: "Only when I run it", cron: null },

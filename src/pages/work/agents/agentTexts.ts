@@ -1,6 +1,6 @@
 /** How the agent pages word availability, billing and failures. */
-import type { AgentBlueprint, AgentRun, GeneralTool } from "../../../../common/api/work/agents.ts";
-import { errorText } from "../../../../ui/index.ts";
+import type { AgentBlueprint, AgentRun, GeneralTool } from "#common/api/work/agents.ts";
+import { errorText } from "#ui/index.ts";
 import { formatDollars } from "../parts.tsx";
 
 export function agentStatus({ status, tools = [] }: Partial<AgentBlueprint>): "available" | "coming" {

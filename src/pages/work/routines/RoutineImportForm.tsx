@@ -1,7 +1,7 @@
 /** Imports a routine from YAML. The schedule of the preview is not sent: the document's own counts. */
 import { X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { Button, Card, CardHeader, IconButton, useAction } from "../../../../ui/index.ts";
+import { Button, Card, CardHeader, IconButton, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { routineRequests } from "../api.ts";
 import { DEFAULT_CRON } from "./cron.ts";

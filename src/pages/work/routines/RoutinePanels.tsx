@@ -1,8 +1,8 @@
 /** What opens under a routine: its last runs, or the output of the run that was just started. */
 import { ThumbsDown, ThumbsUp, X } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import type { FeedbackSignal, RoutineRunNowResult } from "../../../../common/api/work/routines.ts";
-import { Badge, Card, CardHeader, IconButton, LoadingState } from "../../../../ui/index.ts";
+import type { FeedbackSignal, RoutineRunNowResult } from "#common/api/work/routines.ts";
+import { Badge, Card, CardHeader, IconButton, LoadingState } from "#ui/index.ts";
 import { QueryError } from "../../../components/QueryError.tsx";
 import { useCachedQuery } from "../../../lib/requestCache.ts";
 import { routineRequests } from "../api.ts";

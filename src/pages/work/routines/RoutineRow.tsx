@@ -1,8 +1,8 @@
 /** One routine with its buttons and, when it is the open one, its panel. */
 import { Play, X } from "lucide-react";
 import { useState } from "react";
-import type { Routine, RoutineRunNowResult } from "../../../../common/api/work/routines.ts";
-import { Badge, Button, InlineConfirm, SvgIcon, useAction } from "../../../../ui/index.ts";
+import type { Routine, RoutineRunNowResult } from "#common/api/work/routines.ts";
+import { Badge, Button, InlineConfirm, SvgIcon, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { routineRequests } from "../api.ts";
 import { formatDateTime } from "../parts.tsx";

@@ -1,6 +1,6 @@
 /** Builds a cron expression from a few choices, and shows its next three times. */
 import { useEffect, useMemo, useState } from "react";
-import { Button, Chip, Segments, Select } from "../../../../ui/index.ts";
+import { Button, Chip, Segments, Select } from "#ui/index.ts";
 import { formatDateTime } from "../parts.tsx";
 import {
   buildCron,

@@ -1,5 +1,5 @@
 /** The schedule preview's own reading of cron: four plain shapes, read leniently. The service reads all of cron. */
-import { MINUTE_MS } from "../../../../common/periods.ts";
+import { MINUTE_MS } from "#common/periods.ts";
 
 export type Frequency = "hourly" | "daily" | "weekly" | "monthly" | "custom";
 

@@ -1,7 +1,7 @@
 /** A project's connections to issue trackers. The page names an access token and never sees it. */
 import { useState } from "react";
-import type { TrackerProvider, WorkConnection } from "../../../../common/api/work/setup.ts";
-import { Button, TextField, useLoad } from "../../../../ui/index.ts";
+import type { TrackerProvider, WorkConnection } from "#common/api/work/setup.ts";
+import { Button, TextField, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { failureStatus, failureText } from "../../../lib/api/errors.ts";
 import { workManagementApi as api } from "../api.ts";

@@ -1,8 +1,8 @@
 /** A project's request forms and their links. A link is shown once and kept nowhere. */
 import { useState } from "react";
-import type { IntakeForm, IssuedLink } from "../../../../common/api/work/setup.ts";
-import { MAX_FORM_FIELDS } from "../../../../common/work.ts";
-import { Button, Checkbox, CopyButton, Notice, TextField, useAction, useLoad } from "../../../../ui/index.ts";
+import type { IntakeForm, IssuedLink } from "#common/api/work/setup.ts";
+import { MAX_FORM_FIELDS } from "#common/work.ts";
+import { Button, Checkbox, CopyButton, Notice, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
 import { workManagementApi } from "../api.ts";

@@ -1,8 +1,8 @@
 /** A project's workflows: their versions, and the editor that saves the next one. */
 import { useState } from "react";
-import type { Workflow, WorkflowStep } from "../../../../common/api/work/setup.ts";
-import { MAX_TITLE_LENGTH, MAX_WORKFLOW_STEPS } from "../../../../common/work.ts";
-import { Button, Checkbox, TextField, useAction, useLoad } from "../../../../ui/index.ts";
+import type { Workflow, WorkflowStep } from "#common/api/work/setup.ts";
+import { MAX_TITLE_LENGTH, MAX_WORKFLOW_STEPS } from "#common/work.ts";
+import { Button, Checkbox, TextField, useAction, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../components/ActionError.tsx";
 import { ProblemList } from "../../../components/ProblemList.tsx";
 import { workManagementApi } from "../api.ts";

@@ -1,5 +1,5 @@
 /** Turns the question rows of the editor into the fields of a request form. */
-import type { IntakeField } from "../../../../common/api/work/setup.ts";
+import type { IntakeField } from "#common/api/work/setup.ts";
 
 export interface Question extends Pick<IntakeField, "label" | "type" | "required"> {
   /** Separated by commas. */

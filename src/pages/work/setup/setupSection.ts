@@ -1,6 +1,6 @@
 /** What the three sections of the setup page share. */
 import { useState } from "react";
-import { useAction } from "../../../../ui/index.ts";
+import { useAction } from "#ui/index.ts";
 import { ApiError } from "../../../lib/api/errors.ts";
 import { randomId } from "../../../lib/randomId.ts";
 import { workErrorMessage } from "../tasks/workItems.ts";

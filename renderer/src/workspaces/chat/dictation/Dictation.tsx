@@ -1,7 +1,7 @@
 /** Speaking a message: a button and a key chord record, the words are read over, and only then they are sent. */
 import { Mic, MicOff, Square } from "lucide-react";
 import { useEffect, useState } from "react";
-import { Button, cx, Notice, Select, SvgIcon } from "../../../../../ui/index.ts";
+import { Button, cx, Notice, Select, SvgIcon } from "#ui/index.ts";
 import { DictationReview, type SendingInput } from "./DictationReview.tsx";
 import { usePushToTalk } from "./usePushToTalk.ts";
 import {

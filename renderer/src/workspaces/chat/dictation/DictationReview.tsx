@@ -1,6 +1,6 @@
 /** The spoken words, to read over, to correct, and to send as a message or as a change of the settings. */
 import { useRef, useState } from "react";
-import { Button, errorText, Notice } from "../../../../../ui/index.ts";
+import { Button, errorText, Notice } from "#ui/index.ts";
 import { commandsBridge } from "../../../lib/bridge/index.ts";
 import { type SettingsChange, settingsChangeFromResolution, settingsChangeText } from "../sharedSettings.ts";
 import type { VoiceController } from "./voiceController.ts";

@@ -2,7 +2,7 @@
 import { act, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { Recognition } from "../../../../../ui/helpers/speechRecognition.ts";
+import type { Recognition } from "#ui/helpers/speechRecognition.ts";
 import { sampleAnswers } from "../../../../dev/answers.ts";
 import { createFakeBridge } from "../../../../dev/fakeBridge.ts";
 import { Dictation, type DictationInput } from "./Dictation.tsx";

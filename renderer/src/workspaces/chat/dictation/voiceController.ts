@@ -2,7 +2,7 @@
  * Drives the microphone and the speech recognition, and turns what they report into events of the state machine.
  * The microphone is open exactly while the state says so.
  */
-import type { Recognition, RecognitionConstructor } from "../../../../../ui/helpers/speechRecognition.ts";
+import type { Recognition, RecognitionConstructor } from "#ui/helpers/speechRecognition.ts";
 import { speechErrorCode } from "./speech.ts";
 import {
   createVoiceStore,

@@ -1,7 +1,7 @@
 /** The models that are tried in turn when the chosen one fails. Edits hold once the chain is saved. */
 import { ArrowDown, ArrowUp, X } from "lucide-react";
-import { LONGEST_FALLBACK_CHAIN } from "../../../../../common/preferences.ts";
-import { Button, CardHeader, IconButton } from "../../../../../ui/index.ts";
+import { LONGEST_FALLBACK_CHAIN } from "#common/preferences.ts";
+import { Button, CardHeader, IconButton } from "#ui/index.ts";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { modelKey } from "./catalog.ts";
 import type { ModelCatalogState } from "./useModelCatalog.ts";

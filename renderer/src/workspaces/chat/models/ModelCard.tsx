@@ -1,7 +1,7 @@
 /** One model: a press makes it the one that answers. */
 import { Star } from "lucide-react";
-import { LONGEST_FALLBACK_CHAIN } from "../../../../../common/preferences.ts";
-import { Badge, Button, cx, IconButton, Mark } from "../../../../../ui/index.ts";
+import { LONGEST_FALLBACK_CHAIN } from "#common/preferences.ts";
+import { Badge, Button, cx, IconButton, Mark } from "#ui/index.ts";
 import { type CatalogModel, modelKey, modelTexts } from "./catalog.ts";
 import type { ModelCatalogState } from "./useModelCatalog.ts";
 

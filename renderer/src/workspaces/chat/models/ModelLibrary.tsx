@@ -1,15 +1,7 @@
 /** Every model of the account, to compare, save and choose from. */
 import { X } from "lucide-react";
 import { type RefObject, useMemo, useState } from "react";
-import {
-  AlertLine,
-  Chip,
-  IconButton,
-  Notice,
-  SearchField,
-  Skeleton,
-  StatusDot,
-} from "../../../../../ui/index.ts";
+import { AlertLine, Chip, IconButton, Notice, SearchField, Skeleton, StatusDot } from "#ui/index.ts";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { filterModelCatalog, modelKey, vendorsOf } from "./catalog.ts";
 import { FallbackChain } from "./FallbackChain.tsx";

@@ -1,7 +1,7 @@
 /** Shows the model that answers, and opens the library of all others. */
 
 import { useContext, useEffect, useRef, useState } from "react";
-import { Mark, Popover } from "../../../../../ui/index.ts";
+import { Mark, Popover } from "#ui/index.ts";
 import { SettingsOpen } from "../../../app/shellState.ts";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import type { CatalogModel } from "./catalog.ts";

@@ -1,6 +1,6 @@
 /** The catalogue on screen, and the changes to it: one at a time, each taking over only what the account answered. */
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
-import { errorText, useLoad } from "../../../../../ui/index.ts";
+import { errorText, useLoad } from "#ui/index.ts";
 import { modelsBridge, primaryStageBridge, type Result } from "../../../lib/bridge/index.ts";
 import { type CatalogModel, type DesktopModelCatalog, type ModelChoice, modelKey } from "./catalog.ts";
 

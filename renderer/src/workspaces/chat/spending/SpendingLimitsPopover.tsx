@@ -1,7 +1,7 @@
 /** The form that sets the account's spending limits. It keeps what it was opened with. */
 import { X } from "lucide-react";
 import { type FormEvent, useState } from "react";
-import { Button, IconButton, Notice, PopoverHead, Segments, TextField } from "../../../../../ui/index.ts";
+import { Button, IconButton, Notice, PopoverHead, Segments, TextField } from "#ui/index.ts";
 import { useChat, useWorkbench } from "../useChat.ts";
 import type { SpendLimits } from "./api.ts";
 import {

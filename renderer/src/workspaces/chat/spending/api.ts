@@ -1,6 +1,6 @@
 /** The account's spending endpoints, and how their failures reach the caller: always with a code. */
 
-import { errorText } from "../../../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import { type ApiReply, type ApiRequest, apiBridge } from "../../../lib/bridge/index.ts";
 import type { ChatMode, ChatStrategy } from "../preferences.ts";
 

@@ -1,5 +1,5 @@
 /** Spending limits: the form that sets them, and the gate that a message passes before it is sent. */
-import { errorText } from "../../../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import {
   type CostEstimate,
   type LimitName,

@@ -2,7 +2,7 @@
 
 import { DollarSign } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
-import { IconButton, Popover } from "../../../../../ui/index.ts";
+import { IconButton, Popover } from "#ui/index.ts";
 import {
   type ControlTarget,
   onControlFocusRequest,

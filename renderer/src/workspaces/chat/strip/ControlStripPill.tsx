@@ -1,7 +1,7 @@
 /** A setting of the control strip: shows its value and opens the list of others. */
 import { Check } from "lucide-react";
 import { type RefObject, useRef } from "react";
-import { Mark, Menu, MenuItem, Popover, SvgIcon } from "../../../../../ui/index.ts";
+import { Mark, Menu, MenuItem, Popover, SvgIcon } from "#ui/index.ts";
 import type { Choice } from "../preferences.ts";
 
 interface ControlStripPillInput<Id extends string> {

@@ -1,6 +1,6 @@
 /** What the next message is expected to cost, and on request what the last one and the whole chat did cost. */
 import { useMemo, useState } from "react";
-import { cx } from "../../../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 import type { ThreadEntry } from "../chatState.ts";
 import { chatCostTotals, estimateShortParts, estimateText, turnCostText } from "../spending/texts.ts";
 import { useChat } from "../useChat.ts";

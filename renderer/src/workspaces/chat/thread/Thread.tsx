@@ -2,7 +2,7 @@
 
 import { ArrowRight } from "lucide-react";
 import { memo, useEffect, useRef } from "react";
-import { AlertLine, Button, cx, SvgIcon } from "../../../../../ui/index.ts";
+import { AlertLine, Button, cx, SvgIcon } from "#ui/index.ts";
 import { AnswerText, QuestionText } from "../../../lib/turnTexts.tsx";
 import { vendorDisplayName } from "../../../lib/vendorName.ts";
 import { destinationsOf } from "../../../trace/answerTrace.ts";

@@ -1,6 +1,6 @@
 /** The figures under an answer. */
-import { formatFixedUsd } from "../../../../../common/figures.ts";
-import { pluralize } from "../../../../../common/text.ts";
+import { formatFixedUsd } from "#common/figures.ts";
+import { pluralize } from "#common/text.ts";
 
 export function tokensText(tokens: number): string {
   if (!(tokens > 0)) return "0 tokens";

@@ -8,7 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { Button, errorText } from "../../../../../ui/index.ts";
+import { Button, errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { offsetIn } from "../offsetIn.ts";
 import { type DesktopRoomEntry, useRoom } from "./useRoom.ts";

@@ -1,13 +1,6 @@
 /** The notes of a shared room, laid out on a canvas, and what AI can make of them. */
 import { useCallback, useEffect, useState } from "react";
-import {
-  AlertLine,
-  errorText,
-  LoadingState,
-  PaneEmptyState,
-  Select,
-  useLatest,
-} from "../../../../../ui/index.ts";
+import { AlertLine, errorText, LoadingState, PaneEmptyState, Select, useLatest } from "#ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { ListEndNote } from "../../../lib/ListEndNote.tsx";
 import { useKept } from "../../../lib/useKept.ts";

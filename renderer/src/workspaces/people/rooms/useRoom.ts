@@ -1,6 +1,6 @@
 /** The entries of the chosen room: followed live, and read again every 15 seconds in case nothing is heard. */
 import { type Dispatch, type SetStateAction, useCallback, useEffect, useState } from "react";
-import { errorText } from "../../../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 
 export type DesktopRoomEntry = Result<"collaboration.listRoomEntries">["entries"][number];

@@ -1,6 +1,6 @@
 /** The live whiteboard: notes and tasks that several people write at the same time. */
 import { type PointerEvent, useEffect, useRef, useState } from "react";
-import { AlertLine, Button, PaneEmptyState, Select, StatusDot } from "../../../../../ui/index.ts";
+import { AlertLine, Button, PaneEmptyState, Select, StatusDot } from "#ui/index.ts";
 import { collaborationBridge, type Result } from "../../../lib/bridge/index.ts";
 import { offsetIn } from "../offsetIn.ts";
 import { BoardTitle, UNTITLED } from "./BoardTitle.tsx";

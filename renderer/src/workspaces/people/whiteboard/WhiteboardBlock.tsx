@@ -1,7 +1,7 @@
 /** One note or task on the board. Every change of it is written at once. */
 import { X } from "lucide-react";
 import { type ChangeEvent, memo } from "react";
-import { IconButton } from "../../../../../ui/index.ts";
+import { IconButton } from "#ui/index.ts";
 import { CONTENT_MAX, type DesktopWhiteboardBlock, TITLE_MAX, X_MAX, Y_MAX } from "./blocks.ts";
 
 interface BlockInput {

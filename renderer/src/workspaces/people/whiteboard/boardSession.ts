@@ -3,8 +3,8 @@
  * broken link is taken up again, and what was written meanwhile is sent then; it also outlives the session.
  */
 import * as Y from "yjs";
-import { createBase64Reader, toBase64 } from "../../../../../ui/helpers/base64.ts";
-import { errorText } from "../../../../../ui/index.ts";
+import { createBase64Reader, toBase64 } from "#ui/helpers/base64.ts";
+import { errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { createBlockReader, type DesktopWhiteboardBlock, normalizeWhiteboardBlock } from "./blocks.ts";
 import { createUnsent, type Unsent } from "./unsent.ts";

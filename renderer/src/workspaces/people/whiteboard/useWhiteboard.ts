@@ -1,6 +1,6 @@
 /** Keeps the chosen whiteboard open and its title at hand. Nothing of one board is ever shown under another. */
 import { useEffect, useState } from "react";
-import { errorText } from "../../../../../ui/index.ts";
+import { errorText } from "#ui/index.ts";
 import { collaborationBridge } from "../../../lib/bridge/index.ts";
 import { type BoardSession, type BoardView, openBoard } from "./boardSession.ts";
 

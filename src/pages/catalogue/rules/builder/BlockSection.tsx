@@ -15,18 +15,8 @@ import {
   X,
 } from "lucide-react";
 import { useState } from "react";
-import { createBlock, type RuleBlock, type RuleBlockDef } from "../../../../../common/dwp/ruleBlocks.ts";
-import {
-  Button,
-  Field,
-  IconButton,
-  Menu,
-  MenuItem,
-  Popover,
-  Select,
-  SvgIcon,
-  TextField,
-} from "../../../../../ui/index.ts";
+import { createBlock, type RuleBlock, type RuleBlockDef } from "#common/dwp/ruleBlocks.ts";
+import { Button, Field, IconButton, Menu, MenuItem, Popover, Select, SvgIcon, TextField } from "#ui/index.ts";
 import { IconLabel } from "../../IconLabel.tsx";
 
 const BLOCK_ICONS = new Map([

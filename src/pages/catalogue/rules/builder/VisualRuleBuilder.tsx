@@ -1,8 +1,8 @@
 /** Composes a policy from blocks, beside its YAML. Either can be edited, and the other follows. */
 import { useState } from "react";
-import { RULE_ACTIONS, RULE_CONDITIONS, RULE_TRIGGERS } from "../../../../../common/dwp/ruleBlocks.ts";
-import { generateRuleYaml, type ParsedRule, parseRuleYaml } from "../../../../../common/dwp/ruleYaml.ts";
-import { Button, Notice, TextAreaField, TextField } from "../../../../../ui/index.ts";
+import { RULE_ACTIONS, RULE_CONDITIONS, RULE_TRIGGERS } from "#common/dwp/ruleBlocks.ts";
+import { generateRuleYaml, type ParsedRule, parseRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { Button, Notice, TextAreaField, TextField } from "#ui/index.ts";
 import { useDelay } from "../../../../lib/useDelay.ts";
 import { BlockSection } from "./BlockSection.tsx";
 

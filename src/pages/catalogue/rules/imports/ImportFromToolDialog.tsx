@@ -1,6 +1,6 @@
 /** Converts a rule file of another tool, shows the documents for review, and saves them together. */
 import { useState } from "react";
-import type { Conversion, ConvertedArtifact } from "../../../../../common/api/artifacts.ts";
+import type { Conversion, ConvertedArtifact } from "#common/api/artifacts.ts";
 import {
   Badge,
   Button,
@@ -11,7 +11,7 @@ import {
   TextField,
   useAction,
   useFileDrop,
-} from "../../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { useFilePicker } from "../../../../components/dwp/useFilePicker.tsx";
 import { saveBatch } from "../api.ts";

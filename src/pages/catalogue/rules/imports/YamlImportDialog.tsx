@@ -1,9 +1,9 @@
 /** "Import YAML" of a library list: a file, a template or pasted text, validated while it is typed. */
 import { useState } from "react";
-import type { Artifact } from "../../../../../common/api/artifacts.ts";
-import { DWP_DOCUMENT_SCHEMA, DWP_FILE_EXTENSIONS, metaLines } from "../../../../../common/dwp/document.ts";
-import { KIND_STARTER_TEMPLATES, parseGuidelineShape } from "../../../../../common/dwp/templates.ts";
-import { CodeEditor } from "../../../../../ui/codeEditor/index.tsx";
+import type { Artifact } from "#common/api/artifacts.ts";
+import { DWP_DOCUMENT_SCHEMA, DWP_FILE_EXTENSIONS, metaLines } from "#common/dwp/document.ts";
+import { KIND_STARTER_TEMPLATES, parseGuidelineShape } from "#common/dwp/templates.ts";
+import { CodeEditor } from "#ui/codeEditor/index.tsx";
 import {
   Button,
   Dialog,
@@ -14,7 +14,7 @@ import {
   Popover,
   useAction,
   useFileDrop,
-} from "../../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { useFilePicker } from "../../../../components/dwp/useFilePicker.tsx";
 import { ValidationNotes } from "../../../../components/dwp/ValidationNotes.tsx";
 import { importDocument } from "../../../../lib/dwp/api.ts";

@@ -1,5 +1,5 @@
 /** The tools whose rule files can be imported, and how each file reaches its converter. */
-import type { Conversion } from "../../../../../common/api/artifacts.ts";
+import type { Conversion } from "#common/api/artifacts.ts";
 import { convertContinueConfig, convertCursorRules, convertGpt, convertSkill } from "../api.ts";
 
 export interface ImportSource {

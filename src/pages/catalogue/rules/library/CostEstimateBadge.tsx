@@ -1,5 +1,5 @@
 /** What a rule adds to every turn, in tokens and in money. */
-import { useLoad } from "../../../../../ui/index.ts";
+import { useLoad } from "#ui/index.ts";
 import { estimateRow, type LibraryRow } from "../api.ts";
 
 const VENDOR_SHORT_LABELS = new Map([

@@ -1,8 +1,8 @@
 /** "My library": the account's rules, capabilities and workflows, in the order in which they apply. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { KIND_STARTER_TEMPLATES, type Starter } from "../../../../../common/dwp/templates.ts";
-import { Button, LoadingState, Notice, Segments, useLoad } from "../../../../../ui/index.ts";
+import { KIND_STARTER_TEMPLATES, type Starter } from "#common/dwp/templates.ts";
+import { Button, LoadingState, Notice, Segments, useLoad } from "#ui/index.ts";
 import { QueryError } from "../../../../components/QueryError.tsx";
 import { baseOf, importDocument } from "../../../../lib/dwp/api.ts";
 import { importNewDocument, type LibraryRow, listRows } from "../api.ts";

@@ -1,16 +1,7 @@
 /** One artifact of a library list, with its switch and its actions. */
 import { ChevronDown, ChevronUp, Lock, Star } from "lucide-react";
 import { useState } from "react";
-import {
-  Badge,
-  Button,
-  cx,
-  IconButton,
-  InlineConfirm,
-  SvgIcon,
-  Switch,
-  useAction,
-} from "../../../../../ui/index.ts";
+import { Badge, Button, cx, IconButton, InlineConfirm, SvgIcon, Switch, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { ImportExportButtons } from "../../../../components/dwp/ImportExportButtons.tsx";
 import { deleteRow, type LibraryRow, moveRow, toggleRow } from "../api.ts";

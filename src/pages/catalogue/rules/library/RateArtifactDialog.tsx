@@ -1,6 +1,6 @@
 /** One to five stars for an artifact, with a comment. */
 import { useState } from "react";
-import { Button, Dialog, StarRatingInput, TextAreaField, useAction } from "../../../../../ui/index.ts";
+import { Button, Dialog, StarRatingInput, TextAreaField, useAction } from "#ui/index.ts";
 import { useDelay } from "../../../../lib/useDelay.ts";
 import { type LibraryRow, rateRow } from "../api.ts";
 

@@ -1,7 +1,7 @@
 /** Packs as cards, each of which installs its pack: at once, or through the dialog with its warning. */
 import { useState } from "react";
-import type { Pack } from "../../../../../common/api/rules.ts";
-import { Badge, Button, Checkbox, Dialog, Notice, useAction } from "../../../../../ui/index.ts";
+import type { Pack } from "#common/api/rules.ts";
+import { Badge, Button, Checkbox, Dialog, Notice, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { installPack } from "../api.ts";
 import type { RankedPack } from "./recommend.ts";

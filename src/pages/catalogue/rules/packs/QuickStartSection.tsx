@@ -11,7 +11,7 @@ import {
   Users,
 } from "lucide-react";
 import { useState } from "react";
-import { Button, Dialog, useAction } from "../../../../../ui/index.ts";
+import { Button, Dialog, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { IconLabel } from "../../IconLabel.tsx";
 import { installPack } from "../api.ts";

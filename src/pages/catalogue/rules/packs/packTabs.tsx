@@ -2,7 +2,7 @@
 import { Sparkles } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { LoadingState, Notice, SearchField, useLoad } from "../../../../../ui/index.ts";
+import { LoadingState, Notice, SearchField, useLoad } from "#ui/index.ts";
 import { EmptyPanel } from "../../../../components/EmptyPanel.tsx";
 import { QueryError } from "../../../../components/QueryError.tsx";
 import { listBehaviors, listPacks, readPrivateProfile } from "../api.ts";

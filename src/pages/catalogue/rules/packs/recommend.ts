@@ -1,5 +1,5 @@
 /** Ranks packs against the user's private profile. It runs in the browser, because only the browser can read that. */
-import type { Pack } from "../../../../../common/api/rules.ts";
+import type { Pack } from "#common/api/rules.ts";
 
 /** Each field is a tag or a list of tags. */
 export type PrivateProfile = Partial<

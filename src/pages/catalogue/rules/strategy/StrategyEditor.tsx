@@ -8,8 +8,8 @@ import {
   STRATEGY_OPS,
   STRATEGY_VENDORS,
   type StrategyGraph,
-} from "../../../../../common/dwp/strategyYaml.ts";
-import { Button, Dialog, Disclosure, Segments, useAction } from "../../../../../ui/index.ts";
+} from "#common/dwp/strategyYaml.ts";
+import { Button, Dialog, Disclosure, Segments, useAction } from "#ui/index.ts";
 import { ValidationNotes } from "../../../../components/dwp/ValidationNotes.tsx";
 import { useValidation } from "../../../../lib/dwp/useValidation.ts";
 import { StrategyForm } from "./StrategyForm.tsx";

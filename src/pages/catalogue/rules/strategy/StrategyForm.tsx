@@ -8,8 +8,8 @@ import {
   STRATEGY_VENDORS,
   type StrategyGraph,
   type StrategyNode,
-} from "../../../../../common/dwp/strategyYaml.ts";
-import { Button, Checkbox, Chip, Field, IconButton, Select, TextField } from "../../../../../ui/index.ts";
+} from "#common/dwp/strategyYaml.ts";
+import { Button, Checkbox, Chip, Field, IconButton, Select, TextField } from "#ui/index.ts";
 import { optionsOf } from "../../artifacts/listFields.tsx";
 
 const NAMES = [

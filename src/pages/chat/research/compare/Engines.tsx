@@ -1,10 +1,10 @@
 /** Which models take part in a comparison, and which one plays each role of a pipeline. */
 import { Plus, X } from "lucide-react";
 import { useId } from "react";
-import type { PipelineRole } from "../../../../../common/chat/research.ts";
-import type { ModelPin } from "../../../../../common/chat/wire.ts";
-import { capitalize } from "../../../../../common/text.ts";
-import { Button, IconButton, SvgIcon, TextField } from "../../../../../ui/index.ts";
+import type { PipelineRole } from "#common/chat/research.ts";
+import type { ModelPin } from "#common/chat/wire.ts";
+import { capitalize } from "#common/text.ts";
+import { Button, IconButton, SvgIcon, TextField } from "#ui/index.ts";
 import { ModelPicker } from "../../../../components/ModelPicker.tsx";
 import { pinOf } from "../../../../lib/chat/models.ts";
 import type { ModelDescriptor } from "../../../../lib/preferences/modelFilter.ts";

@@ -1,7 +1,7 @@
 /** The answer of a pipeline, and what each of its stages handed on. */
-import type { ResearchResult } from "../../../../../common/chat/research.ts";
-import { Button, Disclosure, StatusDot } from "../../../../../ui/index.ts";
-import { Prose } from "../../../../../ui/markdown.tsx";
+import type { ResearchResult } from "#common/chat/research.ts";
+import { Button, Disclosure, StatusDot } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { ResultSection } from "../ResultSection.tsx";
 import { formatCost, formatDuration, joinFigures, pipelineStats } from "./figures.ts";
 

@@ -1,9 +1,9 @@
 /** The result of a comparison or a debate: the synthesis, its claims, and what each model said. */
 import { useNavigate } from "react-router";
-import type { EngineResponse, ResearchClaim, ResearchResult } from "../../../../../common/chat/research.ts";
-import { pluralize } from "../../../../../common/text.ts";
-import { Badge, Button, Card, Disclosure, sessionStore } from "../../../../../ui/index.ts";
-import { Prose } from "../../../../../ui/markdown.tsx";
+import type { EngineResponse, ResearchClaim, ResearchResult } from "#common/chat/research.ts";
+import { pluralize } from "#common/text.ts";
+import { Badge, Button, Card, Disclosure, sessionStore } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { CONTINUE_MODEL_KEY } from "../../../../lib/chat/preferences.ts";
 import { ResultSection } from "../ResultSection.tsx";
 import { formatCost, formatDuration, joinFigures, researchStats } from "./figures.ts";

@@ -1,5 +1,5 @@
 /** The lines of figures under a result. */
-import type { ResearchResult } from "../../../../../common/chat/research.ts";
+import type { ResearchResult } from "#common/chat/research.ts";
 
 export function formatDuration(ms: number | undefined): string {
   if (ms == null) return "—";

@@ -1,8 +1,8 @@
 /** How a debate ended and what was said in it; with a raw result, both side by side. */
-import type { DebateAnswer, DebateResult } from "../../../../../common/chat/research.ts";
-import { pluralize } from "../../../../../common/text.ts";
-import { Badge, Card } from "../../../../../ui/index.ts";
-import { Prose } from "../../../../../ui/markdown.tsx";
+import type { DebateAnswer, DebateResult } from "#common/chat/research.ts";
+import { pluralize } from "#common/text.ts";
+import { Badge, Card } from "#ui/index.ts";
+import { Prose } from "#ui/markdown.tsx";
 import { ResultSection } from "../ResultSection.tsx";
 
 type Tone = "good" | "warning" | "danger";

@@ -12,7 +12,7 @@ import {
   SwitchRow,
   TextField,
   useLoad,
-} from "../../../../../ui/index.ts";
+} from "#ui/index.ts";
 import { QueryError } from "../../../../components/QueryError.tsx";
 import type { ModelDescriptor } from "../../../../lib/preferences/modelFilter.ts";
 import { listDebateRoles } from "../api.ts";

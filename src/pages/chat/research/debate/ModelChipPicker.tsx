@@ -1,7 +1,7 @@
 /** Collects model ids as chips. Only an id that is offered can be added. */
 import { X } from "lucide-react";
 import { useRef, useState } from "react";
-import { Chip, SvgIcon, TextField } from "../../../../../ui/index.ts";
+import { Chip, SvgIcon, TextField } from "#ui/index.ts";
 
 const MAX_SUGGESTIONS = 8;
 

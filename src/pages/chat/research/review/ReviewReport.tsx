@@ -1,5 +1,5 @@
 /** The three reviewers side by side, and below them all their findings together. */
-import { Badge, Card, Disclosure, Skeleton } from "../../../../../ui/index.ts";
+import { Badge, Card, Disclosure, Skeleton } from "#ui/index.ts";
 import { ResultSection } from "../ResultSection.tsx";
 import { parseReviewFindings, SEVERITIES, splitReviewerSections } from "./parseReview.ts";
 

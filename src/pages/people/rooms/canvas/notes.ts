@@ -1,7 +1,7 @@
 /** A room's entries as notes on the canvas, and their places. */
 import { convertToExcalidrawElements, FONT_FAMILY } from "@excalidraw/excalidraw";
 import type { ExcalidrawElement } from "@excalidraw/excalidraw/element/types";
-import type { RoomEntry } from "../../../../../common/api/people/rooms.ts";
+import type { RoomEntry } from "#common/api/people/rooms.ts";
 import type { CanvasPositions } from "../api.ts";
 
 const CANVAS_ENTRY_KINDS = [

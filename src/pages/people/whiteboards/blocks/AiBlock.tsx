@@ -1,6 +1,6 @@
 /** A question to a model on behalf of a role. Everybody on the board sees the prompt as it is typed, and the answer. */
 import { useState } from "react";
-import { Button, useAction } from "../../../../../ui/index.ts";
+import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
 import { type BlockProps, textOf } from "./blockProps.ts";

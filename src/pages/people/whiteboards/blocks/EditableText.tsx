@@ -3,7 +3,7 @@
  * change neither replaces it nor moves the caret. It is stored when it loses the focus, if it has changed.
  */
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
-import { cx } from "../../../../../ui/index.ts";
+import { cx } from "#ui/index.ts";
 
 export interface EditableTextProps {
   label: string;

@@ -1,5 +1,5 @@
 /** What a block's editor gets. Blocks come from other browsers, so every field is read with care. */
-import type { WhiteboardBlock } from "../../../../../common/people/whiteboards.ts";
+import type { WhiteboardBlock } from "#common/people/whiteboards.ts";
 
 export interface BlockProps {
   block: WhiteboardBlock;

@@ -1,8 +1,8 @@
 /** Headings, code, sticky notes, comments and references. */
 import { Paperclip } from "lucide-react";
 import { useState } from "react";
-import { asRecord } from "../../../../../common/normalise.ts";
-import { Button, SvgIcon } from "../../../../../ui/index.ts";
+import { asRecord } from "#common/normalise.ts";
+import { Button, SvgIcon } from "#ui/index.ts";
 import { onSubmit } from "../../../../lib/onSubmit.ts";
 import { type BlockProps, listOf, textOf } from "./blockProps.ts";
 import { EditableText } from "./EditableText.tsx";

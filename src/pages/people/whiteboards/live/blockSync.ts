@@ -7,7 +7,7 @@ import {
   type BlockChange,
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
-} from "../../../../../common/people/whiteboards.ts";
+} from "#common/people/whiteboards.ts";
 
 /** The last change of each block, in the order in which the blocks were first changed. */
 const coalesce = (changes: readonly BlockChange[]) => [

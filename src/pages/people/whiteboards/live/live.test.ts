@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { BlockChange } from "../../../../../common/people/whiteboards.ts";
+import type { BlockChange } from "#common/people/whiteboards.ts";
 import { createBlockSync } from "./blockSync.ts";
 import { createWhiteboardSocket } from "./socket.ts";
 

@@ -7,7 +7,7 @@ import {
   MAX_BLOCK_LENGTH,
   type WhiteboardBlock,
   type WhiteboardSocketMessage,
-} from "../../../../../common/people/whiteboards.ts";
+} from "#common/people/whiteboards.ts";
 import { authStore } from "../../../../lib/stores/auth.ts";
 import { socketUrl } from "../api.ts";
 import { createBlockSync } from "./blockSync.ts";

@@ -1,5 +1,5 @@
 /** A WebSocket of JSON frames that reconnects, ever more slowly, until its owner closes it. */
-import type { ClientFrame, WhiteboardSocketMessage } from "../../../../../common/people/whiteboards.ts";
+import type { ClientFrame, WhiteboardSocketMessage } from "#common/people/whiteboards.ts";
 
 export type ConnectionState = "open" | "closed" | "reconnecting";
 

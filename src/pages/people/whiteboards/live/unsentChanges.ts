@@ -1,6 +1,6 @@
 /** Changes that were made offline wait in this browser, once their page is left, until the board is opened again. */
-import type { BlockChange } from "../../../../../common/people/whiteboards.ts";
-import { localStore, readStoredObject } from "../../../../../ui/helpers/storage.ts";
+import type { BlockChange } from "#common/people/whiteboards.ts";
+import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
 import { UNSENT_BLOCKS_PREFIX } from "../../../../lib/chat/accountTraces.ts";
 
 const keyOf = (boardId: string) => UNSENT_BLOCKS_PREFIX + boardId;

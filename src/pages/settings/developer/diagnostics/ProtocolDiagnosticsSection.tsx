@@ -1,6 +1,6 @@
 /** The self-test, the envelope inspector and the error catalogue. All of it runs in the browser. */
 import { type ReactNode, useState } from "react";
-import { Badge, Button, Tabs } from "../../../../../ui/index.ts";
+import { Badge, Button, Tabs } from "#ui/index.ts";
 import { SettingsCard, SettingsRow } from "../../parts/index.ts";
 import { detectEnvelope } from "./detectEnvelope.ts";
 import { WEB_ERROR_CATALOG } from "./errorCatalog.ts";

@@ -1,5 +1,5 @@
 /** A health test of the validator, the redaction and the error catalogue, and its report as text or JSON. */
-import { redact } from "../../../../../common/redaction/redaction.ts";
+import { redact } from "#common/redaction/redaction.ts";
 import { WEB_ERROR_CATALOG } from "./errorCatalog.ts";
 import { validateTeskEnvelope } from "./validateTeskEnvelope.ts";
 

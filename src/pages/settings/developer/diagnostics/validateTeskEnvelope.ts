@@ -1,5 +1,5 @@
 /** The conformance check of a Tesk conversation. It reports every broken rule, each behind the path of its field. */
-import { isRecord } from "../../../../../common/normalise.ts";
+import { isRecord } from "#common/normalise.ts";
 
 export const TESK_LIMITS = {
   id: 256,

@@ -1,7 +1,7 @@
 /** The tab "Campus view": the drawing, and around it counters, providers, approvals and the latest runs. */
 import { useMemo, useState } from "react";
-import type { AgentsOverview } from "../../../../../common/api/work/agents.ts";
-import { Button, CardHeader, PaneEmptyState, StatGrid, StatTile } from "../../../../../ui/index.ts";
+import type { AgentsOverview } from "#common/api/work/agents.ts";
+import { Button, CardHeader, PaneEmptyState, StatGrid, StatTile } from "#ui/index.ts";
 import { formatDollars, Section } from "../../parts.tsx";
 import { type ApprovalQueue, CampusApprovals } from "../Approvals.tsx";
 import { CampusGrid } from "./CampusGrid.tsx";

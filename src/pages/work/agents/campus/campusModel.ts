@@ -1,10 +1,5 @@
 /** Turns the overview into what the campus draws: a room for each agent, a figure for each recent run. */
-import type {
-  AgentBlueprint,
-  AgentRun,
-  ModelStep,
-  PendingAgentApproval,
-} from "../../../../../common/api/work/agents.ts";
+import type { AgentBlueprint, AgentRun, ModelStep, PendingAgentApproval } from "#common/api/work/agents.ts";
 
 const ROOM_STATUS_PRIORITY = ["awaiting", "running", "failed", "completed", "idle"] as const;
 export type RoomStatus = (typeof ROOM_STATUS_PRIORITY)[number];

@@ -2,9 +2,9 @@
 import { ArrowLeft, ArrowRight } from "lucide-react";
 import { type DragEvent, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
-import type { WorkItem } from "../../../../../common/api/work/tasks.ts";
-import type { WorkStatus } from "../../../../../common/work.ts";
-import { Card, cx, IconButton } from "../../../../../ui/index.ts";
+import type { WorkItem } from "#common/api/work/tasks.ts";
+import type { WorkStatus } from "#common/work.ts";
+import { Card, cx, IconButton } from "#ui/index.ts";
 import {
   adjacentStatus,
   groupItemsByStatus,

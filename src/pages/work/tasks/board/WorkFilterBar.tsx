@@ -1,7 +1,7 @@
 /** The board's filters, and the views under which a project keeps them. */
 import { useState } from "react";
-import type { WorkFilter, WorkView } from "../../../../../common/api/work/tasks.ts";
-import { Button, TextField, useLoad } from "../../../../../ui/index.ts";
+import type { WorkFilter, WorkView } from "#common/api/work/tasks.ts";
+import { Button, TextField, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { workManagementApi } from "../../api.ts";
 import { Form, SelectField, useReportedAction } from "../../parts.tsx";

@@ -1,7 +1,7 @@
 /** A task's comments, among them what its attempts have answered. */
 import { useState } from "react";
-import type { WorkComment, WorkExecution } from "../../../../../common/api/work/tasks.ts";
-import { Button, type Loaded, TextField, useAction } from "../../../../../ui/index.ts";
+import type { WorkComment, WorkExecution } from "#common/api/work/tasks.ts";
+import { Button, type Loaded, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { workManagementApi } from "../../api.ts";
 import { Form, formatDateTime, Section } from "../../parts.tsx";

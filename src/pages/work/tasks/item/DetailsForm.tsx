@@ -1,7 +1,7 @@
 /** The editable fields of a task. */
 import type { ChangeEvent } from "react";
-import { type AssignmentKind, MAX_TITLE_LENGTH } from "../../../../../common/work.ts";
-import { Button, TextAreaField, TextField, useLoad } from "../../../../../ui/index.ts";
+import { type AssignmentKind, MAX_TITLE_LENGTH } from "#common/work.ts";
+import { Button, TextAreaField, TextField, useLoad } from "#ui/index.ts";
 import { authStore } from "../../../../lib/stores/auth.ts";
 import { agentRequests } from "../../api.ts";
 import { Form, SelectField } from "../../parts.tsx";

@@ -1,6 +1,6 @@
 /** The links that are attached to a task. */
 import { useState } from "react";
-import { Button, LoadingState, TextField, useLoad } from "../../../../../ui/index.ts";
+import { Button, LoadingState, TextField, useLoad } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { ExternalLink } from "../../../../components/ExternalLink.tsx";
 import { workManagementApi } from "../../api.ts";

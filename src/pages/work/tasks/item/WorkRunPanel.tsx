@@ -1,8 +1,8 @@
 /** Runs a task: the choice of a model, the estimate, the attempts and the acceptance of the result. */
 import { useRef, useState } from "react";
-import type { ExecutionPolicy, WorkItemDetails, WorkQuote } from "../../../../../common/api/work/tasks.ts";
-import { isActiveExecution } from "../../../../../common/work.ts";
-import { Button, Notice, TextField, useLatest, usePoll } from "../../../../../ui/index.ts";
+import type { ExecutionPolicy, WorkItemDetails, WorkQuote } from "#common/api/work/tasks.ts";
+import { isActiveExecution } from "#common/work.ts";
+import { Button, Notice, TextField, useLatest, usePoll } from "#ui/index.ts";
 import { randomId } from "../../../../lib/randomId.ts";
 import { workManagementApi } from "../../api.ts";
 import { formatDollars, Section, SelectField, useReportedAction } from "../../parts.tsx";

@@ -1,6 +1,6 @@
 /** The user's unsaved edits of a task. They outlast a reload, and never overwrite what somebody else has changed meanwhile. */
 import { useState } from "react";
-import type { ItemChange, WorkItem } from "../../../../../common/api/work/tasks.ts";
+import type { ItemChange, WorkItem } from "#common/api/work/tasks.ts";
 
 const fieldsOf = (item: WorkItem) => ({
   title: item.title,

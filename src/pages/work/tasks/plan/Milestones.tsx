@@ -1,7 +1,7 @@
 /** The progress of milestones and cycles, and the form that gives one its dates. */
 import { type ChangeEvent, useState } from "react";
-import type { WorkMilestone, WorkPlan } from "../../../../../common/api/work/tasks.ts";
-import { Button, TextField, useAction } from "../../../../../ui/index.ts";
+import type { WorkMilestone, WorkPlan } from "#common/api/work/tasks.ts";
+import { Button, TextField, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { workManagementApi } from "../../api.ts";
 import { Form, Section, SelectField } from "../../parts.tsx";

@@ -1,8 +1,8 @@
 /** What is next and who has how much: the summary, the order, the timeline and the load of the plan. */
 import { Link } from "react-router";
-import type { CapacityRow, WorkPlan, WorkReport } from "../../../../../common/api/work/tasks.ts";
-import { MAX_PLANNED_ITEMS } from "../../../../../common/work.ts";
-import { type Column, cx, DataTable } from "../../../../../ui/index.ts";
+import type { CapacityRow, WorkPlan, WorkReport } from "#common/api/work/tasks.ts";
+import { MAX_PLANNED_ITEMS } from "#common/work.ts";
+import { type Column, cx, DataTable } from "#ui/index.ts";
 import { Section } from "../../parts.tsx";
 import { ASSIGNEE_GROUPS, labelOf, workPath } from "../workItems.ts";
 import { formatDueDate, timelineLayout } from "./timeline.ts";

@@ -1,6 +1,6 @@
 /** What has been accepted and what it cost, and the same as a file. */
-import type { DeliveryRow, WorkQuality, WorkReport } from "../../../../../common/api/work/tasks.ts";
-import { Button, type Column, DataTable, downloadBlob, useAction } from "../../../../../ui/index.ts";
+import type { DeliveryRow, WorkQuality, WorkReport } from "#common/api/work/tasks.ts";
+import { Button, type Column, DataTable, downloadBlob, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { fetchReportFile } from "../../api.ts";
 import { formatDollars, Section } from "../../parts.tsx";

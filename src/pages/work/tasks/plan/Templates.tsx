@@ -1,7 +1,7 @@
 /** Adds a ready-made set of tasks to the project. */
 import { useState } from "react";
-import type { WorkTemplate } from "../../../../../common/api/work/tasks.ts";
-import { Button, useAction } from "../../../../../ui/index.ts";
+import type { WorkTemplate } from "#common/api/work/tasks.ts";
+import { Button, useAction } from "#ui/index.ts";
 import { ActionError } from "../../../../components/ActionError.tsx";
 import { workManagementApi } from "../../api.ts";
 import { Section } from "../../parts.tsx";

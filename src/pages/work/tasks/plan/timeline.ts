@@ -1,7 +1,7 @@
 /** Lays the plan's tasks on one axis of time, and writes their dates. */
-import type { WorkPlanEntry } from "../../../../../common/api/work/tasks.ts";
-import { DAY_MS } from "../../../../../common/periods.ts";
-import { isCalendarDay } from "../../../../../common/work.ts";
+import type { WorkPlanEntry } from "#common/api/work/tasks.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { isCalendarDay } from "#common/work.ts";
 
 const MIN_BAR_WIDTH = 1.5;
 const LOCAL_DAY = new Intl.DateTimeFormat();

@@ -1,0 +1,50 @@
+/** What the commands of the tool have in common. */
+import { DEFAULT_TOKEN_FILE } from "#node/daemonAddress.ts";
+import { type Database, dataFolderOf, openDatabase } from "#node/database.ts";
+import { createHistory, type History } from "#node/history/history.ts";
+
+export interface Invocation {
+  /** What stands on the command line besides options, without the command's own name. */
+  readonly words: readonly string[];
+  /** `--name value` or `--name`; the latter reads true. */
+  readonly options: Readonly<Record<string, string | true>>;
+  readonly print: (text: string) => void;
+}
+
+export interface Command {
+  readonly usage: string;
+  /** A thrown failure's message is shown to the user, and the tool ends with code 1. */
+  run(invocation: Invocation): Promise<void>;
+}
+
+const FLAGS = ["json", "all", "list", "local", "stdin", "help"];
+
+export function parseArguments(args: readonly string[]): Pick<Invocation, "words" | "options"> {
+  const words: string[] = [];
+  const options: Record<string, string | true> = {};
+  for (let at = 0; at < args.length; at++) {
+    const word = args[at] ?? "";
+    if (!word.startsWith("--")) {
+      words.push(word);
+      continue;
+    }
+    const name = word.slice(2);
+    const value = FLAGS.includes(name) ? undefined : args[++at];
+    if (!FLAGS.includes(name) && value === undefined) throw new Error(`The option --${name} needs a value.`);
+    options[name] = value ?? true;
+  }
+  return { words, options };
+}
+
+/** The data that the daemon keeps. Both may have it open at the same time. */
+export async function withDatabase<T>(use: (db: Database) => T | Promise<T>): Promise<T> {
+  const db = openDatabase(dataFolderOf(DEFAULT_TOKEN_FILE));
+  try {
+    return await use(db);
+  } finally {
+    db.close();
+  }
+}
+
+export const withHistory = <T>(use: (history: History) => T | Promise<T>): Promise<T> =>
+  withDatabase((db) => use(createHistory(db)));

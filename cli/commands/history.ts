@@ -1,0 +1,77 @@
+/** `dw history export`: writes the whole local history to a file that people and other programs can read. */
+import { createWriteStream } from "node:fs";
+import { rename, rm } from "node:fs/promises";
+import { resolve } from "node:path";
+import { Readable } from "node:stream";
+import { json as readJson } from "node:stream/consumers";
+import { pipeline } from "node:stream/promises";
+import { writeCsvRow } from "#common/csv.ts";
+import type { Conversation, ConversationSummary } from "#node/history/history.ts";
+import { type Command, withHistory } from "../command.ts";
+
+type Conversations = Iterable<Conversation>;
+
+const dateOf = (timestamp: number) => new Date(timestamp).toISOString();
+
+const FORMATS: Record<string, (conversations: Conversations) => Iterable<string>> = {
+  *json(conversations) {
+    let separator = "[\n";
+    for (const { summary, messages } of conversations) {
+      const { id, tool, title, timestamp, source } = summary;
+      yield separator + JSON.stringify({ id, tool, title, timestamp: dateOf(timestamp), source, messages });
+      separator = ",\n";
+    }
+    yield separator === "[\n" ? "[]\n" : "\n]\n";
+  },
+  *csv(conversations) {
+    yield "conversation,tool,title,conversation_time,role,time,content\r\n";
+    for (const { summary, messages } of conversations)
+      for (const { role, timestamp = "", content } of messages) {
+        const { id, tool, title } = summary;
+        const cells = [id, tool, title, dateOf(summary.timestamp), role, timestamp, content];
+        yield writeCsvRow(cells);
+      }
+  },
+  *markdown(conversations) {
+    for (const { summary, messages } of conversations) {
+      yield `# ${summary.title.replace(/\s+/g, " ")}\n\n${summary.tool}, ${dateOf(summary.timestamp)}\n\n`;
+      for (const { role, content } of messages) yield `## ${role}\n\n${content}\n\n`;
+    }
+  },
+};
+
+/** Conversations that the history does not hold: a JSON list of summaries, each with its messages. */
+async function readGiven(): Promise<Conversation[]> {
+  const given = (await readJson(process.stdin)) as (ConversationSummary & Pick<Conversation, "messages">)[];
+  return given.map(({ messages, ...summary }) => ({ summary, messages }));
+}
+
+function* chain(...lists: Conversations[]): Conversations {
+  for (const list of lists) yield* list;
+}
+
+export const historyCommand: Command = {
+  usage: `history export --all --format ${Object.keys(FORMATS).join("|")} --output <file> [--stdin]`,
+  async run({ words: [action], options, print }) {
+    if (action !== "export") throw new Error("The history can only be exported.");
+    const format = FORMATS[String(options.format)];
+    if (!format) throw new Error(`Choose a format: ${Object.keys(FORMATS).join(", ")}.`);
+    if (typeof options.output !== "string") throw new Error("Name the file to write with --output.");
+    const given = options.stdin ? await readGiven() : [];
+    const target = resolve(options.output);
+    const temporary = `${target}.${process.pid}.part`;
+    try {
+      await withHistory((history) =>
+        pipeline(
+          Readable.from(format(chain(history.everything(), given))),
+          createWriteStream(temporary, { mode: 0o600 }),
+        ),
+      );
+      await rename(temporary, target);
+    } catch (failure) {
+      await rm(temporary, { force: true });
+      throw failure;
+    }
+    print(`Wrote ${target}.`);
+  },
+};

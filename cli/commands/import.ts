@@ -1,0 +1,37 @@
+/** `dw import <path>`: takes another assistant's export into the local history. */
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { IMPORT_VENDORS } from "#common/vocabulary.ts";
+import { importHistory } from "#node/history/imports/importHistory.ts";
+import { type Command, withHistory } from "../command.ts";
+
+/** In place of a path, the word may name a developer tool. */
+function findSource(word: string): { path: string; vendor?: "claude-code" } {
+  if (existsSync(word)) return { path: resolve(word) };
+  if (word === "cursor" || word === "windsurf")
+    throw new Error(
+      "That tool's own files can't be read. Save its chats as Markdown, and import their folder.",
+    );
+  if (word !== "claude-code") throw new Error(`There is no file or folder ${word}.`);
+  const path = join(homedir(), ".claude", "projects");
+  if (!existsSync(path)) throw new Error("Claude Code has no sessions on this computer.");
+  return { path, vendor: word };
+}
+
+export const importCommand: Command = {
+  usage: `import <file or folder>|claude-code [--vendor ${IMPORT_VENDORS.join("|")}] [--json]`,
+  async run({ words: [path], options, print }) {
+    if (!path) throw new Error("Name the file or folder to import.");
+    const vendor = IMPORT_VENDORS.find((known) => known === options.vendor);
+    if (options.vendor !== undefined && !vendor)
+      throw new Error(`Unknown source. Known are: ${IMPORT_VENDORS.join(", ")}.`);
+    const source = { vendor, ...findSource(path) };
+    const report = await withHistory((history) => importHistory({ ...source, history }));
+    print(
+      options.json
+        ? JSON.stringify(report)
+        : `Imported ${report.written} of ${report.stats.conversations} ${report.vendor} conversations with ${report.stats.totalMessages} messages.`,
+    );
+  },
+};

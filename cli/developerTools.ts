@@ -1,0 +1,165 @@
+/**
+ * The developer tools that can use the local history: where each keeps its settings and what is written there.
+ * Most get the history as an MCP server; those with hooks also hand their conversations over.
+ */
+import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { applyEdits, modify, type ParseError, parse } from "jsonc-parser";
+import { isRecord } from "#common/normalise.ts";
+import { isMissing, writeOwnerFile } from "#node/ownerFiles.ts";
+
+export const SERVER_NAME = "corvane";
+
+interface Entry {
+  readonly path: readonly (string | number)[];
+  readonly value: unknown;
+}
+
+interface DeveloperTool {
+  /** The id under which the application shows the tool. */
+  readonly id: string;
+  /** What the command line calls it, where that differs. */
+  readonly name?: string;
+  readonly hook?: boolean;
+  readonly file: string;
+  /** Exists when the tool is installed. */
+  readonly trace: string;
+  readonly entries: (dw: string) => readonly Entry[];
+}
+
+function places(platform = process.platform, env = process.env) {
+  const home = homedir();
+  const settings =
+    platform === "win32"
+      ? env.APPDATA || join(home, "AppData", "Roaming")
+      : platform === "darwin"
+        ? join(home, "Library", "Application Support")
+        : env.XDG_CONFIG_HOME || join(home, ".config");
+  return { home, settings };
+}
+
+const server = (dw: string) => ({ command: dw, args: ["mcp", "serve"] });
+const underMcpServers = (dw: string): Entry[] => [{ path: ["mcpServers", SERVER_NAME], value: server(dw) }];
+const hooked = (dw: string, tool: string, events: readonly string[]): Entry[] =>
+  events.map((event) => ({
+    path: ["hooks", event],
+    value: { hooks: [{ type: "command", command: `"${dw}" capture ${tool}` }] },
+  }));
+
+export function developerTools(): readonly DeveloperTool[] {
+  const { home, settings } = places();
+  const code = join(settings, "Code", "User");
+  const extension = (id: string) => join(code, "globalStorage", id);
+  return [
+    {
+      id: "claude-desktop",
+      file: join(settings, "Claude", "claude_desktop_config.json"),
+      trace: join(settings, "Claude"),
+      entries: underMcpServers,
+    },
+    {
+      id: "claude-code",
+      hook: true,
+      file: join(home, ".claude", "settings.json"),
+      trace: join(home, ".claude"),
+      entries: (dw) => hooked(dw, "claude-code", ["UserPromptSubmit", "Stop"]),
+    },
+    {
+      id: "cursor-mcp",
+      name: "cursor",
+      file: join(home, ".cursor", "mcp.json"),
+      trace: join(home, ".cursor"),
+      entries: underMcpServers,
+    },
+    {
+      id: "vscode",
+      file: join(code, "mcp.json"),
+      trace: code,
+      entries: (dw) => [{ path: ["servers", SERVER_NAME], value: { type: "stdio", ...server(dw) } }],
+    },
+    {
+      id: "gemini",
+      hook: true,
+      file: join(home, ".gemini", "settings.json"),
+      trace: join(home, ".gemini"),
+      entries: (dw) => hooked(dw, "gemini", ["AfterAgent"]),
+    },
+    {
+      id: "zed",
+      file: join(settings, "zed", "settings.json"),
+      trace: join(settings, "zed"),
+      entries: (dw) => [
+        { path: ["context_servers", SERVER_NAME], value: { source: "custom", ...server(dw) } },
+      ],
+    },
+    {
+      id: "cline",
+      file: join(extension("saoudrizwan.claude-dev"), "settings", "cline_mcp_settings.json"),
+      trace: extension("saoudrizwan.claude-dev"),
+      entries: underMcpServers,
+    },
+    {
+      id: "roo",
+      file: join(extension("rooveterinaryinc.roo-cline"), "settings", "mcp_settings.json"),
+      trace: extension("rooveterinaryinc.roo-cline"),
+      entries: underMcpServers,
+    },
+    {
+      id: "jetbrains",
+      hook: true,
+      file: join(home, ".junie", "mcp", "mcp.json"),
+      trace: join(settings, "JetBrains"),
+      entries: underMcpServers,
+    },
+  ];
+}
+
+/** The settings as they stand. They may hold comments and trailing commas, as these tools allow. */
+function read({ file }: DeveloperTool): { text: string; value: unknown; damaged: boolean } {
+  let text = "";
+  try {
+    text = readFileSync(file, "utf8");
+  } catch (failure) {
+    if (!isMissing(failure)) throw failure;
+  }
+  const errors: ParseError[] = [];
+  const value: unknown = text.trim() === "" ? {} : parse(text, errors, { allowTrailingComma: true });
+  return { text, value, damaged: errors.length > 0 || !isRecord(value) };
+}
+
+const valueAt = (value: unknown, path: Entry["path"]): unknown =>
+  path.reduce<unknown>((held, key) => (isRecord(held) ? held[key] : undefined), value);
+
+/** A hook stands in a list beside those of others; a server has its name to itself. */
+const isOurs = (entry: unknown, dw: string): boolean =>
+  JSON.stringify(entry)?.includes(JSON.stringify(dw).slice(1, -1)) ?? false;
+
+export const statusOf = (tool: DeveloperTool, dw: string) => {
+  const { value, damaged } = read(tool);
+  return {
+    id: tool.id,
+    method: tool.entries(dw).some(({ path }) => path[0] === "hooks") ? "Capture hook" : "MCP server",
+    hint: tool.file.replace(homedir(), "~").slice(-80),
+    detected: existsSync(tool.trace),
+    configured: !damaged && tool.entries(dw).every(({ path }) => isOurs(valueAt(value, path), dw)),
+  };
+};
+
+/** Adds what is missing and leaves everything else in the file as it stands, its comments too. */
+export async function configure(tool: DeveloperTool, dw: string): Promise<void> {
+  const { text, value, damaged } = read(tool);
+  if (damaged) throw new Error(`${tool.file} is not valid JSON, so nothing was changed in it.`);
+  let edited = text.trim() === "" ? "{}\n" : text;
+  for (const entry of tool.entries(dw)) {
+    const present = valueAt(value, entry.path);
+    if (isOurs(present, dw)) continue;
+    const isList = entry.path[0] === "hooks";
+    const wanted = isList ? [...(Array.isArray(present) ? present : []), entry.value] : entry.value;
+    const formattingOptions = { insertSpaces: true, tabSize: 2 };
+    edited = applyEdits(edited, modify(edited, [...entry.path], wanted, { formattingOptions }));
+  }
+  // Settings are often links into a folder of their own, which a rename would cut.
+  const target = existsSync(tool.file) ? realpathSync(tool.file) : tool.file;
+  await writeOwnerFile(target, edited);
+}

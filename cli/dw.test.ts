@@ -1,0 +1,573 @@
+import { execFile, spawnSync } from "node:child_process";
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { basename, join } from "node:path";
+import { promisify } from "node:util";
+import { TextReader, Uint8ArrayWriter, ZipWriter } from "@zip.js/zip.js";
+import Database from "better-sqlite3";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { createDocuments } from "#daemon/services/documents.ts";
+import { createPrivacy, type Privacy } from "#daemon/services/privacy.ts";
+import { buildPrograms } from "#daemon/testing/testPrograms.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
+import { createHistory, type History } from "#node/history/history.ts";
+import { importHistory } from "#node/history/imports/importHistory.ts";
+import { startSignedIn } from "#tests/oneAccount/testing/computers.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "dw-"));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+let programs: ReturnType<typeof buildPrograms>;
+beforeAll(() => {
+  programs = buildPrograms(join(folder, "programs"));
+});
+
+let history: History;
+beforeEach(() => {
+  history = createHistory(new Database(":memory:"));
+});
+
+const file = (name: string, content: unknown) => {
+  const path = join(folder, name);
+  writeFileSync(
+    path,
+    typeof content === "string" || content instanceof Uint8Array ? content : JSON.stringify(content),
+  );
+  return path;
+};
+const spoken = () =>
+  [...history.everything()].map(({ summary, messages }) => [
+    summary.tool,
+    summary.title,
+    messages.map(({ role, content }) => `${role}: ${content}`),
+  ]);
+
+const node = (id: string, parent: string | null, children: string[], message?: object) => ({
+  id,
+  parent,
+  children,
+  message,
+});
+const chatgpt = {
+  id: "c1",
+  title: "Geese",
+  create_time: 1_700_000_000.5,
+  current_node: "d",
+  mapping: {
+    a: node("a", null, ["b"], { author: { role: "system" }, content: { parts: ["hidden"] } }),
+    b: node("b", "a", ["c", "d"], {
+      author: { role: "user" },
+      content: { parts: ["Why?"] },
+      create_time: 1_700_000_000,
+    }),
+    c: node("c", "b", [], { author: { role: "assistant" }, content: { parts: ["A discarded try."] } }),
+    d: node("d", "b", [], { author: { role: "assistant" }, content: { parts: ["Because."] } }),
+  },
+};
+const talk = ["user: Why?", "assistant: Because."];
+const exports: [string, string, unknown, string[]][] = [
+  ["chatgpt", "conversations.json", [chatgpt], talk],
+  [
+    "claude",
+    "claude.json",
+    [
+      {
+        uuid: "u",
+        name: "Geese",
+        chat_messages: [
+          { sender: "human", text: "Why?" },
+          { sender: "assistant", text: "", content: [{ type: "text", text: "Because." }] },
+        ],
+      },
+    ],
+    talk,
+  ],
+  [
+    "gemini",
+    "activity.json",
+    [
+      {
+        header: "Gemini Apps",
+        title: "Prompted Geese",
+        time: "2026-01-02T03:04:05Z",
+        safeHtmlItem: [{ html: "<p>Because &lt;b&gt;.</p>" }],
+      },
+    ],
+    ["user: Geese", "assistant: Because <b>."],
+  ],
+  [
+    "deepseek",
+    "deepseek.json",
+    [
+      {
+        id: "d",
+        title: "Geese",
+        mapping: {
+          root: node("root", null, ["1"]),
+          1: node("1", "root", ["2"], { fragments: [{ type: "REQUEST", content: "Why?" }] }),
+          2: node("2", "1", [], {
+            fragments: [
+              { type: "THINK", content: "hm" },
+              { type: "RESPONSE", content: "Because." },
+            ],
+          }),
+        },
+      },
+    ],
+    talk,
+  ],
+  [
+    "grok",
+    "grok.json",
+    {
+      conversations: [
+        {
+          conversation: { id: "g", title: "Geese" },
+          responses: [
+            { response: { sender: "human", message: "Why?" } },
+            { response: { sender: "ASSISTANT", message: "Because." } },
+          ],
+        },
+      ],
+    },
+    talk,
+  ],
+  [
+    "perplexity",
+    "p.json",
+    { threads: [{ title: "Geese", entries: [{ query: "Why?", answer: "Because." }] }] },
+    talk,
+  ],
+  [
+    "open-webui",
+    "webui.json",
+    [
+      {
+        id: "w",
+        title: "Geese",
+        chat: {
+          history: {
+            messages: { a: { role: "user", content: "Why?" }, b: { role: "assistant", content: "Because." } },
+          },
+        },
+      },
+    ],
+    talk,
+  ],
+  [
+    "librechat",
+    "libre.json",
+    {
+      conversationId: "l",
+      title: "Geese",
+      messages: [
+        { isCreatedByUser: true, text: "Why?" },
+        { sender: "GPT", text: "Because." },
+      ],
+    },
+    talk,
+  ],
+  [
+    "hermes",
+    "Geese.jsonl",
+    '{"role":"user","content":"Why?"}\n{"role":"assistant","content":"Because."}\n',
+    talk,
+  ],
+  ["markdown", "Geese.md", "# Geese\n\n**You:**\n\nWhy?\n\n## Assistant\n\nBecause.\n", talk],
+];
+test.each(exports)("an export of %s", async (vendor, name, content, messages) => {
+  const report = await importHistory({ path: file(name, content), history });
+  expect(report).toMatchObject({ vendor, written: 1, stats: { totalMessages: 2 }, findings: [] });
+  const title = vendor === "hermes" ? "Why?" : "Geese";
+  expect(spoken()).toEqual([[vendor, title, messages]]);
+});
+
+const TIME = "2026-01-02T10:00:00.000Z";
+const xItem = (name: string, message: string) => ({
+  grokChatItem: { chatId: "1", createdAt: TIME, sender: { name }, message },
+});
+const fragment = (parent: string, type: string, content: string) => ({
+  parent,
+  message: {
+    fragments: [
+      { type: "THINK", content: "hm" },
+      { type, content },
+    ],
+  },
+});
+
+test.each<[string, string, string, unknown]>([
+  [
+    "claude",
+    "Geese",
+    "conversations.json",
+    [
+      {
+        uuid: "c",
+        name: "Geese",
+        chat_messages: [
+          { sender: "human", text: "", attachments: [{ extracted_content: "Why?" }] },
+          {
+            sender: "assistant",
+            text: "This block is not supported on your current device yet.",
+            content: [{ type: "tool_use", name: "artifacts", input: { content: "Because." } }],
+          },
+        ],
+      },
+    ],
+  ],
+  [
+    "gemini",
+    "Why?",
+    "Takeout/Gemini Apps/MyActivity.json",
+    [
+      { header: "Gemini Apps", title: "Gave feedback", time: TIME },
+      {
+        header: "Gemini Apps",
+        title: "Prompted Why?",
+        time: TIME,
+        safeHtmlItem: [{ html: "<p>Because.</p>" }],
+      },
+    ],
+  ],
+  [
+    "grok",
+    "Geese",
+    "prod-grok-backend.json",
+    {
+      conversations: [
+        {
+          conversation: { conversation_id: "g", title: "Geese" },
+          responses: [
+            { sender: "Human", message: "Why?" },
+            { sender: "grok-3", message: "Because." },
+          ],
+        },
+      ],
+    },
+  ],
+  [
+    "grok",
+    "Why?",
+    "data/grok-chat-item.js",
+    `window.YTD.grok_chat_item.part0 = ${JSON.stringify([xItem("User", "Why?"), xItem("Agent", "Because.")])}`,
+  ],
+  [
+    "deepseek",
+    "Why?",
+    "conversations.json",
+    [
+      {
+        id: "d",
+        mapping: {
+          root: { message: null },
+          1: fragment("root", "REQUEST", "Why?"),
+          2: fragment("1", "RESPONSE", "Because."),
+        },
+      },
+    ],
+  ],
+  [
+    "copilot",
+    "Geese",
+    "copilot-activity-history.csv",
+    `\uFEFFConversation,Time,Author,Message\r\nGeese,${TIME},AI,"Because."\r\nGeese,${TIME},Human,Why?\r\n`,
+  ],
+  [
+    "perplexity",
+    "Geese",
+    "conversations.json",
+    {
+      conversations: [
+        { context_uuid: "p", context_title: "Geese", entries: [{ query: "Why?", answer: "Because." }] },
+      ],
+    },
+  ],
+])("an export as %s delivers it (%s, %s), packed and then bare", async (vendor, title, name, content) => {
+  const source = typeof content === "string" ? content : JSON.stringify(content);
+  const archive = new ZipWriter(new Uint8ArrayWriter());
+  await archive.add("billing.csv", new TextReader('"never closed'));
+  await archive.add(name, new TextReader(source));
+  for (const path of [file("delivered.zip", await archive.close()), file(basename(name), source)]) {
+    await importHistory({ path, history });
+    expect(spoken()).toEqual([[vendor, title, talk]]);
+  }
+});
+
+test("an archive, without credentials, once, and again after a removal", async () => {
+  const secret = `sk-${"a1B2".repeat(8)}`;
+  const archive = new ZipWriter(new Uint8ArrayWriter());
+  const keyed = JSON.stringify([chatgpt]).replace("Why?", `Is ${secret} safe? Ask ada@example.com.`);
+  await archive.add("export/conversations.json", new TextReader(keyed));
+  await archive.add("export/picture.png", new TextReader("not read"));
+  const path = file("export.zip", await archive.close());
+
+  expect(await importHistory({ path, history })).toMatchObject({
+    written: 1,
+    findings: [{ label: "OpenAI API key", count: 1 }],
+  });
+  expect(JSON.stringify(spoken())).not.toContain(secret);
+  expect(JSON.stringify(spoken())).toContain("ada@example.com");
+  expect(await importHistory({ path, history })).toMatchObject({ written: 0 });
+
+  expect(history.search({ query: "saf", limit: 9 }).total).toBe(1);
+  expect(history.remove({ tool: "chatgpt" })).toBe(1);
+  expect(await importHistory({ path, history })).toMatchObject({ written: 1, indexed: 1 });
+  expect(spoken()).toEqual([["chatgpt", "Geese", [expect.stringContaining("safe?"), "assistant: Because."]]]);
+});
+
+test("a newer export adds what is new to a known conversation, and only what the user saw", async () => {
+  await importHistory({ path: file("old.json", [chatgpt]), history });
+  const said = (role: string, text: string, more = {}) => ({
+    author: { role },
+    content: { parts: [text] },
+    ...more,
+  });
+  const mapping = {
+    ...chatgpt.mapping,
+    e: node("e", "d", [], said("user", "And on AWS?")),
+    f: node("f", "e", [], said("assistant", '{"query":"AWS"}', { recipient: "web" })),
+    g: node("g", "f", [], said("tool", "Ten results")),
+    h: node("h", "g", [], {
+      author: { role: "assistant" },
+      content: { content_type: "reasoning_recap", content: "Thought for 4s" },
+    }),
+    i: node("i", "h", [], said("assistant", "我想去东京旅行")),
+  };
+  const path = file("new.json", [{ ...chatgpt, mapping, current_node: "i" }]);
+  expect(await importHistory({ path, history })).toMatchObject({ written: 1, stats: { totalMessages: 2 } });
+  expect(spoken()).toEqual([
+    ["chatgpt", "Geese", [...talk, "user: And on AWS?", "assistant: 我想去东京旅行"]],
+  ]);
+  for (const query of ["AWS", "东京"]) {
+    expect(history.search({ query, limit: 9 }).total, query).toBe(1);
+    expect(history.related(query, 9), query).toMatchObject([{ passage: expect.stringContaining(query) }]);
+  }
+});
+
+const nested = [
+  {
+    isCreatedByUser: true,
+    text: "Why?",
+    children: [
+      { sender: "GPT", text: "Old." },
+      { sender: "GPT", text: "Because.", content: [], children: [] },
+    ],
+  },
+];
+const yamlNote = "# Geese\n\nMy settings:\n\n```yaml\nmodel:\n  name: x\n```\n\nDone.";
+test.each<[name: string, content: unknown, messages: string[]]>([
+  ["tree.json", { conversationId: "l", title: "Geese", messagesTree: nested }, talk],
+  ["children.json", { conversationId: "l", title: "Geese", messages: nested }, talk],
+  ["marked.json", `\uFEFF${JSON.stringify([chatgpt])}`, talk],
+  ["note.md", yamlNote, [`user: ${yamlNote}`]],
+  [
+    "Geese.md",
+    "---\nmodel:\n---\nFrom Monday.\n\nUser:\nWhy?\n\nAI:\nBecause.",
+    ["user: ---\nmodel:\n---\nFrom Monday.", ...talk],
+  ],
+])("%s is read whole, also beside other programs' .db files", async (name, content, messages) => {
+  const path = mkdtempSync(join(folder, "export-"));
+  file(join(basename(path), name), content);
+  file(join(basename(path), "Thumbs.db"), "no database at all".repeat(99));
+  new Database(join(path, "chat.db")).exec("CREATE TABLE chat (guid); INSERT INTO chat VALUES (1)").close();
+  await importHistory({ path, history });
+  expect(spoken()).toEqual([[expect.any(String), "Geese", messages]]);
+});
+
+test("an archive of more than 2 GiB is read from its file", async () => {
+  const archive = new ZipWriter(new Uint8ArrayWriter());
+  await archive.add("conversations.json", new TextReader(JSON.stringify([chatgpt])));
+  // A hole in front of the archive takes no room on the disk.
+  const path = file("large.zip", "");
+  truncateSync(path, 2_300_000_000);
+  appendFileSync(path, await archive.close());
+  expect(await importHistory({ path, history })).toMatchObject({ written: 1 });
+  rmSync(path);
+});
+
+const dw = (args: string[], options: { home: string; input?: string; cwd?: string }) =>
+  spawnSync(join(programs.folder, "dw"), args, {
+    encoding: "utf8",
+    input: options.input ?? "",
+    cwd: options.cwd,
+    env: {
+      ...programs.env,
+      HOME: options.home,
+      XDG_CONFIG_HOME: "",
+      DRIFTWELL_IPC_TOKEN_FILE: join(options.home, "ipc-token"),
+    },
+  });
+
+test("the tool imports Claude Code's sessions by that name, and says what to do for an editor it can't read", () => {
+  const home = join(folder, "coder");
+  const project = join(home, ".claude", "projects", "geese");
+  mkdirSync(project, { recursive: true });
+  const line = (type: string, content: unknown, more = {}) =>
+    JSON.stringify({ type, sessionId: "s", timestamp: TIME, message: { content }, ...more });
+  const lines = [
+    line("user", "A note of the tool's own", { isMeta: true }),
+    line("user", "Why?"),
+    line("user", [{ type: "tool_result", content: "A file" }]),
+    line("assistant", [{ type: "text", text: "Because." }]),
+  ];
+  writeFileSync(join(project, "s.jsonl"), lines.join("\n"));
+  writeFileSync(join(project, "notes.md"), "No session");
+
+  expect(dw(["import", "claude-code"], { home }).stdout).toContain(
+    "1 of 1 claude-code conversations with 2 messages",
+  );
+  expect(dw(["import", "cursor"], { home }).stderr).toContain("Save its chats as Markdown");
+});
+
+test("the tool itself: a folder in, all three formats out, errors as the caller asked for them", () => {
+  const home = join(folder, "home");
+  const chats = join(folder, "chats");
+  mkdirSync(chats);
+  writeFileSync(join(chats, "one.json"), JSON.stringify([chatgpt]));
+  writeFileSync(join(chats, "half.json"), '{"title": "Gee');
+  writeFileSync(join(chats, "two.md"), 'A note with "quotes", commas\nand lines.');
+  expect(JSON.parse(dw(["import", chats, "--json"], { home }).stdout)).toMatchObject({ written: 2 });
+
+  const exported = (format: string) => {
+    const output = join(folder, `out.${format}`);
+    expect(
+      dw(["history", "export", "--all", "--format", format, "--output", output], { home }),
+    ).toMatchObject({
+      status: 0,
+      stderr: "",
+    });
+    return readFileSync(output, "utf8");
+  };
+  expect(JSON.parse(exported("json"))).toMatchObject([
+    { title: "Geese", messages: [{ content: "Why?" }, {}] },
+    { tool: "markdown" },
+  ]);
+  expect(exported("csv")).toContain('"A note with ""quotes"", commas\nand lines."\r\n');
+  expect(exported("markdown")).toContain("# Geese");
+
+  const wrong = dw(["import", join(folder, "missing"), "--json"], { home });
+  expect(wrong.status).toBe(1);
+  expect(JSON.parse(wrong.stderr).error).toContain("missing");
+});
+
+test("developer tools are set up beside what their settings hold, and use the history", () => {
+  const home = join(folder, "developer");
+  const zed = join(home, ".config", "zed", "settings.json");
+  const claude = join(home, ".claude", "settings.json");
+  mkdirSync(join(home, ".config", "zed"), { recursive: true });
+  mkdirSync(join(home, ".claude"));
+  writeFileSync(zed, '{\n  // mine\n  "theme": "One",\n}\n');
+  writeFileSync(
+    claude,
+    JSON.stringify({ hooks: { Stop: [{ hooks: [{ type: "command", command: "mine" }] }] } }),
+  );
+  const states = () => {
+    const { integrations } = JSON.parse(dw(["--json", "install-hook", "--list"], { home }).stdout);
+    return Object.fromEntries(
+      integrations.map((tool: { id: string; detected: boolean; configured: boolean }) => [
+        tool.id,
+        [tool.detected, tool.configured],
+      ]),
+    );
+  };
+  expect(states()).toMatchObject({
+    zed: [true, false],
+    "claude-code": [true, false],
+    "cursor-mcp": [false, false],
+  });
+  for (const args of [
+    ["mcp", "install", "zed", "--local"],
+    ["mcp", "install", "cursor", "--local"],
+    ["install-hook", "claude-code"],
+    ["install-hook", "claude-code"],
+  ])
+    expect(dw(args, { home })).toMatchObject({ status: 0, stderr: "" });
+  expect(states()).toMatchObject({
+    zed: [true, true],
+    "claude-code": [true, true],
+    "cursor-mcp": [true, true],
+    vscode: [false, false],
+  });
+  expect(readFileSync(zed, "utf8")).toMatch(/\/\/ mine[\s\S]*"theme": "One"[\s\S]*"corvane"/);
+  expect(JSON.parse(readFileSync(claude, "utf8")).hooks.Stop).toHaveLength(2);
+
+  writeFileSync(zed, "{ broken");
+  expect(dw(["mcp", "install", "zed", "--local"], { home })).toMatchObject({
+    status: 1,
+    stderr: expect.stringContaining("nothing was changed"),
+  });
+  expect(readFileSync(zed, "utf8")).toBe("{ broken");
+
+  const event = { session_id: "s", hook_event_name: "UserPromptSubmit", prompt: "Name three geese." };
+  expect(dw(["capture", "claude-code"], { home, input: JSON.stringify(event) })).toMatchObject({
+    status: 0,
+    stdout: "",
+  });
+  const requests = [
+    { id: 1, method: "initialize", params: { protocolVersion: "2025-03-26" } },
+    { method: "notifications/initialized" },
+    { id: 2, method: "tools/call", params: { name: "search_history", arguments: { query: "which geese" } } },
+    { id: 3, method: "resources/list" },
+  ];
+  const input = requests.map((request) => `${JSON.stringify({ jsonrpc: "2.0", ...request })}\n`).join("");
+  const replies = dw(["mcp", "serve"], { home, input })
+    .stdout.trim()
+    .split("\n")
+    .map((line) => JSON.parse(line));
+  expect(replies).toMatchObject([
+    { id: 1, result: { protocolVersion: "2025-03-26" } },
+    { id: 2, result: { content: [{ text: expect.stringContaining("Name three geese.") }] } },
+    { id: 3, error: { code: -32_601 } },
+  ]);
+});
+
+test("a routine is written to start from, never over another, and handed to the runtime", () => {
+  const home = join(folder, "routines");
+  mkdirSync(home);
+  const inHome = (args: string[]) => dw(args, { home, cwd: home });
+  expect(inHome(["routine", "new", "@me/goose-report"])).toMatchObject({ status: 0, stderr: "" });
+  expect(inHome(["routine", "new", "@me/goose-report"]).status).toBe(1);
+  const imported = inHome(["routine", "import", "goose-report.dwn.yml"]);
+  expect(imported).toMatchObject({ status: 0, stdout: expect.stringContaining("Goose report is imported") });
+  expect(inHome(["routine", "new", "geese"]).stderr).toContain("@me/my-routine");
+});
+
+test("a routine that is imported beside a signed-in daemon joins the account", async () => {
+  const { daemon, browser } = await startSignedIn();
+  const path = file("brief.yml", 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me');
+  const env = {
+    ...programs.env,
+    DRIFTWELL_IPC_ENDPOINT: daemon.endpoint,
+    DRIFTWELL_IPC_TOKEN_FILE: daemon.tokenPath,
+  };
+  const { stdout } = await promisify(execFile)(join(programs.folder, "dw"), ["routine", "import", path], {
+    env,
+  });
+  expect(stdout).toContain("Brief is imported into your account");
+  expect((await browser.get("/v1/routines")).body.routines).toMatchObject([
+    { runner: { name: expect.any(String) } },
+  ]);
+});
+
+test.each([
+  ["paused capture", (privacy: Privacy) => privacy.pauseCapture(true), 0],
+  ["private memory", (privacy: Privacy) => privacy.changeOwn({ cloudMode: "private" }), 0],
+  ["active capture", (privacy: Privacy) => privacy.pauseCapture(false), 1],
+])("a developer tool's hook obeys %s", (_, set, kept) => {
+  const home = mkdtempSync(join(folder, "home-"));
+  const db = openDatabase(dataFolderOf(join(home, "ipc-token")));
+  set(createPrivacy({ documents: createDocuments(db), now: Date.now }));
+  const input = JSON.stringify({ session_id: "s", prompt: "Name three geese." });
+  expect(dw(["capture", "gemini"], { home, input }).status).toBe(0);
+  expect(createHistory(db).list({ limit: 1 }).total).toBe(kept);
+  db.close();
+});

@@ -1,0 +1,38 @@
+/** Keys with which programs reach the API as an account, and the paths for programs that this service lacks. */
+import { z } from "zod";
+import { type Contract, emptyReply, rawReply, reply } from "../contract.ts";
+
+const modeScope = z.enum(["inherit", "simple", "advanced"]);
+export type ModeScope = z.infer<typeof modeScope>;
+
+export interface ApplicationApiKey {
+  id: string;
+  label: string | null;
+  created_at: string;
+  expires_at: string | null;
+  mode_scope: ModeScope;
+  scopes: string[];
+}
+
+export const apiKeysApi = {
+  "GET /v1/api-keys": { access: "account", reply: reply<{ keys: ApplicationApiKey[] }>() },
+  "POST /v1/api-keys": {
+    access: "account",
+    sessionOnly: true,
+    body: z.object({
+      label: z.string().trim().max(200).optional(),
+      mode_scope: modeScope.default("inherit"),
+      expires_in_days: z.int().min(1).max(3_650).optional(),
+    }),
+    /** The only time that the key itself is seen. */
+    reply: reply<ApplicationApiKey & { key: string }>(),
+  },
+  "DELETE /v1/api-keys/:id": { access: "account", sessionOnly: true, reply: emptyReply },
+
+  "POST /v1/messages": {
+    access: "public",
+    alias: ["POST /v1/chat/completions", "GET /v1beta/models", "POST /v1beta/models/:call"],
+    reply: rawReply,
+  },
+  "POST /mcp": { access: "public", alias: ["GET /mcp", "GET /mcp/actions/openapi.json"], reply: rawReply },
+} satisfies Contract;

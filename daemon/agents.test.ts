@@ -1,0 +1,209 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createDeviceAgentsProvider, type DeviceAgentEvent } from "#core/runtime/deviceAgents.ts";
+import { createWorkNotifier } from "#core/runtime/work/workNotifier.ts";
+import { createWorkProvider } from "#core/runtime/work/workProvider.ts";
+import { createWorkRunner, type RunnerStatus } from "#core/runtime/work/workRunner.ts";
+import { createGrantStore, grantedRepos } from "#node/workGrants.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
+
+let daemon: TestDaemon;
+let events: DeviceAgentEvent[];
+let agents: ReturnType<typeof createDeviceAgentsProvider>;
+let projects: string;
+beforeEach(async () => {
+  daemon = await startTestDaemon();
+  events = [];
+  agents = createDeviceAgentsProvider({ client: daemon.client, onEvent: (event) => void events.push(event) });
+  projects = mkdtempSync(join(tmpdir(), "projects-"));
+});
+afterEach(async () => {
+  await daemon.stop();
+  rmSync(projects, { recursive: true, force: true });
+  expect(daemon.logged).toEqual([]);
+});
+
+/** The model takes these steps one after the other; what it was told about the last one stands in `results`. */
+function plan(...steps: (object | string)[]) {
+  const results: string[] = [];
+  daemon.answerWith(({ turns }) => {
+    results.push(turns.at(-1)?.content ?? "");
+    const step = steps[results.length - 1] ?? { answer: "Done." };
+    return typeof step === "string" ? step : JSON.stringify(step);
+  });
+  return results;
+}
+const finished = () => vi.waitFor(() => expect(events.at(-1)?.name).toBe("run.finished"));
+const start = (goal: string, options: object = {}) =>
+  agents.deviceRun({ goal, egressCeiling: "cloud-ok", ...options });
+
+test("an agent works in a granted folder, waits for approval before it writes, and tells the user", async () => {
+  const folder = join(projects, "farm");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "geese.txt"), "3 geese");
+  writeFileSync(join(projects, "secret.txt"), "hidden");
+  symlinkSync(projects, join(folder, "up"));
+
+  const grants = createGrantStore();
+  const statuses: RunnerStatus[] = [];
+  const shown: object[] = [];
+  const notifier = createWorkNotifier({ show: (notification) => shown.push(notification) });
+  const runner = createWorkRunner({
+    client: daemon.client,
+    emit: (status) => statuses.push(status),
+    onRunEvent: notifier.handle,
+    grantedRepos: () => grantedRepos(grants),
+  });
+  const work = createWorkProvider({
+    runner,
+    grants,
+    pickFolder: async () => folder,
+    onGrantsChanged: async () => runner.syncGrants(await grantedRepos(grants)),
+  });
+  expect(await runner.start()).toMatchObject({ state: "offline" });
+  const { id = "" } = await work.addGrant();
+  expect(work.getRunnerStatus()).toMatchObject({ state: "online", localAvailable: true });
+
+  await daemon.connect();
+  const results = plan(
+    { tool: "read_file", input: { path: "farm/geese.txt" } },
+    { tool: "read_file", input: { path: "farm/up/secret.txt" } },
+    { tool: "read_file", input: { path: "farm/.env" } },
+    'I will write it now: {"tool": "write_file", "input": {"path": "farm/new/ducks.txt", "content": "4 ducks"}}',
+    { tool: "write_file", input: { path: "farm/geese.txt", content: "0 geese" } },
+    { answer: "There are 4 ducks." },
+  );
+  const { runId } = await start("Count the ducks", { agentRef: "corvane://work/p1/item%3A7" });
+  for (const approve of [true, false]) {
+    const approvals = await vi.waitFor(async () => {
+      const waiting = (await agents.deviceApprovals()).approvals;
+      expect(waiting).toHaveLength(1);
+      return waiting;
+    });
+    expect(approvals[0]).toMatchObject({ runId, actionName: "write_file", sideEffects: "file_write" });
+    expect(await runner.refresh()).toMatchObject({ state: "busy", activeRuns: 1 });
+    await agents.deviceDecide({ runId, approve });
+  }
+  await finished();
+  expect(results[1]).toContain("3 geese");
+  expect(results[2]).toContain("leads out of the granted folder");
+  expect(results[3]).toContain("out of reach");
+  expect(results[5]).toContain("did not allow");
+  expect(readFileSync(join(folder, "new/ducks.txt"), "utf8")).toBe("4 ducks");
+  expect(readFileSync(join(folder, "geese.txt"), "utf8")).toBe("3 geese");
+
+  expect(events.map(({ name }) => name)).toEqual([
+    "run.started",
+    "agent.approval.required",
+    "agent.approval.required",
+    "run.finished",
+  ]);
+  await vi.waitFor(() => expect(shown).toHaveLength(3));
+  expect(shown.at(-1)).toEqual({
+    title: "Ready for review",
+    body: "A task finished and is waiting for your review.",
+    link: `corvane://work/p1/item%3A7/runs/${runId}`,
+  });
+  expect((await agents.deviceRuns({})).runs).toMatchObject([
+    { runId, status: "completed", steps: 6, modelPath: expect.stringContaining("openai/") },
+  ]);
+  expect(await daemon.client.request("SEARCH_CONVERSATIONS", { query: "4 ducks" })).toMatchObject({
+    conversations: [{ title: "Count the ducks" }],
+  });
+
+  expect(await work.revokeGrant({ id })).toEqual({ revoked: true });
+  expect(work.getRunnerStatus()).toMatchObject({ state: "offline", localAvailable: false });
+  runner.stop();
+});
+
+test("a daemon that starts anew hears of the grants again, and withdrawn ones are gone from it", async () => {
+  const grants = createGrantStore();
+  mkdirSync(join(projects, "farm"));
+  const { id } = await grants.add(join(projects, "farm"));
+  const runner = createWorkRunner({ client: daemon.client, grantedRepos: () => grantedRepos(grants) });
+  await runner.syncGrants(await grantedRepos(grants));
+  expect(await runner.refresh()).toMatchObject({ state: "online" });
+  await daemon.restart();
+  await vi.waitFor(async () => expect(await runner.refresh()).toMatchObject({ state: "online" }));
+  await grants.revoke(id);
+  await daemon.restart();
+  await vi.waitFor(async () => expect(await runner.refresh()).toMatchObject({ state: "offline" }));
+  runner.stop();
+});
+
+test("the agent browser is a tool while it is connected", async () => {
+  await daemon.connect();
+  const calls: object[] = [];
+  const host = await daemon.client.subscribe(
+    "AGENT_TOOL_HOST_REGISTER",
+    { hostId: "test", tools: ["browser__navigate", "browser__read"] },
+    (line) => {
+      calls.push(line);
+      host.send("AGENT_TOOL_HOST_RESULT", {
+        callId: line.callId,
+        result: { ok: true, state: { title: "Geese" } },
+      });
+    },
+  );
+  expect((await agents.deviceStatus()).servedTools).toContain("browser__read");
+  const results = plan(
+    { tool: "browser__navigate", input: { url: "https://geese.test/" } },
+    { answer: "Seen." },
+  );
+  const { runId } = await start("Look at the geese");
+  await finished();
+  expect(calls).toMatchObject([
+    {
+      event: "agent.tool.call",
+      runId,
+      command: { action: "navigate", args: { url: "https://geese.test/" } },
+    },
+  ]);
+  expect(results[1]).toContain('"title":"Geese"');
+
+  host.close();
+  await vi.waitFor(async () =>
+    expect((await agents.deviceStatus()).servedTools).not.toContain("browser__read"),
+  );
+});
+
+test("runs keep to their ceiling, can be stopped, and end with whoever started them", async () => {
+  await expect(start("Anything")).rejects.toMatchObject({ code: "DEVICE_AGENTS_DISABLED" });
+  await daemon.connect();
+  const { servedTools } = await agents.deviceStatus();
+  expect(servedTools).toContain("search_web");
+  plan({ answer: "Local." });
+  await start("Stay here", { egressCeiling: "local-only" });
+  await finished();
+  expect(daemon.questions.at(-1)?.system).not.toContain("search_web");
+  await daemon.restart({ origins: {} });
+  await expect(start("Stay here", { egressCeiling: "local-only" })).rejects.toMatchObject({
+    code: "EGRESS_FORBIDDEN",
+  });
+  await daemon.restart();
+
+  daemon.answerWith(() => new Promise(() => {}));
+  const { runId } = await start("Think for ever");
+  expect(await daemon.client.request("WORK_RUN_STOP", { runId })).toEqual({ stopped: true });
+  await finished();
+  expect(events.at(-1)).toMatchObject({ runId, status: "stopped" });
+
+  const run = await daemon.client.subscribe("AGENT_DEVICE_RUN", { goal: "Wait", egressCeiling: "cloud-ok" });
+  run.close();
+  await vi.waitFor(async () => expect((await agents.deviceStatus()).delegateRunning).toBe(false));
+  expect((await agents.deviceRuns({ limit: 1 })).runs).toMatchObject([
+    { runId: run.runId, status: "stopped" },
+  ]);
+});
+
+test("a tool call that breaks off is told to the model, and fails the run when that keeps happening", async () => {
+  await daemon.connect();
+  const broken = '{"tool": "write_file", "input": {"path": "farm/ducks.txt", "content": "4 du';
+  const results = plan(broken, broken, broken);
+  await start("Count the ducks");
+  await finished();
+  expect(results[1]).toContain("nothing was done");
+  expect(JSON.stringify(events.at(-1))).toContain('"failed"');
+});

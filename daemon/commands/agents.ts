@@ -1,0 +1,70 @@
+/** Agents on this computer: started, watched, approved and stopped by the user, with the browser as their tool. */
+import { clampNumber, oneOf } from "#common/normalise.ts";
+import { requiredText, takeWithinBytes } from "#node/commands.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
+
+export const agents: CreateCommandGroup = ({ agents, assistant, toolHost }) => ({
+  close: agents.close,
+  commands: {
+    async AGENT_DEVICE_STATUS() {
+      const usable = await assistant.reachable(false).catch(() => []);
+      return {
+        enabled: usable.length > 0,
+        transport: "local",
+        delegateRunning: agents.activeRuns() > 0,
+        peers: [],
+        servedTools: agents
+          .tools(true)
+          .map(({ name }) => name)
+          .slice(0, 100),
+      };
+    },
+    AGENT_DEVICE_APPROVALS: () => ({ approvals: takeWithinBytes(agents.approvals.list().slice(0, 200)) }),
+    AGENT_DEVICE_DECIDE(args) {
+      const runId = requiredText(args, "runId", 64);
+      const approved = args.approve === true;
+      agents.approvals.answer(runId, approved);
+      return { runId, status: approved ? "approved" : "rejected" };
+    },
+    AGENT_DEVICE_RUNS: (args) => ({
+      runs: takeWithinBytes(
+        agents
+          .runs(Math.trunc(clampNumber(args.limit ?? 50, 1, 200)))
+          .map((run) => ({ ...run, toolsCalled: run.toolsCalled.slice(0, 200) })),
+      ),
+    }),
+  },
+
+  subscriptions: {
+    /** The run belongs to the connection that started it: when its program ends, nobody could stop the run. */
+    async AGENT_DEVICE_RUN(args, subscriber) {
+      const { runId, agentId } = await agents.start(
+        requiredText(args, "goal", 20_000),
+        oneOf(args.egressCeiling, ["peer-ok", "cloud-ok"], "local-only"),
+        typeof args.agentRef === "string" ? args.agentRef : "",
+        (event) => {
+          const { runId, agentId, ceiling, status, error } = event.run;
+          subscriber.send({
+            name: event.name,
+            runId,
+            agentId,
+            ceiling,
+            status,
+            ...(error && { error }),
+            ...("approval" in event && {
+              actionName: event.approval.actionName,
+              expiresAt: event.approval.expiresAt,
+            }),
+          });
+        },
+      );
+      subscriber.onClose(() => agents.stop(runId));
+      return { runId, agentId };
+    },
+
+    AGENT_TOOL_HOST_REGISTER(args, subscriber) {
+      toolHost.register(subscriber, args.tools);
+      return undefined;
+    },
+  },
+});

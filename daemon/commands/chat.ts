@@ -1,0 +1,139 @@
+/** Chat turns and their record in the history. */
+
+import { asRecord, capList, cutText, oneOf } from "#common/normalise.ts";
+import { CHAT_MODES, VERIFY_LEVELS } from "#common/vocabulary.ts";
+import { isoDate, refuseCommand, requiredText } from "#node/commands.ts";
+import { titleOf } from "#node/history/history.ts";
+import { readMessage } from "#node/models/askModels.ts";
+import { verificationReply } from "#node/models/verify.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
+import { hasUnknownCost } from "../services/assistant.ts";
+import { contextFor } from "../services/context.ts";
+import { RESPONDER } from "../services/noModelAnswer.ts";
+
+const PAYLOAD_MAX = 200_000;
+
+const UPLOAD_NOTES = {
+  "by-itself": "The question as you typed it and the answer go to your account with the next sync.",
+  "by-hand": "Sync is manual: the question and the answer wait on this computer until you upload them.",
+};
+
+export const chat: CreateCommandGroup = (services) => {
+  const { accountHistory, assistant, choices, choicesSync, history, privacy, session, now } = services;
+  return {
+    commands: {
+      /** The account's chat. Who has no account asks the vendors directly, without the daemon. */
+      async ORCHESTRATE_CHAT(args, { signal }) {
+        await session.requireSignIn();
+        const prompt = requiredText(args, "prompt", 100_000);
+        const messages = capList(args.messages, 100, readMessage);
+        // A privacy mode or model that was chosen on the web a moment ago holds for this turn.
+        await choicesSync.refresh();
+        const known = contextFor(services, {
+          prompt,
+          allowed: args.allow_context === true,
+          given: cutText(args.context_text, PAYLOAD_MAX),
+          messages,
+        });
+        const { vendor, modelId } = asRecord(args.model);
+        const sessionId = args.save_history === true ? cutText(args.session_id, 64) : "";
+        const keepForAccount = sessionId ? accountHistory.beginTurn(sessionId) : undefined;
+        const askedAt = isoDate(now());
+        const answer = await assistant.ask({
+          prompt,
+          messages,
+          mode: oneOf(args.mode, CHAT_MODES, "auto"),
+          context: known.text,
+          instructions: known.instructions,
+          preferredVendors: known.preferredVendors,
+          verifyLevel: oneOf(args.verify_level, VERIFY_LEVELS, "basic"),
+          incognito: args.save_history === false,
+          overLimitConfirmed: args.confirm_over_limit === true,
+          signal,
+          ...(args.model !== undefined && { model: choices.known(vendor, modelId) }),
+        });
+        const sum = (pick: (call: (typeof answer.calls)[number]) => number) =>
+          answer.calls.reduce((total, call) => total + pick(call), 0);
+        const said = {
+          content: answer.content,
+          model: answer.modelId,
+          vendor: answer.vendor,
+          usage: {
+            input_tokens: sum((call) => call.inputTokens),
+            output_tokens: sum((call) => call.outputTokens),
+            cost_usd: sum((call) => call.costUsd),
+            cost_unknown: answer.calls.some(hasUnknownCost),
+            latency_ms: answer.latencyMs,
+          },
+        };
+        // The account gets the two messages, and nothing of the files and conversations that went along.
+        const isFromModel = answer.content !== "" && answer.vendor !== RESPONDER.vendor;
+        const upload =
+          isFromModel &&
+          keepForAccount?.(
+            [
+              { role: "user", content: prompt, timestamp: askedAt },
+              { role: "assistant", ...said, timestamp: isoDate(now()) },
+            ],
+            services.projects.active()?.id,
+          );
+        return {
+          kept_for_account: Boolean(upload),
+          result: {
+            ...said,
+            mode: answer.mode,
+            context_meta: {
+              enabled: args.allow_context === true,
+              chunk_count: known.sources.length,
+              tokens_used: known.tokens,
+              sources: known.sources,
+            },
+            destinations: answer.destinations,
+            trace_stages: upload
+              ? [
+                  ...answer.stages,
+                  { label: "Account history", status: "pending", detail: UPLOAD_NOTES[upload] },
+                ]
+              : answer.stages,
+            verification: answer.verification && verificationReply(answer.verification),
+          },
+        };
+      },
+
+      /** A turn is recorded in two halves; both belong to the conversation that its session names. */
+      CAPTURE(args) {
+        const session = requiredText(args, "vendor_session_id", 64);
+        const content = requiredText(args, "payload", PAYLOAD_MAX);
+        const kind = oneOf(args.payload_kind, ["prompt", "response"], undefined);
+        if (!kind) throw refuseCommand("INVALID_ARGUMENT", "Only prompts and responses are recorded.");
+        const tool = cutText(args.client, 64) || "unknown";
+        // A turn from another of the user's devices comes with its own time, and belongs to no project here.
+        const earlier = Date.parse(cutText(args.captured_at, 64));
+        // This history is not encrypted. With private memory the application keeps the turn in its vault.
+        if (!earlier && privacy.settings().cloudMode === "private") return { captured: false };
+        const at = earlier || now();
+        const projectId = earlier ? undefined : services.projects.active()?.id;
+        history.append(
+          {
+            id: `${tool}:${session}`,
+            tool,
+            title: titleOf(content),
+            timestamp: at,
+            source: earlier ? "cloud" : "capture",
+            ...(projectId && { projectId }),
+          },
+          [
+            {
+              role: kind === "prompt" ? "user" : "assistant",
+              content,
+              timestamp: new Date(at).toISOString(),
+            },
+          ],
+          // Nobody looks for the sentence that no model is connected, and no model should be told it.
+          { searchable: args.raw_vendor !== RESPONDER.vendor || kind === "prompt" },
+        );
+        return { captured: true };
+      },
+    },
+  };
+};

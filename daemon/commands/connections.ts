@@ -1,0 +1,47 @@
+/** What the user has connected: model vendors with keys of their own, and tools whose chats are captured. */
+
+import { refuseCommand, requiredText } from "#node/commands.ts";
+import { isVendorId } from "#node/vendors/vendors.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
+
+const MAX_CREDENTIAL_BYTES = 4_096;
+
+function vendorIn(value: unknown) {
+  if (!isVendorId(value)) throw refuseCommand("VENDOR_UNKNOWN", "That model vendor is not supported.");
+  return value;
+}
+
+export const connections: CreateCommandGroup = ({ connections, history, now }) => ({
+  commands: {
+    LIST_VENDOR_CONNECTIONS: () => ({
+      vendors: connections.list().map(({ vendor, label, updatedAt }) => ({ vendor, label, updatedAt })),
+    }),
+
+    async SET_VENDOR_CONNECTION(args, { signal }) {
+      const vendor = vendorIn(args.vendor);
+      const credential = requiredText(args, "credential", MAX_CREDENTIAL_BYTES);
+      const azure = vendor === "azure" && {
+        endpoint: requiredText(args, "endpoint", 500),
+        deployment: requiredText(args, "deployment", 200),
+        apiVersion: requiredText(args, "apiVersion", 64),
+      };
+      const connection = { vendor, credential, ...azure };
+      await connections.set(connection, args.label ? requiredText(args, "label", 200) : undefined);
+      return { stored: true, validated: await connections.accepts(connection, signal) };
+    },
+
+    async REMOVE_VENDOR_CONNECTION(args) {
+      await connections.remove(vendorIn(args.vendor));
+      return { removed: true };
+    },
+
+    LIST_CAPTURES: () => ({
+      tools: history.captureActivity(now()).map(({ tool, lastAt, lastMinute }) => ({
+        toolId: tool,
+        enabled: true,
+        lastEventAt: new Date(lastAt).toISOString(),
+        eventsPerMin: lastMinute,
+      })),
+    }),
+  },
+});

@@ -1,0 +1,58 @@
+/** The model catalogue and the user's choices in it: the account's while signed in, this computer's otherwise. */
+
+import { asRecord } from "#common/normalise.ts";
+import { LONGEST_FALLBACK_CHAIN } from "#common/preferences.ts";
+import type { ModelRef } from "#node/vendors/catalogue.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
+
+const toAccountModel = ({ vendor, modelId }: ModelRef) => ({ vendor, model_id: modelId });
+
+export const models: CreateCommandGroup = ({ choices, choicesSync, sharedSettings, privacy }) => ({
+  commands: {
+    async LIST_MODELS() {
+      const asksAccount = (await choicesSync.followsAccount()) && !privacy.isLocalOnly();
+      if (asksAccount) await choicesSync.refresh();
+      const isSynced = asksAccount && choicesSync.isInStep();
+      const selected = choices.selected();
+      return {
+        models: choices.models(),
+        favorites: choices.favorites().map(choices.labelled),
+        fallbacks: choices.fallbacks().map(choices.labelled),
+        ...(selected && { selected }),
+        source: isSynced ? "cloud" : "cache",
+        stale: asksAccount && !isSynced,
+      };
+    },
+
+    /** Also offline and with "Local only", where a model on this computer may have to be chosen. */
+    async SELECT_MODEL({ vendor, modelId }) {
+      const selected = choices.known(vendor, modelId);
+      if (await choicesSync.followsAccount()) {
+        await choicesSync.change({ default_model: toAccountModel(selected) });
+        return { selected, synced: choicesSync.isInStep() };
+      }
+      sharedSettings.selectOwnModel(selected);
+      return { selected, synced: false };
+    },
+
+    async SET_MODEL_FAVORITE({ vendor, modelId, favorite }) {
+      const model = choices.labelled(choices.known(vendor, modelId));
+      const [synced, is_favorite] = [await choicesSync.followsAccount(), favorite === true];
+      if (synced)
+        await choicesSync.send({ favorite: { ...toAccountModel(model), label: model.label, is_favorite } });
+      else choices.setOwnFavorite(choices.known(vendor, modelId), is_favorite);
+      return { favorites: choices.favorites().map(choices.labelled), synced };
+    },
+
+    async SET_MODEL_FALLBACKS({ models }) {
+      const chain = (Array.isArray(models) ? models : [])
+        .slice(0, LONGEST_FALLBACK_CHAIN)
+        .map(asRecord)
+        .map(({ vendor, modelId }) => choices.known(vendor, modelId));
+      const synced = await choicesSync.followsAccount();
+      if (synced) await choicesSync.send({ fallback_models: chain.map(toAccountModel) });
+      else choices.setOwnFallbacks(chain);
+      return { fallbacks: choices.fallbacks().map(choices.labelled), synced };
+    },
+  },
+});

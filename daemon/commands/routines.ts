@@ -1,0 +1,92 @@
+/**
+ * Routines: kept, scheduled, tried out, and moved in and out as YAML. One that is imported while signed in lies with
+ * the account; one that was imported without an account, or with "Local only", stays on this computer.
+ */
+
+import { clampNumber } from "#common/normalise.ts";
+import { type Args, requiredText, takeWithinBytes } from "#node/commands.ts";
+import { parseRoutine } from "#node/routines/document.ts";
+import type { RoutineHost } from "#node/routines/execute.ts";
+import { type Answer, createRoutineRunner } from "#node/routines/runner.ts";
+import { createRoutineStore, type Routine, type RoutineRun } from "#node/routines/store.ts";
+import { fitAnswer } from "#node/vendors/stopReasons.ts";
+import type { CreateCommandGroup } from "../commandGroup.ts";
+import { createAccountRoutines } from "../routines/accountRoutines.ts";
+import { createAccountRunner } from "../routines/accountRunner.ts";
+
+const LISTED = 100;
+
+const shown = ({ yaml, prompt, inputs, deliveries, quietHours, subject, ...routine }: Routine) => routine;
+const shownRun = ({ output, ...run }: RoutineRun) => ({ ...run, outputPreview: fitAnswer(output, 4_000) });
+const idIn = (args: Args) => requiredText(args, "id", 160);
+
+export const routines: CreateCommandGroup = (services) => {
+  const { db, assistant, actions, outgoing, session, privacy, now, log } = services;
+  const createHost = (instructions = ""): RoutineHost<Answer> => ({
+    askModel: (question) => assistant.askModel({ ...question, instructions, mode: "single" }),
+    findAction: actions.find,
+    admitPage: outgoing.admitPage,
+    log,
+  });
+  const own = createRoutineStore({ db, now });
+  const ownRunner = createRoutineRunner({ store: own, now, host: createHost() });
+  const account = createAccountRoutines(services);
+  const accountRunner = createAccountRunner(services, account, createHost);
+
+  const reachesAccount = async () => !privacy.isLocalOnly() && (await session.status()).authenticated;
+  const isAccounts = (id: string) => account.find(id) !== undefined;
+
+  return {
+    close() {
+      ownRunner.close();
+      accountRunner.close();
+    },
+    commands: {
+      async LIST_ROUTINES() {
+        if (await reachesAccount()) await account.tryRefresh();
+        // The account's give way: the web app lists them all, and this computer's stand nowhere else.
+        const here = own.list().slice(0, LISTED).map(shown);
+        return { routines: takeWithinBytes([...account.list().slice(0, LISTED - here.length), ...here]) };
+      },
+      GET_ROUTINE: (args) => ({ routine: account.find(idIn(args)) ?? shown(own.get(idIn(args))) }),
+      async SET_ROUTINE_ENABLED(args) {
+        const id = idIn(args);
+        const { enabled } = await (isAccounts(id) ? account : ownRunner).setEnabled(
+          id,
+          args.enabled !== false,
+        );
+        accountRunner.wakeAtNextRun();
+        return { id, enabled };
+      },
+      async RUN_ROUTINE_NOW(args, { signal }) {
+        const id = idIn(args);
+        const runner = isAccounts(id) ? accountRunner : ownRunner;
+        const { output, errorMessage, costCents, status, toolChain } = await runner.runNow(id, signal);
+        return { id, output: output || errorMessage, costCents, status, toolChain };
+      },
+      async GET_ROUTINE_HISTORY(args) {
+        const [id, limit] = [idIn(args), Math.trunc(clampNumber(args.limit, 1, LISTED))];
+        const runs = isAccounts(id)
+          ? await accountRunner.listRuns(id, limit)
+          : own.runs(own.get(id).id, limit);
+        return { id, runs: takeWithinBytes(runs.map(shownRun)) };
+      },
+      async IMPORT_ROUTINE(args) {
+        const yaml = requiredText(args, "yaml", 200_000);
+        // A new version of a routine of this computer stays here: beside its old version both would run.
+        const staysHere = own.findVersionOf(parseRoutine(yaml)) || !(await reachesAccount());
+        return { routine: staysHere ? shown(own.add(yaml)) : await account.add(yaml) };
+      },
+      async EXPORT_ROUTINE(args) {
+        const id = idIn(args);
+        return { id, yaml: (isAccounts(id) ? await account.fetchSource(id) : own.get(id)).yaml };
+      },
+      async DELETE_ROUTINE(args) {
+        const id = idIn(args);
+        if (!isAccounts(id)) return { id, deleted: own.remove(id) };
+        await account.remove(id);
+        return { id, deleted: true };
+      },
+    },
+  };
+};

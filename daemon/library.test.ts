@@ -1,0 +1,204 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Payload } from "#core/bridge/contract.ts";
+import { createArtifactLibraryProvider } from "#core/runtime/artifactLibrary.ts";
+import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
+import { createVendorConnectionsProvider } from "#core/runtime/models/vendorConnections.ts";
+import { createRoutineProvider } from "#core/runtime/routines.ts";
+import { createTeskBrelProvider } from "#core/runtime/teskBrel.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
+
+let daemon: TestDaemon;
+beforeEach(async () => {
+  daemon = await startTestDaemon();
+});
+afterEach(async () => {
+  await daemon.stop();
+  expect(daemon.logged).toEqual([]);
+});
+
+const prompt: Payload<"artifacts.create"> = {
+  slug: "geese",
+  version: "1.0.0",
+  kind: "prompt",
+  name: "About geese",
+  description: "",
+  tags: ["birds"],
+  content: "  Tell me about geese.\n",
+  status: "draft",
+};
+
+test("the library keeps texts in versions, finds them, and never gives a revoked version out again", async () => {
+  const library = createArtifactLibraryProvider(daemon.client);
+  expect((await library.create(prompt)).artifact).toMatchObject({
+    slug: "geese",
+    owned: true,
+    status: "draft",
+  });
+  await expect(library.create(prompt)).rejects.toThrow("geese@1.0.0 is already in the library.");
+  await library.update({ ...prompt, name: "Geese", status: "published" });
+  await library.create({ ...prompt, version: "1.1.0" });
+
+  await daemon.restart();
+  expect((await library.get({ slug: "geese", version: "1.0.0" })).content).toBe(prompt.content);
+  const find = async (query: string, kind: "all" | "persona" = "all") =>
+    (await library.list({ kind, query, limit: 100 })).artifacts.map(({ version }) => version);
+  expect([await find("BIRD gee"), await find("ducks"), await find("", "persona")]).toEqual([
+    ["1.1.0", "1.0.0"],
+    [],
+    [],
+  ]);
+  expect(await library.revoke({ slug: "geese", version: "1.0.0" })).toMatchObject({ revoked: true });
+  expect(await library.remove({ slug: "geese", version: "1.1.0" })).toMatchObject({ deleted: true });
+  await expect(library.create(prompt)).rejects.toThrow(/was revoked/);
+  await library.create({ ...prompt, version: "1.1.0" });
+
+  const { items } = await library.browseMarketplace({ kind: "persona", query: "", page: 1 });
+  const [offer] = items;
+  expect(items.length).toBeGreaterThan(0);
+  expect(offer).toMatchObject({ kind: "persona", verified: true, installable: true, installs: 0 });
+  const { slug = "", version = "" } = offer ?? {};
+  expect(await library.install({ slug, version })).toEqual({
+    installed: true,
+    slug,
+    version,
+    kind: "persona",
+  });
+  expect(await find("", "persona")).toEqual([version]);
+});
+
+const ROUTINE = `meta:
+  tesk: "0.3.0"
+  kind: routine
+  id: "@me/goose-report"
+  version: "0.1.0"
+schedule: { cron: "0 9 * * 1-5", timezone: Europe/Berlin }
+inputs:
+  - { type: memory, query: goose }
+prompt: How are the geese?
+constraints: { max_total_cost_cents: 10 }
+`;
+
+test("a routine is imported, tried out, scheduled, made up for after a pause, and exported as it was written", async () => {
+  const routines = createRoutineProvider(daemon.client);
+  const { routine } = await routines.import({ yaml: ROUTINE });
+  expect(routine).toMatchObject({
+    name: "Goose report",
+    dwpId: "@me/goose-report",
+    enabled: false,
+    schedule: "0 9 * * 1-5",
+    timezone: "Europe/Berlin",
+    budgetCentsPerRun: 10,
+  });
+  const { id } = routine;
+  expect(await routines.runNow({ id })).toMatchObject({
+    status: "error",
+    output: expect.stringContaining("Connect a model vendor"),
+  });
+  await daemon.connect();
+  await daemon.client.request("CAPTURE", {
+    client: "test",
+    vendor_session_id: "s",
+    payload_kind: "prompt",
+    payload: "The goose Ermintrude has a cold.",
+  });
+  expect(await routines.runNow({ id })).toMatchObject({
+    status: "success",
+    output: "Heard: How are the geese?",
+    toolChain: [{ vendor: "openai", status: "completed" }],
+  });
+  expect(daemon.questions.at(-1)?.system).toContain("Ermintrude has a cold");
+
+  await routines.setEnabled({ id, enabled: true });
+  const { nextRunAt = "" } = (await routines.get({ id })).routine;
+  expect(Date.parse(nextRunAt)).toBeGreaterThan(Date.now());
+  // The computer was off when it should have run.
+  await daemon.restart({ now: () => Date.parse(nextRunAt) + 3_600_000 });
+  await vi.waitFor(async () => {
+    const { runs } = await routines.history({ id, limit: 10 });
+    expect(runs.map(({ status }) => status)).toEqual(["success", "success", "error"]);
+  });
+  const [listed] = (await routines.list()).routines;
+  expect(listed).toMatchObject({ enabled: true, lastStatus: "success" });
+  expect(Date.parse(listed?.nextRunAt ?? "")).toBeGreaterThan(Date.parse(nextRunAt));
+
+  expect(await routines.export({ id })).toEqual({ id, yaml: ROUTINE });
+  expect((await routines.import({ yaml: ROUTINE.replace("How are", "Where are") })).routine).toMatchObject({
+    id,
+    enabled: true,
+  });
+  expect(await routines.delete({ id })).toEqual({ id, deleted: true });
+  expect((await routines.list()).routines).toEqual([]);
+});
+
+test.each([
+  ["no YAML", "a: [", /cannot be read/],
+  ["another kind", ROUTINE.replace("kind: routine", "kind: policy"), /must be "routine"/],
+  ["a wrong schedule", ROUTINE.replace("0 9", "99 9"), /schedule .* is not valid/],
+  ["an unknown time zone", ROUTINE.replace("Europe/Berlin", "Europe/Goose"), /is not valid/],
+  ["no prompt", ROUTINE.replace("prompt:", "question:"), /under "prompt"/],
+])("a routine with %s is refused with its reason", async (_, yaml, reason) => {
+  await expect(createRoutineProvider(daemon.client).import({ yaml })).rejects.toThrow(reason);
+});
+
+test("a routine keeps to its budget, and reads no page of the user's own network", async () => {
+  await daemon.connect();
+  const routines = createRoutineProvider(daemon.client);
+  const run = async (yaml: string) => {
+    const { id } = (await routines.import({ yaml })).routine;
+    return (await routines.runNow({ id })).output;
+  };
+  expect(await run(ROUTINE.replace("max_total_cost_cents: 10", "max_total_cost_cents: 0"))).toMatch(/budget/);
+  for (const url of ["http://127.0.0.1/", "http://[::1]/", "http://localhost/", "file:///etc/passwd"])
+    expect(await run(ROUTINE.replace("type: memory, query: goose", `type: web, url: "${url}"`))).toMatch(
+      /public web|could not be read/,
+    );
+  expect(daemon.questions.filter(({ turns }) => turns.at(-1)?.content.includes("geese"))).toEqual([]);
+});
+
+test("actions: what changes something needs the user's word, and then does it", async () => {
+  const tesk = createTeskBrelProvider(daemon.client);
+  const { actions } = await tesk.listActions({});
+  expect(actions.map(({ name, requiresConfirmation }) => [name, requiresConfirmation])).toEqual([
+    ["search_web", false],
+    ["read_context_memory", false],
+    ["write_workspace_note", true],
+  ]);
+  const note = {
+    actionName: "write_workspace_note",
+    inputJson: '{"title": "Geese!", "content": "They are loud."}',
+  };
+  await expect(tesk.executeAction(note)).rejects.toMatchObject({ code: "SIDE_EFFECT_CONFIRMATION_REQUIRED" });
+  await expect(
+    daemon.client.request("EXECUTE_BREL_ACTION", { actionName: note.actionName, input: {} }),
+  ).rejects.toMatchObject({ daemonCode: "SIDE_EFFECT_CONFIRMATION_REQUIRED" });
+  const written = await tesk.executeAction({ ...note, confirmed: true });
+  expect(JSON.parse(written.outputJson)).toMatchObject({
+    ok: true,
+    file: expect.stringMatching(/-geese\.md$/),
+  });
+  expect(readdirSync(join(daemon.folder, "home/data/notes"))).toHaveLength(1);
+  expect((await createConversationHistoryProvider(daemon.client).search({ query: "loud" })).total).toBe(1);
+
+  const found = await tesk.executeAction({
+    actionName: "read_context_memory",
+    inputJson: '{"query": "loud birds"}',
+  });
+  expect(found.outputJson).toContain("They are loud.");
+  await expect(tesk.executeAction({ actionName: "search_web", inputJson: '{"query": "x"}' })).rejects.toThrow(
+    /Connect a model/,
+  );
+  await expect(tesk.executeAction({ actionName: "make_coffee" })).rejects.toThrow(/not available/);
+});
+
+test("a vendor's key is checked, listed without itself, and forgotten", async () => {
+  const connections = createVendorConnectionsProvider(daemon.client);
+  const key = { vendor: "openai", credential: "wrong", label: "Work" } as const;
+  expect(await connections.set(key)).toEqual({ stored: true, validated: false, vendor: "openai" });
+  const listed = (await connections.list()).connections;
+  expect(listed).toHaveLength(14);
+  expect(listed.filter(({ configured }) => configured)).toMatchObject([{ vendor: "openai", label: "Work" }]);
+  expect(await connections.remove({ vendor: "openai" })).toEqual({ removed: true, vendor: "openai" });
+  expect((await connections.list()).connections.some(({ configured }) => configured)).toBe(false);
+});

@@ -1,0 +1,50 @@
+/** An artifact as the window knows it, wherever it lies. */
+import type { ARTIFACT_WEB_USES } from "#common/vocabulary.ts";
+
+export interface Identity {
+  readonly slug: string;
+  readonly version: string;
+}
+
+export interface Description extends Identity {
+  readonly kind: string;
+  readonly name: string;
+  readonly description: string;
+  readonly tags: readonly string[];
+}
+
+/** What the user writes. */
+export interface Fields extends Description {
+  readonly content: string;
+  readonly status: "draft" | "published";
+}
+
+export interface Entry extends Fields {
+  readonly source: string;
+  readonly updatedAt?: string;
+}
+
+export interface AccountEntry extends Entry {
+  /** The service's. */
+  readonly id: string;
+  readonly builtin: boolean;
+  readonly revision: string;
+  readonly instructions: string;
+  readonly webUse: (typeof ARTIFACT_WEB_USES)[number];
+}
+
+export interface Filter {
+  readonly kind: string | undefined;
+  readonly query: string;
+}
+
+export const keyOf = ({ slug, version }: Identity): string => `${slug}@${version}`;
+
+/** Whether each word of the query stands somewhere in what is shown of the text. */
+export function matcherOf({ kind, query }: Filter) {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  return (item: Description): boolean => {
+    const text = [item.name, item.description, item.slug, ...item.tags].join(" ").toLowerCase();
+    return (!kind || item.kind === kind) && words.every((word) => text.includes(word));
+  };
+}

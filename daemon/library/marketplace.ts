@@ -1,0 +1,87 @@
+/** The two sources of the window's marketplace: the account's service, and the built-in catalogue's plain texts. */
+import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
+import { isInstallable } from "#common/catalogue/kinds.ts";
+import { PLAIN_TEXTS } from "#common/catalogue/plainTexts.ts";
+import { asRecord, capList } from "#common/normalise.ts";
+import { ARTIFACT_KINDS } from "#common/vocabulary.ts";
+import { refuseCommand } from "#node/commands.ts";
+import type { Services } from "../services.ts";
+import { type Filter, type Identity, keyOf, matcherOf } from "./entries.ts";
+import type { OwnArtifacts } from "./ownArtifacts.ts";
+
+export interface Marketplace {
+  list(filter: Filter, page: number): Promise<object[]>;
+  /** Answers the item's kind. */
+  install(item: Identity): Promise<unknown>;
+}
+
+const PAGE_SIZE = 100;
+const BUILT_IN_SOURCE = "corvane";
+const INSTALLS = "marketplace-installs";
+const TIMEOUT_MS = 6_000;
+
+const OFFERS = BUILTIN_CATALOGUE.flatMap(({ slug, version = "1.0.0", kind, name, description, tags }) => {
+  const content = PLAIN_TEXTS[slug];
+  return content ? { slug, version, kind, name, description, tags, content } : [];
+});
+
+/** It needs no network, and its installs count this computer. */
+export function createOwnMarketplace(
+  { documents }: Pick<Services, "documents">,
+  own: OwnArtifacts,
+): Marketplace {
+  const readInstalls = () => documents.get<Record<string, number>>(INSTALLS, {});
+  return {
+    async list(filter, page) {
+      const installs = readInstalls();
+      return OFFERS.filter(matcherOf(filter))
+        .slice((page - 1) * PAGE_SIZE, page * PAGE_SIZE)
+        .map(({ content: _, ...item }) => ({
+          ...item,
+          source: BUILT_IN_SOURCE,
+          verified: true,
+          installable: true,
+          installs: installs[item.slug] ?? 0,
+        }));
+    },
+    async install(wanted) {
+      const item = OFFERS.find((offer) => keyOf(offer) === keyOf(wanted));
+      if (!item) throw refuseCommand("NOT_FOUND", "The marketplace does not offer this any more.");
+      own.add({ ...item, status: "published" }, BUILT_IN_SOURCE);
+      const installs = readInstalls();
+      documents.set(INSTALLS, { ...installs, [item.slug]: (installs[item.slug] ?? 0) + 1 });
+      return item.kind;
+    },
+  };
+}
+
+function itemOf(value: unknown) {
+  const { slug, version, kind, name, description, tags, ...item } = asRecord(value);
+  return {
+    ...{ slug, version, kind, name, description, tags },
+    source: item.author_id,
+    verified: item.is_verified,
+    installable: true,
+    rating: item.rating_avg,
+    installs: item.install_count,
+  };
+}
+
+export function createAccountMarketplace({ accountService }: Pick<Services, "accountService">): Marketplace {
+  const ask = (path: string, method = "GET") =>
+    accountService.ask(`/v1/marketplace/${path}`, { method, signal: AbortSignal.timeout(TIMEOUT_MS) });
+  return {
+    async list({ kind, query }, page) {
+      const kinds = ARTIFACT_KINDS.filter((known) => isInstallable(known) && known === (kind ?? known));
+      if (kinds.length === 0) return [];
+      const search = { source: "all", kind: kinds.join(), q: query, page: `${page}`, limit: `${PAGE_SIZE}` };
+      return capList((await ask(`items?${new URLSearchParams(search)}`)).items, PAGE_SIZE, itemOf);
+    },
+    async install({ slug, version }) {
+      const path = `${encodeURIComponent(slug)}/${encodeURIComponent(version)}`;
+      const { kind } = await ask(`items/${path}`);
+      await ask(`install/${path}`, "POST");
+      return kind;
+    },
+  };
+}

@@ -1,0 +1,39 @@
+/** The daemon as a process: settings from the environment, an orderly end on SIGTERM. */
+
+import { DEFAULT_TOKEN_FILE, resolveEndpoint } from "#node/daemonAddress.ts";
+import { messageOf } from "#node/errors.ts";
+import { createInMemoryKeystore } from "#node/keystore.ts";
+import { isSmokeTest } from "#node/selfCheckMode.ts";
+import { settings } from "#node/settings.ts";
+import { endWithHost } from "./hostWatch.ts";
+import { startDaemon } from "./index.ts";
+import { LOCAL_PORT } from "./localHttp.ts";
+import { createSystemKeystore } from "./services/secrets.ts";
+
+process.umask(0o077);
+process.title = "dw-daemon";
+
+startDaemon({
+  endpoint: resolveEndpoint(),
+  secrets: isSmokeTest() ? createInMemoryKeystore() : createSystemKeystore(),
+  tokenFile: DEFAULT_TOKEN_FILE,
+  importPage: {
+    origins: [
+      process.env.CORVANE_AUTH_ORIGIN || new URL(settings.webAppUrl).origin,
+      // The same app inside the desktop window.
+      `https://web.${settings.site}`,
+    ],
+    port: isSmokeTest() ? 0 : LOCAL_PORT,
+  },
+}).then(
+  ({ server, stop }) => {
+    const end = () => void stop().finally(() => process.exit(0));
+    process.once("SIGTERM", end);
+    process.once("SIGINT", end);
+    if (process.env.DRIFTWELL_HOST) endWithHost({ server, end });
+  },
+  (failure) => {
+    console.error(`The runtime could not start: ${messageOf(failure)}`);
+    process.exit(1);
+  },
+);

@@ -1,0 +1,219 @@
+/** The daemon keeps to the privacy settings and to the user's choices, whoever asks. */
+import { mkdirSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { readFileContext } from "#core/files/contextText.ts";
+import { createUsageBook, priceCall } from "#core/privatemode/usageBook.ts";
+import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
+import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
+import { createNaturalCommandProvider } from "#core/runtime/models/naturalCommand.ts";
+import { createSharedCommandsProvider } from "#core/runtime/models/sharedCommands.ts";
+import { createProjectWorkspaceProvider } from "#core/runtime/projectWorkspace.ts";
+import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
+
+let daemon: TestDaemon;
+beforeEach(async () => {
+  daemon = await startTestDaemon(() => "Twelve.");
+});
+afterEach(async () => {
+  await daemon.stop();
+  expect(daemon.logged).toEqual([]);
+});
+
+const turn = (prompt = "2+2?", files?: Parameters<typeof createChatRuntimeProvider>[1]) =>
+  createChatRuntimeProvider(daemon.client, files).send({
+    sessionId: "s",
+    prompt,
+    messages: [],
+    mode: "single",
+    contextEnabled: true,
+    saveHistory: false,
+  });
+const capture = (session: string, payload: string) =>
+  daemon.client.request("CAPTURE", {
+    vendor_session_id: session,
+    client: "t",
+    payload_kind: "prompt",
+    payload,
+  });
+
+test("with local only, the service hears only what the user asks of the account, and a routine reads no page", async () => {
+  const heard: string[] = [];
+  const service = createServer(({ method, url }, response) => {
+    heard.push(`${method} ${url}`);
+    response.setHeader("content-type", "application/json").end("{}");
+  });
+  await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => service.close().closeAllConnections());
+  const { request } = daemon.client;
+  await request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  await daemon.signIn(`http://127.0.0.1:${(service.address() as AddressInfo).port}`);
+
+  expect(await request("CREATE_PROJECT", { title: "Diary" })).toMatchObject({ synced: false });
+  expect(await request("LIST_PROJECTS")).toMatchObject({ stale: false, projects: [{ title: "Diary" }] });
+  await expect(request("LIST_ROOMS", { spaceId: "of-the-account" })).rejects.toMatchObject({
+    daemonCode: "LOCAL_ONLY",
+  });
+  for (const command of ["GET_PRIVACY_STATE", "ACCOUNT_ACCESS", "GET_USAGE_DASHBOARD", "LIST_TEAMS"])
+    await request(command);
+  const { routine } = await request("IMPORT_ROUTINE", {
+    yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/news", version: "0.1.0" }
+schedule: { cron: "0 9 * * *", timezone: UTC }
+inputs: [{ type: web, url: "https://news.invalid/" }]
+prompt: What is new?`,
+  });
+  expect(await request("RUN_ROUTINE_NOW", { id: (routine as { id: string }).id })).toMatchObject({
+    status: "error",
+    output: expect.stringContaining("local only"),
+  });
+
+  await request("EXPORT_ACCOUNT_DATA", { outputPath: `${daemon.folder}/export.json` });
+  await request("LOGOUT");
+  expect(heard).toEqual(["GET /api/v1/auth/me", "GET /api/v1/auth/export", "POST /api/v1/auth/logout"]);
+});
+
+test("pinned memories are always listed, are alone in the figure, and go with every turn", async () => {
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await capture("boiler", "The boiler is a Vesuvio 9.");
+  for (let count = 0; count < 5; count++) await capture(`farm${count}`, "The farm has geese.");
+  const { id } = await projects.create({ title: "Farm", memoryScopeIds: ["t:boiler", "private:gone"] });
+  await projects.activate({ id });
+  const { items, tokenEstimate } = await projects.preview({ id, candidateLimit: 2 });
+  expect(items.map(({ included }) => included)).toEqual([true, false, false]);
+  expect(tokenEstimate).toBe(items[0]?.tokenEstimate);
+
+  await daemon.signIn();
+  await daemon.connect();
+  expect((await turn()).context.sources).toEqual([{ id: "t:boiler", title: "The boiler is a Vesuvio 9." }]);
+  expect(daemon.questions.at(-1)?.system).toContain("Vesuvio 9");
+});
+
+test("only the user's chain stands in for a model without a key, and the shared settings name who answers", async () => {
+  await daemon.signIn();
+  await daemon.connect("openai");
+  await daemon.connect("mistral");
+  const models = createModelCatalogProvider(daemon.client);
+  const catalogue = (await models.list()).models;
+  const firstOf = (name: string) => {
+    const { vendor = "", modelId = "" } = catalogue.find((model) => model.vendor === name) ?? {};
+    return { vendor, modelId };
+  };
+  await models.select(firstOf("anthropic"));
+  await expect(turn()).rejects.toMatchObject({ code: "PROVIDER_NOT_CONNECTED" });
+  await daemon.client.request("LOGOUT");
+  await models.select(firstOf("anthropic"));
+  await models.setFallbacks({ models: [firstOf("mistral")] });
+  // This computer's own choices hold until the account has answered.
+  await daemon.signIn();
+  expect((await turn()).vendor).toBe("mistral");
+
+  await daemon.client.request("LOGOUT");
+  const shared = createSharedCommandsProvider(daemon.client);
+  await shared.execute({ args: { vendor: "openai" }, confirmed: true });
+  await daemon.signIn();
+  expect((await turn()).vendor).toBe("openai");
+  await daemon.client.request("LOGOUT");
+  await models.select(firstOf("mistral"));
+  expect((await shared.state()).state.vendor).toBe("mistral");
+});
+
+test("no part of a key leaves where a file, a memory or a title is cut", async () => {
+  const key = `sk-proj-${"aB3dE5fG7h".repeat(4)}`;
+  /** The key's first 20 characters stand before the cut: too few to be known as one. */
+  const withKeyAt = (cut: number) => `${"geese ".repeat(cut).slice(0, cut - 21)} ${key} and more`;
+  const path = `${daemon.folder}/files`;
+  mkdirSync(path);
+  writeFileSync(`${path}/farm.py`, withKeyAt(16_384));
+  await capture("pinned", withKeyAt(8_000 - "user: ".length));
+  await capture("recalled", withKeyAt(2_000));
+  await capture("titled", withKeyAt(79));
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await projects.activate(await projects.create({ title: "Farm", memoryScopeIds: ["t:pinned"] }));
+  await daemon.signIn();
+  await daemon.connect();
+
+  const files = { getContext: () => readFileContext([{ path, sourceType: "folder" }]) };
+  expect((await turn("How many geese?", files)).context.count).toBe(4);
+  expect(daemon.questions.at(-1)?.system.match(/sk-proj.*/g)).toBeNull();
+});
+
+test("a project's preferred vendors lead only while no model is selected", async () => {
+  await daemon.connect("openai");
+  await daemon.connect("mistral");
+  const projects = createProjectWorkspaceProvider(daemon.client);
+  await projects.activate(await projects.create({ title: "Farm", preferredVendors: ["mistral"] }));
+  await daemon.signIn();
+  expect((await turn()).vendor).toBe("mistral");
+  await createModelCatalogProvider(daemon.client).select({ vendor: "openai", modelId: "gpt-4o" });
+  expect((await turn()).model).toBe("gpt-4o");
+});
+
+test("a request that is no command reaches no model where the window says so", async () => {
+  await daemon.connect();
+  const before = daemon.questions.length;
+  const { resolve } = createNaturalCommandProvider(daemon.client);
+  expect(await resolve({ prompt: "What does Mara earn?", withoutModel: true })).toMatchObject({
+    status: "rejected",
+  });
+  expect(await resolve({ prompt: "use openai", withoutModel: true })).toMatchObject({
+    args: { vendor: "openai" },
+  });
+  expect(daemon.questions).toHaveLength(before);
+});
+
+test("a private call is priced without the daemon, and counted once when it is back", async () => {
+  const model = { vendor: "openai", modelId: "gpt-4o" } as const;
+  const reply = { model: "gpt-4o", usage: { prompt_tokens: 1_000, completion_tokens: 100 } };
+  const usage = await priceCall({ ...model, reply, latencyMs: 5 });
+  expect(usage).toEqual({
+    inputTokens: 1_000,
+    outputTokens: 100,
+    costUsd: expect.closeTo(0.0035, 6),
+    latencyMs: 5,
+  });
+  const filePath = `${daemon.folder}/unbooked.json`;
+  // The daemon takes the call, and its reply comes too late.
+  const away = {
+    request: (command: string, args?: Record<string, unknown>) =>
+      daemon.client.request(command, args).then(() => Promise.reject(new Error("No reply in time."))),
+  };
+  await createUsageBook({ client: away, filePath }).book({ ...model, ...usage });
+  const gone = { request: () => Promise.reject(new Error("The daemon is away.")) };
+  await createUsageBook({ client: gone, filePath }).book({ ...model, ...usage, latencyMs: 6 });
+
+  for (let starts = 0; starts < 2; starts++) {
+    const { flush } = createUsageBook({ client: daemon.client, filePath });
+    const { vendorSpend } = await createUsageDashboardProvider(daemon.client, flush).getUsageDashboard();
+    expect(vendorSpend).toEqual([{ vendor: "openai", calls: 2, estimatedUsd: 2 * usage.costUsd }]);
+  }
+});
+
+test("an answer that is too long for the window or a routine's record says that it is cut", async () => {
+  await daemon.signIn();
+  await daemon.connect();
+  daemon.answerWith(() => "geese ".repeat(40_000));
+  expect((await turn()).content.slice(-80)).toContain("This answer is cut off.");
+  const { request } = daemon.client;
+  await request("LOGOUT");
+  const { routine } = await request("IMPORT_ROUTINE", {
+    yaml: `meta: { tesk: "0.3.0", kind: routine, id: "@me/geese", version: "0.1.0" }
+schedule: { cron: "0 9 * * *", timezone: UTC }
+prompt: Count them.`,
+  });
+  const { output, costCents } = await request("RUN_ROUTINE_NOW", { id: (routine as { id: string }).id });
+  expect(String(output).slice(-80)).toContain("This answer is cut off.");
+  expect(costCents).toBeGreaterThan(0);
+});
+
+test.each([
+  ["図書館", 1],
+  ["東京 補強", 1],
+  ["図書館 大阪", 0],
+])("a search for %s finds %i inside a sentence without spaces", async (query, total) => {
+  await capture("tokyo", "A note");
+  await capture("tokyo", "東京の図書館では床の補強が必要です。");
+  expect(await createConversationHistoryProvider(daemon.client).search({ query })).toMatchObject({ total });
+});

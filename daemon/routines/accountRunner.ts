@@ -1,0 +1,205 @@
+/**
+ * Runs the account's routines with this computer's keys, and posts each run. A scheduled run is claimed from the
+ * service first, which looks at the switch and hands it out once: without the service, no schedule runs here.
+ */
+import { randomUUID } from "node:crypto";
+import type { ComputerRun, RoutineSource } from "#common/api/work/routines.ts";
+import { isAccountCopy } from "#common/desktopChats.ts";
+import { asRecord, capList, clampNumber, cutText } from "#common/normalise.ts";
+import { isoDate } from "#node/commands.ts";
+import { isCodedError, messageOf } from "#node/errors.ts";
+import { parseRoutine } from "#node/routines/document.ts";
+import type { RoutineHost } from "#node/routines/execute.ts";
+import { type Answer, alreadyRunning, LONGEST_SLEEP_MS, runOnComputer } from "#node/routines/runner.ts";
+import type { RoutineRun } from "#node/routines/store.ts";
+import { type AccountService, refusalStatus } from "../services/accountService.ts";
+import type { Services } from "../services.ts";
+import { type AccountRoutines, readSource, routinePath } from "./accountRoutines.ts";
+import type { AccountRun } from "./accountRunStore.ts";
+
+const KEPT_PRIVATE =
+  "The result stays on the computer that ran it, because of its privacy settings or because it draws on conversations that lie only there.";
+
+/** Stands for a run from its start, so that one which is cut off leaves a record too. */
+const CUT_OFF = {
+  status: "error",
+  costCents: 0,
+  output: "",
+  errorMessage: "The run was stopped before it ended.",
+  toolChain: [],
+} as const;
+
+const toPosted = (run: AccountRun): ComputerRun => ({
+  id: run.id,
+  status: run.status,
+  started_at: run.startedAt,
+  cost_cents: run.costCents,
+  text: run.status === "error" ? run.errorMessage : run.isPrivate ? KEPT_PRIVATE : run.output,
+  is_scheduled: run.isScheduled,
+});
+
+function readListedRun(value: unknown): RoutineRun & { id: string } {
+  const run = asRecord(value);
+  return {
+    id: cutText(run.id, 64),
+    startedAt: cutText(run.started_at, 64),
+    status: run.status === "success" ? "success" : "error",
+    costCents: clampNumber(run.cost_cents, 0, 1_000_000),
+    output: cutText(run.output_preview, 4_000),
+    errorMessage: cutText(run.error_message, 1_000),
+    toolChain: [],
+  };
+}
+
+export function createAccountRunner(
+  { accountService, accountSync, history, privacy, now, log }: Services,
+  routines: AccountRoutines,
+  createHost: (instructions: string) => RoutineHost<Answer>,
+) {
+  const { runs } = routines;
+  /** The id of the run under way, by routine. */
+  const running = new Map<string, string>();
+  let account = new AbortController();
+  let timer: NodeJS.Timeout | undefined;
+
+  const isFinished = ({ id, routineId }: AccountRun) => running.get(routineId) !== id;
+  const isPrivate = () => privacy.isLocalOnly() || privacy.settings().cloudMode === "private";
+  const listOwn = () => routines.list().filter(({ runner }) => runner === "this-computer");
+
+  /** Tells when a memory input finds a conversation that the account does not hold, such as a captured or imported one. */
+  function watchMemory(host: RoutineHost<Answer>, onLocalFinding: () => void): RoutineHost<Answer> {
+    const isLocal = (id: string) => !isAccountCopy(id) || history.get(id)?.summary.source !== "cloud";
+    return {
+      ...host,
+      findAction(name) {
+        const action = host.findAction(name);
+        if (!action || name !== "read_context_memory") return action;
+        return {
+          ...action,
+          async run(input, signal) {
+            const reply = await action.run(input, signal);
+            const ids = capList(asRecord(reply).memories, Infinity, (found) => String(asRecord(found).id));
+            if (ids.some(isLocal)) onLocalFinding();
+            return reply;
+          },
+        };
+      },
+    };
+  }
+
+  async function run(routineId: string, source: RoutineSource, isScheduled: boolean, signal: AbortSignal) {
+    if (running.has(routineId)) throw alreadyRunning();
+    const document = parseRoutine(source.yaml);
+    const begun = {
+      id: randomUUID(),
+      routineId,
+      startedAt: isoDate(now()),
+      isScheduled,
+      isPrivate: isPrivate(),
+    };
+    signal.throwIfAborted();
+    runs.put({ ...begun, ...CUT_OFF });
+    running.set(routineId, begun.id);
+    try {
+      const host = watchMemory(createHost(source.instructions), () => {
+        begun.isPrivate = true;
+      });
+      const done = await runOnComputer(document, { host, startedAt: begun.startedAt, signal });
+      signal.throwIfAborted();
+      // The routine may have been deleted meanwhile.
+      if (routines.find(routineId))
+        runs.put({ ...begun, ...done, isPrivate: begun.isPrivate || isPrivate() });
+      return done;
+    } finally {
+      running.delete(routineId);
+    }
+  }
+
+  /** The service knows a run by its id, so one whose reply was lost can be posted again. */
+  async function postRuns(ask: AccountService["ask"], signal: AbortSignal): Promise<void> {
+    for (const finished of runs.listUnposted().filter(isFinished)) {
+      await ask(`${routinePath(finished.routineId)}/runs`, {
+        method: "POST",
+        body: toPosted(finished),
+      }).catch((failure) => {
+        // A run that the service will never take must not hold up the later ones.
+        if (refusalStatus(failure) !== 400 && refusalStatus(failure) !== 404) throw failure;
+      });
+      signal.throwIfAborted();
+      runs.markPosted(finished.id);
+    }
+  }
+  /** What fails here is left to the next pass. */
+  const tryPostRuns = (signal: AbortSignal) => postRuns(accountService.ask, signal).catch(() => {});
+
+  async function startDueRuns(ask: AccountService["ask"], signal: AbortSignal): Promise<boolean> {
+    const due = listOwn().filter(({ id, nextRunAt }) => Date.parse(nextRunAt) <= now() && !running.has(id));
+    for (const { id } of due) {
+      const body = { runner_key: routines.runnerKey };
+      const { source } = await ask(`${routinePath(id)}/claim`, { method: "POST", body });
+      if (source)
+        run(id, readSource(source), true, signal).then(
+          () => tryPostRuns(signal),
+          (failure) =>
+            signal.aborted || isCodedError(failure) || log(`A routine failed: ${messageOf(failure)}`),
+        );
+    }
+    return due.length > 0;
+  }
+
+  /** Passes can be minutes apart, so a due time brings one forward. */
+  function wakeAtNextRun(): void {
+    clearTimeout(timer);
+    const delays = listOwn().map(({ nextRunAt }) => Date.parse(nextRunAt) - now());
+    const soonest = Math.min(...delays.filter((delay) => delay > 0));
+    if (soonest < LONGEST_SLEEP_MS) timer = setTimeout(accountSync.runNow, Math.max(soonest, 1_000)).unref();
+  }
+
+  function close(): void {
+    clearTimeout(timer);
+    account.abort();
+  }
+
+  accountSync.addStep({
+    name: "routines",
+    async run({ ask }) {
+      const { signal } = account;
+      await routines.refresh(ask);
+      if (await startDueRuns(ask, signal)) await routines.refresh(ask);
+      wakeAtNextRun();
+      await postRuns(ask, signal);
+    },
+    forget() {
+      close();
+      account = new AbortController();
+      routines.forget();
+    },
+  });
+
+  return {
+    close,
+    wakeAtNextRun,
+
+    async runNow(id: string, caller: AbortSignal): Promise<RoutineRun> {
+      const { signal } = account;
+      const done = await run(id, await routines.fetchSource(id), false, AbortSignal.any([caller, signal]));
+      await tryPostRuns(signal);
+      return done;
+    },
+
+    /** The latest first. This computer's own record of a run holds more than the service's, and needs no connection. */
+    async listRuns(id: string, limit: number): Promise<RoutineRun[]> {
+      const reply = await routines
+        .askBriefly(`${routinePath(id)}/history?limit=${limit}`)
+        .catch(() => undefined);
+      const all = [
+        ...runs.listLatest(id, limit).filter(isFinished),
+        ...capList(reply?.runs, limit, readListedRun),
+      ];
+      return all
+        .filter((one, at) => all.findIndex((other) => other.id === one.id) === at)
+        .sort((a, b) => b.startedAt.localeCompare(a.startedAt))
+        .slice(0, limit);
+    },
+  };
+}

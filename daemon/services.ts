@@ -1,0 +1,158 @@
+/** What the command groups share. Each service stands in a module of its own under services/. */
+import { join } from "node:path";
+import { type Database, emptyLog } from "#node/database.ts";
+import { createHistory, type History } from "#node/history/history.ts";
+import type { Keystore } from "#node/keystore.ts";
+import { originsFromEnvironment, type VendorId } from "#node/vendors/vendors.ts";
+import { createAccountChoicesCopy } from "./services/accountChoices.ts";
+import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
+import { type AccountService, createAccountService } from "./services/accountService.ts";
+import { type AccountSync, createAccountSync } from "./services/accountSync.ts";
+import { type Actions, createActions } from "./services/actions.ts";
+import { type Agents, createAgents } from "./services/agents.ts";
+import { createAgentTools } from "./services/agentTools.ts";
+import { type Assistant, createAssistant } from "./services/assistant.ts";
+import { type Choices, createChoices } from "./services/choices.ts";
+import { type ChoicesSync, createChoicesSync } from "./services/choicesSync.ts";
+import { type Connections, createConnections } from "./services/connections.ts";
+import { createDocuments, type Documents } from "./services/documents.ts";
+import { createOutgoing, type Outgoing } from "./services/outgoing.ts";
+import { createPrivacy, type Privacy } from "./services/privacy.ts";
+import { createProjects, type Projects } from "./services/projects.ts";
+import { createRepositories, type Repositories } from "./services/repositories.ts";
+import { createSystemKeystore } from "./services/secrets.ts";
+import { createSession, type Session } from "./services/session.ts";
+import { createDaemonSharedSettings, type SharedSettings } from "./services/sharedSettings.ts";
+import { createToolHost, type ToolHost } from "./services/toolHost.ts";
+import { createUsage, type Usage } from "./services/usage.ts";
+
+export interface Services {
+  /** For a group's own tables. */
+  readonly db: Database;
+  /** For a group's small settings, one JSON value under each name. */
+  readonly documents: Documents;
+  /** The operating system's credential store. */
+  readonly secrets: Keystore;
+  /** The model vendors whose keys the user has stored. */
+  readonly connections: Connections;
+  readonly choices: Choices;
+  /** Takes changes of the models and privacy modes to the account. */
+  readonly choicesSync: ChoicesSync;
+  readonly sharedSettings: SharedSettings;
+  readonly privacy: Privacy;
+  readonly history: History;
+  readonly projects: Projects;
+  /** The user's account at the cloud service. */
+  readonly session: Session;
+  readonly accountService: AccountService;
+  /** Whatever follows the account adds its step here. */
+  readonly accountSync: AccountSync;
+  readonly accountHistory: AccountHistory;
+  readonly outgoing: Outgoing;
+  /** What the calls to models have cost, here and in the account. */
+  readonly usage: Usage;
+  /** `ask` puts a question to the connected models, in any chat mode. */
+  readonly assistant: Assistant;
+  /** What the daemon can do by itself, for the window and for agents. */
+  readonly actions: Actions;
+  /** The folders that work on this computer may touch. */
+  readonly repositories: Repositories;
+  /** The agent browser, while it is connected. */
+  readonly toolHost: ToolHost;
+  readonly agents: Agents;
+  readonly now: () => number;
+  readonly log: (message: string) => void;
+}
+
+export interface ServiceOptions {
+  readonly db: Database;
+  /** Where the daemon keeps what is no row of the database. */
+  readonly folder: string;
+  readonly log: (message: string) => void;
+  readonly now?: () => number;
+  readonly secrets?: Keystore;
+  /** Other addresses for the model vendors. */
+  readonly origins?: Partial<Record<VendorId, string>>;
+}
+
+export function createServices(options: ServiceOptions): Services {
+  const { db, folder, log, now = Date.now, secrets = createSystemKeystore() } = options;
+  const { origins = originsFromEnvironment(process.env) } = options;
+  const documents = createDocuments(db);
+  const accountChoices = createAccountChoicesCopy(documents);
+  const privacy = createPrivacy({ documents, account: accountChoices, now });
+  const outgoing = createOutgoing({ privacy, now });
+  const connections = createConnections({ documents, secrets, now, origins, fetch: outgoing.toVendors });
+  const choices = createChoices({ documents, account: accountChoices, connections, privacy });
+  const history = createHistory(db);
+  const session = createSession({
+    secrets,
+    log,
+    fetch: outgoing.toService,
+    accountFetch: outgoing.toAccount,
+  });
+  const accountService = createAccountService(session, privacy);
+  const accountSync = createAccountSync({ session, privacy, accountService, log });
+  // Its step comes first: the account's privacy modes decide what later steps may upload.
+  const choicesSync = createChoicesSync({
+    copy: accountChoices,
+    session,
+    privacy,
+    accountService,
+    accountSync,
+  });
+  const projects = createProjects({ db, documents, session, accountService, privacy, now });
+  const sharedSettings = createDaemonSharedSettings({
+    documents,
+    session,
+    accountService,
+    choices,
+    choicesSync,
+    now,
+  });
+  const usage = createUsage({ db, documents, session, privacy, accountService, accountSync, now });
+  const assistant = createAssistant({
+    connections,
+    choices,
+    privacy,
+    usage,
+    origins,
+    fetch: outgoing.toVendors,
+  });
+  const accountHistory = createAccountHistory({ db, documents, history, privacy, choicesSync, accountSync });
+  const actions = createActions({ assistant, history, notesFolder: join(folder, "notes"), now });
+  const repositories = createRepositories();
+  const toolHost = createToolHost();
+  const tools = createAgentTools({ actions, repositories, toolHost, privacy });
+  const agents = createAgents({ db, assistant, history, tools, now, log });
+  // The log would keep the words of an account that was left. This runs after all listeners have dropped their copies.
+  session.onChange(() => queueMicrotask(() => emptyLog(db)));
+  agents.listen(({ name, run }) => {
+    if (name === "run.finished" && run.status === "stopped") toolHost.runStopped(run.runId);
+  });
+  return {
+    db,
+    documents,
+    secrets,
+    connections,
+    choices,
+    choicesSync,
+    sharedSettings,
+    privacy,
+    history,
+    projects,
+    session,
+    accountService,
+    accountSync,
+    accountHistory,
+    outgoing,
+    usage,
+    assistant,
+    actions,
+    repositories,
+    toolHost,
+    agents,
+    now,
+    log,
+  };
+}

@@ -1,0 +1,40 @@
+/**
+ * The copy of the account's models and privacy modes, with the changes made here that it has not got yet laid over
+ * it. `choicesSync.ts` keeps it in step; `choices.ts` and `privacy.ts` prefer it to this computer's own.
+ */
+import type { AccountChoices } from "#common/api/settings/choices.ts";
+import type { Documents } from "./documents.ts";
+
+const COPY = "account-choices";
+
+/** What may be changed while the account is out of reach. */
+export type UnsentChoices = Partial<
+  Pick<AccountChoices, "default_model" | "default_privacy_mode" | "pseudonymizer_mode">
+>;
+
+interface Stored {
+  /** Missing until the account has answered once. */
+  readonly pulled?: AccountChoices | undefined;
+  readonly unsent: UnsentChoices;
+}
+
+export type AccountChoicesCopy = ReturnType<typeof createAccountChoicesCopy>;
+
+export function createAccountChoicesCopy(documents: Documents) {
+  const listeners: (() => void)[] = [];
+  let stored = documents.get<Stored>(COPY, { unsent: {} });
+
+  return {
+    /** A missing field leaves this computer's own choice in force. */
+    inForce: (): Partial<AccountChoices> => ({ ...stored.pulled, ...stored.unsent }),
+    read: (): Stored => stored,
+    /** Writes only on a change. */
+    write({ pulled, unsent }: Stored): void {
+      if (JSON.stringify([pulled, unsent]) === JSON.stringify([stored.pulled, stored.unsent])) return;
+      stored = { pulled, unsent };
+      documents.set(COPY, stored);
+      for (const listener of listeners) listener();
+    },
+    onChange: (listener: () => void): void => void listeners.push(listener),
+  };
+}

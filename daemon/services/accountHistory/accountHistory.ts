@@ -1,0 +1,188 @@
+/**
+ * One history on the desktop and the web. The account's conversations are copied into this computer's history, and
+ * the Smart turns that are asked here go to the account. Such a turn lies nowhere else, so deleting it there is final.
+ */
+import { ACCOUNT_COPY_PREFIX, isAccountCopy } from "#common/desktopChats.ts";
+import { clampNumber, textList } from "#common/normalise.ts";
+import { type Reply, refuseCommand } from "#node/commands.ts";
+import type { Database } from "#node/database.ts";
+import type { History } from "#node/history/history.ts";
+import { localOnlyError } from "#node/privacySettings.ts";
+import { refusalStatus } from "../accountService.ts";
+import type { AccountSync, SyncPass } from "../accountSync.ts";
+import type { ChoicesSync } from "../choicesSync.ts";
+import type { Documents } from "../documents.ts";
+import { createListeners } from "../listeners.ts";
+import type { Privacy } from "../privacy.ts";
+import { waitAtMost } from "../waitAtMost.ts";
+import { copyIdOf, createCopies } from "./copies.ts";
+import { createOutbox } from "./outbox.ts";
+import type { Turn } from "./record.ts";
+import { createUpload } from "./upload.ts";
+
+/** What the last pull has told. There is none before an account's first. */
+interface PullState {
+  readonly cursor: number;
+  /** The account's conversations are encrypted end to end, with a key that this computer doesn't have. */
+  readonly isEndToEnd: boolean;
+  readonly isManualOnly: boolean;
+}
+
+const STATE = "account-history";
+const PAGE = 50;
+const SIGN_OUT_PATIENCE_MS = 5_000;
+
+export type AccountHistory = ReturnType<typeof createAccountHistory>;
+
+export function createAccountHistory(options: {
+  db: Database;
+  documents: Documents;
+  history: History;
+  privacy: Pick<Privacy, "settings" | "onChange">;
+  choicesSync: Pick<ChoicesSync, "sync">;
+  accountSync: AccountSync;
+}) {
+  const { db, documents, history, privacy, choicesSync, accountSync } = options;
+  const outbox = createOutbox(db);
+  const copies = createCopies(history, outbox);
+  const upload = createUpload(outbox, copies);
+  const { add: onChange, notify: announce } = createListeners();
+  let accountsLeft = 0;
+  let requestsByHand = 0;
+
+  const readState = () => documents.get<PullState | null>(STATE, null);
+  const isSmartMemory = () => privacy.settings().cloudMode === "smart";
+  /** What is said under "Local only" stays here, also once that is switched off. */
+  const mayShare = () => isSmartMemory() && !privacy.settings().localPrivateMode;
+  const countPending = () => new Set([...outbox.listContinued(), ...outbox.listRemoved()]).size;
+
+  privacy.onChange(announce);
+
+  function change(write: () => void): void {
+    db.transaction(write)();
+    announce();
+  }
+
+  function takeDelta(delta: Reply, state: PullState): void {
+    const removedHere = new Set<unknown>(outbox.listRemoved());
+    copies.remove(textList(delta.removed, PAGE, 256));
+    for (const changed of Array.isArray(delta.conversations) ? delta.conversations : [])
+      if (!removedHere.has(changed.id)) copies.put(changed);
+    documents.set(STATE, state);
+  }
+
+  async function pull({ ask, isManualOnly }: SyncPass): Promise<void> {
+    for (let hasMore = true; hasMore; ) {
+      const before = readState();
+      const since = before?.cursor ?? 0;
+      const delta = await ask(`/v1/sync/delta?since=${since}&limit=${PAGE}`);
+      const state = {
+        cursor: clampNumber(delta.cursor),
+        isEndToEnd: delta.end_to_end === true,
+        isManualOnly,
+      };
+      if (JSON.stringify(state) !== JSON.stringify(before)) change(() => takeDelta(delta, state));
+      hasMore = delta.has_more === true && state.cursor > since;
+    }
+  }
+
+  /** The pull comes first: it tells whether the account may get readable chats at all. */
+  async function run(pass: SyncPass): Promise<void> {
+    await pull(pass);
+    if (readState()?.isEndToEnd && outbox.listContinued().length > 0)
+      change(() => outbox.listContinued().forEach(copies.keepUnsentLocally));
+
+    const mayUpload = isSmartMemory() && (!pass.isManualOnly || requestsByHand > 0);
+    const [removed, continued] = [outbox.listRemoved(), mayUpload ? outbox.listContinued() : []];
+    if (removed.length + continued.length === 0) return;
+    // What the service refuses waits for the next pass, and holds up no other conversation.
+    const skipRefused = (failure: unknown) => {
+      if (refusalStatus(failure) === undefined) throw failure;
+    };
+    for (const id of removed) await upload.sendRemoval(pass, id).catch(skipRefused);
+    // Nothing goes on an old reading of the memory mode: a failure ends this step, and a change the pass.
+    if (continued.length > 0) await choicesSync.sync();
+    for (const id of continued) await upload.sendTurns(pass, id).catch(skipRefused);
+    announce();
+    await pull(pass);
+  }
+
+  function forget(): void {
+    accountsLeft++;
+    if (!readState() && countPending() === 0) return;
+    change(() => {
+      outbox.listContinued().forEach(copies.keepUnsentLocally);
+      outbox.listRemoved().forEach(outbox.dropRemoval);
+      history.removeEach(history.listIds(ACCOUNT_COPY_PREFIX));
+      documents.set(STATE, null);
+    });
+  }
+
+  accountSync.addStep({ name: "the history", run, forget });
+
+  return {
+    /**
+     * Call it when a question is asked. The returned function keeps the answered turn for the account, and tells how it
+     * gets there. It keeps nothing where the account may not have the turn, or has been left meanwhile.
+     */
+    beginTurn(conversationId: string) {
+      const [leftBefore, couldShare] = [accountsLeft, mayShare()];
+      return (turn: Turn, projectId: string | undefined): "by-itself" | "by-hand" | undefined => {
+        const state = readState();
+        if (accountsLeft !== leftBefore || !couldShare || !mayShare() || state?.isEndToEnd) return undefined;
+        change(() => copies.addTurn(conversationId, turn, projectId));
+        return state?.isManualOnly ? "by-hand" : "by-itself";
+      };
+    },
+
+    /** The user has removed one conversation from the history. If it is the account's, it goes there too. */
+    removeFromAccount(localId: string): void {
+      if (!isAccountCopy(localId)) return;
+      const id = localId.slice(ACCOUNT_COPY_PREFIX.length);
+      change(() => {
+        outbox.dropTurns(outbox.listTurns(id));
+        outbox.addRemoval(id);
+      });
+      void accountSync.runNow();
+    },
+
+    /** The user has cleared this computer's history. The account keeps what it has, and gets nothing of the rest. */
+    dropRemovedTurns: () =>
+      change(() => {
+        for (const id of outbox.listContinued())
+          if (!history.get(copyIdOf(id))) outbox.dropTurns(outbox.listTurns(id));
+      }),
+
+    /** Uploads also with "Manual only". Fails with the reason why something is left. */
+    async uploadNow(): Promise<void> {
+      if (privacy.settings().localPrivateMode) throw localOnlyError();
+      requestsByHand++;
+      await accountSync.runNow();
+      requestsByHand--;
+      if (countPending() === 0) return;
+      throw isSmartMemory()
+        ? refuseCommand(
+            "CLOUD_UNREACHABLE",
+            "Your account could not take the conversations. They wait on this computer.",
+          )
+        : refuseCommand("PRIVATE_MEMORY", "With Private memory, no chat is uploaded.");
+    },
+
+    /** Before a sign-out, after which no account gets what still waits. "Manual only" holds here too. */
+    async flush(): Promise<void> {
+      if (countPending() > 0) await waitAtMost(SIGN_OUT_PATIENCE_MS, accountSync.runNow());
+    },
+
+    status() {
+      const state = readState();
+      return {
+        syncEnabled: state !== null && !state.isEndToEnd && mayShare(),
+        accountReachable: accountSync.isReachable(),
+        pendingCount: countPending(),
+      };
+    },
+
+    /** Hears of a change of the copies or the status. The returned function ends that. */
+    onChange,
+  };
+}

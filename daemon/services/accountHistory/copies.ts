@@ -1,0 +1,82 @@
+/**
+ * The account's conversations in this computer's history. A copy always reads: the messages that the service
+ * has, then the turns that wait in the outbox.
+ */
+import { ACCOUNT_COPY_PREFIX, RECORDING_TOOL } from "#common/desktopChats.ts";
+import { asRecord, cutText } from "#common/normalise.ts";
+import { type ConversationHead, type History, titleOf } from "#node/history/history.ts";
+import type { Outbox, UnsentTurn } from "./outbox.ts";
+import { holdsTurn, parseRecord, type StoredMessage, type Turn, toLocalMessage } from "./record.ts";
+
+export const copyIdOf = (id: string): string => `${ACCOUNT_COPY_PREFIX}${id}`;
+
+const headOf = (id: string, [question, answer]: Turn, projectId?: string | null): ConversationHead => ({
+  id,
+  tool: RECORDING_TOOL,
+  title: titleOf(question.content),
+  timestamp: Date.parse(answer.timestamp ?? ""),
+  source: "capture",
+  ...(projectId && { projectId }),
+});
+
+export function createCopies(history: History, outbox: Outbox) {
+  function appendTurns(localId: string, turns: readonly UnsentTurn[]): void {
+    for (const { turn, projectId } of turns) history.append(headOf(localId, turn, projectId), turn);
+  }
+
+  /** Takes the turns that the service turns out to have out of the outbox, and answers the others. */
+  function settleTurns(id: string, stored: readonly StoredMessage[]): UnsentTurn[] {
+    const turns = outbox.listTurns(id);
+    const arrived = turns.filter(({ turn, sentAt }) => sentAt !== null && holdsTurn(stored, turn, sentAt));
+    outbox.dropTurns(arrived);
+    return turns.filter((turn) => !arrived.includes(turn));
+  }
+
+  return {
+    settleTurns,
+
+    addTurn(id: string, turn: Turn, projectId: string | undefined): void {
+      outbox.addTurn(id, turn, projectId);
+      const head = headOf(copyIdOf(id), turn, projectId);
+      history.append(head, turn);
+      history.setSource(head.id, head.source);
+    },
+
+    /** Takes over a conversation of the delta. One that is encrypted end to end comes without its blob. */
+    put(changed: unknown): void {
+      const { id: given, tool, title, updated_at, project_id, blob } = asRecord(changed);
+      const id = cutText(given, 256);
+      const { messages } = parseRecord(blob);
+      const unsent = settleTurns(id, messages);
+      const head: ConversationHead = {
+        id: copyIdOf(id),
+        tool: cutText(tool, 64),
+        title: cutText(title, 200),
+        timestamp: Date.parse(cutText(updated_at, 64)) || 0,
+        source: unsent.length > 0 ? "capture" : "cloud",
+        ...(typeof project_id === "string" && { projectId: project_id }),
+      };
+      history.replace(head, messages.map(toLocalMessage));
+      appendTurns(head.id, unsent);
+    },
+
+    /** A turn that the account never had was not deleted there, and begins the conversation anew. */
+    remove(ids: readonly string[]): void {
+      history.removeEach(ids.map(copyIdOf));
+      for (const id of ids) appendTurns(copyIdOf(id), outbox.listTurns(id));
+    },
+
+    /** Makes the waiting turns a conversation of this computer, which no account ever gets. */
+    keepUnsentLocally(id: string): void {
+      const turns = outbox.listTurns(id);
+      const copy = history.get(copyIdOf(id));
+      const stored = copy?.messages.slice(0, -turns.flatMap(({ turn }) => turn).length) ?? [];
+      if (copy && stored.length > 0) history.replace({ ...copy.summary, source: "cloud" }, stored);
+      else history.removeEach([copyIdOf(id)]);
+      appendTurns(`${RECORDING_TOOL}:${id}`, turns);
+      outbox.dropTurns(turns);
+    },
+  };
+}
+
+export type Copies = ReturnType<typeof createCopies>;

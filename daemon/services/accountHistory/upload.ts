@@ -1,0 +1,58 @@
+/** Sends the outbox to the account, the way the web chat saves: read the conversation, add to it, write it back. */
+import { RECORDING_TOOL } from "#common/desktopChats.ts";
+import { cutText } from "#common/normalise.ts";
+import { titleOf } from "#node/history/history.ts";
+import { refusalStatus } from "../accountService.ts";
+import type { SyncPass } from "../accountSync.ts";
+import type { Copies } from "./copies.ts";
+import type { Outbox } from "./outbox.ts";
+import { parseRecord } from "./record.ts";
+
+function unlessMissing(failure: unknown): undefined {
+  if (refusalStatus(failure) !== 404) throw failure;
+}
+
+export function createUpload(outbox: Outbox, copies: Copies) {
+  return {
+    async sendRemoval({ ask }: SyncPass, id: string): Promise<void> {
+      await ask(`/v1/threads/${encodeURIComponent(id)}`, { method: "DELETE" }).catch(unlessMissing);
+      outbox.dropRemoval(id);
+    },
+
+    /** Fails with status 409 when another device has saved the conversation in between. */
+    async sendTurns({ ask }: SyncPass, id: string): Promise<void> {
+      const stored = await ask(`/v1/sync/conversation/${encodeURIComponent(id)}`).catch(unlessMissing);
+      // Turns that follow a removal wait until the service has heard of it.
+      if (outbox.listRemoved().includes(id)) return;
+      if (stored?.encrypted === true) return copies.keepUnsentLocally(id);
+      const record = parseRecord(stored?.blob);
+      const unsent = copies.settleTurns(id, record.messages);
+      const [first, last] = [unsent[0], unsent.at(-1)];
+      if (!first || !last) return;
+
+      const messages = [...record.messages];
+      for (const { key, turn } of unsent) {
+        outbox.markSent(key, messages.length);
+        messages.push(...turn);
+      }
+      const tool = cutText(stored?.tool, 64) || RECORDING_TOOL;
+      const title = cutText(stored?.title, 500) || titleOf(first.turn[0].content);
+      const updated_at = [cutText(stored?.updated_at, 64), last.turn[1].timestamp].sort().at(-1);
+      const created = { tek_version: "0.1", tool, title, created_at: first.turn[0].timestamp };
+      await ask("/v1/sync/upload", {
+        method: "POST",
+        body: {
+          conversationId: id,
+          tool,
+          title,
+          storageMode: "standard",
+          encrypted: false,
+          blob: JSON.stringify({ ...created, ...record, updated_at, messages }),
+          teskProjectId: last.projectId,
+          revision: stored?.revision,
+        },
+      });
+      outbox.dropTurns(unsent);
+    },
+  };
+}

@@ -1,0 +1,99 @@
+/** Requests to the account's service whose failures the user gets to read, and the events that it streams. */
+
+import { asRecord, cutText } from "#common/normalise.ts";
+import { type Listener, type Reply, refuseCommand } from "#node/commands.ts";
+import { CodedError, isCodedError } from "#node/errors.ts";
+import { createLineReader, parseLine } from "#node/jsonLines.ts";
+import type { Privacy } from "./privacy.ts";
+import type { CloudRequest, Session } from "./session.ts";
+
+/** The service says something four times as often; a line that is only dead says nothing at all. */
+const SILENCE_MS = 60_000;
+const LINE_CAP = 8 * 1024 * 1024;
+
+export interface ServiceRequest extends Pick<CloudRequest, "aboutAccount"> {
+  readonly method?: string;
+  readonly body?: object;
+  readonly signal?: AbortSignal;
+}
+
+const unreachable = () =>
+  refuseCommand("CLOUD_UNREACHABLE", "The service of your account can't be reached. Check your connection.");
+
+/** The status with which the service refused a request. Undefined for any other failure. */
+export const refusalStatus = (failure: unknown): unknown =>
+  isCodedError(failure) && failure.code === "CLOUD_REFUSED" ? asRecord(failure.details).status : undefined;
+
+export type AccountService = ReturnType<typeof createAccountService>;
+
+export function createAccountService(
+  session: Pick<Session, "cloud" | "onChange">,
+  privacy: Pick<Privacy, "isLocalOnly" | "onChange">,
+) {
+  async function send(
+    path: string,
+    { method = "GET", body, signal, aboutAccount = false }: ServiceRequest = {},
+  ): Promise<Response> {
+    const response = await session
+      .cloud(path, {
+        method,
+        aboutAccount,
+        ...(body && { headers: { "content-type": "application/json" }, body: JSON.stringify(body) }),
+        ...(signal && { signal }),
+      })
+      .catch((failure) => {
+        throw isCodedError(failure) ? failure : unreachable();
+      });
+    if (response.ok) return response;
+    const { message } = asRecord(await response.json().catch(() => undefined));
+    const reason = cutText(message, 300) || `The cloud service answered with status ${response.status}.`;
+    throw new CodedError("CLOUD_REFUSED", reason, { details: { status: response.status } });
+  }
+
+  async function passOn(lines: AsyncIterable<Uint8Array>, listener: Listener, heard: () => void) {
+    const reader = createLineReader(LINE_CAP);
+    for await (const piece of lines) {
+      heard();
+      const complete = reader.push(Buffer.from(piece));
+      if (!complete) return;
+      for (const event of complete.map(parseLine)) if (typeof event === "object") listener.send(event);
+    }
+  }
+
+  return {
+    send,
+
+    async ask(path: string, request?: ServiceRequest): Promise<Reply> {
+      const response = await send(path, request);
+      return asRecord(
+        await response.json().catch(() => {
+          throw unreachable();
+        }),
+      );
+    },
+
+    /** Answers once the stream stands. However it ends, the listener is ended too, and so knows to come again. */
+    async follow(path: string, body: object, listener: Listener): Promise<void> {
+      const over = new AbortController();
+      const silence = setTimeout(() => over.abort(), SILENCE_MS).unref();
+      const stopWatching = session.onChange(() => over.abort());
+      const stopObeying = privacy.onChange(() => privacy.isLocalOnly() && over.abort());
+      over.signal.addEventListener("abort", () => {
+        clearTimeout(silence);
+        stopWatching();
+        stopObeying();
+      });
+      listener.onClose(() => over.abort());
+      const response = await send(path, { method: "POST", body, signal: over.signal }).catch((failure) => {
+        over.abort();
+        throw failure;
+      });
+      void passOn(response.body as AsyncIterable<Uint8Array>, listener, () => silence.refresh())
+        .catch(() => {})
+        .finally(() => {
+          over.abort();
+          listener.end();
+        });
+    },
+  };
+}

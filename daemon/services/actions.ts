@@ -1,0 +1,89 @@
+/**
+ * Actions that the daemon itself carries out, for the window and for agents. What changes something runs only
+ * with the user's word.
+ */
+
+import { join } from "node:path";
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { SIDE_EFFECTS_REQUIRING_CONFIRMATION } from "#common/vocabulary.ts";
+import {
+  type Action,
+  readMemoryAction,
+  SEARCH_MODEL,
+  searchWebAction,
+  writeNoteAction,
+} from "#node/agents/actions.ts";
+import { isoDate } from "#node/commands.ts";
+import type { History } from "#node/history/history.ts";
+import { writeOwnerFile } from "#node/ownerFiles.ts";
+import type { Assistant } from "./assistant.ts";
+
+const FOUND = 5;
+const EXCERPT_MAX = 2_000;
+
+export const needsConfirmation = ({ sideEffects }: Pick<Action, "sideEffects">): boolean =>
+  SIDE_EFFECTS_REQUIRING_CONFIRMATION.some((effect) => sideEffects.includes(effect));
+
+export type Actions = ReturnType<typeof createActions>;
+
+export function createActions(options: {
+  assistant: Assistant;
+  history: History;
+  /** Where notes are written as files. */
+  notesFolder: string;
+  now: () => number;
+}) {
+  const { assistant, history, notesFolder, now } = options;
+
+  function findMemories(query: string) {
+    const found = query
+      ? history.related(query, FOUND)
+      : history.list({ limit: FOUND }).conversations.map((summary) => ({
+          ...summary,
+          passage: history.get(summary.id)?.messages[0]?.content ?? "",
+        }));
+    return found.map(({ id, title, timestamp, passage }) => ({
+      id,
+      title,
+      date: isoDate(timestamp),
+      text: cutBeforeSecret(passage, EXCERPT_MAX),
+    }));
+  }
+
+  async function saveNote({ title, content }: { title: string; content: string }) {
+    const at = now();
+    const slug = title
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}]+/gu, "-")
+      .replace(/^-|-$/g, "");
+    const file = `${isoDate(at).replace(/[:.]/g, "-")}-${slug || "note"}.md`;
+    await writeOwnerFile(join(notesFolder, file), `# ${title}\n\n${content}\n`);
+    history.append({ id: `note:${file}`, tool: "notes", title, timestamp: at, source: "local" }, [
+      { role: "assistant", content, timestamp: isoDate(at) },
+    ]);
+    return { ok: true, file };
+  }
+
+  const all: readonly Action[] = [
+    searchWebAction(
+      async (prompt, signal) =>
+        (await assistant.askModel({ prompt, mode: "single", model: SEARCH_MODEL, signal })).content,
+    ),
+    readMemoryAction(
+      "Look up what the earlier conversations on this computer say about a subject.",
+      findMemories,
+    ),
+    writeNoteAction(
+      {
+        description: "Keep a text as a note: as a Markdown file and among the memories on this computer.",
+        sideEffects: ["file_write", "database_write"],
+      },
+      saveNote,
+    ),
+  ];
+
+  return {
+    all,
+    find: (name: string) => all.find((action) => action.name === name || action.id === name),
+  };
+}

@@ -1,0 +1,121 @@
+/** Everything an agent on this computer can do, under one roof: actions, granted folders and the browser. */
+
+import type { Action } from "#node/agents/actions.ts";
+import type { Tool } from "#node/agents/loop.ts";
+import { type Actions, needsConfirmation } from "./actions.ts";
+import type { Privacy } from "./privacy.ts";
+import type { PartlyRead, Repositories } from "./repositories.ts";
+import type { ToolHost } from "./toolHost.ts";
+
+export interface AgentTool extends Tool {
+  readonly sideEffects: readonly string[];
+  run(
+    input: Record<string, unknown>,
+    run: { runId: string; agentId: string; signal: AbortSignal },
+  ): Promise<unknown>;
+}
+
+/** The browser asks the user itself before it opens a new site or does something of consequence. */
+const BROWSER_TOOLS: Readonly<Record<string, readonly [description: string, input: string]>> = {
+  browser__navigate: ["Open a web page.", '{"url": "https://…"}'],
+  browser__read: ["Read the open page: its text and what can be clicked or filled in.", "{}"],
+  browser__find: ["Look for an element by its label.", '{"target": "label"}'],
+  browser__click: ["Click an element.", '{"target": "label"}'],
+  browser__type: ["Type into a field.", '{"target": "label", "text": "…"}'],
+  browser__select: ["Choose an option of a list.", '{"target": "label", "value": "the option\'s value"}'],
+  browser__scroll: ["Scroll the page, downwards when positive.", '{"deltaY": 800}'],
+  browser__wait: ["Wait for the page to change.", '{"ms": 1000}'],
+  browser__switch_tab: ["Go to another tab.", '{"tabId": "…"}'],
+};
+
+export function createAgentTools(options: {
+  actions: Actions;
+  repositories: Repositories;
+  toolHost: ToolHost;
+  privacy: Pick<Privacy, "isLocalOnly">;
+}) {
+  const { actions, repositories, toolHost, privacy } = options;
+
+  /** Keyed by the run's signal, so that it goes with the run. */
+  const partlyReadByRun = new WeakMap<AbortSignal, PartlyRead>();
+  function partlyReadOf({ signal }: { signal: AbortSignal }): PartlyRead {
+    const partlyRead = partlyReadByRun.get(signal) ?? new Map();
+    partlyReadByRun.set(signal, partlyRead);
+    return partlyRead;
+  }
+
+  const ofAction = (action: Action): AgentTool => ({
+    name: action.name,
+    description: action.description,
+    input: action.input,
+    sideEffects: action.sideEffects,
+    needsApproval: needsConfirmation(action),
+    run: (input, { signal }) => action.run(input, signal),
+  });
+
+  function ofFolders(): AgentTool[] {
+    const names = repositories.names();
+    if (names.length === 0) return [];
+    const example = `{"path": "${names[0]}/…"}`;
+    return [
+      {
+        name: "list_files",
+        description: `List a folder. You may work in: ${names.join(", ")}.`,
+        input: example,
+        sideEffects: ["file_read"],
+        needsApproval: false,
+        run: async ({ path }) => ({ entries: await repositories.list(path) }),
+      },
+      {
+        name: "read_file",
+        description: "Read a text file. A long one comes in pieces.",
+        input: `{"path": "${names[0]}/…", "offset": 0}`,
+        sideEffects: ["file_read"],
+        needsApproval: false,
+        async run({ path, offset }, run) {
+          const { content, nextOffset } = await repositories.read(path, offset, partlyReadOf(run));
+          return {
+            content,
+            ...(nextOffset && { cut: `The file goes on. Read on with "offset": ${nextOffset}.` }),
+          };
+        },
+      },
+      {
+        name: "write_file",
+        description: "Write a text file as a whole, a new one or in the place of an old one.",
+        input: `{"path": "${names[0]}/…", "content": "the whole text"}`,
+        sideEffects: ["file_write"],
+        needsApproval: true,
+        async run({ path, content }, run) {
+          await repositories.write(path, content, partlyReadOf(run));
+          return { ok: true };
+        },
+      },
+    ];
+  }
+
+  const ofBrowser = (): AgentTool[] =>
+    toolHost.tools().flatMap((name) => {
+      const [description, input] = BROWSER_TOOLS[name] ?? [];
+      if (!description || !input) return [];
+      return [
+        {
+          name,
+          description,
+          input,
+          sideEffects: ["network"],
+          needsApproval: false,
+          run: (args, { runId, agentId, signal }) =>
+            toolHost.call({ runId, agentId, tool: name, args }, signal),
+        },
+      ];
+    });
+
+  /** Where nothing may leave the computer, there is nothing that talks to others either. */
+  return (mayLeave: boolean): AgentTool[] =>
+    [...actions.all.map(ofAction), ...ofFolders(), ...ofBrowser()].filter(
+      ({ sideEffects }) => (mayLeave && !privacy.isLocalOnly()) || !sideEffects.includes("network"),
+    );
+}
+
+export type AgentTools = ReturnType<typeof createAgentTools>;

@@ -1,0 +1,221 @@
+/** The runs of agents on this computer: their record, their approvals, and the host that the shared loop asks. */
+
+import { randomUUID } from "node:crypto";
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { parseWorkDeepLink, type WorkRef } from "#common/workLinks.ts";
+import { type AgentHost, beginLoop, runLoop, settleCall } from "#node/agents/loop.ts";
+import { isoDate, refuseCommand } from "#node/commands.ts";
+import type { Database } from "#node/database.ts";
+import { createDocumentTable } from "#node/documentTable.ts";
+import { isCodedError, messageOf } from "#node/errors.ts";
+import type { History } from "#node/history/history.ts";
+import type { AgentTool, AgentTools } from "./agentTools.ts";
+import { type Approval, createApprovals } from "./approvals.ts";
+import type { Assistant } from "./assistant.ts";
+
+export interface AgentRun {
+  readonly runId: string;
+  readonly agentId: string;
+  readonly ceiling: string;
+  readonly startedAt: string;
+  status: "running" | "waiting_for_approval" | "completed" | "failed" | "stopped";
+  finishedAt?: string;
+  steps: number;
+  totalCostUsd: number;
+  totalTokens: number;
+  toolsCalled: string[];
+  modelPath?: string;
+  error?: string;
+  /** The task of a project that the run works on. */
+  readonly workRef?: WorkRef;
+}
+
+/** What the rest of the daemon hears of a run. */
+export type RunEvent =
+  | { readonly name: "run.started" | "run.finished"; readonly run: AgentRun }
+  | { readonly name: "agent.approval.required"; readonly run: AgentRun; readonly approval: Approval };
+
+const MAX_STEPS = 40;
+const KEPT_RUNS = 200;
+
+type Tell = (event: RunEvent) => void;
+
+interface Work {
+  readonly run: AgentRun;
+  readonly goal: string;
+  readonly tell: Tell;
+  readonly signal: AbortSignal;
+}
+
+export type Agents = ReturnType<typeof createAgents>;
+
+export function createAgents(options: {
+  db: Database;
+  assistant: Assistant;
+  history: History;
+  tools: AgentTools;
+  now: () => number;
+  log: (message: string) => void;
+}) {
+  const { db, assistant, history, tools, now, log } = options;
+  const stored = createDocumentTable<AgentRun>(db, "agent_runs", "That run no longer exists.");
+  const active = new Map<string, { readonly run: AgentRun; readonly stop: AbortController }>();
+  const listeners = new Set<Tell>();
+  const approvals = createApprovals(now);
+
+  // Runs live in this process; those of an earlier one ended with it.
+  for (const run of stored.list())
+    if (!run.finishedAt)
+      stored.put(run.runId, {
+        ...run,
+        status: "stopped",
+        finishedAt: isoDate(now()),
+        error: "RUNTIME_ENDED",
+      });
+
+  async function approved({ run, tell, signal }: Work, tool: AgentTool, input: Record<string, unknown>) {
+    const action = {
+      runId: run.runId,
+      agentId: run.agentId,
+      actionName: tool.name,
+      arguments: input,
+      sideEffects: tool.sideEffects.join(", "),
+      precededBy: run.toolsCalled.slice(-100),
+    };
+    const answer = await approvals.ask(action, {
+      signal,
+      onAsked(approval) {
+        run.status = "waiting_for_approval";
+        stored.put(run.runId, run);
+        tell({ name: "agent.approval.required", run, approval });
+      },
+    });
+    run.status = "running";
+    return answer;
+  }
+
+  function hostFor({ run, signal }: Work): AgentHost<AgentTool> {
+    const mayLeave = run.ceiling === "cloud-ok";
+    return {
+      place: "on the user's computer",
+      maxSteps: MAX_STEPS,
+      signal,
+      listTools: () => tools(mayLeave),
+      async askModel(question) {
+        const answer = await assistant.ask({ ...question, mode: "single", localOnly: !mayLeave, signal });
+        run.steps++;
+        run.modelPath = `${answer.vendor}/${answer.modelId}`;
+        for (const { costUsd, inputTokens, outputTokens } of answer.calls) {
+          run.totalCostUsd += costUsd;
+          run.totalTokens += inputTokens + outputTokens;
+        }
+        return answer;
+      },
+      runTool(tool, input) {
+        run.toolsCalled.push(tool.name);
+        return tool.run(input, { runId: run.runId, agentId: run.agentId, signal });
+      },
+      onProgress: () => stored.put(run.runId, run),
+    };
+  }
+
+  /** Takes steps until the model has its answer, and waits for the user where an action needs it. */
+  async function carryOut(work: Work): Promise<string> {
+    const [state, host] = [beginLoop(work.goal), hostFor(work)];
+    for (;;) {
+      const outcome = await runLoop(state, host);
+      if ("answer" in outcome) return outcome.answer;
+      await settleCall(state, host, outcome.call, await approved(work, outcome.tool, outcome.call.input));
+    }
+  }
+
+  function finish(run: AgentRun, status: AgentRun["status"], error?: string): void {
+    if (run.finishedAt) return;
+    run.status = status;
+    run.finishedAt = isoDate(now());
+    if (error) run.error = error.slice(0, 64);
+    active.delete(run.runId);
+    stored.put(run.runId, run);
+    for (const old of stored.list().slice(KEPT_RUNS)) stored.remove(old.runId);
+  }
+
+  /** The outcome is kept among the memories: nothing else shows what an agent has found. */
+  function remember({ runId }: AgentRun, goal: string, answer: string): void {
+    const at = now();
+    const said = (role: string, content: string) => ({ role, content, timestamp: isoDate(at) });
+    const title = cutBeforeSecret(goal.trim().replace(/\s+/g, " "), 80);
+    history.append({ id: `agent:${runId}`, tool: "agent", title, timestamp: at, source: "local" }, [
+      said("user", goal),
+      said("assistant", answer),
+    ]);
+  }
+
+  return {
+    tools,
+    activeRuns: () => active.size,
+    approvals,
+    runs: (limit: number) => stored.list().slice(0, limit),
+
+    /** Hears of all runs. */
+    listen: (listener: Tell) => void listeners.add(listener),
+
+    /** `agentRef` names the agent, or is the link of the task that it is to do. */
+    async start(goal: string, ceiling: string, agentRef: string, onEvent: Tell): Promise<AgentRun> {
+      const usable = await assistant.reachable(ceiling !== "cloud-ok");
+      if (usable.length === 0)
+        throw refuseCommand(
+          "DEVICE_AGENTS_DISABLED",
+          "Connect a model vendor under Connections, so that agents can work.",
+        );
+      const workRef = parseWorkDeepLink(agentRef);
+      const run: AgentRun = {
+        runId: randomUUID(),
+        agentId: (workRef ? "" : agentRef).slice(0, 200) || "corvane-agent",
+        ...(workRef && { workRef }),
+        ceiling,
+        startedAt: isoDate(now()),
+        status: "running",
+        steps: 0,
+        totalCostUsd: 0,
+        totalTokens: 0,
+        toolsCalled: [],
+      };
+      const stop = new AbortController();
+      active.set(run.runId, { run, stop });
+      stored.put(run.runId, run);
+      const tell: Tell = (event) => {
+        onEvent(event);
+        for (const listener of listeners) listener(event);
+      };
+      tell({ name: "run.started", run });
+
+      void carryOut({ run, goal, tell, signal: stop.signal })
+        .then((answer) => {
+          remember(run, goal, answer);
+          finish(run, "completed");
+        })
+        .catch((failure) => {
+          if (run.finishedAt) return;
+          if (stop.signal.aborted) return finish(run, "stopped");
+          if (!isCodedError(failure)) log(`An agent failed: ${messageOf(failure)}`);
+          finish(run, "failed", isCodedError(failure) ? failure.code : "INTERNAL_ERROR");
+        })
+        .finally(() => tell({ name: "run.finished", run }));
+      return run;
+    },
+
+    /** True also for a run that has ended already. */
+    stop(runId: string): boolean {
+      active.get(runId)?.stop.abort();
+      return stored.find(runId) !== undefined;
+    },
+
+    close(): void {
+      for (const { run, stop } of [...active.values()]) {
+        // Written down now: when the run notices, the data is closed.
+        finish(run, "stopped", "RUNTIME_ENDED");
+        stop.abort();
+      }
+    },
+  };
+}

@@ -1,0 +1,149 @@
+/**
+ * Which models the user has chosen: the one that answers, favourites, and who stands in for it. The signed-in
+ * account's hold over this computer's own, which return at sign-out.
+ */
+
+import type { ModelRef as AccountModel } from "#common/preferences.ts";
+import { refuseCommand } from "#node/commands.ts";
+import { dedupeMembers, type Member } from "#node/models/askModels.ts";
+import { localOnlyError } from "#node/privacySettings.ts";
+import { defaultModelOf, type VendorConnection } from "#node/vendors/call.ts";
+import { type CatalogueModel, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
+import { vendorOf } from "#node/vendors/chatModels.ts";
+import { isVendorId } from "#node/vendors/vendors.ts";
+import type { AccountChoicesCopy } from "./accountChoices.ts";
+import type { Connections } from "./connections.ts";
+import type { Documents } from "./documents.ts";
+import type { Privacy } from "./privacy.ts";
+
+const same = (a: ModelRef, b: ModelRef) => a.vendor === b.vendor && a.modelId === b.modelId;
+
+const fromAccount = (models: readonly AccountModel[]): ModelRef[] =>
+  models.flatMap(({ vendor, model_id }) => (isVendorId(vendor) ? { vendor, modelId: model_id } : []));
+
+interface Preferences {
+  readonly wanted?: ModelRef | undefined;
+  readonly preferredVendors?: readonly string[] | undefined;
+  /** The work is bound to the models given, so the selected one need not be among them. */
+  readonly anyModel?: boolean | undefined;
+}
+
+function notConnected({ vendor }: ModelRef) {
+  const label = isVendorId(vendor) ? vendorOf(vendor).label : "That vendor";
+  return refuseCommand(
+    "PROVIDER_NOT_CONNECTED",
+    `${label} is not connected. Store its key under Connections.`,
+  );
+}
+
+export type Choices = ReturnType<typeof createChoices>;
+
+export function createChoices(options: {
+  documents: Documents;
+  account: Pick<AccountChoicesCopy, "inForce">;
+  connections: Connections;
+  privacy: Pick<Privacy, "isLocalOnly">;
+}) {
+  const { documents, account, connections, privacy } = options;
+
+  function selected(): ModelRef | undefined {
+    const { default_model } = account.inForce();
+    if (default_model === undefined)
+      return documents.get<ModelRef | null>("selected-model", null) ?? undefined;
+    return default_model ? fromAccount([default_model])[0] : undefined;
+  }
+  const readList = (ofAccount: readonly AccountModel[] | undefined, ownName: string) =>
+    ofAccount ? fromAccount(ofAccount) : documents.get<ModelRef[]>(ownName, []);
+  const favorites = () => readList(account.inForce().favorite_models, "favorite-models");
+  const fallbacks = () => readList(account.inForce().fallback_models, "fallback-models");
+
+  /** An Azure deployment is a model of its own; nobody else can know its size or price. */
+  const deployments = (): CatalogueModel[] =>
+    connections.list().flatMap(({ vendor, deployment }) =>
+      vendor === "azure" && deployment
+        ? [
+            {
+              vendor,
+              modelId: deployment,
+              displayName: deployment,
+              tier: "mid" as const,
+              free: false,
+              deprecated: false,
+              capabilities: ["streaming"],
+            },
+          ]
+        : [],
+    );
+
+  function known(vendor: unknown, modelId: unknown): ModelRef {
+    const model =
+      findModel(String(vendor), String(modelId)) ?? deployments().find((own) => own.modelId === modelId);
+    if (!model || model.vendor !== vendor)
+      throw refuseCommand("MODEL_UNKNOWN", "That model is not in the catalogue.");
+    return { vendor: model.vendor, modelId: model.modelId };
+  }
+
+  /** A vendor with a stored key is out of reach only through "Local only". */
+  const explainUnreachable = (model: ModelRef) =>
+    privacy.isLocalOnly() && connections.list().some(({ vendor }) => vendor === model.vendor)
+      ? localOnlyError()
+      : notConnected(model);
+
+  return {
+    selected,
+    favorites,
+    fallbacks,
+    known,
+    models: () => [...listModels(), ...deployments()],
+    labelled: ({ vendor, modelId }: ModelRef) => ({
+      vendor,
+      modelId,
+      label: findModel(vendor, modelId)?.displayName ?? modelId,
+    }),
+
+    selectOwn: (model: ModelRef) => documents.set("selected-model", model),
+    setOwnFavorite(model: ModelRef, favorite: boolean) {
+      const others = favorites().filter((other) => !same(other, model));
+      documents.set("favorite-models", favorite ? [...others, model] : others);
+    },
+    setOwnFallbacks: (models: readonly ModelRef[]) => documents.set("fallback-models", models),
+
+    /**
+     * Who can be asked, the preferred one first. Only the user's own fallback chain may silently take the place
+     * of the model that was chosen; everyone connected may be asked where several answers are wanted.
+     */
+    members(
+      usable: readonly VendorConnection[],
+      { wanted, preferredVendors = [], anyModel = false }: Preferences = {},
+    ) {
+      const reach = ({ vendor, modelId }: ModelRef): Member[] =>
+        usable
+          .filter((connection) => connection.vendor === vendor)
+          .map((connection) => ({ connection, modelId }));
+
+      const defaults = usable.map((connection) => ({ connection, modelId: defaultModelOf(connection) }));
+      const preferred = defaults.filter(({ connection }) => preferredVendors.includes(connection.vendor));
+      // The window names the selected model, so a project's vendors lead only while there is none.
+      const chosen = wanted ?? selected();
+      const standIns = fallbacks().flatMap(reach);
+      const first = chosen ? reach(chosen) : [];
+      if (chosen && first.length === 0) {
+        if (wanted || (standIns.length === 0 && !anyModel)) throw explainUnreachable(chosen);
+        first.push(...standIns);
+      }
+      const members = dedupeMembers([
+        ...first,
+        ...preferred,
+        ...standIns,
+        ...favorites().flatMap(reach),
+        ...defaults,
+      ]);
+      // One connected vendor still gives two opinions where it has two models.
+      const [only] = members;
+      const second = only && vendorOf(only.connection.vendor).models.find((id) => id !== only.modelId);
+      if (members.length === 1 && only && second)
+        members.push({ connection: only.connection, modelId: second });
+      return { members, fallbacks: standIns };
+    },
+  };
+}

@@ -1,0 +1,59 @@
+/** The model vendors whose keys the user has stored. The keys lie in the credential store, the rest here. */
+import type { Keystore } from "#node/keystore.ts";
+import { acceptsKey, type VendorConnection } from "#node/vendors/call.ts";
+import type { VendorId } from "#node/vendors/vendors.ts";
+import type { Documents } from "./documents.ts";
+
+interface Details extends Omit<VendorConnection, "credential"> {
+  readonly label?: string;
+  readonly updatedAt: string;
+}
+
+const account = (vendor: VendorId) => `vendor:${vendor}`;
+
+export type Connections = ReturnType<typeof createConnections>;
+
+export function createConnections(options: {
+  documents: Documents;
+  secrets: Keystore;
+  now: () => number;
+  origins: Partial<Record<VendorId, string>>;
+  fetch?: typeof fetch;
+}) {
+  const { documents, secrets, now, origins, fetch: send } = options;
+  const list = () => documents.get<Details[]>("vendor-connections", []);
+  const save = (details: readonly Details[]) => documents.set("vendor-connections", details);
+
+  return {
+    list,
+
+    async set(connection: VendorConnection, label?: string): Promise<void> {
+      const { credential, ...details } = connection;
+      await secrets.setSecret(account(connection.vendor), credential);
+      const updatedAt = new Date(now()).toISOString();
+      save([
+        ...list().filter(({ vendor }) => vendor !== connection.vendor),
+        { ...details, ...(label && { label }), updatedAt },
+      ]);
+    },
+
+    async remove(vendor: VendorId): Promise<void> {
+      await secrets.deleteSecret(account(vendor));
+      save(list().filter((details) => details.vendor !== vendor));
+    },
+
+    /** Those that can be asked now. One whose key is gone from the credential store cannot. */
+    async usable(): Promise<VendorConnection[]> {
+      const found = await Promise.all(
+        list().map(async ({ label: _, updatedAt: __, ...details }) => {
+          const credential = await secrets.getSecret(account(details.vendor)).catch(() => null);
+          return credential ? [{ ...details, credential }] : [];
+        }),
+      );
+      return found.flat();
+    },
+
+    accepts: (connection: VendorConnection, signal?: AbortSignal) =>
+      acceptsKey(connection, { origins, ...(send && { fetch: send }), ...(signal && { signal }) }),
+  };
+}

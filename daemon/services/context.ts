@@ -1,0 +1,64 @@
+/** What a question is given besides its own words: the project's brief and pinned memories, and related history. */
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import type { Conversation, History } from "#node/history/history.ts";
+import { estimateTokens } from "#node/models/estimate.ts";
+import type { Message } from "#node/vendors/requestFormats.ts";
+import type { Services } from "../services.ts";
+import type { Project } from "./ownProjects.ts";
+
+const RECALLED = 5;
+const EXCERPT_MAX = 2_000;
+/** Characters of all pinned memories together, and of one. */
+const PINNED_MAX = 60_000;
+const PINNED_EACH_MAX = 8_000;
+
+export interface Context {
+  readonly instructions: string;
+  readonly preferredVendors: readonly string[];
+  readonly text: string;
+  readonly tokens: number;
+  /** The conversations that stand in `text`. */
+  readonly sources: readonly { id: string; title: string }[];
+}
+
+const transcriptOf = ({ messages }: Conversation) =>
+  messages.map(({ role, content }) => `${role}: ${content}`).join("\n");
+
+/** Every pinned conversation that still exists, with as much of its beginning as its share of the room holds. */
+export function readPinnedMemories(history: History, { memoryScopeIds }: Project) {
+  const conversations = memoryScopeIds.flatMap((id) => history.get(id) ?? []);
+  const room = Math.min(PINNED_EACH_MAX, Math.floor(PINNED_MAX / conversations.length));
+  return conversations.map((conversation) => ({
+    ...conversation.summary,
+    text: cutBeforeSecret(transcriptOf(conversation), room),
+  }));
+}
+
+export function contextFor(
+  { history, projects }: Pick<Services, "history" | "projects">,
+  turn: { prompt: string; allowed: boolean; given: string; messages: readonly Message[] },
+): Context {
+  if (!turn.allowed) return { instructions: "", preferredVendors: [], text: "", tokens: 0, sources: [] };
+  const project = projects.active();
+  const pinned = project ? readPinnedMemories(history, project) : [];
+  // What this conversation already holds needs no recalling.
+  const said = new Set(turn.messages.map(({ content }) => content));
+  const recalled = history
+    .related(turn.prompt, RECALLED)
+    .filter(({ id, passage }) => !said.has(passage) && !pinned.some((memory) => memory.id === id));
+  const text = [
+    ...(turn.given ? [turn.given] : []),
+    ...pinned.map((memory) => `From the pinned conversation “${memory.title}”:\n${memory.text}`),
+    ...recalled.map(
+      ({ title, passage }) =>
+        `From the earlier conversation “${title}”:\n${cutBeforeSecret(passage, EXCERPT_MAX)}`,
+    ),
+  ].join("\n\n");
+  return {
+    instructions: project?.systemPrompt ?? "",
+    preferredVendors: project?.preferredVendors ?? [],
+    text,
+    tokens: estimateTokens(text.length + (project?.systemPrompt.length ?? 0)),
+    sources: [...pinned, ...recalled].map(({ id, title }) => ({ id, title })),
+  };
+}

@@ -1,0 +1,135 @@
+/**
+ * The folders that the user has granted to work on this computer, and what an agent can do there: look, read
+ * and write. Credentials and the repository's own records stay out of reach.
+ */
+
+import { randomUUID } from "node:crypto";
+import { chmod, mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { basename, dirname, relative, sep } from "node:path";
+import { asRecord, cutText, looseNumber } from "#common/normalise.ts";
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { RESULT_MAX } from "#node/agents/toolResult.ts";
+import { refuseCommand } from "#node/commands.ts";
+import { isCredentialFile, isCredentialFolder } from "#node/sensitivePaths.ts";
+import { createGrantStore } from "#node/workGrants.ts";
+
+/** One read gives at most this much, measured as JSON, so that it reaches the model whole. */
+const READ_MAX = RESULT_MAX - 1_000;
+const LISTED = 500;
+/** What files and folders of a repository usually have; the daemon's own are for their owner alone. */
+const NEW_FILE_MODE = 0o644;
+const NEW_FOLDER_MODE = 0o755;
+
+/** How far a run has read each file that it has not read to the end. */
+export type PartlyRead = Map<string, number>;
+
+async function ensureFolder(folder: string): Promise<void> {
+  const firstMade = await mkdir(folder, { recursive: true });
+  if (firstMade === undefined) return;
+  for (let made = folder; made.length >= firstMade.length; made = dirname(made))
+    await chmod(made, NEW_FOLDER_MODE);
+}
+
+/** Replaces the file at once, and keeps its mode. */
+async function replaceFile(file: string, content: string): Promise<void> {
+  await ensureFolder(dirname(file));
+  const mode = await stat(file).then(
+    (info) => info.mode & 0o777,
+    () => NEW_FILE_MODE,
+  );
+  const temporary = `${file}.${randomUUID()}.part`;
+  try {
+    await writeFile(temporary, content, { flag: "wx" });
+    await chmod(temporary, mode);
+    await rename(temporary, file);
+  } finally {
+    await rm(temporary, { force: true });
+  }
+}
+
+const isOutOfReach = (parts: readonly string[]) =>
+  parts.some((part) => part.toLowerCase() === ".git" || isCredentialFolder(part)) ||
+  isCredentialFile(parts.at(-1) ?? "");
+
+export type Repositories = ReturnType<typeof createRepositories>;
+
+export function createRepositories() {
+  let grants = createGrantStore();
+  let enabled = false;
+
+  /** "project/src/a.ts" names a file in the granted folder "project". */
+  async function place(given: unknown): Promise<string> {
+    const [name = "", ...parts] = cutText(given, 4_096)
+      .split(/[/\\]+/)
+      .filter(Boolean);
+    const grant = grants.list().find(({ label }) => label === name);
+    if (!grant) throw refuseCommand("PATH_FORBIDDEN", "That path lies in none of the granted folders.");
+    const [root, real] = await Promise.all([
+      grants.resolveWithinGrant(grant.id),
+      grants.resolveWithinGrant(grant.id, parts.join("/")),
+    ]).catch(() => {
+      throw refuseCommand("PATH_FORBIDDEN", "That path leads out of the granted folder.");
+    });
+    // The real path counts: dots and links can lead an innocent name to a credential.
+    if (isOutOfReach(parts) || isOutOfReach(relative(root, real).split(sep)))
+      throw refuseCommand("PATH_FORBIDDEN", "Credentials and version control records are out of reach.");
+    return real;
+  }
+
+  return {
+    enabled: () => enabled,
+    names: () => (enabled ? grants.list().map(({ label }) => label) : []),
+
+    /** Takes the place of everything that was granted before. */
+    configure(repos: unknown, on: unknown): void {
+      const labels = new Set<string>();
+      const listed = Object.entries(asRecord(repos)).flatMap(([id, path]) => {
+        if (typeof path !== "string" || path === "") return [];
+        const name = basename(path) || "repository";
+        let label = name;
+        for (let count = 2; labels.has(label); count++) label = `${name}-${count}`;
+        labels.add(label);
+        return [{ id, path, label, createdAt: "" }];
+      });
+      grants = createGrantStore({ load: () => listed });
+      enabled = on === true && listed.length > 0;
+    },
+
+    async list(path: unknown): Promise<string[]> {
+      const entries = await readdir(await place(path), { withFileTypes: true });
+      return entries.slice(0, LISTED).map((entry) => (entry.isDirectory() ? `${entry.name}/` : entry.name));
+    },
+    /** A long file comes in pieces; `nextOffset` says where the next one begins. */
+    async read(path: unknown, offset: unknown, partlyRead: PartlyRead) {
+      const file = await place(path);
+      if (!(await stat(file)).isFile()) throw refuseCommand("NOT_A_FILE", "That is no file.");
+      const content = await readFile(file);
+      if (content.includes(0)) throw refuseCommand("NOT_A_TEXT", "That file holds no text.");
+      const text = content.toString("utf8");
+      const start = Math.floor(looseNumber(offset, 0, text.length));
+      let piece = text.slice(start, start + READ_MAX);
+      while (JSON.stringify(piece).length > READ_MAX) piece = piece.slice(0, Math.floor(piece.length * 0.9));
+      // A key stays in one piece, unless it is longer than one.
+      piece = cutBeforeSecret(text.slice(start), piece.length) || piece;
+      const end = start + piece.length;
+
+      // A piece after a gap does not count as read.
+      const known = partlyRead.get(file) ?? 0;
+      const readUpTo = start <= known ? Math.max(known, end) : known;
+      if (readUpTo < text.length) partlyRead.set(file, readUpTo);
+      else partlyRead.delete(file);
+      return { content: piece, nextOffset: end < text.length ? end : undefined };
+    },
+    async write(path: unknown, content: unknown, partlyRead: PartlyRead): Promise<void> {
+      const file = await place(path);
+      if (typeof content !== "string")
+        throw refuseCommand("NO_CONTENT", 'The whole text of the file goes into "content".');
+      if (partlyRead.has(file))
+        throw refuseCommand(
+          "PARTLY_READ",
+          `Nothing was written: you have seen only a part of this file, and the rest would be lost. Read on from offset ${partlyRead.get(file)}.`,
+        );
+      await replaceFile(file, content);
+    },
+  };
+}

@@ -1,0 +1,28 @@
+/** Credentials of the daemon, in the operating system's credential store and nowhere else. */
+
+import { refuseCommand } from "#node/commands.ts";
+import type { Keystore } from "#node/keystore.ts";
+import { allowUnlockQuestion, createOsCredentialKeystore } from "#node/keystore.ts";
+
+export function createSystemKeystore(): Keystore {
+  const store = createOsCredentialKeystore("driftwell-runtime");
+  const guarded = async <T>(operation: Promise<T>): Promise<T> => {
+    try {
+      return await operation;
+    } catch {
+      throw refuseCommand(
+        "KEYCHAIN_UNAVAILABLE",
+        "This computer has no secure credential store (OS keychain), so the credential cannot be kept. Install or unlock a keychain service such as GNOME Keyring or KWallet and try again.",
+      );
+    }
+  };
+  return {
+    getSecret(account) {
+      // The daemon reads a credential for a call that would fail without it.
+      allowUnlockQuestion();
+      return guarded(store.getSecret(account));
+    },
+    setSecret: (account, value) => guarded(store.setSecret(account, value)),
+    deleteSecret: (account) => guarded(store.deleteSecret(account)),
+  };
+}

@@ -1,0 +1,67 @@
+import { expect, test } from "vitest";
+import { createInMemoryKeystore } from "#node/keystore.ts";
+import { createSession } from "./session.ts";
+
+/** A service whose access tokens have all run out but the newest one. */
+async function signedIn() {
+  const secrets = createInMemoryKeystore();
+  await secrets.setSecret(
+    "session",
+    JSON.stringify({ origin: "https://a.example", accessToken: "access 0", refreshToken: "refresh 0" }),
+  );
+  let renewals = 0;
+  const answer = (status: number, body: object = {}) => new Response(JSON.stringify(body), { status });
+  const session = createSession({
+    secrets,
+    log: () => {},
+    fetch: async (url, init) => {
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      if (String(url).endsWith("/refresh")) {
+        renewals++;
+        return answer(200, { accessToken: `access ${renewals}`, refreshToken: `refresh ${renewals}` });
+      }
+      const { authorization } = (init?.headers ?? {}) as Record<string, string>;
+      return answer(renewals > 0 && authorization === `Bearer access ${renewals}` ? 200 : 401);
+    },
+  });
+  return { session, secrets, renewals: () => renewals };
+}
+
+test("access that has run out is renewed once for all who need it", async () => {
+  const { session, renewals } = await signedIn();
+  const answers = await Promise.all(["/a", "/b", "/c"].map((path) => session.cloud(path)));
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 200]);
+  expect(renewals()).toBe(1);
+});
+
+test("who signs out during a renewal stays signed out", async () => {
+  const { session, secrets } = await signedIn();
+  const asked = session.cloud("/a");
+  await new Promise((resolve) => setTimeout(resolve, 8));
+  await session.signOut();
+  await asked;
+  expect(await session.status()).toMatchObject({ authenticated: false });
+  expect(await secrets.getSecret("session")).toBeNull();
+});
+
+test("what was refused to one account is not sent again in the name of the next", async () => {
+  const origin = "https://a.example";
+  const secrets = createInMemoryKeystore();
+  await secrets.setSecret("session", JSON.stringify({ origin, accessToken: "ada", refreshToken: null }));
+  const senders: unknown[] = [];
+  const session = createSession({
+    secrets,
+    log: () => {},
+    async fetch(url, init) {
+      if (!String(url).endsWith("/projects")) return new Response("{}");
+      senders.push(new Headers(init?.headers).get("authorization"));
+      await session.signOut();
+      const { port, nonce } = await session.startFlow(origin);
+      const body = JSON.stringify({ nonce, accessToken: "ben" });
+      await fetch(`http://127.0.0.1:${port}/callback`, { method: "POST", headers: { origin }, body });
+      return new Response("{}", { status: 401 });
+    },
+  });
+  await session.cloud("/v1/projects", { method: "POST" });
+  expect(senders).toEqual(["Bearer ada"]);
+});

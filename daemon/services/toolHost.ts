@@ -1,0 +1,80 @@
+/** The program that carries out an agent's browser actions. It connects, offers its tools and answers calls. */
+import { randomUUID } from "node:crypto";
+import { asRecord, capList, trimText } from "#common/normalise.ts";
+import { refuseCommand, type Subscriber } from "#node/commands.ts";
+
+export interface ToolCall {
+  readonly runId: string;
+  readonly agentId: string;
+  /** One of the offered names, such as "browser__read". */
+  readonly tool: string;
+  readonly args: Record<string, unknown>;
+}
+
+/** Bounds only how long an action may wait for a page; the user may take longer to answer. */
+const DEADLINE_MS = 30_000;
+
+interface Host {
+  readonly subscriber: Subscriber;
+  readonly tools: readonly string[];
+}
+
+export type ToolHost = ReturnType<typeof createToolHost>;
+
+export function createToolHost() {
+  let host: Host | undefined;
+  const waiting = new Map<string, { by: Host; settle: (result?: Record<string, unknown>) => void }>();
+
+  return {
+    tools: (): readonly string[] => host?.tools ?? [],
+
+    /** A new one takes the place of the last. */
+    register(subscriber: Subscriber, tools: unknown): void {
+      const own: Host = {
+        subscriber,
+        tools: capList(tools, 100, (name) => trimText(name, 128) || undefined),
+      };
+      host?.subscriber.end();
+      host = own;
+      subscriber.onCommand("AGENT_TOOL_HOST_RESULT", ({ callId, result }) => {
+        const call = waiting.get(String(callId));
+        if (call?.by === own) call.settle(asRecord(result));
+      });
+      subscriber.onClose(() => {
+        if (host === own) host = undefined;
+        for (const call of [...waiting.values()]) if (call.by === own) call.settle();
+      });
+    },
+
+    /** The browser may still be asking the user something for the run. */
+    runStopped(runId: string): void {
+      host?.subscriber.send({ event: "agent.run.stopped", runId });
+    },
+
+    call({ runId, agentId, tool, args }: ToolCall, signal: AbortSignal): Promise<Record<string, unknown>> {
+      const current = host;
+      if (!current) throw refuseCommand("TOOL_HOST_MISSING", "The agent browser is not running.");
+      const callId = randomUUID();
+      return new Promise((resolve, reject) => {
+        const settle = (result?: Record<string, unknown>) => {
+          if (!waiting.delete(callId)) return;
+          signal.removeEventListener("abort", abandon);
+          if (result) resolve(result);
+          else reject(refuseCommand("TOOL_HOST_GONE", "The agent browser was closed during the action."));
+        };
+        const abandon = () => settle();
+        waiting.set(callId, { by: current, settle });
+        signal.addEventListener("abort", abandon, { once: true });
+        current.subscriber.send({
+          event: "agent.tool.call",
+          callId,
+          runId,
+          agentId,
+          command: { action: tool.replace(/^browser__/, ""), args },
+          flagged: false,
+          deadlineMs: DEADLINE_MS,
+        });
+      });
+    },
+  };
+}

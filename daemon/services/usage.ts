@@ -1,0 +1,127 @@
+/**
+ * What the calls to models have cost: the account's totals as last read, plus the calls that it has not been sent.
+ * A call moves from the second to the first in one transaction, so it never counts twice.
+ */
+import { randomUUID } from "node:crypto";
+import { setTimeout as delay } from "node:timers/promises";
+import type { AccountUsage, BlockingCap } from "#common/api/usage/desktop.ts";
+import { sumBy } from "#common/figures.ts";
+import { startOfBudgetPeriod, startOfMonth } from "#common/periods.ts";
+import { MAX_REPORTED } from "#common/usage.ts";
+import { refuseCommand } from "#node/commands.ts";
+import type { Database } from "#node/database.ts";
+import type { AnsweredCall } from "#node/models/askModels.ts";
+import { createKeyedQueue } from "#node/queue.ts";
+import type { AccountService } from "./accountService.ts";
+import type { AccountSync } from "./accountSync.ts";
+import type { Documents } from "./documents.ts";
+import type { Privacy } from "./privacy.ts";
+import type { Session } from "./session.ts";
+import { type Limits, NO_LIMITS } from "./spendingLimits.ts";
+import { createUnsentCalls, type ReportedTurn } from "./unsentCalls.ts";
+
+const COPY = "account-usage";
+/** After this long a question goes on with the last known figures. */
+const PATIENCE_MS = 1_500;
+
+export type Usage = ReturnType<typeof createUsage>;
+
+export function createUsage(options: {
+  db: Database;
+  documents: Documents;
+  session: Pick<Session, "status">;
+  privacy: Pick<Privacy, "settings">;
+  accountService: Pick<AccountService, "ask">;
+  accountSync: Pick<AccountSync, "addStep">;
+  now: () => number;
+}) {
+  const { db, documents, session, privacy, accountService, accountSync, now } = options;
+  const unsent = createUnsentCalls(db);
+  const queue = createKeyedQueue();
+  const readCopy = () => documents.get<AccountUsage | null>(COPY, null);
+  const isSignedIn = async () => (await session.status()).authenticated;
+  let accountsLeft = 0;
+
+  /** Waiting calls go with every reading: after a lost reply the totals would hold calls that still wait here. */
+  const exchange = () =>
+    queue.run(COPY, async () => {
+      for (let isFull = true; isFull; ) {
+        const [calls, leftBefore] = [unsent.listWaiting(), accountsLeft];
+        const report = calls.length > 0 ? { method: "POST", body: { calls } } : {};
+        const totals = await accountService.ask("/v1/usage/desktop", report);
+        if (accountsLeft !== leftBefore) throw refuseCommand("SIGNED_OUT", "Sign in to Corvane first.");
+        if (!Array.isArray(totals.caps)) throw refuseCommand("CLOUD_REFUSED", "The service sent no usage.");
+        db.transaction(() => {
+          unsent.removeReported(calls);
+          documents.set(COPY, totals);
+        })();
+        isFull = calls.length === MAX_REPORTED.calls;
+      }
+    });
+
+  async function reportWaiting(): Promise<void> {
+    if (unsent.listWaiting().length > 0) await exchange();
+  }
+
+  /** Whether the copy is up to date now. */
+  const refresh = (): Promise<boolean> =>
+    Promise.race([exchange().then(() => true), delay(PATIENCE_MS, false, { ref: false })]).catch(() => false);
+
+  accountSync.addStep({
+    name: "usage",
+    run: reportWaiting,
+    forget() {
+      accountsLeft++;
+      unsent.keepWaitingHere();
+      if (readCopy()) documents.set(COPY, null);
+    },
+  });
+
+  function addUnsent(cap: BlockingCap): BlockingCap {
+    // The copy may be from a period that has ended since.
+    const since = Math.max(cap.since, startOfBudgetPeriod(cap.period, now()));
+    const here = sumBy(unsent.sumByVendor(since), (row) =>
+      cap.metric === "tokens" ? row.tokens_in + row.tokens_out : row.cost_usd,
+    );
+    return { ...cap, since, used: here + (since === cap.since ? cap.used : 0) };
+  }
+
+  return {
+    /** Reads the limits anew, and books the turn's calls. Those that may not leave this computer are never reported. */
+    async startTurn({ incognito, localOnly }: { incognito?: boolean; localOnly?: boolean }) {
+      const leftBefore = accountsLeft;
+      const { localPrivateMode, cloudMode } = privacy.settings();
+      const isReported = !localOnly && !localPrivateMode && (await isSignedIn());
+      if (isReported) await refresh();
+      const turn: ReportedTurn = { turn_id: randomUUID(), privacy_mode: incognito ? "incognito" : cloudMode };
+      return {
+        book: (call: AnsweredCall) =>
+          unsent.add(call, now(), isReported && accountsLeft === leftBefore ? turn : undefined),
+        // What fails here is sent by the next pass of the account's sync.
+        end: () => void (isReported && reportWaiting().catch(() => {})),
+      };
+    },
+
+    /** Private mode's calls are never reported. It hands a call in again when it has heard no reply. */
+    bookPrivateCall(call: AnsweredCall, at: number): void {
+      if (!unsent.has(call, at)) unsent.add(call, at);
+    },
+
+    /** As last read. Without an account nobody has set limits. */
+    readLimits(): Limits {
+      const limits = readCopy() ?? NO_LIMITS;
+      return { ...limits, caps: limits.caps.map(addUnsent) };
+    },
+
+    async readMonth() {
+      const scope = !(await isSignedIn()) ? "computer" : (await refresh()) ? "account" : "account-last-known";
+      const [copy, since] = [readCopy(), startOfMonth(now())];
+      const ofAccount = copy && copy.month_start >= since ? copy : undefined;
+      return {
+        scope,
+        spending: [...(ofAccount?.month ?? []), ...unsent.sumByVendor(since)],
+        averageQuality: ofAccount?.avg_rating,
+      };
+    },
+  };
+}

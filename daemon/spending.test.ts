@@ -1,0 +1,98 @@
+import { createServer, type RequestListener, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { followDaemonRequests } from "#core/privatemode/daemonRequests.ts";
+import { createTraceLedger } from "#core/privatemode/traceLedger.ts";
+import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { startTestDaemon, type TestDaemon } from "./testing/testDaemon.ts";
+
+let daemon: TestDaemon;
+const servers: Server[] = [];
+beforeEach(async () => {
+  daemon = await startTestDaemon();
+  await daemon.signIn();
+});
+afterEach(async () => {
+  await daemon.stop();
+  for (const server of servers.splice(0)) {
+    server.close();
+    server.closeAllConnections();
+  }
+  expect(daemon.logged).toEqual([]);
+});
+
+async function serve(answer: RequestListener): Promise<string> {
+  const server = createServer(answer);
+  servers.push(server);
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+const turn = (options: object = {}, client = daemon.client) =>
+  createChatRuntimeProvider(client).send({
+    sessionId: "s",
+    prompt: "How many geese?",
+    messages: [],
+    mode: "single",
+    contextEnabled: false,
+    saveHistory: false,
+    ...options,
+  });
+
+test("the call to a vendor ends when nobody waits for the answer any more", async () => {
+  await daemon.connect();
+  let asked = 0;
+  let ended = 0;
+  const openai = await serve((request, response) => {
+    asked++;
+    request.resume();
+    response.on("close", () => ended++);
+  });
+  await daemon.restart({ origins: { openai } });
+  await expect(turn({ mode: "compare" }, daemon.createClient(2_000))).rejects.toMatchObject({
+    code: "RUNTIME_TIMEOUT",
+  });
+  expect(asked).toBeGreaterThan(1);
+  await vi.waitFor(() => expect(ended).toBe(asked));
+});
+
+test("what goes to a vendor or to the account's service stands in the application's list, also after the daemon was started anew", async () => {
+  const ledger = createTraceLedger();
+  const stop = followDaemonRequests(daemon.client, ledger, 20);
+  await daemon.secrets.setSecret(
+    "session",
+    JSON.stringify({ origin: "https://cloud.test", accessToken: "key", refreshToken: null }),
+  );
+  // Their own hosts, played by a local server.
+  const vendors = await serve((request, response) => {
+    request.resume();
+    response.setHeader("content-type", "application/json");
+    response.end(JSON.stringify({ choices: [{ message: { content: "Twelve." } }] }));
+  });
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", (input: string, init: RequestInit) =>
+    fetch(input.replace(/^https:\/\/(api\.openai\.com|cloud\.test)/, vendors), init),
+  );
+  try {
+    await daemon.restart({ origins: {} });
+    await vi.waitFor(async () => {
+      await daemon.connect();
+      expect(ledger.list().length).toBeGreaterThan(0);
+    });
+    await turn();
+    const asked = { destination: "api.openai.com", plane: "private", summary: "POST /v1/chat/completions" };
+    const question = expect.objectContaining({ ...asked, preview: "How many geese?" });
+    await vi.waitFor(() => expect(ledger.list()).toContainEqual(question));
+    expect(ledger.list()).toContainEqual(expect.objectContaining({ ...asked, preview: "Reply with OK." }));
+    expect(ledger.list()).toContainEqual(
+      expect.objectContaining({
+        destination: "cloud.test",
+        plane: "cloud",
+        summary: "GET /api/v1/usage/desktop",
+      }),
+    );
+  } finally {
+    vi.unstubAllGlobals();
+    stop();
+  }
+});

@@ -1,0 +1,18 @@
+/** The application's entry. */
+
+import { messageOf } from "#node/errors.ts";
+import { log } from "#node/log.ts";
+import { isSmokeTest } from "#node/selfCheckMode.ts";
+import { isolateSelfCheck } from "./selfCheckEnvironment.ts";
+
+try {
+  if (isSmokeTest()) await isolateSelfCheck();
+  const { startApplication, UNTHROTTLED } = await import("./application.ts");
+  await startApplication({
+    withService: true,
+    ...(isSmokeTest() && { flags: UNTHROTTLED, temporary: true }),
+  });
+} catch (failure) {
+  log.error(`Corvane Desktop could not start: ${messageOf(failure)}`);
+  process.exit(1);
+}

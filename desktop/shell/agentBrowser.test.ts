@@ -1,0 +1,214 @@
+import { createSocket } from "node:dgram";
+import { once } from "node:events";
+import { createServer, type Server } from "node:http";
+import { type AddressInfo, connect } from "node:net";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { OutgoingRequest, Session, View } from "#core/shell/types.ts";
+import { startTestShell, type TestShell, until, WINDOW } from "./testing/testShell.ts";
+import type { WindowControl } from "./window.ts";
+
+const PARTITION = "persist:agent-browser";
+const PUBLIC = "93.184.216.34";
+const UNREACHABLE = "2606:2800:220:1::1";
+const shop = `<!doctype html><title>Shop</title><style>body { background: #0a0 }</style>
+  <input id="search" style="position:absolute;left:20px;top:20px;width:200px;height:30px">
+  <a id="window" href="http://other.example/offer" target="_blank">Offer</a>`;
+
+let made: TestShell;
+let site: Server;
+let session: Session;
+let view: View;
+let addresses: string[];
+let upgrades = 0;
+const resolved: string[] = [];
+const connected: string[] = [];
+const asked: OutgoingRequest[] = [];
+let allow: (request: OutgoingRequest) => boolean | Promise<boolean> = () => true;
+
+beforeAll(async () => {
+  site = createServer((request, response) => {
+    response.setHeader("content-type", "text/html");
+    if (request.url === "/leave") response.writeHead(302, { location: "http://intranet.example/" });
+    if (request.url === "/large-headers") response.setHeader("link", "x".repeat(18_000));
+    if (request.url === "/wrong-status")
+      return void request.socket.end("HTTP/1.1 099 Odd\r\nContent-Length: 0\r\n\r\n");
+    response.end(shop);
+  });
+  site.on("upgrade", (_request, socket) => {
+    upgrades += 1;
+    socket.destroy();
+  });
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  const { port } = site.address() as AddressInfo;
+  made = await startTestShell(
+    { "index.html": "<!doctype html><title>Window</title><body>" },
+    {
+      network: {
+        async resolve(host) {
+          resolved.push(host);
+          return addresses;
+        },
+        connect(_port, address) {
+          connected.push(address);
+          return connect(address === UNREACHABLE ? 1 : port, "127.0.0.1");
+        },
+      },
+    },
+  );
+  session = made.shell.session(PARTITION);
+  session.onBeforeRequest(async (request) => {
+    asked.push(request);
+    await session.resolveHost(new URL(request.url).hostname);
+    return allow(request);
+  });
+  await session.setPermissions(() => false);
+  await session.denyDownloads();
+  view = made.shell.createView(PARTITION);
+  addresses = [PUBLIC];
+  await view.load({ url: "http://shop.example/" });
+});
+
+afterAll(async () => {
+  await made.end();
+  site.closeAllConnections();
+  site.close();
+});
+
+beforeEach(() => {
+  addresses = [PUBLIC];
+  asked.length = connected.length = 0;
+  allow = () => true;
+});
+
+test("loads a page whose scripts can be run apart from the page's own", async () => {
+  expect([view.url(), view.title()]).toEqual(["http://shop.example/", "Shop"]);
+  await view.evaluate("globalThis.mark = 1", 1_001);
+  expect(await view.evaluate("mark", 1_001)).toBe(1);
+  expect(await view.evaluate("typeof mark")).toBe("undefined");
+  expect(
+    await view.evaluate("navigator.permissions.query({ name: 'geolocation' }).then((p) => p.state)"),
+  ).toBe("denied");
+});
+
+test("asks for every request and leaves the page in place when one is refused", async () => {
+  allow = async ({ url }) => {
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    return !url.includes("intranet");
+  };
+  await expect(view.load({ url: "http://shop.example/leave" })).rejects.toMatchObject({ code: -3 });
+  const pageId = view.pageId;
+  expect(asked.slice(0, 2)).toEqual([
+    { url: "http://shop.example/leave", method: "GET", pageId, isMainFrame: true },
+    { url: "http://intranet.example/", method: "GET", pageId, isMainFrame: true },
+  ]);
+  expect(view.url()).toBe("http://shop.example/");
+  expect(await view.evaluate("fetch('http://intranet.example/').catch((e) => e.name)")).toBe("TypeError");
+});
+
+test("connects to the judged address, whatever the name says a moment later", async () => {
+  allow = () => {
+    addresses = ["10.0.0.1"];
+    return true;
+  };
+  await view.load({ url: "http://changing.example/" });
+  await view.load({ url: "http://changing.example/again" });
+  expect(new Set(connected)).toEqual(new Set([PUBLIC]));
+  expect(resolved.filter((host) => host === "changing.example")).toHaveLength(1);
+});
+
+test("gives no way past the rules to a web socket", async () => {
+  const open = (url: string) =>
+    view.evaluate(`new Promise((resolve) => {
+      const socket = new WebSocket("${url}");
+      socket.onopen = () => resolve("open");
+      socket.onerror = () => resolve("refused");
+    })`);
+  expect(await open("ws://127.0.0.1:1/")).toBe("refused");
+  expect(await open("ws://changing.example/")).toBe("refused");
+  // This allows the host and port; the tunnel of a web socket would look the same to the proxy.
+  await view.evaluate("fetch('https://changing.example/').catch(() => {})");
+  expect(await open("ws://changing.example:443/")).toBe("refused");
+  expect(upgrades).toBe(0);
+});
+
+test("sends nothing over UDP", async () => {
+  const packets: unknown[] = [];
+  const stun = createSocket("udp4").on("message", (packet) => packets.push(packet));
+  await new Promise<void>((resolve) => stun.bind(0, "127.0.0.1", resolve));
+  const gathered = view.evaluate(`new Promise((resolve) => {
+    const peer = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${stun.address().port}" }] });
+    peer.onicegatheringstatechange = () => peer.iceGatheringState === "complete" && resolve();
+    peer.createDataChannel("x");
+    peer.setLocalDescription();
+  })`);
+  await Promise.race([gathered, once(stun, "message")]);
+  stun.close();
+  expect(packets).toEqual([]);
+});
+
+test("reaches a site by its second address, with large headers, and outlasts a wrong status", async () => {
+  addresses = [UNREACHABLE, PUBLIC];
+  await view.load({ url: "http://dual.example/large-headers" });
+  expect(view.title()).toBe("Shop");
+  expect(await view.evaluate("fetch('/wrong-status').then(({ status }) => status)")).toBe(502);
+});
+
+test("opens no window but says which one the page wanted", async () => {
+  const wanted = new Promise((resolve) => view.onWindowOpen(resolve));
+  await view.evaluate("document.getElementById('window').click()", 1_001);
+  expect(await wanted).toBe("http://other.example/offer");
+  expect(await view.evaluate("1 + 1")).toBe(2);
+  expect(asked).toEqual([]);
+});
+
+test("shows its picture in the window's pane and takes the user's input there", async () => {
+  const window = made.shell.createWindow(WINDOW) as WindowControl;
+  await window.load({ file: made.page });
+  view.attach(window, { x: 700, y: 100, width: 500, height: 400 });
+  const { session: page } = await window.target;
+  const colour = async () => {
+    const { data } = await page.send("Page.captureScreenshot", {
+      format: "png",
+      clip: { x: 1_000, y: 300, width: 1, height: 1, scale: 1 },
+    });
+    return window.evaluate<
+      number[]
+    >(`createImageBitmap(new Blob([Uint8Array.from(atob("${data}"), (c) => c.charCodeAt(0))]))
+      .then((image) => {
+        const drawing = new OffscreenCanvas(1, 1).getContext("2d");
+        drawing.drawImage(image, 0, 0);
+        return [...drawing.getImageData(0, 0, 1, 1).data];
+      })`);
+  };
+  await until(async () => {
+    const [red = 255, green = 0] = await colour();
+    return red < 30 && green > 140;
+  });
+  expect(await view.evaluate("[innerWidth, innerHeight]")).toEqual([500, 400]);
+  const at = { x: 760, y: 135, button: "left" as const, clickCount: 1 };
+  await page.send("Input.dispatchMouseEvent", { type: "mousePressed", ...at });
+  await page.send("Input.dispatchMouseEvent", { type: "mouseReleased", ...at });
+  await until(() => view.evaluate("document.activeElement.id === 'search'"));
+  for (const key of "tea") {
+    await page.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key });
+    await page.send("Input.dispatchKeyEvent", { type: "keyUp", key });
+  }
+  await until(() => view.evaluate("document.getElementById('search').value === 'tea'"));
+
+  view.setBounds({ x: 800, y: 100, width: 400, height: 300 });
+  await until(() => view.evaluate("innerWidth === 400"));
+  view.detach();
+  await until(async () => (await colour())[0] === 255);
+});
+
+test("forgets what pages have stored, also when no page is open", async () => {
+  await view.load({ url: "http://shop.example/" });
+  await view.evaluate("document.cookie = 'a=1; max-age=600'; localStorage.setItem('a', '1')");
+  view.close();
+  expect(view.destroyed()).toBe(true);
+  await session.clearStorage();
+  await session.clearCache();
+  const next = made.shell.createView(PARTITION);
+  await next.load({ url: "http://shop.example/" });
+  expect(await next.evaluate("document.cookie + localStorage.length")).toBe("0");
+});

@@ -1,0 +1,47 @@
+/** What commands and their replies are made of, wherever they are carried out. */
+import { CodedError } from "./errors.ts";
+
+export type Args = Readonly<Record<string, unknown>>;
+export type Reply = Record<string, unknown>;
+
+/** The receiving end of an open subscription. */
+export interface Listener {
+  /** Sends one event line. Events sent before the handler has answered go out right after the opening line. */
+  send(event: Reply): void;
+  /** Runs once, when the peer has gone or the subscription was ended. */
+  onClose(listener: () => void): void;
+  end(): void;
+}
+
+/** The peer of an open subscription. */
+export interface Subscriber extends Listener {
+  /** Takes further commands of one type that arrive on this connection. They get no reply. */
+  onCommand(type: string, listener: (args: Args) => void): void;
+}
+
+export const refuseCommand = (code: string, message: string): CodedError => new CodedError(code, message);
+
+/** A text argument that must be there, cut to what its column holds. */
+export function requiredText(args: Args, name: string, max: number): string {
+  const value = args[name];
+  if (typeof value !== "string" || value === "")
+    throw refuseCommand("INVALID_ARGUMENT", `The runtime needs "${name}".`);
+  if (value.length > max)
+    throw refuseCommand("INVALID_ARGUMENT", `"${name}" is longer than ${max} characters.`);
+  return value;
+}
+
+/** An ISO 8601 text. */
+export const isoDate = (timestamp: number): string => new Date(timestamp).toISOString();
+
+/** As many of the items, first ones first, as fit a reply line of `maxBytes` with room for its other fields. */
+export function takeWithinBytes<T>(items: readonly T[], maxBytes = 3_900_000): T[] {
+  let bytes = 0;
+  const kept: T[] = [];
+  for (const item of items) {
+    bytes += Buffer.byteLength(JSON.stringify(item)) + 1;
+    if (bytes > maxBytes) break;
+    kept.push(item);
+  }
+  return kept;
+}

@@ -1,0 +1,347 @@
+/**
+ * The one local history of the user's conversations with models: chats of the desktop, captured ones and
+ * imported ones. The command-line tool writes imports into the same tables; an import ends with `indexNew`.
+ */
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import type { Database } from "../database.ts";
+import { createYielder } from "../yielder.ts";
+import { createForgetting } from "./forgetting.ts";
+import { isUnspaced, searchTerms, topicTerms, unspacedWordsOf, wordsOf } from "./searchTerms.ts";
+
+export interface ConversationMessage {
+  readonly role: string;
+  readonly content: string;
+  /** ISO 8601. */
+  readonly timestamp?: string;
+  /** False keeps a message that is stored out of search and recall. */
+  readonly searchable?: boolean;
+}
+
+export interface ConversationHead {
+  readonly id: string;
+  readonly tool: string;
+  readonly title: string;
+  /** Milliseconds since 1970. */
+  readonly timestamp: number;
+  readonly source: "local" | "capture" | "cloud";
+  readonly projectId?: string;
+}
+
+export interface ConversationSummary extends ConversationHead {
+  readonly scope: string;
+  readonly tier: string;
+  readonly excerpt: string;
+  readonly messageCount: number;
+}
+
+export interface Conversation {
+  readonly summary: ConversationSummary;
+  readonly messages: readonly ConversationMessage[];
+}
+
+export interface Finding extends ConversationSummary {
+  /** The message that matches best. */
+  readonly passage: string;
+}
+
+interface Row {
+  id: string;
+  tool: string;
+  title: string;
+  timestamp: number;
+  source: ConversationHead["source"];
+  project_id: string | null;
+  excerpt: string | null;
+  message_count: number;
+  passage?: string;
+}
+
+const TABLES = `
+  CREATE TABLE IF NOT EXISTS conversations (
+    id TEXT PRIMARY KEY,
+    tool TEXT NOT NULL,
+    title TEXT NOT NULL,
+    timestamp INTEGER NOT NULL,
+    source TEXT NOT NULL,
+    project_id TEXT,
+    indexed INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS conversations_by_time ON conversations (timestamp DESC);
+  CREATE TABLE IF NOT EXISTS messages (
+    key INTEGER PRIMARY KEY,
+    conversation TEXT NOT NULL,
+    role TEXT NOT NULL,
+    content TEXT NOT NULL,
+    timestamp TEXT
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS messages_by_conversation ON messages (conversation, key);
+  CREATE VIRTUAL TABLE IF NOT EXISTS message_index USING fts5 (content, content = '', contentless_delete = 1);
+`;
+
+const SUMMARY = `
+  id, tool, title, timestamp, source, project_id,
+  (SELECT substr(content, 1, 280) FROM messages WHERE conversation = conversations.id ORDER BY key LIMIT 1) AS excerpt,
+  (SELECT count(*) FROM messages WHERE conversation = conversations.id) AS message_count`;
+
+const summaryOf = (row: Row): ConversationSummary => ({
+  id: row.id,
+  tool: row.tool,
+  title: row.title,
+  timestamp: row.timestamp,
+  source: row.source,
+  scope: "private",
+  tier: "draft",
+  excerpt: row.excerpt ?? "",
+  messageCount: row.message_count,
+  ...(row.project_id && { projectId: row.project_id }),
+});
+
+const TITLE_MAX = 80;
+
+export function titleOf(prompt: string): string {
+  const line = prompt.trim().replace(/\s+/g, " ");
+  return line.length > TITLE_MAX ? `${cutBeforeSecret(line, TITLE_MAX - 1)}…` : line;
+}
+
+/** A message is known by its time, else by its words; placeholders are numbered anew in each import. */
+const messageKey = ({ role, content, timestamp }: ConversationMessage) =>
+  `${role} ${timestamp ?? content.replace(/(\[[A-Z_]+)_\d+\]/g, "$1]")}`;
+
+function withoutKnown(messages: readonly ConversationMessage[], known: readonly ConversationMessage[]) {
+  const counts = new Map<string, number>();
+  for (const key of known.map(messageKey)) counts.set(key, (counts.get(key) ?? 0) + 1);
+  return messages.filter((message) => {
+    const key = messageKey(message);
+    const left = counts.get(key) ?? 0;
+    counts.set(key, left - 1);
+    return left <= 0;
+  });
+}
+
+export type History = ReturnType<typeof createHistory>;
+
+export function createHistory(db: Database) {
+  db.exec(TABLES);
+  const forgetting = createForgetting(db);
+  /** Goes on behind the answers. What fails is tried again after the next removal, or by the next daemon. */
+  const wipeRemoved = () => void forgetting.wipeAll().catch(() => {});
+  const index = db.prepare("INSERT INTO message_index (rowid, content) VALUES (?, ?)");
+  const insertMessage = db.prepare(
+    "INSERT INTO messages (conversation, role, content, timestamp) VALUES (?, ?, ?, ?)",
+  );
+  const ofTool = "($tool IS NULL OR tool = $tool)";
+
+  type Store<R, Options extends object = object> = (
+    head: ConversationHead,
+    messages: readonly ConversationMessage[],
+    options?: Options,
+  ) => R;
+
+  /** Adds to a conversation, and makes it when it is new. */
+  const append: Store<void, { searchable?: boolean }> = db.transaction((head, messages, options = {}) => {
+    forgetting.wipe(head.id);
+    db.prepare(
+      `INSERT INTO conversations (id, tool, title, timestamp, source, project_id, indexed)
+       VALUES (?, ?, ?, ?, ?, ?, 1) ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp)`,
+    ).run(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
+    for (const { role, content, timestamp, searchable = options.searchable ?? true } of messages) {
+      const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
+      if (searchable) index.run(lastInsertRowid, content);
+    }
+  });
+
+  /** A few at a time: each change of the index costs something of its own. */
+  const indexSome = db.transaction((): number => {
+    const ids = db.prepare("SELECT id FROM conversations WHERE indexed = 0 LIMIT 25").pluck().all();
+    for (const id of ids) {
+      db.prepare(
+        "INSERT INTO message_index (rowid, content) SELECT key, content FROM messages WHERE conversation = ?",
+      ).run(id);
+      db.prepare("UPDATE conversations SET indexed = 1 WHERE id = ?").run(id);
+    }
+    return ids.length;
+  });
+
+  function get(id: string): Conversation | undefined {
+    const row = db.prepare<[string], Row>(`SELECT ${SUMMARY} FROM conversations WHERE id = ?`).get(id);
+    if (!row) return undefined;
+    const messages = db
+      .prepare<[string], { role: string; content: string; timestamp: string | null }>(
+        "SELECT role, content, timestamp FROM messages WHERE conversation = ? ORDER BY key",
+      )
+      .all(id);
+    return {
+      summary: summaryOf(row),
+      messages: messages.map(({ role, content, timestamp }) => ({
+        role,
+        content,
+        ...(timestamp && { timestamp }),
+      })),
+    };
+  }
+
+  function removeEach(ids: readonly string[]): void {
+    if (ids.length === 0) return;
+    forgetting.remove(ids);
+    wipeRemoved();
+  }
+
+  return {
+    append,
+    removeEach,
+
+    /** Makes a conversation read as given. One that has only grown keeps the messages that it has. */
+    replace: db.transaction((head, messages) => {
+      const known = get(head.id)?.messages ?? [];
+      const hasOnlyGrown = known.every(
+        ({ role, content }, at) => messages[at]?.role === role && messages[at].content === content,
+      );
+      if (!hasOnlyGrown) removeEach([head.id]);
+      append(head, messages.slice(hasOnlyGrown ? known.length : 0));
+      db.prepare(
+        "UPDATE conversations SET tool = ?, title = ?, timestamp = ?, source = ?, project_id = ? WHERE id = ?",
+      ).run(head.tool, head.title, head.timestamp, head.source, head.projectId ?? null, head.id);
+    }) as Store<void>,
+
+    setSource: (id: string, source: ConversationHead["source"]) =>
+      void db.prepare("UPDATE conversations SET source = ? WHERE id = ?").run(source, id),
+
+    /** The ids that begin so. */
+    listIds: (prefix: string, source?: ConversationHead["source"]): string[] =>
+      db
+        .prepare<unknown[], string>(
+          "SELECT id FROM conversations WHERE instr(id, ?) = 1 AND source = coalesce(?, source)",
+        )
+        .pluck()
+        .all(prefix, source ?? null),
+
+    /** How many conversations have messages, and an id that begins in one of these ways. */
+    countReadable: (prefixes: readonly string[]): number =>
+      db
+        .prepare<[string], number>(
+          `SELECT count(*) FROM conversations WHERE EXISTS (SELECT 1 FROM json_each(?) WHERE instr(conversations.id, value) = 1)
+           AND EXISTS (SELECT 1 FROM messages WHERE conversation = conversations.id)`,
+        )
+        .pluck()
+        .get(JSON.stringify(prefixes)) ?? 0,
+
+    /** Takes over what is new in one conversation of an export; answers how many messages that were. */
+    importConversation: db.transaction((head, messages) => {
+      forgetting.wipe(head.id);
+      const fresh = withoutKnown(messages, get(head.id)?.messages ?? []);
+      if (fresh.length === 0) return 0;
+      const isIndexed = db
+        .prepare(
+          `INSERT INTO conversations VALUES (?, ?, ?, ?, ?, ?, 0)
+           ON CONFLICT (id) DO UPDATE SET timestamp = max(timestamp, excluded.timestamp) RETURNING indexed`,
+        )
+        .pluck()
+        .get(head.id, head.tool, head.title, head.timestamp, head.source, head.projectId ?? null);
+      for (const { role, content, timestamp } of fresh) {
+        const { lastInsertRowid } = insertMessage.run(head.id, role, content, timestamp ?? null);
+        if (isIndexed) index.run(lastInsertRowid, content);
+      }
+      return fresh.length;
+    }) as Store<number>,
+
+    /** Makes imported conversations searchable; answers how many were new. Others are served in between. */
+    async indexNew(): Promise<number> {
+      const yieldIfDue = createYielder();
+      let total = 0;
+      for (let some = indexSome(); some > 0; some = indexSome()) {
+        total += some;
+        await yieldIfDue();
+      }
+      return total;
+    },
+
+    list({ limit, tool }: { limit: number; tool?: string | undefined }) {
+      const named = { limit, tool: tool ?? null };
+      const rows = db
+        .prepare<unknown[], Row>(
+          `SELECT ${SUMMARY} FROM conversations WHERE ${ofTool} ORDER BY timestamp DESC, id LIMIT $limit`,
+        )
+        .all(named);
+      const total = db
+        .prepare<unknown[], { total: number }>(`SELECT count(*) AS total FROM conversations WHERE ${ofTool}`)
+        .get(named)?.total;
+      return { conversations: rows.map(summaryOf), total: total ?? 0 };
+    },
+
+    search({ query, limit, tool }: { query: string; limit: number; tool?: string | undefined }) {
+      // An empty match expression is an error even where it is not needed.
+      const terms = searchTerms(query) || '""';
+      const holdsEveryWord = isUnspaced(query)
+        ? "NOT EXISTS (SELECT 1 FROM json_each($words) WHERE instr(lower(content), lower(value)) = 0)"
+        : "key IN (SELECT rowid FROM message_index WHERE message_index MATCH $terms)";
+      const rows = db
+        .prepare<unknown[], Row & { total: number }>(
+          `WITH found AS MATERIALIZED (
+             SELECT id FROM conversations WHERE ${ofTool} AND (instr(lower(title), lower($query)) > 0
+               OR id IN (SELECT conversation FROM messages WHERE ${holdsEveryWord})))
+           SELECT ${SUMMARY}, (SELECT count(*) FROM found) AS total FROM conversations
+           WHERE id IN found ORDER BY timestamp DESC, id LIMIT $limit`,
+        )
+        .all({ query, terms, words: JSON.stringify(wordsOf(query)), tool: tool ?? null, limit });
+      return { conversations: rows.map(summaryOf), total: rows[0]?.total ?? 0 };
+    },
+
+    /** Conversations that bear on a question, the closest first, each with the message that does. */
+    related(question: string, limit: number, exceptId = ""): Finding[] {
+      const terms = topicTerms(question);
+      if (terms === "") return [];
+      const words = unspacedWordsOf(question);
+      const hits = `SELECT * FROM (SELECT rowid, rank FROM message_index WHERE message_index MATCH $terms ORDER BY rank LIMIT 200)${
+        words.length > 0
+          ? ` UNION ALL SELECT * FROM (
+               SELECT key, -(SELECT count(*) FROM json_each($words) WHERE instr(content, value) > 0) AS rank
+               FROM messages WHERE rank < 0 ORDER BY rank LIMIT 200)`
+          : ""
+      }`;
+      const rows = db
+        .prepare<unknown[], Row>(
+          `SELECT ${SUMMARY}, passage FROM conversations JOIN (
+             SELECT messages.conversation AS found, messages.content AS passage, min(hit.rank) AS nearness
+             FROM (${hits}) AS hit
+             JOIN messages ON messages.key = hit.rowid GROUP BY messages.conversation
+           ) ON found = id WHERE id <> $exceptId ORDER BY nearness LIMIT $limit`,
+        )
+        .all({ terms, words: JSON.stringify(words), limit, exceptId });
+      return rows.map((row) => ({ ...summaryOf(row), passage: row.passage ?? "" }));
+    },
+
+    get,
+
+    /** The tools whose conversations are captured: when each was last heard, and how often in the last minute. */
+    captureActivity: (now: number) =>
+      db
+        .prepare<[string], { tool: string; lastAt: number; lastMinute: number }>(
+          `SELECT tool, max(conversations.timestamp) AS lastAt, sum(messages.timestamp >= ?) AS lastMinute
+           FROM conversations JOIN messages ON conversation = id WHERE source = 'capture' GROUP BY tool`,
+        )
+        .all(new Date(now - 60_000).toISOString()),
+
+    /** One conversation after another, the oldest first, so that the whole never stands in memory. */
+    *everything(): Generator<Conversation> {
+      const ids = db.prepare<[], string>("SELECT id FROM conversations ORDER BY timestamp, id").pluck().all();
+      for (const id of ids) {
+        const conversation = get(id);
+        if (conversation) yield conversation;
+      }
+    },
+
+    wipeRemoved,
+
+    /** Removes conversations for good: all of them, those of one tool, or one. Answers how many there were. */
+    remove({ id, tool }: { id?: string; tool?: string | undefined }): number {
+      const ids = db
+        .prepare<unknown[], string>(
+          `SELECT id FROM conversations WHERE ($id IS NULL OR id = $id) AND ${ofTool}`,
+        )
+        .pluck()
+        .all({ id: id ?? null, tool: tool ?? null });
+      removeEach(ids);
+      return ids.length;
+    },
+  };
+}

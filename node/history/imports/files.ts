@@ -1,0 +1,145 @@
+/** The documents behind the path that the user has picked: a file, a folder, an archive or a database. */
+import { type FileHandle, open, readdir, readFile, stat } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import { Reader, TextWriter, ZipReader } from "@zip.js/zip.js";
+import Database from "better-sqlite3";
+import { parseCsv } from "#common/imports/copilot.ts";
+import { parseAssignedJson } from "#common/imports/grok.ts";
+import { asRecord, parseJson } from "#common/normalise.ts";
+
+export interface ImportDocument {
+  readonly name: string;
+  /** Parsed JSON or CSV, or the text of a Markdown file. */
+  readonly value: unknown;
+  readonly markdown: boolean;
+}
+
+const MARKDOWN = [".md", ".markdown", ".txt"];
+const DATABASES = [".db", ".sqlite", ".sqlite3"];
+const FILE_CAP = 512 * 1024 * 1024;
+
+/**
+ * JSON, or one JSON text on each line: then either many conversations or the messages of one. Undefined for a
+ * damaged file, which must not keep the others in its folder from being read.
+ */
+function parse(source: string): unknown {
+  const whole = parseJson(source);
+  if (whole !== undefined) return whole;
+  const lines = source.split("\n").filter((line) => line.trim() !== "");
+  const items = lines.map(parseJson);
+  if (items.includes(undefined)) return undefined;
+  return "role" in asRecord(items[0]) ? { messages: items } : items;
+}
+
+function parseRows(source: string): unknown {
+  try {
+    return parseCsv(source);
+  } catch {
+    return undefined;
+  }
+}
+
+const PARSERS: Record<string, ((source: string) => unknown) | undefined> = {
+  ".json": parse,
+  ".jsonl": parse,
+  ".csv": parseRows,
+  ".js": parseAssignedJson,
+};
+
+function isDocument(name: string): boolean {
+  const kind = extname(name).toLowerCase();
+  // All data files of an archive from X are scripts; one of them holds the chats.
+  if (kind === ".js") return /grok/i.test(basename(name));
+  return kind in PARSERS || MARKDOWN.includes(kind);
+}
+
+function documentOf(name: string, content: string): ImportDocument | undefined {
+  const source = content.replace(/^\uFEFF/, "");
+  const kind = extname(name).toLowerCase();
+  if (MARKDOWN.includes(kind)) return { name: basename(name, kind), value: source, markdown: true };
+  const value = PARSERS[kind]?.(source);
+  return value === undefined ? undefined : { name: basename(name, kind), value, markdown: false };
+}
+
+/** The databases of self-hosted assistants: chats as JSON in a column, or sessions with messages. */
+function fromDatabase(path: string): unknown {
+  const db = new Database(path, { readonly: true, fileMustExist: true });
+  try {
+    const tables = db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all();
+    if (tables.includes("chat")) {
+      // Other programs have a table of this name too.
+      const rows = db.prepare<[], { chat?: unknown }>("SELECT * FROM chat").all();
+      return rows.map((row) => ({ ...row, chat: parseJson(String(row.chat)) }));
+    }
+    if (tables.includes("sessions") && tables.includes("messages")) {
+      const messages = db.prepare("SELECT * FROM messages WHERE session_id = ? ORDER BY id");
+      const sessions = db.prepare<[], { id: unknown }>("SELECT * FROM sessions").all();
+      return sessions.map((session) => ({
+        ...session,
+        id: String(session.id),
+        messages: messages.all(session.id),
+      }));
+    }
+    return undefined;
+  } catch (failure) {
+    // Other programs use the same endings, as in Thumbs.db.
+    if ((failure as { code?: unknown }).code === "SQLITE_NOTADB") return undefined;
+    throw failure;
+  } finally {
+    db.close();
+  }
+}
+
+/** Reads an archive piece by piece: with their pictures, exports can be larger than the memory. */
+class FileReader extends Reader<FileHandle> {
+  readonly #file: FileHandle;
+
+  constructor(file: FileHandle, size: number) {
+    super(file);
+    this.#file = file;
+    this.size = size;
+  }
+
+  override async readUint8Array(offset: number, length: number): Promise<Uint8Array> {
+    const bytes = new Uint8Array(Math.max(0, Math.min(length, this.size - offset)));
+    await this.#file.read(bytes, 0, bytes.length, offset);
+    return bytes;
+  }
+}
+
+async function* fromArchive(path: string, size: number): AsyncGenerator<ImportDocument> {
+  const file = await open(path);
+  const archive = new ZipReader(new FileReader(file, size));
+  try {
+    for (const entry of await archive.getEntries()) {
+      if (entry.directory || entry.uncompressedSize > FILE_CAP) continue;
+      // As in a folder. An archive made on a Mac has a hidden binary twin of every file.
+      if (basename(entry.filename).startsWith(".")) continue;
+      if (!isDocument(entry.filename)) continue;
+      const document = documentOf(entry.filename, await entry.getData(new TextWriter()));
+      if (document) yield document;
+    }
+  } finally {
+    await archive.close();
+    await file.close();
+  }
+}
+
+/** Every document under the path. Links inside a folder are not followed. */
+export async function* documentsAt(path: string): AsyncGenerator<ImportDocument> {
+  const info = await stat(path);
+  if (info.isDirectory()) {
+    for (const entry of await readdir(path, { withFileTypes: true }))
+      if (!entry.name.startsWith(".") && (entry.isDirectory() || entry.isFile()))
+        yield* documentsAt(join(path, entry.name));
+    return;
+  }
+  const kind = extname(path).toLowerCase();
+  if (kind === ".zip") yield* fromArchive(path, info.size);
+  else if (DATABASES.includes(kind))
+    yield { name: basename(path), value: fromDatabase(path), markdown: false };
+  else if (isDocument(path) && info.size <= FILE_CAP) {
+    const document = documentOf(path, await readFile(path, "utf8"));
+    if (document) yield document;
+  }
+}

@@ -1,0 +1,232 @@
+/**
+ * The questions that one turn puts to its models: to one, to the first that answers, or to all at once. They share
+ * the turn's time, and a model that hangs leaves some of it to the next.
+ */
+import { setTimeout as delay } from "node:timers/promises";
+import { asRecord, oneOf } from "#common/normalise.ts";
+import { isCodedError } from "../errors.ts";
+import {
+  type AnsweredCall,
+  CALL_TIMEOUT_MS,
+  callVendor,
+  type FailedCall,
+  type VendorAnswer,
+  type VendorCall,
+  type VendorConnection,
+} from "../vendors/call.ts";
+import type { AnswerSettings } from "../vendors/capabilities.ts";
+import { findModel, type ModelRef } from "../vendors/catalogue.ts";
+import { vendorOf } from "../vendors/chatModels.ts";
+import type { MediaFile, Message } from "../vendors/requestFormats.ts";
+
+export type { AnsweredCall };
+
+/** A model that can be asked, with the connection that reaches it. */
+export interface Member {
+  readonly connection: VendorConnection;
+  readonly modelId: string;
+}
+
+/** One question to one model, as a trace shows it. */
+export interface Stage extends ModelRef {
+  readonly label: string;
+  detail: string;
+  status: "running" | "completed" | "failed";
+  /** Of a failed stage. */
+  errorCode?: string;
+}
+
+/** An answer with the label of the stage that asked for it. */
+export interface Contribution extends VendorAnswer {
+  readonly label: string;
+}
+
+/** What one of several models said, or why it said nothing. */
+export interface PanelAnswer {
+  readonly member: Member;
+  readonly answer?: VendorAnswer;
+  readonly error?: string;
+}
+
+export interface QuestionOptions
+  extends AnswerSettings,
+    Pick<VendorCall, "signal" | "origins" | "fetch" | "onText" | "idleTimeoutMs"> {
+  readonly messages: readonly Message[];
+  /** Pictures and PDFs that go along with every question. */
+  readonly files?: readonly MediaFile[];
+  /** Standing instructions and context, in front of every question to every model. */
+  readonly system?: string;
+  /** Whoever can be asked, the preferred one first. At least one. */
+  readonly members: readonly Member[];
+  /** Runs for every call that a vendor has answered, also when the turn fails in the end. */
+  readonly onCall?: (call: AnsweredCall, label: string) => void;
+  readonly onFailedCall?: (call: FailedCall, label: string) => void;
+  /** Runs whenever a stage begins or ends, with the stage's place among all. */
+  readonly onStage?: (stage: Stage, index: number) => void;
+  readonly timeoutMs?: number;
+}
+
+/** An earlier message as a client sends it along; undefined for one without words. */
+export function readMessage(value: unknown): Message | undefined {
+  const { role, content } = asRecord(value);
+  if (typeof content !== "string" || content === "") return undefined;
+  return { role: oneOf(role, ["assistant"], "user"), content };
+}
+
+/** How many models answer side by side at the most. */
+export const PANEL_SIZE = 4;
+/** Of the time that is left: a model that hangs leaves the rest to whoever comes after it. */
+const PATIENCE = 0.6;
+
+export const modelOf = ({ connection, modelId }: Member): ModelRef => ({
+  vendor: connection.vendor,
+  modelId,
+});
+
+export const describeMember = ({ connection, modelId }: Member): string =>
+  `${vendorOf(connection.vendor).label} · ${findModel(connection.vendor, modelId)?.displayName ?? modelId}`;
+
+export const isSameMember = (one: Member, other: Member): boolean =>
+  one.modelId === other.modelId && one.connection.vendor === other.connection.vendor;
+
+/** Each model once, where it stands first. */
+export const dedupeMembers = <M extends Member>(members: readonly M[]): M[] =>
+  members.filter((member, at) => members.findIndex((other) => isSameMember(other, member)) === at);
+
+export const failureText = (failure: unknown): string =>
+  isCodedError(failure) ? failure.message : "It did not answer in time.";
+
+interface Asking {
+  /** The answer is the turn's own and may be shown while it is written. */
+  readonly final?: boolean;
+  /** Nobody comes after this one. */
+  readonly last?: boolean;
+  /** The question goes without the turn's instructions, earlier messages, files and settings. */
+  readonly alone?: boolean;
+  readonly signal?: AbortSignal | undefined;
+}
+
+export type Questions = ReturnType<typeof createQuestions>;
+
+export function createQuestions(turn: QuestionOptions) {
+  const { members, messages, files = [], system, origins, fetch, idleTimeoutMs } = turn;
+  const { temperature, topP, maxTokens, reasoning } = turn;
+  const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
+  const stages: Stage[] = [];
+  const calls: AnsweredCall[] = [];
+  const contributions: Contribution[] = [];
+  let written = false;
+  const timeLeft = () => Math.max(deadline - Date.now(), 1);
+  const onText = (piece: string) => {
+    written = true;
+    turn.onText?.(piece);
+  };
+
+  async function ask(
+    label: string,
+    member: Member,
+    content: string,
+    { final = false, last = final, alone = false, signal = turn.signal }: Asking = {},
+  ): Promise<VendorAnswer> {
+    const stage: Stage = { label, ...modelOf(member), detail: describeMember(member), status: "running" };
+    const index = stages.push(stage) - 1;
+    turn.onStage?.({ ...stage }, index);
+    const isStreamed = final && turn.onText !== undefined;
+    const share = Math.ceil(timeLeft() * (last ? 1 : PATIENCE));
+    try {
+      const answer = await callVendor({
+        connection: member.connection,
+        modelId: member.modelId,
+        messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", content, files }],
+        ...(!alone && { system, temperature, topP, maxTokens, reasoning }),
+        // Only a stream shows that the model is still at work.
+        timeoutMs: isStreamed ? share : Math.min(share, CALL_TIMEOUT_MS),
+        ...(isStreamed && { onText, idleTimeoutMs }),
+        signal,
+        origins,
+        fetch,
+        onFailedCall: (call) => turn.onFailedCall?.(call, label),
+      });
+      const { text: _text, sources: _sources, cut, ...call } = answer;
+      stage.status = "completed";
+      if (cut) stage.detail += ": cut off";
+      calls.push(call);
+      contributions.push({ ...answer, label });
+      turn.onCall?.(call, label);
+      return answer;
+    } catch (failure) {
+      stage.status = "failed";
+      stage.errorCode = isCodedError(failure) ? failure.code : "ABORTED";
+      stage.detail += `: ${isCodedError(failure) ? failure.message : "no answer"}`;
+      throw failure;
+    } finally {
+      turn.onStage?.({ ...stage }, index);
+    }
+  }
+
+  /** The first member that answers. When none does, the first one's failure is the one to report. */
+  async function askFirst(
+    label: string,
+    candidates: readonly Member[],
+    content: string,
+    asking: Asking = {},
+  ) {
+    let first: unknown;
+    const able = dedupeMembers(candidates);
+    for (const member of able) {
+      try {
+        return await ask(label, member, content, { ...asking, last: member === able.at(-1) });
+      } catch (failure) {
+        first ??= failure;
+        // Another answer after half of one would be read as its end.
+        if (written || turn.signal?.aborted) break;
+      }
+    }
+    throw first;
+  }
+
+  /** Everyone at once; at least one has to answer. Once one has, a model that hangs is not waited for to the end. */
+  async function askAll(
+    label: string,
+    content: string | ((member: Member, index: number) => string),
+    asked: readonly Member[] = members.slice(0, PANEL_SIZE),
+  ): Promise<{ panel: PanelAnswer[]; answers: [VendorAnswer, ...VendorAnswer[]] }> {
+    const enough = new AbortController();
+    const signal = turn.signal ? AbortSignal.any([turn.signal, enough.signal]) : enough.signal;
+    const pending = asked.map((member, index) =>
+      ask(label, member, typeof content === "string" ? content : content(member, index), {
+        last: true,
+        signal,
+      }),
+    );
+    const settled = Promise.allSettled(pending);
+    const patience = delay(Math.min(timeLeft(), CALL_TIMEOUT_MS) * PATIENCE, undefined, {
+      signal: enough.signal,
+    });
+    await Promise.race([settled, patience.then(() => Promise.any(pending)).catch(() => settled)]);
+    enough.abort();
+    const outcomes = await settled;
+    turn.signal?.throwIfAborted();
+    const panel = outcomes.map((outcome, at): PanelAnswer => {
+      const member = asked[at] as Member;
+      return outcome.status === "fulfilled"
+        ? { member, answer: outcome.value }
+        : { member, error: failureText(outcome.reason) };
+    });
+    const [first, ...others] = panel.flatMap(({ answer }) => answer ?? []);
+    if (!first) throw (outcomes[0] as PromiseRejectedResult).reason;
+    return { panel, answers: [first, ...others] };
+  }
+
+  /** A stage that the turn can do without: undefined when it fails. */
+  async function attempt<Result>(stage: () => Promise<Result>): Promise<Result | undefined> {
+    try {
+      return await stage();
+    } catch (failure) {
+      if (turn.signal?.aborted) throw failure;
+      return undefined;
+    }
+  }
+
+  return { ask, askFirst, askAll, attempt, timeLeft, stages, calls, contributions };
+}

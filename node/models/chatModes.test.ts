@@ -1,0 +1,144 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { CHAT_MODES, type ChatMode } from "#common/vocabulary.ts";
+import { CUT_NOTES, withCutNote } from "../vendors/stopReasons.ts";
+import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../vendors/testing/testVendors.ts";
+import type { VendorId } from "../vendors/vendors.ts";
+import type { Member } from "./askModels.ts";
+import { conductTurn } from "./chatModes.ts";
+
+/** Models that cannot answer at the moment. */
+const silent = new Set<string>();
+/** Models that take the question and never answer. */
+const hanging = new Set<string>();
+let vendors: Awaited<ReturnType<typeof startTestVendors>>;
+
+/** Every answer names the model and numbers its questions, so that a later question shows what it was given. */
+const answerOf = (model: string, count: number) => `${model} says ${count}`;
+function answer({ model }: ReceivedQuestion) {
+  if (hanging.has(model)) return new Promise<never>(() => {});
+  if (silent.has(model)) return { status: 503 };
+  return answerOf(model, vendors.questions.filter((question) => question.model === model).length);
+}
+
+beforeAll(async () => {
+  vendors = await startTestVendors(answer);
+});
+beforeEach(() => {
+  silent.clear();
+  hanging.clear();
+  vendors.reset();
+});
+afterAll(() => vendors.stop());
+
+const member = (vendor: VendorId, modelId: string): Member => ({
+  connection: { vendor, credential: TEST_KEY },
+  modelId,
+});
+const [a, b, c] = [member("openai", "A"), member("anthropic", "B"), member("google", "C")];
+const run = (mode: ChatMode, options: object = {}) =>
+  conductTurn({
+    prompt: "Why?",
+    messages: [],
+    mode,
+    members: [a, b, c],
+    origins: vendors.origins,
+    ...options,
+  });
+const lastQuestion = () => vendors.questions.at(-1)?.turns.at(-1)?.content ?? "";
+
+/** Mode, the stages in order with the model of each, the answer, and what its author was given to read. */
+const cases: [ChatMode, string[], string, string[]][] = [
+  ["single", ["Answer A"], "A says 1", ["Why?"]],
+  [
+    "council",
+    ["Advise A", "Advise B", "Advise C", "Combine A"],
+    "A says 2",
+    ["A says 1", "B says 1", "C says 1"],
+  ],
+  [
+    "ensemble",
+    ["Draft A", "Draft B", "Draft C", "Combine A"],
+    "A says 2",
+    ["A says 1", "B says 1", "C says 1"],
+  ],
+  [
+    "debate",
+    ["Propose A", "Object B", "Reply A", "Judge C"],
+    "C says 1",
+    ["A says 1", "B says 1", "A says 2"],
+  ],
+  ["drift", ["Draft A", "Critique B", "Refine A"], "A says 2", ["A says 1", "B says 1"]],
+  ["pipeline", ["Plan A", "Carry out B", "Check C"], "C says 1", ["B says 1"]],
+];
+
+test.each(cases)("%s", async (mode, stages, content, given) => {
+  const turn = await run(mode);
+  expect(turn.stages.map(({ label, detail }) => `${label} ${detail.split(" · ")[1]}`)).toEqual(stages);
+  expect(turn.stages.every(({ status }) => status === "completed")).toBe(true);
+  expect(turn).toMatchObject({ mode, content });
+  expect(turn.calls).toHaveLength(stages.length);
+  for (const text of ["Why?", ...given]) expect(lastQuestion()).toContain(text);
+});
+
+test("compare sets every answer apart under its model's name, and a failed model gets a line", async () => {
+  silent.add("B");
+  const { content, vendor } = await run("compare");
+  expect(content.split("\n\n---\n\n")).toEqual([
+    "**OpenAI · A**\n\n> A says 1",
+    "**Anthropic · B** gave no answer. Anthropic cannot answer at the moment.",
+    "**Google · C**\n\n> C says 1",
+  ]);
+  expect(vendor).toBe("openai");
+});
+
+test.each(CHAT_MODES)("%s never lets a cut answer pass for a whole one", async (mode) => {
+  vendors.answerNext(...Array(4).fill({ text: "Half", ending: "length" }));
+  const { content, cut } = await run(mode);
+  expect(withCutNote({ text: content, cut })).toContain(CUT_NOTES.length);
+});
+
+test("another model verifies the answer, and sees nothing of the conversation", async () => {
+  vendors.answerNext("Because.", '{"verdict": "high", "score": 90}');
+  const messages = [{ role: "user", content: "Earlier" }];
+  const turn = await run("single", { verifyLevel: "full", system: "Be brief.", messages });
+  expect(turn).toMatchObject({ content: "Because.", modelId: "A", verification: { score: 90 } });
+  expect(vendors.questions.at(-1)).toMatchObject({ model: "B", system: "" });
+  expect(vendors.questions.at(-1)?.raw).not.toContain("Earlier");
+});
+
+test("auto takes one model for a plain question and several for a decision", async () => {
+  expect((await run("auto")).mode).toBe("single");
+  expect((await run("auto", { prompt: "Should I move to Oslo?" })).mode).toBe("council");
+});
+
+test("a single answer comes from the fallbacks only when the chosen model gives none", async () => {
+  silent.add("A");
+  await expect(run("single")).rejects.toMatchObject({ code: "PROVIDER_UNAVAILABLE" });
+  expect(await run("single", { fallbacks: [c] })).toMatchObject({
+    content: "C says 1",
+    vendor: "google",
+    modelId: "C",
+  });
+});
+
+test.each([
+  ["council", "B says 1"],
+  ["debate", "B says 1"],
+  ["drift", "B says 1"],
+] as const)("%s keeps what there is when models fail on the way", async (mode, content) => {
+  silent.add("A");
+  silent.add("C");
+  const turn = await run(mode);
+  expect(turn.content).toContain(content);
+  expect(turn.stages.some(({ status }) => status === "failed")).toBe(true);
+});
+
+test.each([
+  ["council", "B", "A says 2"],
+  ["single", "A", "C says 1"],
+  ["drift", "B", "A says 1"],
+  ["debate", "A", "C says 1"],
+] as const)("%s still comes to its answer when %s hangs", async (mode, model, content) => {
+  hanging.add(model);
+  expect(await run(mode, { fallbacks: [a, c], timeoutMs: 1_500 })).toMatchObject({ content });
+});

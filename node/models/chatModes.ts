@@ -1,0 +1,219 @@
+/**
+ * One turn of a conversation, answered in the way its mode says: by one model, by several side by side, or by
+ * several that advise, argue, criticise or check each other.
+ */
+import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
+import type { VendorAnswer } from "../vendors/call.ts";
+import type { WebSource } from "../vendors/sources.ts";
+import { type CutReason, withCutNote } from "../vendors/stopReasons.ts";
+import {
+  type AnsweredCall,
+  type Contribution,
+  createQuestions,
+  describeMember,
+  type Member,
+  type PanelAnswer,
+  type QuestionOptions,
+  type Questions,
+  type Stage,
+} from "./askModels.ts";
+import { type Verification, verifyAnswer } from "./verify.ts";
+
+export interface Turn extends QuestionOptions {
+  readonly prompt: string;
+  readonly mode: ChatMode;
+  /** Who may answer in place of the preferred one when a single answer is wanted and it gives none. */
+  readonly fallbacks?: readonly Member[];
+  readonly verifyLevel?: VerifyLevel;
+}
+
+export interface TurnAnswer {
+  readonly content: string;
+  /** Set when `content` is not the whole answer. Whoever shows it must say so, see `withCutNote`. */
+  readonly cut?: CutReason;
+  readonly vendor: string;
+  readonly modelId: string;
+  /** The mode that ran; never "auto". */
+  readonly mode: ChatMode;
+  readonly calls: readonly AnsweredCall[];
+  readonly latencyMs: number;
+  readonly stages: readonly Stage[];
+  /** What each model wrote on the way. */
+  readonly contributions: readonly Contribution[];
+  readonly sources: readonly WebSource[];
+  readonly verification?: Verification;
+}
+
+const DECISION =
+  /\b(should (i|we)|pros and cons|trade-?offs?|which (one )?is (better|best)|decide between)\b/i;
+const LONG_TASK = 1_500;
+
+/** Several models are worth their price for a decision, a draft with a second look for a long task. */
+export function modeFor(prompt: string, members: readonly Member[]): Exclude<ChatMode, "auto"> {
+  if (members.length > 1 && DECISION.test(prompt)) return "council";
+  return prompt.length > LONG_TASK ? "drift" : "single";
+}
+
+type Run = Questions & { readonly fallbacks: readonly Member[] };
+type Conduct = (run: Run, prompt: string, members: readonly [Member, ...Member[]]) => Promise<VendorAnswer>;
+
+/** A tag sets quoted material apart from the instructions around it. */
+export const wrapInTag = (tag: string, text: string): string => `<${tag}>\n${text}\n</${tag}>`;
+
+/** Without their authors' names, so that no model favours its own. */
+export const numberAnswers = (answers: readonly VendorAnswer[]): string =>
+  answers.map((answer, at) => wrapInTag(`answer-${at + 1}`, withCutNote(answer))).join("\n\n");
+
+export const COMBINE_ADVICE =
+  "Several advisers answered the question independently. Give the best single answer. Keep what they agree on, and say plainly where they disagree and which side is better founded.";
+
+/** Each answer is quoted under its model's name, so that its own headings cannot be taken for the next one's start. */
+function sideBySide(first: VendorAnswer, panel: readonly PanelAnswer[]): VendorAnswer {
+  const sections = panel.map(({ member, answer, error }) =>
+    answer
+      ? `**${describeMember(member)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
+      : `**${describeMember(member)}** gave no answer. ${error}`,
+  );
+  const { cut: _, ...whole } = first;
+  return { ...whole, text: sections.join("\n\n---\n\n") };
+}
+
+/** Several answer on their own; the preferred model makes one answer of them. */
+const combine =
+  (label: string, task: string): Conduct =>
+  async (run, prompt, members) => {
+    const { panel, answers } = await run.askAll(label, prompt);
+    if (answers.length === 1) return answers[0];
+    const given = numberAnswers(answers);
+    const combined = await run.attempt(() =>
+      run.askFirst("Combine", members, `${wrapInTag("question", prompt)}\n\n${given}\n\n${task}`, {
+        final: true,
+      }),
+    );
+    return combined ?? sideBySide(answers[0], panel);
+  };
+
+const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
+  single: (run, prompt, [preferred]) =>
+    run.askFirst("Answer", [preferred, ...run.fallbacks], prompt, { final: true }),
+
+  async compare(run, prompt) {
+    const { panel, answers } = await run.askAll("Answer", prompt);
+    return sideBySide(answers[0], panel);
+  },
+
+  council: combine("Advise", COMBINE_ADVICE),
+
+  ensemble: combine(
+    "Draft",
+    "These are independent drafts of one answer. Merge them into one: keep every correct point once, drop what only one draft claims without a reason, and do not mention the drafts.",
+  ),
+
+  async debate(run, prompt, [first, second = first, judge = first]) {
+    const position = await run.askFirst("Propose", [first, second], prompt);
+    const proposed = `${wrapInTag("question", prompt)}\n\n${wrapInTag("answer", withCutNote(position))}`;
+    const objection = await run.attempt(() =>
+      run.ask(
+        "Object",
+        second,
+        `${proposed}\n\nArgue against this answer. Name its strongest errors, gaps and counter-arguments.`,
+      ),
+    );
+    if (!objection) return position;
+    const debate = `${proposed}\n\n${wrapInTag("objections", objection.text)}`;
+    const reply = await run.attempt(() =>
+      run.ask(
+        "Reply",
+        first,
+        `${debate}\n\nReply to the objections. Concede what is right and defend what holds.`,
+      ),
+    );
+    const judgement = await run.attempt(() =>
+      run.askFirst(
+        "Judge",
+        [judge, first],
+        `${debate}\n\n${wrapInTag("reply", reply?.text ?? "")}\n\nJudge this debate: give the conclusion as the answer to the question, then the arguments that decided it.`,
+        { final: true },
+      ),
+    );
+    return judgement ?? position;
+  },
+
+  async drift(run, prompt, [writer, critic = writer]) {
+    const draft = await run.askFirst("Draft", [writer, critic], prompt);
+    const drafted = `${wrapInTag("question", prompt)}\n\n${wrapInTag("draft", withCutNote(draft))}`;
+    const critique = await run.attempt(() =>
+      run.ask(
+        "Critique",
+        critic,
+        `${drafted}\n\nCriticise this draft: errors, gaps, unclear passages. List only what should change.`,
+      ),
+    );
+    if (!critique) return draft;
+    const refined = await run.attempt(() =>
+      run.ask(
+        "Refine",
+        writer,
+        `${drafted}\n\n${wrapInTag("critique", critique.text)}\n\nWrite the final answer to the question. Use the critique where it is right, and mention neither draft nor critique.`,
+        { final: true },
+      ),
+    );
+    return refined ?? draft;
+  },
+
+  async pipeline(run, prompt, [planner, worker = planner, checker = planner]) {
+    const question = wrapInTag("question", prompt);
+    const { text: plan } = await run.askFirst(
+      "Plan",
+      [planner, worker],
+      `${question}\n\nPlan how to answer this well: at most seven short steps. Do not answer yet.`,
+    );
+    const result = await run.askFirst(
+      "Carry out",
+      [worker, planner],
+      `${question}\n\n${wrapInTag("plan", plan)}\n\nAnswer the question by following the plan. Give only the answer.`,
+    );
+    const checked = await run.attempt(() =>
+      run.ask(
+        "Check",
+        checker,
+        `${question}\n\n${wrapInTag("answer", withCutNote(result))}\n\nCheck this answer against the question and correct what is wrong or missing. Give only the corrected answer.`,
+        { final: true },
+      ),
+    );
+    return checked ?? result;
+  },
+};
+
+/** Fails only when no model gave anything that could stand as the answer, with that model's coded error. */
+export async function conductTurn(turn: Turn): Promise<TurnAnswer> {
+  const [preferred, ...others] = turn.members;
+  if (!preferred) throw new Error("A turn needs at least one model.");
+  const mode = turn.mode === "auto" ? modeFor(turn.prompt, turn.members) : turn.mode;
+  const run = { ...createQuestions(turn), fallbacks: turn.fallbacks ?? [] };
+  const started = performance.now();
+  const answer = await CONDUCTS[mode](run, turn.prompt, [preferred, ...others]);
+  const contributions = [...run.contributions];
+  // A model is a poor judge of its own answer, so the author reviews only when there is nobody else.
+  const reviewer = turn.members.find(({ modelId }) => modelId !== answer.modelId) ?? preferred;
+  const verification = await verifyAnswer({
+    level: turn.verifyLevel ?? "off",
+    question: turn.prompt,
+    answer: answer.text,
+    given: turn.system ?? "",
+    review: async (text) => (await run.ask("Verify", reviewer, text, { last: true, alone: true })).text,
+  });
+  return {
+    content: answer.text,
+    ...(answer.cut && { cut: answer.cut }),
+    vendor: answer.vendor,
+    modelId: answer.modelId,
+    mode,
+    calls: run.calls,
+    stages: run.stages,
+    contributions,
+    sources: answer.sources,
+    ...(verification && { verification }),
+    latencyMs: Math.round(performance.now() - started),
+  };
+}

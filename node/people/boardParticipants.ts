@@ -1,0 +1,62 @@
+/** Who takes part in a block whiteboard. The caller has checked the right to the board. */
+import type { WhiteboardRole } from "#common/people/whiteboards.ts";
+import { isoDate, refuseCommand } from "../commands.ts";
+import type { Database } from "../database.ts";
+
+export interface Participant {
+  readonly boardId: string;
+  readonly accountId: string;
+  readonly role: WhiteboardRole;
+  readonly mutedCursor: number;
+  readonly joinedAt: string;
+  readonly lastActiveAt: string;
+  /** Who invited a guest, and pays for the guest's questions up to the cap. */
+  readonly sponsorId: string | null;
+  readonly spendCapUsd: number;
+  readonly spentUsd: number;
+}
+
+type Terms = Pick<Participant, "role"> & Partial<Pick<Participant, "sponsorId" | "spendCapUsd">>;
+
+const MAX_PARTICIPANTS = 200;
+
+export function createBoardParticipants(db: Database, now: () => number) {
+  const OF_BOARD = `SELECT board_id AS boardId, account_id AS accountId, role, muted_cursor AS mutedCursor,
+    joined_at AS joinedAt, last_active_at AS lastActiveAt, sponsor_id AS sponsorId, spend_cap_usd AS spendCapUsd,
+    spent_usd AS spentUsd FROM whiteboard_participants WHERE board_id = ?`;
+  const ONE = "board_id = $boardId AND account_id = $accountId";
+  const selectAll = db.prepare<[string], Participant>(`${OF_BOARD} ORDER BY key`);
+  const selectOne = db.prepare<[string, string], Participant>(`${OF_BOARD} AND account_id = ?`);
+  const upsert = db.prepare(
+    `INSERT INTO whiteboard_participants (board_id, account_id, role, joined_at, last_active_at, sponsor_id, spend_cap_usd)
+     VALUES ($boardId, $accountId, $role, $at, $at, $sponsorId, $spendCapUsd)
+     ON CONFLICT DO UPDATE SET sponsor_id = $sponsorId, spend_cap_usd = $spendCapUsd, spent_usd = 0`,
+  );
+  const update = db.prepare(
+    `UPDATE whiteboard_participants SET role = $role, muted_cursor = $mutedCursor WHERE ${ONE}`,
+  );
+  const touch = db.prepare(`UPDATE whiteboard_participants SET last_active_at = $at WHERE ${ONE}`);
+  const spend = db.prepare(`UPDATE whiteboard_participants SET spent_usd = spent_usd + $usd WHERE ${ONE}`);
+  const remove = db.prepare(`DELETE FROM whiteboard_participants WHERE ${ONE}`);
+
+  return {
+    /** The one of longest standing first. */
+    list: (boardId: string): Participant[] => selectAll.all(boardId),
+    find: (boardId: string, accountId: string) => selectOne.get(boardId, accountId),
+
+    /** Somebody who takes part already keeps the role, and starts on the new spending cap. */
+    add(boardId: string, accountId: string, terms: Terms): void {
+      if (selectAll.all(boardId).length >= MAX_PARTICIPANTS)
+        throw refuseCommand(
+          "TOO_MANY_MEMBERS",
+          `At most ${MAX_PARTICIPANTS} people can take part in a whiteboard.`,
+        );
+      upsert.run({ boardId, accountId, sponsorId: null, spendCapUsd: 0, ...terms, at: isoDate(now()) });
+    },
+    save: (participant: Participant): void => void update.run(participant),
+    remove: (participant: Participant): void => void remove.run(participant),
+    markActive: (boardId: string, accountId: string): void =>
+      void touch.run({ boardId, accountId, at: isoDate(now()) }),
+    addSpending: (participant: Participant, usd: number): void => void spend.run({ ...participant, usd }),
+  };
+}

@@ -1,0 +1,58 @@
+/**
+ * Where people work together: teams, spaces, their rooms, and whiteboards. The account service keeps them for
+ * everybody who is signed in; the daemon keeps those of a user without an account in just the same way.
+ *
+ * Everything hangs from a space and is reached by its members alone. A team is a space that can invite people from
+ * the window. The database brings a table `accounts (id, email, name)`; with an account goes all that is its own.
+ */
+import type { Database } from "../database.ts";
+import { createBoardParticipants } from "./boardParticipants.ts";
+import { createBoards } from "./boards.ts";
+import { createSpaceInvitations, type SendInvitation } from "./invitations.ts";
+import { createMembers } from "./members.ts";
+import { createRooms } from "./rooms.ts";
+import { createSpaces } from "./spaces.ts";
+import { createTeams } from "./teams.ts";
+import type { Commands, Subscriptions } from "./types.ts";
+import { createWhiteboards } from "./whiteboards.ts";
+
+export function createPeople(options: { db: Database; now: () => number; sendInvitation: SendInvitation }) {
+  const { db, now } = options;
+  const members = createMembers(db, now);
+  const invitations = createSpaceInvitations({ ...options, members });
+  const rooms = createRooms({ db, now, members });
+  const boards = createBoards({ db, now, members });
+  const whiteboards = createWhiteboards({ db, members, boards });
+  const spaces = createSpaces({ db, now, members, addRoom: rooms.add });
+  const teams = createTeams({ members, spaces, invitations });
+  const anyWithId = db.prepare(
+    `SELECT 1 FROM spaces WHERE id = $id UNION ALL SELECT 1 FROM rooms WHERE id = $id
+     UNION ALL SELECT 1 FROM whiteboards WHERE id = $id`,
+  );
+
+  const commands: Commands = {
+    ...teams.commands,
+    ...spaces.commands,
+    ...rooms.commands,
+    ...whiteboards.commands,
+  };
+  const subscriptions: Subscriptions = { ...rooms.subscriptions, ...whiteboards.subscriptions };
+  return {
+    commands,
+    subscriptions,
+    members,
+    spaces,
+    invitations,
+    teams,
+    rooms,
+    blockBoards: boards.ofFormat("blocks"),
+    boardParticipants: createBoardParticipants(db, now),
+    /** Whether a team, space, room or whiteboard of this id is kept here. */
+    holds: (id: string): boolean => anyWithId.get({ id }) !== undefined,
+    exportOf: (accountId: string) => ({
+      spaces: members.spacesOf(accountId),
+      room_entries: rooms.writtenBy(accountId),
+      whiteboards: whiteboards.exportOf(accountId),
+    }),
+  };
+}

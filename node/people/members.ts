@@ -1,0 +1,171 @@
+/** Who belongs to which space, and what each may do there. Every access to anything in a space asks here. */
+import type { SPACE_TYPES, SPACE_VISIBILITIES, TEAM_TYPES } from "#common/vocabulary.ts";
+import { isoDate, refuseCommand } from "../commands.ts";
+import { type Database, migrate } from "../database.ts";
+
+const RIGHTS = ["read", "write", "manage"] as const;
+export type Right = (typeof RIGHTS)[number];
+
+/** The most that a role may do. */
+export const RIGHT_OF_ROLE = {
+  admin: "manage",
+  parent: "manage",
+  lead: "manage",
+  /** In a team: a member who may also invite members and viewers. */
+  project_admin: "write",
+  member: "write",
+  viewer: "read",
+  guest: "read",
+} as const satisfies Record<string, Right>;
+export type Role = keyof typeof RIGHT_OF_ROLE;
+export const ROLES = Object.keys(RIGHT_OF_ROLE) as Role[];
+
+const may = (role: Role, right: Right) => RIGHTS.indexOf(RIGHT_OF_ROLE[role]) >= RIGHTS.indexOf(right);
+
+const NOT_ALLOWED = {
+  write: "You can read here, but not write.",
+  manage: "Only an administrator can change this.",
+};
+const MAX_MEMBERS = 500;
+
+/** As one of its members sees it. */
+export interface Space {
+  readonly id: string;
+  readonly name: string;
+  readonly type: (typeof SPACE_TYPES)[number];
+  readonly description: string;
+  readonly visibility: (typeof SPACE_VISIBILITIES)[number];
+  /** Null unless the space is a team's. */
+  readonly teamType: (typeof TEAM_TYPES)[number] | null;
+  readonly ownerId: string;
+  readonly createdAt: string;
+  readonly role: Role;
+}
+
+export interface Member {
+  readonly id: string;
+  readonly email: string;
+  readonly displayName: string;
+  readonly role: Role;
+  readonly joinedAt: string;
+}
+
+export const personOf = ({ joinedAt: _, ...person }: Member) => person;
+
+/** When a space loses its last manager or its owner, the member of longest standing takes over. */
+const SUCCESSION = `
+  UPDATE space_members SET role = 'admin'
+  WHERE key = (SELECT min(key) FROM space_members WHERE space_id = old.space_id) AND NOT EXISTS (
+    SELECT 1 FROM space_members WHERE space_id = old.space_id AND role IN ('admin', 'parent', 'lead'));
+  UPDATE spaces SET owner_id = coalesce((SELECT account_id FROM space_members
+    WHERE space_id = old.space_id AND role IN ('admin', 'parent', 'lead') ORDER BY key LIMIT 1), owner_id)
+  WHERE id = old.space_id AND owner_id = old.account_id;`;
+
+export type Members = ReturnType<typeof createMembers>;
+
+export function createMembers(db: Database, now: () => number) {
+  migrate(db, "people-members", [
+    `CREATE TABLE IF NOT EXISTS spaces (
+    id TEXT PRIMARY KEY, name TEXT NOT NULL, type TEXT NOT NULL, description TEXT NOT NULL, visibility TEXT NOT NULL,
+    team_type TEXT, owner_id TEXT NOT NULL, created_at TEXT NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS space_members (
+    key INTEGER PRIMARY KEY, space_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, role TEXT NOT NULL, joined_at TEXT NOT NULL,
+    UNIQUE (space_id, account_id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS space_members_by_account ON space_members (account_id);
+  CREATE TRIGGER IF NOT EXISTS spaces_without_members AFTER DELETE ON space_members
+  WHEN NOT EXISTS (SELECT 1 FROM space_members WHERE space_id = old.space_id) BEGIN
+    DELETE FROM spaces WHERE id = old.space_id;
+  END`,
+    `CREATE TRIGGER spaces_succession_on_leave AFTER DELETE ON space_members BEGIN ${SUCCESSION} END;
+    CREATE TRIGGER spaces_succession_on_demotion AFTER UPDATE OF role ON space_members
+    WHEN new.role NOT IN ('admin', 'parent', 'lead') BEGIN ${SUCCESSION} END`,
+  ]);
+  const SPACES = `SELECT id, name, type, description, visibility, team_type AS teamType, owner_id AS ownerId,
+    created_at AS createdAt, role FROM spaces JOIN space_members ON space_id = id WHERE account_id = ?`;
+  const ofAccount = db.prepare<[string], Space>(`${SPACES} ORDER BY key DESC`);
+  const one = db.prepare<[string, string], Space>(`${SPACES} AND id = ?`);
+  const ofSpace = db.prepare<[string], Member>(
+    `SELECT id, email, substr(coalesce(name, ''), 1, 160) AS displayName, role, joined_at AS joinedAt
+     FROM space_members JOIN accounts ON id = account_id WHERE space_id = ? ORDER BY key`,
+  );
+  const insert = db.prepare(
+    "INSERT INTO space_members (space_id, account_id, role, joined_at) VALUES (?, ?, ?, ?)",
+  );
+  const drop = db.prepare("DELETE FROM space_members WHERE space_id = ? AND account_id = ?");
+
+  const updateRole = db.prepare("UPDATE space_members SET role = ? WHERE space_id = ? AND account_id = ?");
+  const listeners: ((spaceId: string, change: string) => void)[] = [];
+
+  const find = (accountId: string, spaceId: string) => one.get(accountId, spaceId);
+
+  function announce(spaceId: string, change: string): void {
+    for (const listener of listeners) listener(spaceId, change);
+  }
+
+  /** To a stranger a space, and whatever lies in it, looks like one that is gone. */
+  function admit(accountId: string, spaceId: string, right: Right, what = "space"): Space {
+    const space = find(accountId, spaceId);
+    if (!space) throw refuseCommand("NOT_FOUND", `That ${what} no longer exists.`);
+    if (right !== "read" && !may(space.role, right)) throw refuseCommand("FORBIDDEN", NOT_ALLOWED[right]);
+    return space;
+  }
+
+  function isLastManager(spaceId: string, accountId: string): boolean {
+    const [only, another] = ofSpace.all(spaceId).filter(({ role }) => may(role, "manage"));
+    return only?.id === accountId && !another;
+  }
+
+  function protectTeamOwner({ teamType, ownerId }: Space, actorId: string, accountId: string): void {
+    if (teamType && accountId === ownerId && actorId !== ownerId)
+      throw refuseCommand("FORBIDDEN", "The owner of a team cannot be removed or demoted by anybody else.");
+  }
+
+  return {
+    find,
+    admit,
+    /** The one that was joined last comes first. */
+    spacesOf: (accountId: string): Space[] => ofAccount.all(accountId),
+    of: (spaceId: string): Member[] => ofSpace.all(spaceId),
+    onChange: (listener: (typeof listeners)[number]): void => void listeners.push(listener),
+
+    add(spaceId: string, accountId: string, role: Role): void {
+      if (ofSpace.all(spaceId).length >= MAX_MEMBERS)
+        throw refuseCommand("TOO_MANY_MEMBERS", `There can be at most ${MAX_MEMBERS} members.`);
+      insert.run(spaceId, accountId, role, isoDate(now()));
+      announce(spaceId, "member joined");
+    },
+
+    /** Checks the actor's right. False when the account is no member. */
+    changeRole(actorId: string, spaceId: string, accountId: string, role: Role): boolean {
+      const space = admit(actorId, spaceId, "manage");
+      if (!may(role, "manage")) {
+        protectTeamOwner(space, actorId, accountId);
+        if (isLastManager(spaceId, accountId))
+          throw refuseCommand("LAST_ADMINISTRATOR", "The last administrator cannot be demoted.");
+      }
+      const isChanged = updateRole.run(role, spaceId, accountId).changes > 0;
+      if (isChanged) announce(spaceId, "role changed");
+      return isChanged;
+    },
+
+    /** Checks the actor's right; everybody may leave. With its last member a space goes, and everything in it. */
+    remove(actorId: string, spaceId: string, accountId: string): boolean {
+      protectTeamOwner(
+        admit(actorId, spaceId, actorId === accountId ? "read" : "manage"),
+        actorId,
+        accountId,
+      );
+      if (isLastManager(spaceId, accountId) && ofSpace.all(spaceId).length > 1)
+        throw refuseCommand(
+          "LAST_ADMINISTRATOR",
+          "The last administrator can only leave after everybody else.",
+        );
+      const isRemoved = drop.run(spaceId, accountId).changes > 0;
+      if (isRemoved) announce(spaceId, "member left");
+      return isRemoved;
+    },
+  };
+}

@@ -1,0 +1,63 @@
+/** What a model makes of a room's notes: groups of notes that belong together, or the decisions they contain. */
+import { asRecord, capList, trimText } from "#common/normalise.ts";
+import { refuseCommand } from "../commands.ts";
+import { extractJson } from "../models/jsonReply.ts";
+
+export interface NoteGroup {
+  readonly title: string;
+  /** Positions in the given list. */
+  readonly notes: readonly number[];
+}
+
+const TASKS = {
+  cluster: `Group the notes that belong together. Every note belongs to exactly one group. Reply with one JSON object and nothing else:
+{"groups": [{"title": "a few words", "notes": [numbers of the notes]}]}`,
+  decisions: `List the decisions that these notes contain: only what was decided, each as one sentence that can be understood on its own. Reply with one JSON object and nothing else:
+{"decisions": ["…"]}`,
+  outcomes: `List what these notes have decided, and what somebody is to do next, each as one sentence that can be understood on its own. Reply with one JSON object and nothing else:
+{"decisions": ["…"], "actions": ["…"]}`,
+};
+
+const sentencesOf = (list: unknown) =>
+  capList(list, 50, (sentence) => trimText(sentence, 2_000) || undefined);
+
+/** The daemon and the service each hand in their own way to a model. */
+export function createRoomSynthesis(askModel: (prompt: string, signal: AbortSignal) => Promise<string>) {
+  async function ask(task: keyof typeof TASKS, notes: readonly string[], signal: AbortSignal) {
+    const listed = notes.map((note, at) => `<note number="${at + 1}">\n${note}\n</note>`).join("\n");
+    return extractJson(await askModel(`${TASKS[task]}\n\n${listed}`, signal));
+  }
+
+  return {
+    async cluster(notes: readonly string[], signal: AbortSignal): Promise<NoteGroup[]> {
+      const { groups } = await ask("cluster", notes, signal);
+      const taken = new Set<number>();
+      const found = capList(groups, 50, (group) => {
+        const { title, notes: numbers } = asRecord(group);
+        const members = capList(numbers, notes.length, (number) => {
+          const at = Number(number) - 1;
+          if (!Number.isInteger(at) || at < 0 || at >= notes.length || taken.has(at)) return undefined;
+          taken.add(at);
+          return at;
+        });
+        return members.length > 0 ? { title: trimText(title, 200) || "Notes", notes: members } : undefined;
+      });
+      if (found.length === 0)
+        throw refuseCommand("NO_RESULT", "The model found no groups in these notes. Try again.");
+      const rest = notes.map((_, at) => at).filter((at) => !taken.has(at));
+      return rest.length > 0 ? [...found, { title: "Other notes", notes: rest }] : found;
+    },
+
+    async decisions(notes: readonly string[], signal: AbortSignal): Promise<string[]> {
+      const { decisions } = await ask("decisions", notes, signal);
+      return sentencesOf(decisions);
+    },
+
+    async outcomes(notes: readonly string[], signal: AbortSignal) {
+      const { decisions, actions } = await ask("outcomes", notes, signal);
+      if (!Array.isArray(decisions))
+        throw refuseCommand("NO_RESULT", "The model's answer could not be read. Try again.");
+      return { decisions: sentencesOf(decisions), actions: sentencesOf(actions) };
+    },
+  };
+}

@@ -1,0 +1,214 @@
+/** The rooms of a space and their notes. Who follows a room gets its whole list after each change. */
+import { randomUUID } from "node:crypto";
+import { asRecord, capList, clampNumber, cutText, oneOf, textList } from "#common/normalise.ts";
+import { ROOM_ENTRY_KINDS } from "#common/vocabulary.ts";
+import { type Args, isoDate, refuseCommand, requiredText, takeWithinBytes } from "../commands.ts";
+import { type Database, migrate } from "../database.ts";
+import { createFollowers } from "./followers.ts";
+import type { Members, Right } from "./members.ts";
+import { findFreePlace, groupPlaces, type Place } from "./noteLayout.ts";
+import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
+
+interface EntryRow extends Place {
+  readonly id: string;
+  readonly authorId: string;
+  readonly kind: string;
+  readonly content: string;
+  readonly createdAt: string;
+}
+
+export interface RoomRow {
+  readonly id: string;
+  readonly spaceId: string;
+  readonly name: string;
+  /** "open" until somebody chooses one in the web app. */
+  readonly mode: string;
+  readonly summary: string | null;
+  readonly summarisedAt: string | null;
+}
+
+export type Entry = ReturnType<typeof entryOf>;
+export type Note = Pick<EntryRow, "kind" | "content">;
+
+const MAX_ROOMS = 500;
+const CONTENT_MAX = 20_000;
+
+const isCoordinate = (value: unknown): value is number =>
+  typeof value === "number" && Math.abs(value) <= 1_000_000;
+const kindOf = (value: unknown) => oneOf(value, ROOM_ENTRY_KINDS, "message");
+const entryOf = ({ x, y, ...entry }: EntryRow) => ({ ...entry, canvas: { x, y } });
+
+export function createRooms({ db, now, members }: { db: Database; now: () => number; members: Members }) {
+  migrate(db, "people-rooms", [
+    `CREATE TABLE IF NOT EXISTS rooms (
+    id TEXT PRIMARY KEY, space_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE, name TEXT NOT NULL,
+    mode TEXT NOT NULL, state TEXT NOT NULL, created_at TEXT NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS room_entries (
+    key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, room_id TEXT NOT NULL REFERENCES rooms ON DELETE CASCADE,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, kind TEXT NOT NULL, content TEXT NOT NULL,
+    created_at TEXT NOT NULL, x REAL NOT NULL, y REAL NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS room_entries_by_room ON room_entries (room_id, key)`,
+    "ALTER TABLE rooms ADD COLUMN summary TEXT; ALTER TABLE rooms ADD COLUMN summarised_at TEXT",
+  ]);
+  const insertRoom = db.prepare(
+    "INSERT INTO rooms (id, space_id, name, mode, state, created_at) VALUES (?, ?, ?, ?, 'active', ?)",
+  );
+  const ROOMS =
+    "SELECT id, space_id AS spaceId, name, mode, summary, summarised_at AS summarisedAt FROM rooms";
+  const selectRoom = db.prepare<[string], RoomRow>(`${ROOMS} WHERE id = ?`);
+  const selectRooms = db.prepare<[string], RoomRow>(`${ROOMS} WHERE space_id = ? ORDER BY rowid`);
+  const updateMode = db.prepare("UPDATE rooms SET mode = ? WHERE id = ?");
+  const updateSummary = db.prepare("UPDATE rooms SET summary = ?, summarised_at = ? WHERE id = ?");
+  const ofSpace = db.prepare(
+    "SELECT id, name, mode, state, created_at AS createdAt FROM rooms WHERE space_id = ? ORDER BY rowid LIMIT ?",
+  );
+  const spaceOf = db.prepare<[string], string>("SELECT space_id FROM rooms WHERE id = ?").pluck();
+  const ENTRIES =
+    "SELECT id, account_id AS authorId, kind, content, created_at AS createdAt, x, y FROM room_entries";
+  const latest = db.prepare<[string, number], EntryRow>(
+    `${ENTRIES} WHERE room_id = ? ORDER BY key DESC LIMIT ?`,
+  );
+  const ofAuthor = db.prepare<[string], EntryRow>(`${ENTRIES} WHERE account_id = ? ORDER BY key`);
+  const insert = db.prepare(
+    `INSERT INTO room_entries (id, room_id, account_id, kind, content, created_at, x, y)
+     VALUES ($id, $roomId, $authorId, $kind, $content, $createdAt, $x, $y)`,
+  );
+  const place = db.prepare("UPDATE room_entries SET x = ?, y = ? WHERE id = ? AND room_id = ?");
+  const followers = createFollowers(
+    (accountId, roomId) => members.find(accountId, spaceOf.get(roomId) ?? "") !== undefined,
+  );
+
+  const listeners: ((roomId: string, activity: string) => void)[] = [];
+
+  function admit(accountId: string, roomId: string, right: Right): RoomRow {
+    const room = selectRoom.get(roomId);
+    members.admit(accountId, room?.spaceId ?? "", right, "room");
+    return room as RoomRow;
+  }
+  const roomIn = (args: Args, { accountId }: Caller, right: Right): string =>
+    admit(accountId, requiredText(args, "roomId", 64), right).id;
+
+  /** The newest ones that a reply can hold, in the order in which they were written. */
+  const entriesOf = (roomId: string, limit = LISTED) =>
+    takeWithinBytes(latest.all(roomId, limit).map(entryOf)).reverse();
+  const stateOf = (roomId: string) => ({ event: "ROOM_ENTRIES_UPDATE", roomId, entries: entriesOf(roomId) });
+
+  /** Changes the room wholly or not at all, and tells the windows and pages that follow it. */
+  function commit<Result>(roomId: string, activity: string, change: () => Result): Result {
+    const result = db.transaction(change)();
+    followers.tell(roomId, stateOf(roomId));
+    for (const listener of listeners) listener(roomId, activity);
+    return result;
+  }
+
+  const changing =
+    (activity: string, change: (roomId: string, args: Args, authorId: string) => Record<string, unknown>) =>
+    (args: Args, caller: Caller) => {
+      const roomId = roomIn(args, caller, "write");
+      return commit(roomId, activity, () => change(roomId, args, caller.accountId));
+    };
+
+  function write(
+    roomId: string,
+    note: Pick<EntryRow, "authorId" | "kind" | "content">,
+    at: Place = findFreePlace(latest.all(roomId, LISTED)),
+  ) {
+    const row = { id: randomUUID(), ...note, createdAt: isoDate(now()), ...at };
+    insert.run({ ...row, roomId });
+    return entryOf(row);
+  }
+
+  const commands: Commands = {
+    LIST_ROOMS(args, { accountId }) {
+      const { id } = members.admit(accountId, requiredText(args, "spaceId", 64), "read");
+      return { rooms: ofSpace.all(id, LISTED) };
+    },
+    /** With `toChange` it is refused to who may only read, before a model is paid for its work on them. */
+    LIST_ROOM_ENTRIES(args, caller) {
+      const roomId = roomIn(args, caller, args.toChange === true ? "write" : "read");
+      return { entries: entriesOf(roomId, Math.floor(clampNumber(args.limit ?? 50, 1, LISTED))) };
+    },
+    POST_ROOM_ENTRY: changing("new message", (roomId, args, authorId) => {
+      const content = requiredText(args, "content", CONTENT_MAX);
+      return { entry: write(roomId, { authorId, kind: kindOf(args.kind), content }) };
+    }),
+    POST_ROOM_ENTRIES: changing("new notes", (roomId, args, authorId) => {
+      const contents = textList(args.contents, LISTED, CONTENT_MAX);
+      return {
+        entries: contents.map((content) => write(roomId, { authorId, kind: kindOf(args.kind), content })),
+      };
+    }),
+    UPDATE_CANVAS_POSITIONS: changing("notes moved", (roomId, args) => {
+      const placed = capList(args.positions, 500, (position) => {
+        const { entryId, x, y } = asRecord(position);
+        const isSound = typeof entryId === "string" && isCoordinate(x) && isCoordinate(y);
+        return isSound ? place.run(x, y, entryId, roomId).changes : 0;
+      });
+      return { roomId, updated: placed.reduce((sum, count) => sum + count, 0) };
+    }),
+    /** Lays the notes out in one column for each group, under a new note that names the groups. */
+    GROUP_ROOM_ENTRIES: changing("notes grouped", (roomId, args, authorId) => {
+      const notes = latest.all(roomId, LISTED);
+      const groups = capList(args.groups, LISTED, (group) => {
+        const { title, entryIds } = asRecord(group);
+        return {
+          title: cutText(title, 200),
+          notes: capList(entryIds, LISTED, (entryId) => notes.find(({ id }) => id === entryId)),
+        };
+      });
+      const names = groups.map((group) => `${group.title} (${group.notes.length})`);
+      const content = ["Grouped notes", ...names].join("\n").slice(0, CONTENT_MAX);
+      const places = groupPlaces(
+        content,
+        groups.map((group) => group.notes),
+      );
+      for (const { id, x, y } of places.notes) place.run(x, y, id, roomId);
+      return { entry: write(roomId, { authorId, kind: "message", content }, places.title) };
+    }),
+  };
+
+  const subscriptions: Subscriptions = {
+    SUBSCRIBE_ROOM_ENTRIES(args, caller, listener) {
+      const roomId = roomIn(args, caller, "read");
+      followers.follow(roomId, caller, listener);
+      listener.send(stateOf(roomId));
+    },
+  };
+
+  return {
+    commands,
+    subscriptions,
+    admit,
+    onActivity: (listener: (typeof listeners)[number]): void => void listeners.push(listener),
+
+    // From here on the caller has checked the right.
+    listOfSpace: (spaceId: string): RoomRow[] => selectRooms.all(spaceId),
+    add(spaceId: string, name: string, mode = "open"): RoomRow {
+      if (selectRooms.all(spaceId).length >= MAX_ROOMS)
+        throw refuseCommand("TOO_MANY_ROOMS", `A space can have at most ${MAX_ROOMS} rooms.`);
+      const id = randomUUID();
+      insertRoom.run(id, spaceId, name, mode, isoDate(now()));
+      return selectRoom.get(id) as RoomRow;
+    },
+    setMode: (roomId: string, mode: string): void =>
+      void commit(roomId, `mode changed to ${mode}`, () => updateMode.run(mode, roomId)),
+    setSummary: (roomId: string, summary: string): void =>
+      void updateSummary.run(summary, isoDate(now()), roomId),
+    /** The oldest first; with `limit`, only the newest so many. */
+    listEntries: (roomId: string, limit = -1): Entry[] => latest.all(roomId, limit).map(entryOf).reverse(),
+    post: (roomId: string, authorId: string, activity: string, notes: readonly Note[]): Entry[] =>
+      commit(roomId, activity, () =>
+        notes.map(({ kind, content }) =>
+          write(roomId, { authorId, kind, content: content.slice(0, CONTENT_MAX) }),
+        ),
+      ),
+    moveEntries(roomId: string, positions: readonly (Place & { entryId: string })[]): void {
+      commit(roomId, "notes moved", () =>
+        positions.map(({ entryId, x, y }) => place.run(x, y, entryId, roomId)),
+      );
+    },
+    writtenBy: (accountId: string) => ofAuthor.all(accountId).map(entryOf),
+  };
+}

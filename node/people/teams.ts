@@ -1,0 +1,93 @@
+/** Teams. Each is also a space of the same name and id: who joins the team finds its room and its whiteboards. */
+import { oneOf } from "#common/normalise.ts";
+import { TEAM_ROLES, TEAM_TYPES } from "#common/vocabulary.ts";
+import { type Args, refuseCommand, requiredText, takeWithinBytes } from "../commands.ts";
+import type { SpaceInvitations } from "./invitations.ts";
+import { type Members, RIGHT_OF_ROLE, type Right, type Role, type Space } from "./members.ts";
+import type { Spaces } from "./spaces.ts";
+import type { Caller, Commands } from "./types.ts";
+
+export const MAX_TEAMS = 50;
+const NAME_MAX = 160;
+
+const TEAM_ROLE_WITH = { manage: "admin", write: "member", read: "viewer" } as const;
+const inTeam = <T extends { role: Role }>(holder: T) => ({
+  ...holder,
+  role: TEAM_ROLE_WITH[RIGHT_OF_ROLE[holder.role]],
+});
+
+function typesOf(value: unknown): Pick<Space, "teamType" | "type"> {
+  const teamType = oneOf(value, TEAM_TYPES, "team");
+  return { teamType, type: teamType === "org" ? "organization" : "team" };
+}
+
+export function createTeams(options: { members: Members; spaces: Spaces; invitations: SpaceInvitations }) {
+  const { members, spaces, invitations } = options;
+
+  const list = (accountId: string) => members.spacesOf(accountId).filter(({ teamType }) => teamType);
+
+  function admit(accountId: string, teamId: string, right: Right): Space {
+    const space = members.admit(accountId, teamId, right, "team");
+    if (!space.teamType) throw refuseCommand("NOT_FOUND", "That team no longer exists.");
+    return space;
+  }
+
+  function add(accountId: string, name: string, teamType?: unknown): Space {
+    if (list(accountId).length >= MAX_TEAMS)
+      throw refuseCommand("TOO_MANY_TEAMS", `There can be at most ${MAX_TEAMS} teams.`);
+    return spaces.add(accountId, { name, visibility: "invite", ...typesOf(teamType) });
+  }
+
+  const teamIn = (args: Args, { accountId }: Caller, right: Right) =>
+    admit(accountId, requiredText(args, "id", 128), right);
+
+  function shown({ id, name, teamType, role, ownerId, createdAt }: Space) {
+    const pending = RIGHT_OF_ROLE[role] === "manage" ? invitations.pendingIn(id) : [];
+    return inTeam({
+      id,
+      name: name.slice(0, NAME_MAX),
+      teamType,
+      role,
+      ownerId,
+      members: members.of(id).map(inTeam),
+      invites: pending.map(({ spaceId: _, inviterId: __, ...invite }) =>
+        inTeam({ ...invite, status: "pending" }),
+      ),
+      createdAt,
+    });
+  }
+
+  const commands: Commands = {
+    LIST_TEAMS: (_, caller) => ({
+      teams: takeWithinBytes(list(caller.accountId).slice(0, MAX_TEAMS).map(shown)),
+    }),
+    GET_TEAM: (args, caller) => ({ team: shown(teamIn(args, caller, "read")) }),
+    CREATE_TEAM(args, caller) {
+      const space = add(caller.accountId, requiredText(args, "name", NAME_MAX), args.teamType);
+      const { createdAt: _, ...team } = shown(space);
+      return { team };
+    },
+    UPDATE_TEAM(args, caller) {
+      const team = teamIn(args, caller, "manage");
+      spaces.change(team, {
+        ...(args.name !== undefined && { name: requiredText(args, "name", NAME_MAX) }),
+        ...(args.teamType !== undefined && typesOf(args.teamType)),
+      });
+      return { id: team.id, updated: true };
+    },
+    INVITE_TEAM_MEMBER(args, caller) {
+      const { id } = teamIn(args, caller, "manage");
+      const [email, role] = [requiredText(args, "email", 320), oneOf(args.role, TEAM_ROLES, "member")];
+      return { ok: true, invite_id: invitations.invite(caller.accountId, id, email, role).id };
+    },
+    REVOKE_TEAM_INVITE: (args, caller) => ({
+      ok: invitations.revoke(teamIn(args, caller, "manage").id, requiredText(args, "inviteId", 160)),
+    }),
+    REMOVE_TEAM_MEMBER(args, caller) {
+      const memberId = requiredText(args, "memberId", 160);
+      return { ok: members.remove(caller.accountId, teamIn(args, caller, "read").id, memberId) };
+    },
+  };
+
+  return { commands, list, admit, add };
+}

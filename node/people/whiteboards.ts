@@ -1,0 +1,150 @@
+/**
+ * The desktop's whiteboards, which are shared documents. Who opens one gets its whole content first and then what
+ * others change; nothing else is ever asked for. A board belongs to a space, or else to the one who made it.
+ */
+import { oneOf } from "#common/normalise.ts";
+import { WHITEBOARD_STATUSES } from "#common/vocabulary.ts";
+import { type Args, refuseCommand, requiredText } from "../commands.ts";
+import type { Database } from "../database.ts";
+import type { Board, Boards } from "./boards.ts";
+import { createFollowers } from "./followers.ts";
+import { type Members, personOf, type Right } from "./members.ts";
+import { compact, isUpdate } from "./sharedDocument.ts";
+import { type Caller, type Commands, LISTED, type Subscriptions } from "./types.ts";
+
+const UPDATE_MAX = 1_400_000;
+const POINTER_MAX = 10_000;
+/** Every key press leaves an update. They are brought together before they weigh more than this. */
+const LOOSE_MAX_BYTES = 8 * 1024 * 1024;
+
+const shown = ({ spaceId: _, role: __, pauseAi, ...board }: Board) => ({ ...board, pauseAi: pauseAi === 1 });
+const inBase64 = (update: Uint8Array) => Buffer.from(update).toString("base64");
+
+function pointer(args: Args, name: "x" | "y"): number {
+  const value = args[name];
+  if (typeof value !== "number" || !(Math.abs(value) <= POINTER_MAX))
+    throw refuseCommand("INVALID_ARGUMENT", "That is no place on a whiteboard.");
+  return value;
+}
+
+export function createWhiteboards(options: { db: Database; members: Members; boards: Boards }) {
+  const { db, members } = options;
+  const { find, admit, list, add, change } = options.boards.ofFormat("document");
+  const alone = db.prepare(
+    "SELECT id, email, coalesce(name, '') AS displayName, 'admin' AS role FROM accounts WHERE id = ?",
+  );
+  const read = db
+    .prepare<[string], Buffer>("SELECT data FROM whiteboard_updates WHERE board_id = ? ORDER BY key")
+    .pluck();
+  const insert = db.prepare("INSERT INTO whiteboard_updates (board_id, data) VALUES (?, ?)");
+  const clear = db.prepare("DELETE FROM whiteboard_updates WHERE board_id = ?");
+  const participants = createFollowers((accountId, id) => find(accountId, id) !== undefined);
+  const loose = new Map<string, number>();
+
+  const requireBoard = (args: Args, name: "id" | "boardId", { accountId }: Caller, right: Right) =>
+    admit(accountId, requiredText(args, name, 64), right);
+
+  /** The document's content in as few updates as possible, stored in their place. */
+  function compactAndLoad(boardId: string): Uint8Array[] {
+    const updates = read.all(boardId);
+    if (updates.length < 2) return updates;
+    const pieces = compact(updates);
+    db.transaction(() => {
+      clear.run(boardId);
+      for (const piece of pieces) insert.run(boardId, piece);
+    })();
+    loose.delete(boardId);
+    return pieces;
+  }
+
+  function keep(boardId: string, change: Buffer): void {
+    insert.run(boardId, change);
+    const bytes = (loose.get(boardId) ?? 0) + change.length;
+    loose.set(boardId, bytes);
+    if (bytes > LOOSE_MAX_BYTES) compactAndLoad(boardId);
+  }
+
+  const commands: Commands = {
+    LIST_WHITEBOARDS: (_, { accountId }) => ({
+      whiteboards: list(accountId).slice(0, LISTED).map(shown),
+    }),
+    GET_WHITEBOARD(args, caller) {
+      const board = requireBoard(args, "id", caller, "read");
+      const people = board.spaceId ? members.of(board.spaceId).map(personOf) : alone.all(caller.accountId);
+      return { whiteboard: { ...shown(board), participants: people } };
+    },
+    CREATE_WHITEBOARD(args, { accountId }) {
+      const title = requiredText(args, "title", 255);
+      const home =
+        args.spaceId === undefined
+          ? { accountId }
+          : { spaceId: members.admit(accountId, requiredText(args, "spaceId", 64), "write").id };
+      const id = add(home, title);
+      return { whiteboard: { id, title, status: "active", pauseAi: false } };
+    },
+    UPDATE_WHITEBOARD(args, caller) {
+      const board = requireBoard(args, "id", caller, "write");
+      change(board, {
+        ...(args.title !== undefined && { title: requiredText(args, "title", 255) }),
+        ...(args.pauseAi !== undefined && { pauseAi: Number(args.pauseAi === true) }),
+        status: oneOf(args.status, WHITEBOARD_STATUSES, board.status),
+      });
+      return { id: board.id, updated: true };
+    },
+    ARCHIVE_WHITEBOARD(args, caller) {
+      const board = requireBoard(args, "id", caller, "write");
+      change(board, { status: "archived" });
+      return { id: board.id, archived: true };
+    },
+
+    SEND_WHITEBOARD_UPDATE(args, caller) {
+      const { id: boardId } = requireBoard(args, "boardId", caller, "write");
+      const bytes = Buffer.from(requiredText(args, "updateBase64", UPDATE_MAX), "base64");
+      // Kept, a damaged one would keep everybody from opening the board.
+      if (!isUpdate(bytes))
+        throw refuseCommand("INVALID_UPDATE", "This change of the whiteboard is damaged and was not kept.");
+      keep(boardId, bytes);
+      participants.tellOthers(
+        boardId,
+        { event: "WHITEBOARD_UPDATE", boardId, updateBase64: inBase64(bytes) },
+        caller,
+      );
+      return { boardId, sent: true };
+    },
+    SEND_WHITEBOARD_PRESENCE(args, caller) {
+      const { id: boardId } = requireBoard(args, "boardId", caller, "read");
+      const at = { x: pointer(args, "x"), y: pointer(args, "y"), left: false };
+      participants.tellOthers(
+        boardId,
+        { event: "WHITEBOARD_PRESENCE", boardId, userId: caller.accountId, ...at },
+        caller,
+      );
+      return { boardId, sent: true };
+    },
+  };
+
+  const subscriptions: Subscriptions = {
+    SUBSCRIBE_WHITEBOARD(args, caller, listener) {
+      const { id: boardId } = requireBoard(args, "boardId", caller, "read");
+      const content = compactAndLoad(boardId);
+      const gone = {
+        event: "WHITEBOARD_PRESENCE",
+        boardId,
+        userId: caller.accountId,
+        x: 0,
+        y: 0,
+        left: true,
+      };
+      participants.follow(boardId, caller, listener, () => participants.tell(boardId, gone));
+      for (const piece of content)
+        listener.send({ event: "WHITEBOARD_UPDATE", boardId, updateBase64: inBase64(piece) });
+    },
+  };
+
+  return {
+    commands,
+    subscriptions,
+    exportOf: (accountId: string) =>
+      list(accountId).map((board) => ({ ...shown(board), updates: compactAndLoad(board.id).map(inBase64) })),
+  };
+}

@@ -1,0 +1,30 @@
+/** The privacy settings as the core process and the daemon both obey them. */
+import { asRecord, oneOf } from "#common/normalise.ts";
+import { REDACTION_MODES, type RedactionMode } from "#common/vocabulary.ts";
+import { CodedError } from "./errors.ts";
+
+export interface PrivacySettings {
+  /** "Local only": nothing leaves this computer. */
+  readonly localPrivateMode: boolean;
+  /** With "private", chats are saved in the encrypted vault alone. */
+  readonly cloudMode: "smart" | "private";
+  readonly redactionMode: RedactionMode;
+}
+
+/** What is missing or unknown reads as its default. */
+export function parsePrivacySettings(value: unknown): PrivacySettings {
+  const { localPrivateMode, cloudMode, redactionMode } = asRecord(value);
+  return {
+    localPrivateMode: localPrivateMode === true,
+    cloudMode: oneOf(cloudMode, ["private"], "smart"),
+    redactionMode: oneOf(redactionMode, REDACTION_MODES, "balanced"),
+  };
+}
+
+export const LOCAL_ONLY = "LOCAL_ONLY";
+
+export const localOnlyError = () =>
+  new CodedError(
+    LOCAL_ONLY,
+    "This computer is set to local only, so nothing leaves it. Switch it to connected under Privacy.",
+  );

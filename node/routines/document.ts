@@ -1,0 +1,149 @@
+/**
+ * Routines as people write them: a YAML document that says who it is (`meta`), when it runs (`schedule`), what it
+ * reads first (`inputs`), what the model is to do (`prompt`) and what that may cost (`constraints`).
+ */
+import { Cron } from "croner";
+import { parseDocument, stringify } from "yaml";
+import { asRecord, capList, clampNumber, cutText, isRecord, oneOf, trimText } from "#common/normalise.ts";
+import { capitalize } from "#common/text.ts";
+import { isoDate, refuseCommand } from "../commands.ts";
+
+export interface RoutineInput {
+  readonly type: "memory" | "web" | "rss" | "search";
+  readonly url?: string;
+  readonly query?: string;
+  readonly maxItems: number;
+}
+
+export interface RoutineDocument {
+  /** The name that the document has wherever it is installed, such as "@me/morning-brief". */
+  readonly dwpId: string;
+  readonly name: string;
+  readonly description: string;
+  readonly prompt: string;
+  /** A cron expression of five fields; empty for a routine that runs only by hand. */
+  readonly schedule: string;
+  readonly timezone: string;
+  readonly budgetCentsPerRun: number;
+  readonly inputs: readonly RoutineInput[];
+  /** Where it wants its results delivered. */
+  readonly deliveries: readonly string[];
+  /** When delivery is held back, as written: "22:00-07:00". */
+  readonly quietHours?: string;
+  /** Of the mail that delivers a result. */
+  readonly subject?: string;
+}
+
+const DEFAULT_BUDGET_CENTS = 25;
+const unreadable = (reason: string) =>
+  refuseCommand("ROUTINE_INVALID", `This routine cannot be read: ${reason}`);
+
+/** The next time that a schedule names; undefined when it names none any more. */
+export function nextRun(schedule: string, timezone: string, after: number): string | undefined {
+  if (schedule === "") return undefined;
+  const next = new Cron(schedule, { mode: "5-part", timezone, paused: true }).nextRun(new Date(after));
+  return next ? isoDate(next.getTime()) : undefined;
+}
+
+const titleOf = (dwpId: string) => {
+  const words = (dwpId.split("/").at(-1) ?? "").replace(/[-_]+/g, " ").trim();
+  return capitalize(words);
+};
+
+function readYaml(yaml: string): unknown {
+  const document = parseDocument(yaml);
+  const [problem] = document.errors;
+  if (problem) throw unreadable(problem.message.split("\n")[0] ?? "");
+  try {
+    return document.toJS({ maxAliasCount: 100 });
+  } catch {
+    throw unreadable('an alias is unknown or used too often. Put a value that begins with "*" in quotes.');
+  }
+}
+
+function readDeliveries(delivery: unknown): string[] {
+  const entries = delivery ?? [];
+  const types = Array.isArray(entries) ? entries.map((entry) => trimText(asRecord(entry).type, 40)) : [""];
+  if (types.includes("")) throw unreadable('"delivery" must be a list, and each entry needs a "type".');
+  return [...new Set(types)].slice(0, 10);
+}
+
+export function parseRoutine(yaml: string, defaultTimezone = "UTC"): RoutineDocument {
+  const content = readYaml(yaml);
+  if (!isRecord(content)) throw unreadable("it is no YAML mapping.");
+  const meta = asRecord(content.meta);
+  const dwpId = trimText(meta.id, 160);
+  if (meta.kind !== "routine") throw unreadable('"kind" under "meta" must be "routine".');
+  if (!/^@[\w-]+\/[\w-]+$/.test(dwpId))
+    throw unreadable('"id" under "meta" must look like "@me/my-routine".');
+  const prompt = cutText(content.prompt, 50_000);
+  if (prompt.trim() === "") throw unreadable('say under "prompt" what the model is to do.');
+
+  const plan = asRecord(content.schedule);
+  const schedule = trimText(plan.cron, 120);
+  const timezone = trimText(plan.timezone, 80) || defaultTimezone;
+  try {
+    nextRun(schedule, timezone, 0);
+  } catch {
+    throw unreadable(`the schedule "${schedule}" in "${timezone}" is not valid.`);
+  }
+  const quietHours = trimText(plan.quiet_hours, 40);
+  const [subject] = capList(
+    content.delivery,
+    10,
+    (value) => trimText(asRecord(value).subject, 200) || undefined,
+  );
+  const budget = asRecord(content.constraints).max_total_cost_cents;
+  return {
+    dwpId,
+    name: trimText(meta.name, 160) || titleOf(dwpId),
+    description: trimText(meta.description, 1_000),
+    prompt,
+    schedule,
+    timezone,
+    budgetCentsPerRun:
+      budget === undefined ? DEFAULT_BUDGET_CENTS : Math.trunc(clampNumber(budget, 0, 1_000_000)),
+    inputs: capList(content.inputs, 10, (value) => {
+      const input = asRecord(value);
+      const type = oneOf(input.type, ["memory", "web", "rss", "search"], undefined);
+      const [url, query] = [trimText(input.url, 2_048), trimText(input.query, 500)];
+      if (!type || !(type === "memory" || type === "search" ? query : url))
+        throw unreadable('each of its "inputs" needs a type, and a "url" or a "query".');
+      return {
+        type,
+        ...(url && { url }),
+        ...(query && { query }),
+        maxItems: Math.trunc(clampNumber(input.max_items ?? 5, 1, 20)),
+      };
+    }),
+    deliveries: readDeliveries(content.delivery),
+    ...(quietHours && { quietHours }),
+    ...(subject && { subject }),
+  };
+}
+
+/** For a routine whose original text was not kept. */
+export function writeRoutine(routine: RoutineDocument): string {
+  const { dwpId, name, description, subject } = routine;
+  return stringify({
+    meta: { tesk: "0.3.0", kind: "routine", id: dwpId, version: "0.1.0", name, description },
+    schedule: { cron: routine.schedule, timezone: routine.timezone, quiet_hours: routine.quietHours },
+    inputs: routine.inputs.map(({ maxItems, ...input }) => ({ ...input, max_items: maxItems })),
+    prompt: routine.prompt,
+    constraints: { max_total_cost_cents: routine.budgetCentsPerRun },
+    delivery: routine.deliveries.map((type) => ({ type, subject })),
+  });
+}
+
+/** A document to start from. */
+export function newRoutine(dwpId: string): string {
+  const yaml = stringify({
+    meta: { tesk: "0.3.0", kind: "routine", id: dwpId, version: "0.1.0", name: titleOf(dwpId) },
+    schedule: { cron: "0 9 * * 1-5", timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || "UTC" },
+    inputs: [{ type: "memory", query: "open tasks and decisions", max_items: 5 }],
+    prompt: "List what I should look at today. Keep it to five short points.\n",
+    constraints: { max_total_cost_cents: DEFAULT_BUDGET_CENTS },
+  });
+  parseRoutine(yaml);
+  return yaml;
+}

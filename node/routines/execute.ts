@@ -1,0 +1,66 @@
+/** One run of a routine: reads its inputs and asks the model. The host hands in the model and the actions. */
+
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import type { Action } from "../agents/actions.ts";
+import { readPublicPage } from "../agents/publicPage.ts";
+import { isCodedError, messageOf } from "../errors.ts";
+import { fitAnswer } from "../vendors/stopReasons.ts";
+import type { RoutineDocument, RoutineInput } from "./document.ts";
+
+const OUTPUT_MAX = 40_000;
+const INPUT_MAX = 20_000;
+
+export interface RoutineHost<Answer extends { readonly content: string }> {
+  askModel(question: {
+    prompt: string;
+    context: string;
+    budgetUsd: number;
+    signal: AbortSignal;
+  }): Promise<Answer>;
+  findAction(name: string): Action | undefined;
+  /** May refuse a page before it is asked for. */
+  admitPage?(url: URL): void;
+  log(message: string): void;
+}
+
+export type RoutineOutcome<Answer> =
+  | { readonly status: "success"; readonly output: string; readonly answer: Answer }
+  | { readonly status: "error"; readonly errorMessage: string };
+
+/** Throws only when the signal has ended the run. */
+export async function executeRoutine<Answer extends { readonly content: string }>(
+  routine: RoutineDocument,
+  host: RoutineHost<Answer>,
+  signal: AbortSignal,
+): Promise<RoutineOutcome<Answer>> {
+  async function readInput({ type, url = "", query = "", maxItems }: RoutineInput) {
+    if (type === "web" || type === "rss") {
+      const text = await readPublicPage(url, {
+        signal,
+        onRequest: (page) => host.admitPage?.(page),
+        ...(type === "rss" && { maxFeedEntries: maxItems }),
+      });
+      return `From ${url}:\n${text}`;
+    }
+    const action = host.findAction(type === "memory" ? "read_context_memory" : "search_web");
+    return `About “${query}”:\n${JSON.stringify(await action?.run({ query, maxItems }, signal))}`;
+  }
+
+  try {
+    const inputs: string[] = [];
+    // One after the other, so that each search knows what is left of the budget.
+    for (const input of routine.inputs) inputs.push(cutBeforeSecret(await readInput(input), INPUT_MAX));
+    const answer = await host.askModel({
+      prompt: routine.prompt,
+      context: inputs.join("\n\n"),
+      budgetUsd: routine.budgetCentsPerRun / 100,
+      signal,
+    });
+    return { status: "success", output: fitAnswer(answer.content, OUTPUT_MAX), answer };
+  } catch (failure) {
+    if (signal.aborted) throw failure;
+    if (isCodedError(failure)) return { status: "error", errorMessage: failure.message };
+    host.log(`The routine ${routine.dwpId} failed: ${messageOf(failure)}`);
+    return { status: "error", errorMessage: "The routine could not be completed." };
+  }
+}

@@ -1,0 +1,137 @@
+/** Runs the routines that lie on this computer alone, when their time has come or when the user asks. */
+
+import { isoDate, refuseCommand } from "../commands.ts";
+import { isCodedError, messageOf } from "../errors.ts";
+import { nextRun, type RoutineDocument } from "./document.ts";
+import { executeRoutine, type RoutineHost } from "./execute.ts";
+import type { Routine, RoutineRun, RoutineStore } from "./store.ts";
+
+export interface Answer {
+  readonly content: string;
+  readonly calls: readonly { vendor: string; modelId: string; costUsd: number }[];
+}
+
+/** Longer timers overflow, and the computer's clock may be set meanwhile. */
+export const LONGEST_SLEEP_MS = 15 * 60_000;
+
+/** Not rounded: most runs cost less than a cent, and a paid one must not read as free. */
+const centsOf = ({ calls }: Answer) => 100 * calls.reduce((total, { costUsd }) => total + costUsd, 0);
+
+const chainOf = ({ calls }: Answer) =>
+  calls.map(({ vendor, modelId }, at) => ({
+    stepId: `step-${at + 1}`,
+    role: "executor",
+    vendor,
+    model: modelId,
+    actionName: "answer",
+    status: "completed",
+    summary: `${modelId} answered.`,
+  }));
+
+export const alreadyRunning = () => refuseCommand("ROUTINE_RUNNING", "This routine is running already.");
+
+/** One run with this computer's models. Throws only when the signal has ended it. */
+export async function runOnComputer(
+  routine: RoutineDocument,
+  { host, startedAt, signal }: { host: RoutineHost<Answer>; startedAt: string; signal: AbortSignal },
+): Promise<RoutineRun> {
+  const outcome = await executeRoutine(routine, host, signal);
+  if (outcome.status === "error") return { ...outcome, startedAt, costCents: 0, output: "", toolChain: [] };
+  const { status, output, answer } = outcome;
+  return {
+    startedAt,
+    status,
+    costCents: centsOf(answer),
+    output,
+    errorMessage: "",
+    toolChain: chainOf(answer),
+  };
+}
+
+export function createRoutineRunner(options: {
+  store: RoutineStore;
+  host: RoutineHost<Answer>;
+  now: () => number;
+}) {
+  const { store, host, now } = options;
+  const running = new Set<string>();
+  const closing = new AbortController();
+  let timer: NodeJS.Timeout | undefined;
+
+  /** The routine is looked up anew: the user may have edited or deleted the routine while it ran. */
+  function record(id: string, run: RoutineRun): void {
+    const routine = store.find(id);
+    if (!routine) return;
+    store.addRun(id, run);
+    store.put({ ...routine, lastRunAt: run.startedAt, lastStatus: run.status });
+  }
+
+  async function run(id: string, signal: AbortSignal): Promise<RoutineRun> {
+    if (running.has(id)) throw alreadyRunning();
+    running.add(id);
+    try {
+      return await runOnComputer(store.get(id), {
+        host,
+        startedAt: isoDate(now()),
+        signal: AbortSignal.any([signal, closing.signal]),
+      });
+    } finally {
+      running.delete(id);
+    }
+  }
+
+  async function runScheduled({ id, deliveries }: Routine): Promise<void> {
+    const done = await run(id, closing.signal);
+    const undelivered =
+      done.status === "success" && deliveries.length > 0
+        ? `This computer cannot deliver by ${deliveries.join(", ")}. The result is kept here.`
+        : done.errorMessage;
+    record(id, { ...done, errorMessage: undelivered });
+  }
+
+  /** Starts what is due, a run that the computer slept through included, and sleeps until the next. */
+  function wake(): void {
+    clearTimeout(timer);
+    if (closing.signal.aborted) return;
+    let soonest = now() + LONGEST_SLEEP_MS;
+    for (const routine of store.list()) {
+      if (!routine.enabled || !routine.nextRunAt) continue;
+      if (Date.parse(routine.nextRunAt) <= now()) {
+        schedule(routine);
+        runScheduled(routine).catch((failure) => {
+          if (!closing.signal.aborted && !isCodedError(failure))
+            host.log(`A routine failed: ${messageOf(failure)}`);
+        });
+      }
+      const next = Date.parse(store.find(routine.id)?.nextRunAt ?? "");
+      if (next < soonest) soonest = next;
+    }
+    timer = setTimeout(wake, Math.max(soonest - now(), 1_000)).unref();
+  }
+
+  function schedule(routine: Routine): Routine {
+    const { nextRunAt: _, ...rest } = routine;
+    const next = rest.enabled ? nextRun(rest.schedule, rest.timezone, now()) : undefined;
+    const scheduled = { ...rest, ...(next && { nextRunAt: next }) };
+    store.put(scheduled);
+    return scheduled;
+  }
+
+  wake();
+  return {
+    async runNow(id: string, signal: AbortSignal): Promise<RoutineRun> {
+      const done = await run(id, signal);
+      record(id, done);
+      return done;
+    },
+    setEnabled(id: string, enabled: boolean): Routine {
+      const changed = schedule({ ...store.get(id), enabled, updatedAt: isoDate(now()) });
+      wake();
+      return changed;
+    },
+    close(): void {
+      closing.abort();
+      clearTimeout(timer);
+    },
+  };
+}

@@ -1,0 +1,88 @@
+/** The routines that lie on this computer alone, and what became of their runs. The command-line tool adds to the same store. */
+import { randomUUID } from "node:crypto";
+import { isoDate } from "../commands.ts";
+import type { Database } from "../database.ts";
+import { createDocumentTable } from "../documentTable.ts";
+import { nextRun, parseRoutine, type RoutineDocument } from "./document.ts";
+
+export interface Routine extends RoutineDocument {
+  readonly id: string;
+  readonly enabled: boolean;
+  readonly nextRunAt?: string;
+  readonly lastRunAt?: string;
+  readonly lastStatus?: "success" | "error";
+  readonly updatedAt: string;
+  /** As it was written. */
+  readonly yaml: string;
+}
+
+export interface RoutineRun {
+  readonly startedAt: string;
+  readonly status: "success" | "error";
+  readonly costCents: number;
+  readonly output: string;
+  readonly errorMessage: string;
+  readonly toolChain: readonly object[];
+}
+
+export const KEPT_RUNS = 100;
+
+export type RoutineStore = ReturnType<typeof createRoutineStore>;
+
+export function createRoutineStore({ db, now }: { db: Database; now: () => number }) {
+  const routines = createDocumentTable<Routine>(db, "routines", "That routine no longer exists.");
+  db.exec(`CREATE TABLE IF NOT EXISTS routine_runs (
+    key INTEGER PRIMARY KEY, routine_id TEXT NOT NULL, run TEXT NOT NULL
+  ) STRICT; CREATE INDEX IF NOT EXISTS routine_runs_by_routine ON routine_runs (routine_id, key)`);
+  const runsOf = db
+    .prepare<[string, number], string>(
+      "SELECT run FROM routine_runs WHERE routine_id = ? ORDER BY key DESC LIMIT ?",
+    )
+    .pluck();
+
+  const findVersionOf = ({ dwpId }: RoutineDocument) =>
+    routines.list().find((known) => known.dwpId === dwpId);
+
+  return {
+    findVersionOf,
+    list: routines.list,
+    get: routines.get,
+    find: routines.find,
+    put: (routine: Routine) => routines.put(routine.id, routine),
+
+    /** A document that is known already takes the place of its earlier version. A new one waits to be enabled. */
+    add(yaml: string): Routine {
+      const document = parseRoutine(yaml);
+      const known = findVersionOf(document);
+      const enabled = known?.enabled ?? false;
+      const next = enabled ? nextRun(document.schedule, document.timezone, now()) : undefined;
+      const routine: Routine = {
+        ...document,
+        id: known?.id ?? randomUUID(),
+        enabled,
+        ...(next && { nextRunAt: next }),
+        ...(known?.lastRunAt && { lastRunAt: known.lastRunAt }),
+        ...(known?.lastStatus && { lastStatus: known.lastStatus }),
+        updatedAt: isoDate(now()),
+        yaml,
+      };
+      routines.put(routine.id, routine);
+      return routine;
+    },
+
+    remove: db.transaction((id) => {
+      db.prepare("DELETE FROM routine_runs WHERE routine_id = ?").run(id);
+      return routines.remove(id);
+    }) as (id: string) => boolean,
+
+    runs: (id: string, limit: number) => runsOf.all(id, limit).map((run) => JSON.parse(run) as RoutineRun),
+
+    addRun: db.transaction((id, run) => {
+      db.prepare("INSERT INTO routine_runs (routine_id, run) VALUES (?, ?)").run(id, JSON.stringify(run));
+      db.prepare(
+        `DELETE FROM routine_runs WHERE routine_id = ? AND key NOT IN
+           (SELECT key FROM routine_runs WHERE routine_id = ? ORDER BY key DESC LIMIT ${KEPT_RUNS})`,
+      ).run(id, id);
+    }) as (id: string, run: RoutineRun) => void,
+  };
+}

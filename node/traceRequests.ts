@@ -1,0 +1,102 @@
+/** A `fetch` that asks before a request leaves this computer and hands it to the trace ledger, for core and daemon. */
+import { asRecord, parseJson } from "#common/normalise.ts";
+import { isLoopbackHost } from "./privateAddress.ts";
+
+export type Plane = "private" | "cloud";
+
+export interface TraceLedgerEntry {
+  readonly id: string;
+  readonly timestamp: string;
+  readonly destination: string;
+  readonly plane: Plane;
+  readonly summary: string;
+  readonly preview?: string;
+  readonly status?: number | "failed";
+}
+
+export interface TraceLedger {
+  record(request: Pick<TraceLedgerEntry, "destination" | "plane" | "summary" | "preview">): TraceLedgerEntry;
+  complete(id: string, status: number | "failed"): void;
+  /** Newest first. */
+  list(options?: { limit?: number }): TraceLedgerEntry[];
+}
+
+const PREVIEW_MAX = 240;
+
+export interface TraceOptions {
+  readonly classify?: (url: URL) => Plane;
+}
+
+/** Undefined for what never leaves this computer. */
+export function destinationOf(address: string): URL | undefined {
+  const url = URL.canParse(address) ? new URL(address) : undefined;
+  return url && !isLoopbackHost(url.hostname) ? url : undefined;
+}
+
+function textsIn(value: unknown): string[] {
+  if (typeof value === "string") return [value];
+  if (Array.isArray(value)) return value.flatMap(textsIn);
+  const { text, content, parts } = asRecord(value);
+  if (typeof text === "string") return [text];
+  return content !== undefined || parts !== undefined ? textsIn(content ?? parts) : [];
+}
+
+/** The beginning of the last thing that the body of a request asks a model. */
+export function previewPrompt(body: string): string | undefined {
+  const { messages, contents, prompt } = asRecord(parseJson(body));
+  const last = textsIn(messages ?? contents ?? prompt)
+    .at(-1)
+    ?.replace(/\s+/g, " ")
+    .trim();
+  if (!last) return undefined;
+  return last.length > PREVIEW_MAX ? `${last.slice(0, PREVIEW_MAX)}…` : last;
+}
+
+/** The preview, and how much goes along with it: instructions, context and earlier messages. */
+function describeBody(body: string): string | undefined {
+  const preview = previewPrompt(body);
+  const { system, systemInstruction, messages, contents } = asRecord(parseJson(body));
+  const before = [...textsIn(system ?? systemInstruction), ...textsIn(messages ?? contents).slice(0, -1)];
+  const more = before.join("").length;
+  return preview && more > 0
+    ? `${preview} [and ${more.toLocaleString("en-US")} characters of context and earlier messages]`
+    : preview;
+}
+
+export const recordOf = (url: URL, method: string, { classify = () => "cloud" }: TraceOptions) => ({
+  destination: url.host,
+  plane: classify(url),
+  summary: `${method.toUpperCase()} ${url.pathname}`,
+});
+
+export function createTracedFetch({
+  fetchImpl,
+  ledger,
+  admit,
+  ...options
+}: TraceOptions & {
+  fetchImpl: typeof fetch;
+  ledger: Pick<TraceLedger, "record" | "complete">;
+  /** Throws to keep a request from leaving. */
+  admit?: () => void | Promise<void>;
+}): typeof fetch {
+  return async (input, init) => {
+    const request = typeof input === "object" && "url" in input ? input : undefined;
+    const url = destinationOf(request?.url ?? String(input));
+    if (!url) return fetchImpl(input, init);
+    await admit?.();
+    const preview = typeof init?.body === "string" ? describeBody(init.body) : undefined;
+    const { id } = ledger.record({
+      ...recordOf(url, init?.method ?? request?.method ?? "GET", options),
+      ...(preview && { preview }),
+    });
+    try {
+      const response = await fetchImpl(input, init);
+      ledger.complete(id, response.status);
+      return response;
+    } catch (failure) {
+      ledger.complete(id, "failed");
+      throw failure;
+    }
+  };
+}

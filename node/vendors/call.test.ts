@@ -1,0 +1,258 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { acceptsKey, callVendor, type FailedCall, type VendorConnection } from "./call.ts";
+import { startTestVendors, TEST_KEY } from "./testing/testVendors.ts";
+import { VENDOR_IDS, type VendorId } from "./vendors.ts";
+
+let vendors: Awaited<ReturnType<typeof startTestVendors>>;
+
+beforeAll(async () => {
+  vendors = await startTestVendors(async ({ turns }) => {
+    const asked = turns.at(-1)?.content ?? "";
+    if (asked.startsWith("status"))
+      return { status: Number(asked.slice(7)), body: { message: `no ${TEST_KEY}` } };
+    if (asked === "slow") await new Promise((resolve) => setTimeout(resolve, 300));
+    return asked === "nothing" ? "" : "Twelve grey geese 🪿 fly.";
+  });
+});
+afterAll(() => vendors.stop());
+
+const connectionTo = (vendor: VendorId): VendorConnection => ({
+  vendor,
+  credential: TEST_KEY,
+  ...(vendor === "azure" && { endpoint: "https://x.test/", deployment: "my gpt", apiVersion: "2026-01-01" }),
+});
+const ask = (vendor: VendorId, content: string, options: object = {}) =>
+  callVendor({
+    connection: connectionTo(vendor),
+    messages: [{ role: "user", content }],
+    origins: vendors.origins,
+    ...options,
+  });
+
+test.each(VENDOR_IDS)("%s answers whole and in pieces, with its counts", async (vendor) => {
+  const earlier = [
+    { role: "assistant", content: "An opening that no question led to." },
+    { role: "user", content: "First" },
+    { role: "user", content: "Second" },
+    { role: "assistant", content: "Reply" },
+    { role: "user", content: "How many?" },
+  ] as const;
+  const whole = await ask(vendor, "", { messages: earlier, system: "Be brief." });
+  expect(whole).toMatchObject({
+    vendor,
+    text: "Twelve grey geese 🪿 fly.",
+    inputTokens: 1_000,
+    outputTokens: 100,
+  });
+  expect(vendors.questions.at(-1)).toMatchObject({
+    system: "Be brief.",
+    turns: [
+      { role: "user", content: "First\n\nSecond" },
+      { role: "assistant", content: "Reply" },
+      { role: "user", content: "How many?" },
+    ],
+  });
+
+  const pieces: string[] = [];
+  const streamed = await ask(vendor, "How many?", { onText: (piece: string) => pieces.push(piece) });
+  expect(pieces).toEqual(["Twelve ", "grey ", "geese ", "🪿 ", "fly."]);
+  expect({ ...streamed, latencyMs: 0 }).toEqual({ ...whole, latencyMs: 0 });
+});
+
+test("the price is that of the model that answered", async () => {
+  // 1,000 tokens in at $1 and 100 out at $5 a million.
+  const { costUsd } = await ask("anthropic", "How many?", { modelId: "claude-haiku-4-5" });
+  expect(costUsd).toBeCloseTo(0.0015, 8);
+});
+
+test.each([
+  ["status 401", "PROVIDER_AUTH"],
+  ["status 429", "PROVIDER_RATE_LIMITED"],
+  ["status 503", "PROVIDER_UNAVAILABLE"],
+  ["status 400", "PROVIDER_REFUSED"],
+  ["nothing", "PROVIDER_EMPTY_RESPONSE"],
+])("%s reads as %s and never shows the key", async (asked, code) => {
+  const failure = await ask("openai", asked).catch((thrown) => thrown);
+  expect(failure).toMatchObject({ code });
+  expect(failure.message).not.toContain(TEST_KEY);
+});
+
+test("a model that refuses the settings of an answer is asked without them", async () => {
+  const asked: object[] = [];
+  const picky: typeof fetch = async (_url, init) => {
+    const body = JSON.parse(String(init?.body));
+    asked.push(body);
+    if (body.temperature !== undefined)
+      return Response.json({ error: { message: "Unsupported value: 'temperature'" } }, { status: 400 });
+    return Response.json({ choices: [{ message: { content: "Twelve." } }] });
+  };
+  const answer = await ask("openai", "How many?", {
+    modelId: "gpt-4o",
+    temperature: 0,
+    maxTokens: 300,
+    fetch: picky,
+  });
+  expect(answer.text).toBe("Twelve.");
+  expect(asked[0]).toMatchObject({ temperature: 0, max_completion_tokens: 300 });
+  expect(asked).toHaveLength(2);
+  expect(asked[1]).toMatchObject({ max_completion_tokens: 300 });
+  await expect(ask("openai", "status 429", { temperature: 0 })).rejects.toMatchObject({
+    code: "PROVIDER_RATE_LIMITED",
+  });
+});
+
+test("a silent vendor, an unreachable one and an unsafe address each say so", async () => {
+  await expect(ask("openai", "slow", { timeoutMs: 50 })).rejects.toMatchObject({ code: "PROVIDER_TIMEOUT" });
+  await expect(ask("openai", "hello", { origins: { openai: "http://127.0.0.1:9" } })).rejects.toMatchObject({
+    code: "PROVIDER_UNAVAILABLE",
+  });
+  await expect(ask("openai", "hello", { origins: { openai: "http://example.com" } })).rejects.toMatchObject({
+    code: "PROVIDER_INSECURE_URL",
+  });
+});
+
+test("a key is tried out", async () => {
+  const { origins } = vendors;
+  expect(await acceptsKey(connectionTo("google"), { origins })).toBe(true);
+  expect(await acceptsKey({ ...connectionTo("google"), credential: "wrong" }, { origins })).toBe(false);
+});
+
+const PROTOCOLS = ["openai", "anthropic", "google", "cohere"] as const;
+const STREAMED = { onText: () => {} };
+
+test.each(PROTOCOLS)("%s: a cut answer is marked, and a broken one fails", async (vendor) => {
+  for (const options of [{}, STREAMED]) {
+    for (const ending of ["length", "filtered"] as const) {
+      vendors.answerNext({ text: "Twelve grey", ending });
+      expect(await ask(vendor, "How many?", options)).toMatchObject({ text: "Twelve grey", cut: ending });
+    }
+    for (const ending of ["break", "eof"] as const) {
+      vendors.answerNext({ text: "Twelve grey", ending });
+      await expect(ask(vendor, "How many?", options)).rejects.toMatchObject({ code: "PROVIDER_BROKE_OFF" });
+    }
+  }
+});
+
+test("a stream that falls silent is given up, and what it wrote is accounted for", async () => {
+  const failed: FailedCall[] = [];
+  vendors.answerNext({ text: "Twelve grey geese", ending: "stall" });
+  const options = { ...STREAMED, idleTimeoutMs: 300, onFailedCall: (call: FailedCall) => failed.push(call) };
+  await expect(ask("openai", "How many?", options)).rejects.toMatchObject({ code: "PROVIDER_TIMEOUT" });
+  expect(await vendors.questions.at(-1)?.outcome).toBe("aborted");
+  expect(failed).toMatchObject([{ code: "PROVIDER_TIMEOUT", inputTokens: 3, outputTokens: 5 }]);
+});
+
+test("a stream can still be stopped after a garbage collection", async () => {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  const stop = new AbortController();
+  const onText = () =>
+    void setImmediate(() => {
+      collectGarbage();
+      stop.abort();
+    });
+  vendors.answerNext({ text: "Twelve", ending: "stall" });
+  await expect(ask("openai", "How many?", { onText, signal: stop.signal })).rejects.toThrow();
+  expect(await vendors.questions.at(-1)?.outcome).toBe("aborted");
+});
+
+const choice = (message: object) => ({ choices: [{ message, finish_reason: "stop" }] });
+
+test.each<[VendorId, number, object, string, string]>([
+  [
+    "openai",
+    429,
+    { error: { code: "insufficient_quota", message: "Check your plan." } },
+    "QUOTA",
+    "Check your plan.",
+  ],
+  ["openai", 403, { error: { message: "No access to this model." } }, "REFUSED", "No access to this model."],
+  ["openai", 200, choice({ content: null, refusal: "I can't help." }), "REFUSED", "I can't help."],
+  ["google", 200, { promptFeedback: { blockReason: "PROHIBITED_CONTENT" } }, "REFUSED", "PROHIBITED_CONTENT"],
+  [
+    "openrouter",
+    200,
+    { choices: [{ message: { content: "Half" }, error: { code: 502 } }] },
+    "BROKE_OFF",
+    "error",
+  ],
+  ["cohere", 200, { finish_reason: "ERROR", message: { content: [{ text: "Half" }] } }, "BROKE_OFF", "ERROR"],
+])("%s, status %i: the vendor's reason is passed on", async (vendor, status, body, code, reason) => {
+  vendors.answerNext({ status, body });
+  await expect(ask(vendor, "Why?")).rejects.toMatchObject({
+    code: `PROVIDER_${code}`,
+    message: expect.stringContaining(reason),
+  });
+});
+
+test("content that is a list of chunks is read without its thinking", async () => {
+  const content = [
+    { type: "thinking", thinking: [{ text: "Hm." }] },
+    { type: "text", text: "Twelve." },
+  ];
+  vendors.answerNext({ status: 200, body: choice({ content }) });
+  expect((await ask("mistral", "How many?")).text).toBe("Twelve.");
+});
+
+test("xAI's reasoning, which it counts beside the completion, is paid for", async () => {
+  const usage = {
+    prompt_tokens: 10,
+    completion_tokens: 5,
+    completion_tokens_details: { reasoning_tokens: 1_000 },
+  };
+  vendors.answerNext({ text: "Twelve.", extra: { usage } });
+  const answer = await ask("xai", "How many?", { modelId: "grok-3-mini" });
+  expect(answer.outputTokens).toBe(1_005);
+  expect(answer.costUsd).toBeCloseTo(0.0005055, 9);
+});
+
+test("a searching model's sources stand under its answer, whole and streamed", async () => {
+  const extra = {
+    citations: ["https://a.test/geese", "https://b.test"],
+    search_results: [{ title: "Geese", url: "https://a.test/geese" }],
+  };
+  const expected = "Twelve [1][2].\n\nSources:\n\n1. Geese: https://a.test/geese\n2. https://b.test";
+  let streamed = "";
+  vendors.answerNext({ text: "Twelve [1][2].", extra }, { text: "Twelve [1][2].", extra });
+  expect((await ask("perplexity", "How many?")).text).toBe(expected);
+  await ask("perplexity", "How many?", { onText: (piece: string) => (streamed += piece) });
+  expect(streamed).toBe(expected);
+});
+
+test.each(["openai", "anthropic", "google"] as const)(
+  "%s gets pictures and PDFs in its own form",
+  async (vendor) => {
+    const files = [
+      { mediaType: "image/png", base64: "cGljdHVyZQ==" },
+      { mediaType: "application/pdf", base64: "cGRm" },
+    ];
+    const named = files.map((file) => ({ ...file, name: "geese" }));
+    await ask(vendor, "", { messages: [{ role: "user", content: "What is this?", files: named }] });
+    expect(vendors.questions.at(-1)).toMatchObject({ files, turns: [{ content: "What is this?" }] });
+  },
+);
+
+test.each<[VendorId, string, object, string[]]>([
+  ["openai", "gpt-4o", { temperature: 0.2, top_p: 0.9 }, ["reasoning_effort"]],
+  ["openai", "gpt-5.4", { reasoning_effort: "high" }, ["temperature", "top_p"]],
+  [
+    "anthropic",
+    "claude-sonnet-5-5",
+    { output_config: { effort: "high" }, max_tokens: 32_000 },
+    ["temperature"],
+  ],
+  [
+    "google",
+    "gemini-3.8-flash",
+    { generationConfig: { topP: 0.9, thinkingConfig: { thinkingLevel: "high" } } },
+    [],
+  ],
+  ["cohere", "command-a-03-2025", { p: 0.9 }, ["top_p"]],
+])("%s %s gets the settings that it takes", async (vendor, modelId, sent, leftOut) => {
+  await ask(vendor, "How many?", { modelId, temperature: 0.2, topP: 0.9, reasoning: "high" });
+  const body = vendors.questions.at(-1)?.body;
+  expect(body).toMatchObject(sent);
+  for (const name of leftOut) expect(body).not.toHaveProperty(name);
+});

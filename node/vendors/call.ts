@@ -1,0 +1,193 @@
+/** One question to one vendor. */
+
+import { CodedError, isCodedError } from "../errors.ts";
+import { isLoopbackHost } from "../privateAddress.ts";
+import { withoutRedirects } from "../withoutRedirects.ts";
+import { type AnswerSettings, settingsBody } from "./capabilities.ts";
+import { costOf, estimateTokens, type ModelRef, type TokenUsage, usageOf } from "./catalogue.ts";
+import { vendorOf } from "./chatModels.ts";
+import { createReplyReader, type ReplyReader } from "./replies.ts";
+import { DIALECTS, type Message, toAlternatingTurns } from "./requestFormats.ts";
+import { formatSourceList, type WebSource } from "./sources.ts";
+import { type CutReason, checkEnding } from "./stopReasons.ts";
+import { assertHttps, questionAddress, type VendorConnection, type VendorId } from "./vendors.ts";
+
+export type { VendorConnection };
+
+export interface VendorCall extends AnswerSettings {
+  readonly connection: VendorConnection;
+  /** The vendor's default model when left out. */
+  readonly modelId?: string;
+  readonly system?: string | undefined;
+  readonly messages: readonly Message[];
+  readonly signal?: AbortSignal | undefined;
+  readonly timeoutMs?: number | undefined;
+  /** How long a stream may go without an event. */
+  readonly idleTimeoutMs?: number | undefined;
+  /** Receives the answer piece by piece while it is written. */
+  readonly onText?: ((piece: string) => void) | undefined;
+  /** Runs for each request that failed or was aborted, with what it has cost all the same. */
+  readonly onFailedCall?: ((call: FailedCall) => void) | undefined;
+  /** Other addresses for the vendors, see `originsFromEnvironment`. */
+  readonly origins?: Partial<Record<VendorId, string>> | undefined;
+  readonly fetch?: typeof fetch | undefined;
+}
+
+export interface AnsweredCall extends TokenUsage, ModelRef {
+  readonly latencyMs: number;
+}
+
+export interface FailedCall extends AnsweredCall {
+  /** The error's code, or ABORTED. */
+  readonly code: string;
+}
+
+export interface VendorAnswer extends AnsweredCall {
+  /** With the list of its sources at the end, where it has any. */
+  readonly text: string;
+  readonly cut?: CutReason;
+  readonly sources: readonly WebSource[];
+}
+
+export const CALL_TIMEOUT_MS = 110_000;
+/** These count without being asked, and refuse a question that asks them to. */
+const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
+const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
+const NAMES_THE_LIMIT = /max_?(?:completion_|output_?)?tokens/i;
+
+export const defaultModelOf = ({ vendor, deployment }: VendorConnection): string =>
+  vendor === "azure" ? (deployment ?? "") : (vendorOf(vendor).models[0] ?? "");
+
+function addressOf(connection: VendorConnection, model: string, stream: boolean, origin?: string): string {
+  const address = questionAddress(connection, { model, stream, origin });
+  // A server on this computer needs no encryption.
+  const { protocol, hostname } = new URL(address);
+  if (protocol !== "http:" || !isLoopbackHost(hostname)) assertHttps(address);
+  return address;
+}
+
+/** The call without the settings that made it fail; undefined when it failed for another reason. */
+function withoutRefusedSettings(call: VendorCall, failure: unknown): VendorCall | undefined {
+  if (!isCodedError(failure)) return undefined;
+  const reason = failure.code === "PROVIDER_REFUSED" ? failure.message : "";
+  const { temperature, topP, reasoning, ...withoutTuning } = call;
+  if (NAMES_A_SETTING.test(reason) && (temperature ?? topP ?? reasoning) !== undefined) return withoutTuning;
+  // Some models use the whole limit up with thinking.
+  if ((NAMES_THE_LIMIT.test(reason) || failure.code === "PROVIDER_LIMIT_REACHED") && call.maxTokens)
+    return { ...call, maxTokens: undefined };
+  return undefined;
+}
+
+/**
+ * Fails with a coded error whose text is for the user: PROVIDER_AUTH, PROVIDER_QUOTA, PROVIDER_RATE_LIMITED,
+ * PROVIDER_UNAVAILABLE, PROVIDER_TIMEOUT, PROVIDER_REFUSED, PROVIDER_BROKE_OFF, PROVIDER_LIMIT_REACHED,
+ * PROVIDER_EMPTY_RESPONSE, PROVIDER_NOT_CONNECTED, PROVIDER_INSECURE_URL.
+ */
+export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
+  const deadline = performance.now() + (call.timeoutMs ?? CALL_TIMEOUT_MS);
+  try {
+    return await request(call);
+  } catch (failure) {
+    const simpler = withoutRefusedSettings(call, failure);
+    if (!simpler) throw failure;
+    return callVendor({ ...simpler, timeoutMs: Math.max(Math.floor(deadline - performance.now()), 1) });
+  }
+}
+
+/** The vendor's own counts; an estimate where text has arrived and the counts for it have not. */
+function spentOn(model: ModelRef, call: VendorCall, received: ReplyReader["received"]): TokenUsage {
+  const counted = usageOf(model, received.counts);
+  if (received.text === "" || (received.stopReason !== "" && counted.outputTokens > 0)) return counted;
+  const sent = call.messages.reduce((sum, { content }) => sum + content.length, call.system?.length ?? 0);
+  const inputTokens = counted.inputTokens || estimateTokens(sent);
+  const outputTokens = Math.max(counted.outputTokens, estimateTokens(received.text.length));
+  return { inputTokens, outputTokens, costUsd: costOf(model, inputTokens, outputTokens) };
+}
+
+async function request(call: VendorCall): Promise<VendorAnswer> {
+  const { connection, system, messages, onText, signal, origins } = call;
+  const { timeoutMs = CALL_TIMEOUT_MS, idleTimeoutMs = timeoutMs, fetch: send = fetch } = call;
+  const { vendor, credential } = connection;
+  const { label, protocol } = vendorOf(vendor);
+  const model = { vendor, modelId: call.modelId || defaultModelOf(connection) };
+  const dialect = DIALECTS[protocol];
+  const stream = onText !== undefined;
+  const url = addressOf(connection, model.modelId, stream, origins?.[vendor]);
+  signal?.throwIfAborted();
+
+  const timeout = new AbortController();
+  const totalTimer = setTimeout(() => timeout.abort(), timeoutMs);
+  const idleTimer = stream ? setTimeout(() => timeout.abort(), idleTimeoutMs) : undefined;
+  const reader = createReplyReader(connection);
+  const started = performance.now();
+  const figures = (): AnsweredCall => ({
+    ...model,
+    ...spentOn(model, call, reader.received),
+    latencyMs: Math.round(performance.now() - started),
+  });
+  let response: Response | undefined;
+
+  function explain(cause: unknown): unknown {
+    if (isCodedError(cause) || signal?.aborted) return cause;
+    if (timeout.signal.aborted)
+      return new CodedError("PROVIDER_TIMEOUT", `${label} did not answer in time.`, { cause });
+    if (response?.ok) return reader.brokeOff();
+    return new CodedError("PROVIDER_UNAVAILABLE", `${label} cannot be reached.`, { cause });
+  }
+
+  try {
+    response = await withoutRedirects(send)(url, {
+      method: "POST",
+      headers: { "content-type": "application/json", ...dialect.headers(credential) },
+      body: JSON.stringify({
+        ...dialect.body({
+          model: model.modelId,
+          ...(system && { system }),
+          messages: toAlternatingTurns(messages),
+          stream,
+          countStream: !COUNT_UNASKED.includes(vendor),
+        }),
+        ...settingsBody(model, call),
+      }),
+      signal: signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
+    });
+    if (!response.ok) throw await reader.readRefusal(response);
+    if (onText)
+      await reader.readStream(response, (text) => {
+        idleTimer?.refresh();
+        if (text) onText(text);
+      });
+    else await reader.readWhole(response);
+
+    const { sources } = reader.received;
+    const answer = checkEnding(label, reader.received);
+    if (sources.length > 0) onText?.(formatSourceList(sources));
+    return { ...figures(), ...answer, text: answer.text + formatSourceList(sources), sources };
+  } catch (cause) {
+    const failure = explain(cause);
+    call.onFailedCall?.({ ...figures(), code: isCodedError(failure) ? failure.code : "ABORTED" });
+    throw failure;
+  } finally {
+    clearTimeout(totalTimer);
+    clearTimeout(idleTimer);
+  }
+}
+
+/** Whether the vendor takes the key, found out with the shortest question there is. */
+export async function acceptsKey(
+  connection: VendorConnection,
+  options: Pick<VendorCall, "origins" | "fetch" | "signal"> = {},
+): Promise<boolean> {
+  try {
+    await callVendor({
+      ...options,
+      connection,
+      messages: [{ role: "user", content: "Reply with OK." }],
+      timeoutMs: 12_000,
+    });
+    return true;
+  } catch (failure) {
+    const answered = ["PROVIDER_EMPTY_RESPONSE", "PROVIDER_RATE_LIMITED", "PROVIDER_QUOTA"];
+    return isCodedError(failure) && answered.includes(failure.code);
+  }
+}

@@ -1,0 +1,85 @@
+/** What each model takes besides text, and the settings of an answer under each vendor's names. */
+import type { ModelRef } from "./catalogue.ts";
+import { vendorOf } from "./chatModels.ts";
+import { isVendorId, type VendorId } from "./vendors.ts";
+
+export const REASONING_EFFORTS = ["low", "medium", "high"] as const;
+export type ReasoningEffort = (typeof REASONING_EFFORTS)[number];
+
+/** What is left out is left to the model. */
+export interface AnswerSettings {
+  readonly temperature?: number | undefined;
+  readonly topP?: number | undefined;
+  readonly maxTokens?: number | undefined;
+  readonly reasoning?: ReasoningEffort | undefined;
+}
+
+export type Capability = "pictures" | "pdf" | "temperature" | "topP" | "reasoning" | "webSearch";
+
+const SAMPLING = ["temperature", "topP"] as const;
+const FILES = ["pictures", "pdf"] as const;
+const OPEN_MODELS = [[/gpt-oss/, [...SAMPLING, "reasoning"]]] as const;
+
+/** The first row that fits a model's id holds. A model without a row takes text and the sampling settings. */
+const RULES: Partial<Record<VendorId, readonly (readonly [RegExp, readonly Capability[]])[]>> = {
+  anthropic: [
+    [/^claude-\w+-4[-.][0-6]/, [...FILES, "temperature"]],
+    [/^claude/, [...FILES, "reasoning"]],
+  ],
+  openai: [
+    [/^(?:gpt-[5-9]|o\d)/, [...FILES, "reasoning"]],
+    [/^gpt-4/, [...FILES, ...SAMPLING]],
+  ],
+  google: [
+    [/^gemini-2/, [...FILES, ...SAMPLING]],
+    [/^gemini/, [...FILES, ...SAMPLING, "reasoning"]],
+  ],
+  mistral: [[/^mistral-(?:small|medium|large)/, ["pictures", ...SAMPLING]]],
+  xai: [[/^grok-4/, ["pictures", ...SAMPLING]]],
+  deepseek: [[/reasoner/, []]],
+  perplexity: [[/^sonar/, [...SAMPLING, "webSearch"]]],
+  together: [[/Llama-4/, ["pictures", ...SAMPLING]]],
+  azure: [[/^/, ["pictures", ...SAMPLING]]],
+  groq: OPEN_MODELS,
+  fireworks: OPEN_MODELS,
+  cerebras: OPEN_MODELS,
+};
+
+function capabilitiesOf({ vendor, modelId }: ModelRef): readonly Capability[] {
+  // The router's models are named "maker/model", and take what they take at their maker.
+  const [maker, routed] = modelId.split("/");
+  if (vendor === "openrouter" && isVendorId(maker) && routed)
+    return capabilitiesOf({ vendor: maker, modelId: routed });
+  return RULES[vendor]?.find(([pattern]) => pattern.test(modelId))?.[1] ?? SAMPLING;
+}
+
+export const supports = (model: ModelRef, capability: Capability): boolean =>
+  capabilitiesOf(model).includes(capability);
+
+/** The fields that carry the settings in a request to this model. What it cannot take is left out. */
+export function settingsBody(model: ModelRef, settings: AnswerSettings): object {
+  const taken = <Name extends "temperature" | "topP" | "reasoning">(name: Name) =>
+    supports(model, name) ? settings[name] : undefined;
+  const [temperature, topP, effort] = [taken("temperature"), taken("topP"), taken("reasoning")];
+  const { maxTokens } = settings;
+  const { protocol } = vendorOf(model.vendor);
+
+  if (protocol === "anthropic")
+    return {
+      temperature: temperature && Math.min(temperature, 1),
+      ...(maxTokens && { max_tokens: maxTokens }),
+      ...(effort && { thinking: { type: "adaptive" }, output_config: { effort } }),
+    };
+  if (protocol === "google") {
+    const thinkingConfig = effort && { thinkingLevel: effort };
+    return { generationConfig: { temperature, topP, maxOutputTokens: maxTokens, thinkingConfig } };
+  }
+  if (protocol === "cohere") return { temperature, p: topP && Math.min(topP, 0.99), max_tokens: maxTokens };
+  const limit = protocol === "azure" || model.vendor === "openai" ? "max_completion_tokens" : "max_tokens";
+  return {
+    temperature,
+    top_p: topP,
+    [limit]: maxTokens,
+    ...(effort && (model.vendor === "openrouter" ? { reasoning: { effort } } : { reasoning_effort: effort })),
+  };
+}

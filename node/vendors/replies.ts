@@ -1,0 +1,119 @@
+/** Reads a vendor's reply: a whole one, a stream of events, or a refusal. */
+
+import { asRecord, parseJson } from "#common/normalise.ts";
+import { CodedError } from "../errors.ts";
+import { createLineReader } from "../jsonLines.ts";
+import { vendorOf } from "./chatModels.ts";
+import { at, DIALECTS } from "./requestFormats.ts";
+import { readSources, type WebSource } from "./sources.ts";
+import { brokeOffError, readErrorReason } from "./stopReasons.ts";
+import type { VendorConnection } from "./vendors.ts";
+
+const REPLY_CAP = 16 * 1024 * 1024;
+const OUT_OF_CREDIT = /insufficient[_ ](?:quota|credit|balance)|credit balance is too low/i;
+
+export type ReplyReader = ReturnType<typeof createReplyReader>;
+
+async function* chunksOf(response: Response): AsyncGenerator<Buffer> {
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > REPLY_CAP) throw new CodedError("PROVIDER_REFUSED", "The provider's answer is too large.");
+    yield Buffer.from(chunk);
+  }
+}
+
+async function readJson(response: Response): Promise<unknown> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of chunksOf(response)) chunks.push(chunk);
+  return parseJson(Buffer.concat(chunks).toString("utf8"));
+}
+
+/** The data of a stream's events, also of a last one that no line feed ends. */
+async function* eventDataOf(response: Response): AsyncGenerator<string> {
+  const reader = createLineReader();
+  const dataIn = (chunk: Buffer) =>
+    (reader.push(chunk) ?? []).flatMap((line) => (line.startsWith("data:") ? [line.slice(5).trim()] : []));
+  for await (const chunk of chunksOf(response)) yield* dataIn(chunk);
+  yield* dataIn(Buffer.from("\n"));
+}
+
+/** `received` holds what has arrived so far, also after a failure: the vendor bills that too. */
+export function createReplyReader({ vendor, credential }: VendorConnection) {
+  const { label, protocol } = vendorOf(vendor);
+  const dialect = DIALECTS[protocol];
+  const received = {
+    text: "",
+    stopReason: "",
+    refusal: "",
+    sources: [] as WebSource[],
+    /** The model and the token counts, in the shape of a whole reply. */
+    counts: {} as Record<string, unknown>,
+  };
+
+  const reasonIn = (reply: unknown) => readErrorReason(reply, credential);
+  const brokeOff = (reason?: string) => brokeOffError(label, reason);
+
+  function take(part: Record<string, unknown>, text: string): void {
+    if (part.error) throw brokeOff(reasonIn(part));
+    const usage = at(part, "message", "usage") ?? part.usage ?? at(part, "delta", "usage");
+    const { counts } = received;
+    const sources = readSources(part);
+    received.text += text;
+    received.refusal += dialect.refusal(part);
+    received.stopReason = dialect.stopReason(part) || received.stopReason;
+    if (sources.length > 0) received.sources = sources;
+    received.counts = {
+      ...counts,
+      ...part,
+      model: part.model ?? at(part, "message", "model") ?? counts.model,
+      usage: { ...asRecord(counts.usage), ...asRecord(usage) },
+    };
+  }
+
+  return {
+    received,
+    brokeOff,
+
+    async readWhole(response: Response): Promise<void> {
+      const reply = await readJson(response);
+      if (reply === undefined) throw brokeOff();
+      take(asRecord(reply), dialect.text(reply));
+    },
+
+    /** `onEvent` gets the text that each event adds, which may be none. */
+    async readStream(response: Response, onEvent: (text: string) => void): Promise<void> {
+      let isDone = false;
+      for await (const data of eventDataOf(response)) {
+        isDone ||= data === "[DONE]";
+        const event = asRecord(parseJson(data));
+        const text = dialect.piece(event);
+        take(event, text);
+        onEvent(text);
+      }
+      if (!isDone && !received.stopReason && !received.refusal) throw brokeOff();
+    },
+
+    /** The error for a reply whose status is not a success. */
+    async readRefusal(response: Response): Promise<CodedError> {
+      const { status } = response;
+      const reply = await readJson(response);
+      const reason = reasonIn(reply);
+      if (status === 402 || OUT_OF_CREDIT.test(JSON.stringify(reply) ?? ""))
+        return new CodedError("PROVIDER_QUOTA", `The quota at ${label} is used up. ${reason ?? ""}`.trim());
+      if (status === 401 || (status === 403 && !reason))
+        return new CodedError(
+          "PROVIDER_AUTH",
+          `${label} does not accept the stored key. Replace it in Connections.`,
+        );
+      if (status === 429)
+        return new CodedError("PROVIDER_RATE_LIMITED", `${label} asks to wait before the next question.`);
+      if (status >= 500)
+        return new CodedError("PROVIDER_UNAVAILABLE", `${label} cannot answer at the moment.`);
+      return new CodedError(
+        "PROVIDER_REFUSED",
+        `${label} refused the question: ${reason ?? `status ${status}`}`,
+      );
+    },
+  };
+}

@@ -1,0 +1,166 @@
+/** How vendors of each protocol are asked and answer, with a whole reply and with a stream of events. */
+import { asRecord, isRecord } from "#common/normalise.ts";
+import type { VendorProtocol } from "./vendors.ts";
+
+/** A picture or a PDF. */
+export interface MediaFile {
+  readonly name: string;
+  readonly mediaType: string;
+  readonly base64: string;
+}
+
+export interface Message {
+  readonly role: "user" | "assistant";
+  readonly content: string;
+  readonly files?: readonly MediaFile[];
+}
+
+export interface Question {
+  readonly model: string;
+  readonly system?: string;
+  readonly messages: readonly Message[];
+  readonly stream: boolean;
+  /** Whether a stream must be asked to end with its token counts. */
+  readonly countStream?: boolean;
+}
+
+interface Dialect {
+  headers(credential: string): Record<string, string>;
+  body(question: Question): object;
+  /** The text of a whole reply. */
+  text(reply: unknown): string;
+  /** The text that one event of a stream adds. */
+  piece(event: unknown): string;
+  /** Why the model stopped, where a whole reply or an event says so. */
+  stopReason(replyOrEvent: unknown): string;
+  /** Why it declined to answer, where a whole reply or an event says so. */
+  refusal(replyOrEvent: unknown): string;
+}
+
+/** Anthropic requires a limit in every request. All its current models can write this much. */
+const ANTHROPIC_MAX_TOKENS = 32_000;
+
+export const isPdf = ({ mediaType }: Pick<MediaFile, "mediaType">): boolean =>
+  mediaType === "application/pdf";
+
+export const at = (value: unknown, ...path: (string | number)[]): unknown =>
+  path.reduce<unknown>(
+    (held, key) => (Array.isArray(held) ? held[key as number] : asRecord(held)[key]),
+    value,
+  );
+const texts = (parts: unknown): string =>
+  (Array.isArray(parts) ? parts : [])
+    .filter((part) => isRecord(part) && (part.type === undefined || part.type === "text") && !part.thought)
+    .map((part) => (typeof part.text === "string" ? part.text : ""))
+    .join("");
+/** Some vendors give a list of chunks where others give a text. */
+const text = (value: unknown): string => (typeof value === "string" ? value : texts(value));
+
+/** The messages with their files in front of the text, each in the form that `block` gives it. */
+const withFiles = (messages: readonly Message[], block: (file: MediaFile) => object) =>
+  messages.map(({ role, content, files }) => ({
+    role,
+    content: files?.length ? [...files.map(block), { type: "text", text: content }] : content,
+  }));
+
+function openaiFile(file: MediaFile) {
+  const url = `data:${file.mediaType};base64,${file.base64}`;
+  return isPdf(file)
+    ? { type: "file", file: { filename: file.name, file_data: url } }
+    : { type: "image_url", image_url: { url } };
+}
+
+const anthropicFile = (file: MediaFile) => ({
+  type: isPdf(file) ? "document" : "image",
+  source: { type: "base64", media_type: file.mediaType, data: file.base64 },
+});
+
+const withSystem = ({ system, messages }: Question) => [
+  ...(system ? [{ role: "system", content: system }] : []),
+  ...withFiles(messages, openaiFile),
+];
+
+const streaming = ({ stream, countStream }: Question) => ({
+  ...(stream && { stream }),
+  ...(stream && countStream && { stream_options: { include_usage: true } }),
+});
+
+const openai: Dialect = {
+  headers: (credential) => ({ authorization: `Bearer ${credential}` }),
+  body: (question) => ({
+    model: question.model,
+    messages: withSystem(question),
+    ...streaming(question),
+  }),
+  text: (reply) => text(at(reply, "choices", 0, "message", "content")),
+  piece: (event) => text(at(event, "choices", 0, "delta", "content")),
+  // A router puts the failure of the vendor behind it into the choice.
+  stopReason: (reply) =>
+    at(reply, "choices", 0, "error") ? "error" : text(at(reply, "choices", 0, "finish_reason")),
+  refusal: (reply) =>
+    text(at(reply, "choices", 0, "message", "refusal") ?? at(reply, "choices", 0, "delta", "refusal")),
+};
+
+export const DIALECTS: Record<VendorProtocol, Dialect> = {
+  openai,
+  azure: {
+    ...openai,
+    headers: (credential) => ({ "api-key": credential }),
+    body: (question) => ({ messages: withSystem(question), ...streaming(question) }),
+  },
+  anthropic: {
+    headers: (credential) => ({ "x-api-key": credential, "anthropic-version": "2023-06-01" }),
+    body: ({ model, system, messages, stream }) => ({
+      model,
+      max_tokens: ANTHROPIC_MAX_TOKENS,
+      ...(system && { system }),
+      messages: withFiles(messages, anthropicFile),
+      ...(stream && { stream }),
+    }),
+    text: (reply) => texts(at(reply, "content")),
+    piece: (event) => text(at(event, "delta", "text")),
+    stopReason: (reply) => text(at(reply, "stop_reason") ?? at(reply, "delta", "stop_reason")),
+    refusal: () => "",
+  },
+  google: {
+    headers: (credential) => ({ "x-goog-api-key": credential }),
+    body: ({ system, messages }) => ({
+      ...(system && { systemInstruction: { parts: [{ text: system }] } }),
+      contents: messages.map(({ role, content, files = [] }) => ({
+        role: role === "assistant" ? "model" : "user",
+        parts: [
+          ...files.map(({ mediaType, base64 }) => ({ inlineData: { mimeType: mediaType, data: base64 } })),
+          { text: content },
+        ],
+      })),
+    }),
+    text: (reply) => texts(at(reply, "candidates", 0, "content", "parts")),
+    piece: (event) => texts(at(event, "candidates", 0, "content", "parts")),
+    stopReason: (reply) => text(at(reply, "candidates", 0, "finishReason")),
+    refusal: (reply) => text(at(reply, "promptFeedback", "blockReason")),
+  },
+  cohere: {
+    headers: openai.headers,
+    body: (question) => openai.body({ ...question, countStream: false }),
+    text: (reply) => texts(at(reply, "message", "content")),
+    piece: (event) => text(at(event, "delta", "message", "content", "text")),
+    stopReason: (reply) => text(at(reply, "finish_reason") ?? at(reply, "delta", "finish_reason")),
+    refusal: () => "",
+  },
+};
+
+/** Vendors refuse a conversation that the assistant opens, and some refuse two turns of one side in a row. */
+export function toAlternatingTurns(messages: readonly Message[]): Message[] {
+  const turns: Message[] = [];
+  for (const message of messages) {
+    const last = turns.at(-1);
+    if (last?.role === message.role)
+      turns[turns.length - 1] = {
+        role: last.role,
+        content: `${last.content}\n\n${message.content}`,
+        files: [...(last.files ?? []), ...(message.files ?? [])],
+      };
+    else if (last || message.role === "user") turns.push(message);
+  }
+  return turns;
+}

@@ -1,0 +1,87 @@
+/** Why a vendor stopped writing. A cut or broken answer must never pass for a whole one. */
+
+import { CodedError } from "../errors.ts";
+import { at } from "./requestFormats.ts";
+
+/** "length": the answer reached its limit. "filtered": the vendor's content filter stopped it. */
+export type CutReason = "length" | "filtered";
+
+/** The stop reasons of all protocols, in lower case. Any other one is an error. */
+const STOP_REASONS = new Map<string, CutReason | "complete">([
+  ...["stop", "end_turn", "stop_sequence", "complete", "eos"].map((name) => [name, "complete"] as const),
+  ...["length", "max_tokens", "model_length", "model_context_window_exceeded", "pause_turn"].map(
+    (name) => [name, "length"] as const,
+  ),
+  ...[
+    "content_filter",
+    "refusal",
+    "safety",
+    "recitation",
+    "blocklist",
+    "prohibited_content",
+    "spii",
+    "error_toxic",
+  ].map((name) => [name, "filtered"] as const),
+]);
+
+export const CUT_NOTES: Record<CutReason, string> = {
+  length: "It reached the length limit.",
+  filtered: "The vendor's content filter stopped it.",
+};
+
+const MAX_ANSWER = 200_000;
+
+export interface ReceivedAnswer {
+  readonly text: string;
+  /** As the vendor names it; empty when it gave none. */
+  readonly stopReason: string;
+  /** Why the vendor or its model declined to answer; empty when neither did. */
+  readonly refusal: string;
+}
+
+/** The text and whether it is cut. Throws for an answer that ended in an error, was declined or is empty. */
+export function checkEnding(
+  vendorLabel: string,
+  { text, stopReason, refusal }: ReceivedAnswer,
+): { text: string; cut?: CutReason } {
+  const ending = stopReason === "" ? "complete" : STOP_REASONS.get(stopReason.toLowerCase());
+  if (refusal !== "")
+    throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${refusal.slice(0, 300)}`);
+  if (!ending) throw brokeOffError(vendorLabel, stopReason.slice(0, 60));
+  if (text.trim() === "") {
+    if (ending === "filtered")
+      throw new CodedError("PROVIDER_REFUSED", `${vendorLabel} declined to answer: ${stopReason}`);
+    if (ending === "length")
+      throw new CodedError(
+        "PROVIDER_LIMIT_REACHED",
+        "The model reached the length limit before it wrote a word.",
+      );
+    throw new CodedError("PROVIDER_EMPTY_RESPONSE", "The provider returned an empty answer.");
+  }
+  if (text.length > MAX_ANSWER) return { text: text.slice(0, MAX_ANSWER), cut: "length" };
+  return ending === "complete" ? { text } : { text, cut: ending };
+}
+
+/** The text with a last line that says it is cut, for readers that see nothing but the text. */
+export function withCutNote({ text, cut }: { text: string; cut?: CutReason | undefined }): string {
+  if (!cut) return text;
+  const isInCodeBlock = (text.match(/^```/gm)?.length ?? 0) % 2 === 1;
+  return `${text}${isInCodeBlock ? "\n```" : ""}\n\n*This answer is cut off. ${CUT_NOTES[cut]}*`;
+}
+
+/** Room for the line that `withCutNote` adds. */
+const NOTE_ROOM = 100;
+
+/** The answer within `max` characters, with a last line that says so where that took a cut. */
+export const fitAnswer = (text: string, max = MAX_ANSWER): string =>
+  text.length <= max ? text : withCutNote({ text: text.slice(0, max - NOTE_ROOM), cut: "length" });
+
+/** What a vendor's error reply gives as its reason, without the key that some repeat in it. */
+export const readErrorReason = (reply: unknown, credential: string): string | undefined =>
+  [at(reply, "error", "message"), at(reply, "message"), at(reply, 0, "error", "message"), at(reply, "error")]
+    .find((text) => typeof text === "string")
+    ?.replaceAll(credential, "…")
+    .slice(0, 300);
+
+export const brokeOffError = (vendorLabel: string, reason?: string) =>
+  new CodedError("PROVIDER_BROKE_OFF", `${vendorLabel} broke off its answer${reason ? `: ${reason}` : "."}`);

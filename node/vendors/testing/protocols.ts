@@ -1,0 +1,186 @@
+/** For tests: the vendor's side of each protocol. How a request is read, and how a reply and a stream are written. */
+import type { IncomingHttpHeaders } from "node:http";
+import { asRecord } from "#common/normalise.ts";
+import type { VendorProtocol } from "../vendors.ts";
+
+type Json = Record<string, unknown>;
+
+export interface ReceivedFile {
+  readonly mediaType: string;
+  readonly base64: string;
+}
+
+export interface ReadRequest {
+  readonly model: string;
+  readonly system: string;
+  readonly turns: readonly { role: string; content: string }[];
+  /** The pictures and PDFs of all turns. */
+  readonly files: readonly ReceivedFile[];
+}
+
+export type StopReason = "complete" | "length" | "filtered";
+
+export interface Reply {
+  readonly model: string;
+  readonly stop: StopReason;
+  readonly inputTokens: number;
+  readonly outputTokens: number;
+}
+
+interface Protocol {
+  readKey(headers: IncomingHttpHeaders): unknown;
+  /** Undefined for a request that the vendor would refuse. */
+  read(body: Json, url: URL): ReadRequest | undefined;
+  whole(text: string, reply: Reply): Json;
+  openingEvents?(reply: Reply): Json[];
+  textEvent(text: string, reply: Reply): Json;
+  closingEvents(reply: Reply): Json[];
+}
+
+const list = (value: unknown) => (Array.isArray(value) ? value.map(asRecord) : []);
+const readBearer = (headers: IncomingHttpHeaders) => headers.authorization?.replace(/^Bearer /, "");
+
+const textOf = (content: unknown) =>
+  typeof content === "string"
+    ? content
+    : list(content)
+        .map(({ text }) => text ?? "")
+        .join("");
+
+function filesIn(content: unknown): ReceivedFile[] {
+  return list(content).flatMap((part) => {
+    const { media_type, mimeType, data } = asRecord(part.source ?? part.inlineData);
+    if (data) return [{ mediaType: String(media_type ?? mimeType), base64: String(data) }];
+    const address = asRecord(part.image_url).url ?? asRecord(part.file).file_data;
+    const [, mediaType, base64] = /^data:([^;]+);base64,(.*)$/.exec(String(address)) ?? [];
+    return mediaType && base64 ? [{ mediaType, base64 }] : [];
+  });
+}
+
+const readMessages = (messages: Json[]) => ({
+  turns: messages.map(({ role, content }) => ({ role: String(role), content: textOf(content) })),
+  files: messages.flatMap(({ content }) => filesIn(content)),
+});
+
+const OPENAI_STOPS = { complete: "stop", length: "length", filtered: "content_filter" };
+const openaiUsage = ({ inputTokens, outputTokens }: Reply) => ({
+  prompt_tokens: inputTokens,
+  completion_tokens: outputTokens,
+  total_tokens: inputTokens + outputTokens,
+});
+
+const openai: Protocol = {
+  readKey: readBearer,
+  read(body) {
+    const messages = list(body.messages);
+    const system = messages[0]?.role === "system" ? textOf(messages.shift()?.content) : "";
+    return { model: String(body.model ?? ""), system, ...readMessages(messages) };
+  },
+  whole: (content, reply) => ({
+    model: reply.model,
+    choices: [{ index: 0, message: { role: "assistant", content }, finish_reason: OPENAI_STOPS[reply.stop] }],
+    usage: openaiUsage(reply),
+  }),
+  textEvent: (content, { model }) => ({ model, choices: [{ index: 0, delta: { content } }] }),
+  closingEvents: (reply) => [
+    { model: reply.model, choices: [{ index: 0, delta: {}, finish_reason: OPENAI_STOPS[reply.stop] }] },
+    { model: reply.model, choices: [], usage: openaiUsage(reply) },
+  ],
+};
+
+const ANTHROPIC_STOPS = { complete: "end_turn", length: "max_tokens", filtered: "refusal" };
+
+const anthropic: Protocol = {
+  readKey: (headers) => headers["anthropic-version"] && (headers["x-api-key"] ?? readBearer(headers)),
+  read(body) {
+    const { turns, files } = readMessages(list(body.messages));
+    const alternate = turns.every(({ role }, at) => role === (at % 2 === 0 ? "user" : "assistant"));
+    if (!alternate || typeof body.max_tokens !== "number") return undefined;
+    return { model: String(body.model), system: String(body.system ?? ""), turns, files };
+  },
+  whole: (text, { model, stop, inputTokens, outputTokens }) => ({
+    type: "message",
+    model,
+    content: [
+      { type: "thinking", thinking: "…" },
+      { type: "text", text },
+    ],
+    stop_reason: ANTHROPIC_STOPS[stop],
+    usage: { input_tokens: inputTokens, output_tokens: outputTokens },
+  }),
+  openingEvents: ({ model, inputTokens }) => [
+    { type: "message_start", message: { model, usage: { input_tokens: inputTokens, output_tokens: 1 } } },
+  ],
+  textEvent: (text) => ({ type: "content_block_delta", delta: { type: "text_delta", text } }),
+  closingEvents: ({ stop, outputTokens }) => [
+    {
+      type: "message_delta",
+      delta: { stop_reason: ANTHROPIC_STOPS[stop] },
+      usage: { output_tokens: outputTokens },
+    },
+    { type: "message_stop" },
+  ],
+};
+
+const GOOGLE_STOPS = { complete: "STOP", length: "MAX_TOKENS", filtered: "SAFETY" };
+const googleReply = (parts: Json[], { model, inputTokens, outputTokens }: Reply, finishReason?: string) => ({
+  modelVersion: model,
+  candidates: [{ content: { role: "model", parts }, finishReason }],
+  usageMetadata: {
+    promptTokenCount: inputTokens,
+    candidatesTokenCount: outputTokens,
+    totalTokenCount: inputTokens + outputTokens,
+  },
+});
+
+const google: Protocol = {
+  readKey: (headers) => headers["x-goog-api-key"],
+  read: (body, url) => ({
+    model: decodeURIComponent(url.pathname.split("/").at(-1)?.split(":")[0] ?? ""),
+    system: textOf(asRecord(body.systemInstruction).parts),
+    ...readMessages(
+      list(body.contents).map(({ role, parts }) => ({
+        role: role === "model" ? "assistant" : role,
+        content: parts,
+      })),
+    ),
+  }),
+  whole: (text, reply) =>
+    googleReply([{ text: "…", thought: true }, { text }], reply, GOOGLE_STOPS[reply.stop]),
+  textEvent: (text, reply) => googleReply([{ text }], reply),
+  closingEvents: (reply) => [googleReply([{ text: "" }], reply, GOOGLE_STOPS[reply.stop])],
+};
+
+const COHERE_STOPS = { complete: "COMPLETE", length: "MAX_TOKENS", filtered: "ERROR_TOXIC" };
+const cohereEnding = ({ stop, inputTokens, outputTokens }: Reply) => ({
+  finish_reason: COHERE_STOPS[stop],
+  usage: { billed_units: { input_tokens: inputTokens, output_tokens: outputTokens } },
+});
+
+const cohere: Protocol = {
+  readKey: readBearer,
+  read: openai.read,
+  whole: (text, reply) => ({
+    message: { role: "assistant", content: [{ type: "text", text }] },
+    ...cohereEnding(reply),
+  }),
+  textEvent: (text) => ({ type: "content-delta", delta: { message: { content: { text } } } }),
+  closingEvents: (reply) => [{ type: "message-end", delta: cohereEnding(reply) }],
+};
+
+export const PROTOCOLS: Record<VendorProtocol, Protocol> = {
+  openai,
+  azure: { ...openai, readKey: (headers) => headers["api-key"] },
+  anthropic,
+  google,
+  cohere,
+};
+
+export function protocolOf({ pathname, searchParams }: URL): VendorProtocol | undefined {
+  if (pathname === "/v1/messages") return "anthropic";
+  if (pathname === "/v2/chat") return "cohere";
+  if (/^\/v1beta\/models\/[^/]+:(streamG|g)enerateContent$/.test(pathname)) return "google";
+  if (pathname.startsWith("/openai/deployments/"))
+    return searchParams.has("api-version") ? "azure" : undefined;
+  return pathname.endsWith("/chat/completions") ? "openai" : undefined;
+}

@@ -1,0 +1,120 @@
+/** For tests and sample data: one local server that answers, refuses and streams in each vendor protocol. */
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { createServer as createTlsServer } from "node:https";
+import type { AddressInfo } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
+import { asRecord } from "#common/normalise.ts";
+import { VENDOR_IDS, type VendorId } from "../vendors.ts";
+import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
+import { PROTOCOLS, protocolOf, type Reply } from "./protocols.ts";
+
+export type { Answer, ReceivedQuestion };
+
+/** Every key that begins with this one is accepted, so that a test can tell whose key was used. */
+export const TEST_KEY = "key-of-the-test-user";
+
+export type TestVendors = Awaited<ReturnType<typeof startTestVendors>>;
+
+const sendJson = (response: ServerResponse, status: number, body: unknown) =>
+  void response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
+
+async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, answer: ScriptedAnswer) {
+  const { text, ending = "complete", inputTokens = 1_000, outputTokens = 100, pieceDelayMs, extra } = answer;
+  const protocol = PROTOCOLS[question.protocol];
+  const isUnfinished = ending === "stall" || ending === "break" || ending === "eof";
+  const stop = isUnfinished ? "complete" : ending;
+  const reply: Reply = { model: question.model, stop, inputTokens, outputTokens };
+  const pieces = typeof text === "string" ? text.split(/(?<= )/) : text;
+  const write = (chunk: string) => new Promise((resolve) => response.write(chunk, resolve));
+  const send = (event: object) => write(`event: any\r\ndata: ${JSON.stringify(event)}\r\n\r\n`);
+
+  if (question.stream) {
+    response.writeHead(200, { "content-type": "text/event-stream" });
+    for (const event of protocol.openingEvents?.(reply) ?? []) await send(event);
+    for (const piece of pieces) {
+      if (pieceDelayMs) await delay(pieceDelayMs);
+      if (response.destroyed) return;
+      await send(protocol.textEvent(piece, reply));
+    }
+    await answer.holdUntil;
+    if (!isUnfinished) {
+      for (const event of protocol.closingEvents(reply)) await send({ ...event, ...extra });
+      if (question.protocol === "openai") await write("data: [DONE]\n\n");
+    }
+  } else {
+    if (pieceDelayMs) await delay(pieceDelayMs * pieces.length);
+    await answer.holdUntil;
+    const whole = JSON.stringify({ ...protocol.whole(pieces.join(""), reply), ...extra });
+    response.writeHead(200, { "content-type": "application/json" });
+    await write(isUnfinished ? whole.slice(0, whole.length / 2) : whole);
+  }
+  if (ending === "break") response.socket?.end();
+  else if (ending !== "stall") response.end();
+}
+
+/**
+ * `answer` decides what each question gets, by default from words in the prompt; what was asked stands in
+ * `questions`. With a certificate for 127.0.0.1 the server speaks https.
+ */
+export async function startTestVendors(
+  answer: (question: ReceivedQuestion) => Answer | Promise<Answer> = answerByPrompt,
+  certificate?: { key: string; cert: string },
+) {
+  const questions: ReceivedQuestion[] = [];
+  const scripted: Answer[] = [];
+  const waiting: ((question: ReceivedQuestion) => void)[] = [];
+
+  async function serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = new URL(request.url ?? "", "http://localhost");
+    const chunks: Buffer[] = [];
+    for await (const chunk of request) chunks.push(chunk);
+    const protocol = protocolOf(url);
+    if (!protocol) return sendJson(response, 404, { error: { message: "no such address" } });
+    const key = String(PROTOCOLS[protocol].readKey(request.headers));
+    if (!key.startsWith(TEST_KEY)) return sendJson(response, 401, { error: { message: "bad key" } });
+    const raw = Buffer.concat(chunks).toString();
+    const body = asRecord(JSON.parse(raw));
+    const read = PROTOCOLS[protocol].read(body, url);
+    if (!read) return sendJson(response, 400, { error: { message: "roles must alternate" } });
+
+    const outcome = new Promise<"answered" | "aborted">((resolve) =>
+      response.once("close", () => resolve(response.writableEnded ? "answered" : "aborted")),
+    );
+    const stream = body.stream === true || url.searchParams.has("alt");
+    const question = { protocol, ...read, key, stream, raw, body, outcome };
+    questions.push(question);
+    for (const resolve of waiting.splice(0)) resolve(question);
+
+    const given = scripted.shift() ?? (await answer(question));
+    if (typeof given === "string") return sendAnswer(response, question, { text: given });
+    if ("status" in given) return sendJson(response, given.status, given.body ?? {});
+    return sendAnswer(response, question, given);
+  }
+
+  const listener = (request: IncomingMessage, response: ServerResponse) => {
+    serve(request, response).catch(() => response.destroy());
+  };
+  const server = certificate ? createTlsServer(certificate, listener) : createServer(listener);
+  // Idle connections are the client's to close. In a busy process this side would close one that was just taken again.
+  server.keepAliveTimeout = 0;
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const origin = `${certificate ? "https" : "http"}://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return {
+    questions,
+    origins: Object.fromEntries(VENDOR_IDS.map((id) => [id, origin])) as Record<VendorId, string>,
+    /** The next questions get these answers, one each; after them `answer` decides again. */
+    answerNext: (...answers: Answer[]) => void scripted.push(...answers),
+    /** Resolves when the next question has arrived. Call it before the request that causes it. */
+    nextQuestion: () => new Promise<ReceivedQuestion>((resolve) => waiting.push(resolve)),
+    /** Forgets the questions and the answers that nobody has taken. */
+    reset(): void {
+      questions.length = 0;
+      scripted.length = 0;
+    },
+    stop: () =>
+      new Promise<void>((resolve) => {
+        server.close(() => resolve());
+        server.closeAllConnections();
+      }),
+  };
+}

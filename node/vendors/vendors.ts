@@ -1,0 +1,147 @@
+/** The model vendors: where each answers and how it is spoken to. */
+import { CodedError } from "../errors.ts";
+
+export type VendorProtocol = "openai" | "anthropic" | "google" | "cohere" | "azure";
+
+export interface Vendor {
+  readonly label: string;
+  readonly protocol: VendorProtocol;
+  /** Scheme and host of the public API; Azure has none, its users bring their own. */
+  readonly origin: string;
+  readonly path: string;
+}
+
+export const VENDORS = {
+  anthropic: {
+    label: "Anthropic",
+    protocol: "anthropic",
+    origin: "https://api.anthropic.com",
+    path: "/v1/messages",
+  },
+  openai: {
+    label: "OpenAI",
+    protocol: "openai",
+    origin: "https://api.openai.com",
+    path: "/v1/chat/completions",
+  },
+  google: {
+    label: "Google",
+    protocol: "google",
+    origin: "https://generativelanguage.googleapis.com",
+    path: "/v1beta/models/{model}:generateContent",
+  },
+  deepseek: {
+    label: "DeepSeek",
+    protocol: "openai",
+    origin: "https://api.deepseek.com",
+    path: "/chat/completions",
+  },
+  openrouter: {
+    label: "OpenRouter",
+    protocol: "openai",
+    origin: "https://openrouter.ai",
+    path: "/api/v1/chat/completions",
+  },
+  mistral: {
+    label: "Mistral",
+    protocol: "openai",
+    origin: "https://api.mistral.ai",
+    path: "/v1/chat/completions",
+  },
+  xai: { label: "xAI", protocol: "openai", origin: "https://api.x.ai", path: "/v1/chat/completions" },
+  groq: {
+    label: "Groq",
+    protocol: "openai",
+    origin: "https://api.groq.com",
+    path: "/openai/v1/chat/completions",
+  },
+  perplexity: {
+    label: "Perplexity",
+    protocol: "openai",
+    origin: "https://api.perplexity.ai",
+    path: "/chat/completions",
+  },
+  together: {
+    label: "Together AI",
+    protocol: "openai",
+    origin: "https://api.together.xyz",
+    path: "/v1/chat/completions",
+  },
+  fireworks: {
+    label: "Fireworks AI",
+    protocol: "openai",
+    origin: "https://api.fireworks.ai",
+    path: "/inference/v1/chat/completions",
+  },
+  cerebras: {
+    label: "Cerebras",
+    protocol: "openai",
+    origin: "https://api.cerebras.ai",
+    path: "/v1/chat/completions",
+  },
+  cohere: { label: "Cohere", protocol: "cohere", origin: "https://api.cohere.com", path: "/v2/chat" },
+  azure: {
+    label: "Azure OpenAI",
+    protocol: "azure",
+    origin: "",
+    path: "/openai/deployments/{deployment}/chat/completions",
+  },
+} as const satisfies Record<string, Vendor>;
+
+export type VendorId = keyof typeof VENDORS;
+export const VENDOR_IDS = Object.keys(VENDORS) as VendorId[];
+
+export const isVendorId = (value: unknown): value is VendorId =>
+  typeof value === "string" && Object.hasOwn(VENDORS, value);
+
+/** A vendor with the credential that the user has stored for it; the last three are Azure's. */
+export interface VendorConnection {
+  readonly vendor: VendorId;
+  readonly credential: string;
+  readonly endpoint?: string | undefined;
+  readonly deployment?: string | undefined;
+  readonly apiVersion?: string | undefined;
+}
+
+/**
+ * Other addresses for the vendors, for tests and for servers on one's own machine: a vendor's scheme, host and
+ * port are replaced by those of `CORVANE_VENDOR_URL_<VENDOR>`, its paths stay.
+ */
+export function originsFromEnvironment(env: NodeJS.ProcessEnv): Partial<Record<VendorId, string>> {
+  return Object.fromEntries(
+    VENDOR_IDS.flatMap((id) => {
+      const origin = env[`CORVANE_VENDOR_URL_${id.toUpperCase()}`];
+      return origin ? [[id, origin.replace(/\/+$/, "")]] : [];
+    }),
+  );
+}
+
+/** Parses the address; a question and its key travel over an encrypted connection only. */
+export function assertHttps(address: string): URL {
+  const url = new URL(address);
+  if (url.protocol !== "https:")
+    throw new CodedError("PROVIDER_INSECURE_URL", "Provider requests must use HTTPS.");
+  return url;
+}
+
+/** Where the vendor takes a question. `origin` stands in for the vendor's own scheme and host. */
+export function questionAddress(
+  { vendor, endpoint = "", deployment = "", apiVersion = "" }: Omit<VendorConnection, "credential">,
+  { model, origin, stream = false }: { model: string; origin?: string | undefined; stream?: boolean },
+): string {
+  const { protocol, path, origin: own }: Vendor = VENDORS[vendor];
+  const isAzure = protocol === "azure";
+  if (isAzure && !((origin || endpoint) && deployment && apiVersion))
+    throw new CodedError(
+      "PROVIDER_NOT_CONNECTED",
+      "Azure needs an endpoint, a deployment and an interface version.",
+    );
+  const base = (origin ?? (isAzure ? endpoint : own)).replace(/\/+$/, "");
+  const fill = (template: string) =>
+    template.replace(/\{(model|deployment)\}/, (_, name) =>
+      encodeURIComponent(name === "model" ? model : deployment),
+    );
+  const method = protocol === "google" && stream ? ":streamGenerateContent?alt=sse" : ":generateContent";
+  const query = isAzure ? `?api-version=${encodeURIComponent(apiVersion)}` : "";
+  return `${base}${fill(path.replace(":generateContent", method))}${query}`;
+}

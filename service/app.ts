@@ -1,0 +1,93 @@
+/// <reference types="vite/types/importMeta.d.ts" />
+/** The service as one request handler: the endpoints of all areas, the operator's local page, the web app. */
+import { randomUUID } from "node:crypto";
+import { Hono } from "hono";
+import { cors } from "hono/cors";
+import { type Database, emptyLog } from "#node/database.ts";
+import { CodedError } from "#node/errors.ts";
+import { createContext, type ServiceOptions } from "./context.ts";
+import { notFound, Refusal } from "./errors.ts";
+import { csrfGuard, limitBody, requireLoopbackHost, securityHeaders } from "./guards.ts";
+import { createLocalPage } from "./localPage.ts";
+import { createRouter } from "./router.ts";
+import type { CreateRoutes } from "./routes.ts";
+import { createAccounts } from "./services/accounts.ts";
+import { createSockets } from "./services/sockets.ts";
+import { createWebApp } from "./webApp.ts";
+
+const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: true, import: "default" });
+
+/** Modules that the daemon shares refuse with a code alone. */
+const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
+
+/** Request forms take a token and no cookie, so pages of any site may read their answers. */
+const OPEN_TO_ANY_ORIGIN = /^(?:\/api)?\/v1\/work-management\/intake\//;
+
+export type Cloud = ReturnType<typeof createCloud>;
+
+export function createCloud(options: ServiceOptions) {
+  const { context, close } = createContext(options);
+  const { config, log, use } = context;
+  // The accounts' table comes first: every other one refers to it.
+  use(createAccounts);
+  const router = createRouter(
+    context,
+    Object.values(areas).flatMap((createRoutes) => createRoutes(context)),
+  );
+  const localPage = use(createLocalPage);
+  // Every migration has run. Until the log is written back, the files keep the clear text of what one has encrypted.
+  emptyLog(context.db);
+  const app = new Hono();
+
+  app.onError((failure, c) => {
+    c.header("X-Request-Id", randomUUID());
+    if (failure instanceof Refusal)
+      return c.json({ error: failure.code, message: failure.message, ...failure.fields }, failure.status);
+    if (failure instanceof CodedError)
+      return c.json({ error: failure.code, message: failure.message }, STATUS_BY_CODE[failure.code] ?? 400);
+    log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
+    return c.json({ error: "internal_error", message: "Something went wrong. Please try again." }, 500);
+  });
+
+  const corsForDesktop = cors({
+    origin: (origin) => (config.desktopOrigins.includes(origin) ? origin : null),
+    credentials: true,
+    allowHeaders: ["Content-Type", "X-DW-Privacy-Mode", "X-Workspace-Id"],
+    allowMethods: ["GET", "POST", "PUT", "PATCH", "DELETE"],
+    exposeHeaders: [
+      "X-Request-Id",
+      "X-DW-Mode-Warnings",
+      "X-Finops-Hash",
+      "X-Audit-Hash",
+      "X-Audit-Chain-Root",
+      "Content-Disposition",
+    ],
+  });
+  const corsForAnybody = cors({
+    allowHeaders: ["Content-Type", "X-Intake-Token"],
+    allowMethods: ["GET", "POST"],
+  });
+  app.use(requireLoopbackHost, securityHeaders, (c, next) =>
+    (OPEN_TO_ANY_ORIGIN.test(c.req.path) ? corsForAnybody : corsForDesktop)(c, next),
+  );
+  app.route("/", router.app);
+  app.use("/local/*", csrfGuard([]), limitBody(64 * 1_024));
+  app.route("/local", localPage.app);
+  for (const prefix of ["/api/*", "/v1/*"])
+    app.all(prefix, () => {
+      throw notFound();
+    });
+  app.route("/", use(createWebApp));
+
+  return {
+    fetch: app.fetch,
+    request: app.request,
+    upgrade: use(createSockets).upgrade,
+    endpoints: router.endpoints,
+    localPath: localPage.path,
+    db: options.db as Database,
+    use,
+    /** Ends timers, runs and streams. The caller closes the database afterwards. */
+    close,
+  };
+}

@@ -1,0 +1,88 @@
+/** What arrives by mail: a new password, a confirmed address, a sign-in without a password. */
+
+import { recoveryApi } from "#common/api/account.ts";
+import { refuse } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAccounts } from "../../../services/accounts.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
+import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
+import { createSignIn } from "../../../services/auth/signIn.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createVerification } from "../../../services/auth/verification.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+
+interface ForAccount {
+  readonly accountId: string;
+}
+
+export default defineRoutes(recoveryApi, ({ db, use }) => {
+  const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
+  const [secondFactor, verification] = [use(createSecondFactor), use(createVerification)];
+  const [tokens, limits, mailbox] = [use(createOneTimeTokens), use(createRateLimits), use(createMailbox)];
+  const vendorKeys = use(createKeys);
+
+  const setPassword = db.transaction((accountId: string, authKeyHex: string, argon2Salt: string) => {
+    accounts.setPassword(accountId, { authKeyHex, argon2Salt });
+    accounts.setVerified(accountId);
+    tokens.revoke("password-reset", accountId);
+    sessions.endAll(accountId);
+    vendorKeys.forget(accountId);
+  });
+
+  return {
+    "POST /v1/auth/password-reset/request": ({ body: { email } }) => {
+      limits.take(`password reset ${email}`, 5, 15);
+      const accountId = accounts.find(email)?.id;
+      // The answer is the same either way: nobody learns here who has an account.
+      if (accountId)
+        mailbox.send({
+          to: email,
+          subject: "Set a new password",
+          text: "Open this link to set a new password. It works for 30 minutes.",
+          path: `/password-reset?token=${tokens.issue("password-reset", { accountId }, { minutes: 30, accountId })}`,
+        });
+      return {};
+    },
+
+    "POST /v1/auth/password-reset/confirm": ({ body }) => {
+      const issued = tokens.read<ForAccount>("password-reset", body.token);
+      if (!issued || issued === "expired")
+        throw refuse(400, "invalid_token", "This link is not valid any more. Ask for a new one.");
+      setPassword(issued.accountId, body.newAuthKeyHex, body.newArgon2Salt);
+      return {};
+    },
+
+    "GET /v1/auth/verify-email": ({ account, query }) => {
+      const issued = tokens.read<ForAccount>("verify-email", query.token);
+      if (issued === "expired")
+        throw refuse(410, "token_expired", "This link has expired.", { code: "TOKEN_EXPIRED" });
+      if (!issued) throw refuse(400, "invalid_token", "This link is not valid.");
+      verification.confirm(issued.accountId, account);
+      return {};
+    },
+
+    "POST /v1/auth/resend-verification": ({ account }) => {
+      if (!account) throw refuse(400, "sign_in_required", "Sign in and we'll send a new one.");
+      if (account.email_verified_at) return {};
+      limits.take(`verification ${account.id}`, 5, 15);
+      verification.send(account);
+      return {};
+    },
+
+    "POST /v1/auth/magic-login": ({ body: { token }, c }) => {
+      const issued = tokens.read<ForAccount>("magic-login", token);
+      if (!issued || issued === "expired")
+        throw refuse(400, "invalid_token", "This link is invalid or has already been used.");
+      tokens.spend(token);
+      if (secondFactor.isOn(issued.accountId))
+        throw refuse(
+          403,
+          "second_factor_required",
+          "This account has a second factor. Sign in with your password.",
+        );
+      return signIn.enter(c, accounts.get(issued.accountId), { rememberMe: true });
+    },
+  };
+});

@@ -1,0 +1,85 @@
+/** The signed-in account itself: who it is, its devices, its export and its end. */
+
+import { accountApi } from "#common/api/account.ts";
+import { isoDate } from "#node/commands.ts";
+import { notFound, refuse } from "../../errors.ts";
+import { defineRoutes } from "../../routes.ts";
+import { createAccountExport } from "../../services/accountExport.ts";
+import { createAccounts, userOf } from "../../services/accounts.ts";
+import { createKeys } from "../../services/assistant/keys.ts";
+import { createSessions } from "../../services/auth/sessions.ts";
+import { createSignIn } from "../../services/auth/signIn.ts";
+import { createBucketCopies } from "../../services/buckets/copies.ts";
+import { createConversations } from "../../services/conversations/conversations.ts";
+
+export default defineRoutes(accountApi, ({ now, use }) => {
+  const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
+  const [bucketCopies, conversations, accountExport] = [
+    use(createBucketCopies),
+    use(createConversations),
+    use(createAccountExport),
+  ];
+  const vendorKeys = use(createKeys);
+  const listDevices = (accountId: string) =>
+    sessions.list(accountId).map(({ id, name, platform, last_seen_at }) => ({
+      id,
+      name,
+      platform,
+      last_seen_at: isoDate(last_seen_at),
+    }));
+  accountExport.add((accountId) => ({ devices: listDevices(accountId) }));
+
+  return {
+    "GET /v1/auth/me": ({ account }) => ({ user: userOf(account) }),
+
+    "DELETE /v1/auth/me": ({ account, body, c }) => {
+      if (body.confirm !== "DELETE")
+        throw refuse(400, "confirmation_required", "The account is only deleted after a confirmation.");
+      return bucketCopies.removeAll(account.id, (blobDeleteErrors) => {
+        const conversationsDeleted = conversations.count(account.id);
+        accounts.remove(account.id);
+        vendorKeys.forget(account.id);
+        signIn.clearCookies(c);
+        return { deleted: true as const, conversationsDeleted, blobDeleteErrors, remoteCleanupTasks: 0 };
+      });
+    },
+
+    "GET /v1/auth/export": ({ account }) => {
+      const pieces = accountExport.write(account.id, {
+        exported_at: isoDate(now()),
+        account: userOf(account),
+      });
+      const body = new ReadableStream<Uint8Array>({
+        pull(controller) {
+          const { done, value } = pieces.next();
+          if (done) controller.close();
+          else controller.enqueue(Buffer.from(value));
+        },
+      });
+      return new Response(body, { headers: { "Content-Type": "application/json" } });
+    },
+
+    "GET /v1/auth/devices": ({ account, session }) => ({
+      devices: listDevices(account.id).map((device) => ({ ...device, current: device.id === session.id })),
+    }),
+
+    "DELETE /v1/auth/devices/:id": ({ account, params }) => {
+      if (!sessions.end(account.id, params.id)) throw notFound();
+      return {};
+    },
+
+    "POST /v1/devices/pairing-codes": () => {
+      throw refuse(409, "pairing_unavailable", "Corvane Desktop takes no pairing code from this service.");
+    },
+
+    "POST /v1/auth/issue-tray-token": ({ account, body }) => {
+      const { accessToken, refreshToken } = sessions.start(account.id, {
+        name: "Corvane Desktop",
+        platform: "desktop",
+        remembered: true,
+        flow: body.nonce,
+      });
+      return { accessToken, refreshToken };
+    },
+  };
+});

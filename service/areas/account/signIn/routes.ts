@@ -1,0 +1,111 @@
+/** Registering, signing in and out, and renewing a session. */
+
+import { signInApi } from "#common/api/account.ts";
+import { badRequest, notFound, refuse } from "../../../errors.ts";
+import { isFromOtherSite } from "../../../guards.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAccounts } from "../../../services/accounts.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
+import { createInvitations } from "../../../services/auth/invitations.ts";
+import { createSecondFactor } from "../../../services/auth/secondFactor.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
+import { createSignIn } from "../../../services/auth/signIn.ts";
+import { listConfiguredProviders } from "../../../services/auth/signInProviders.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+
+/** Younger people need a parent's word. */
+const AGE_OF_CONSENT = 13;
+
+function ageOn(now: number, birth: string): number {
+  const [date, born] = [new Date(now), new Date(birth)];
+  const hadBirthday =
+    date.getUTCMonth() * 32 + date.getUTCDate() >= born.getUTCMonth() * 32 + born.getUTCDate();
+  return date.getUTCFullYear() - born.getUTCFullYear() - (hadBirthday ? 0 : 1);
+}
+
+export default defineRoutes(signInApi, ({ now, config, use }) => {
+  const [accounts, sessions, signIn] = [use(createAccounts), use(createSessions), use(createSignIn)];
+  const [secondFactor, invitations] = [use(createSecondFactor), use(createInvitations)];
+  const [tokens, limits, vendorKeys] = [use(createOneTimeTokens), use(createRateLimits), use(createKeys)];
+
+  /** A child's account waits until a parent has entered the code on the service's own page. */
+  function checkConsent(email: string, dateOfBirth: string): boolean {
+    if (dateOfBirth === "" || ageOn(now(), dateOfBirth) >= AGE_OF_CONSENT) return false;
+    if (invitations.hasParentalConsent(email)) return true;
+    const consent_token = tokens.issue("parental-consent", { email }, { minutes: 30 });
+    throw refuse(403, "parental_consent_required", "A parent has to agree first.", { consent_token });
+  }
+
+  return {
+    "GET /v1/corvane/site-config": () => ({
+      invite_only: invitations.areNeeded(),
+      providers: listConfiguredProviders(config.env),
+    }),
+
+    "GET /v1/auth/salt": ({ query, c }) => {
+      // Another site's lookups are refused uncounted, or it could keep an address from signing in.
+      if (isFromOtherSite(c, config.desktopOrigins))
+        throw refuse(403, "wrong_origin", "This page may not use the service.");
+      limits.take(`salt ${query.email.trim().toLowerCase()}`, 60);
+      const account = accounts.find(query.email);
+      if (!account) throw notFound("Not found");
+      return { argon2Salt: account.argon2_salt };
+    },
+
+    "POST /v1/auth/login": ({ body, c }) => {
+      limits.take(`login ${body.email}`, 10);
+      const account = accounts.find(body.email);
+      if (!account) throw notFound("Account not found");
+      if (!accounts.proves(account, body.authKeyHex))
+        throw refuse(401, "invalid_credentials", "Invalid email or password");
+      if (secondFactor.isOn(account.id)) {
+        if (!body.totp_code) return { requires_2fa: true };
+        if (!secondFactor.accepts(account.id, body.totp_code))
+          throw refuse(401, "invalid_code", "Invalid or expired code");
+      }
+      return signIn.enter(c, account, body);
+    },
+
+    "POST /v1/auth/register": ({ body, c }) => {
+      const { email, authKeyHex, argon2Salt, date_of_birth: dateOfBirth = "" } = body;
+      if (dateOfBirth && !(Date.parse(dateOfBirth) <= now()))
+        throw badRequest("The date of birth is not valid.");
+      limits.take("register", 20);
+      invitations.check(email);
+      if (accounts.find(email)) throw refuse(409, "conflict", "Conflict");
+      const account = accounts.create({
+        email,
+        password: { authKeyHex, argon2Salt },
+        isChild: checkConsent(email, dateOfBirth),
+        dateOfBirth: dateOfBirth || undefined,
+      });
+      return signIn.enter(c, account, body);
+    },
+
+    "POST /v1/auth/refresh": ({ body, c }) => {
+      const token = body.refreshToken ?? signIn.refreshTokenOf(c);
+      if (!token) throw refuse(400, "missing_cookie", "There is no session to renew.");
+      const session = sessions.findByRefresh(token);
+      if (session) limits.take(`refresh ${session.id}`, 30);
+      const grant = sessions.renew(token);
+      if (!grant) {
+        signIn.clearCookies(c);
+        throw refuse(401, "session_ended", "Session expired. Please sign in again.");
+      }
+      if (body.refreshToken) return { accessToken: grant.accessToken, refreshToken: grant.refreshToken };
+      signIn.setCookies(c, grant);
+      return {};
+    },
+
+    "POST /v1/auth/logout": ({ session, c }) => {
+      const ending = session ?? sessions.findByRefresh(signIn.refreshTokenOf(c) ?? "");
+      if (ending) {
+        sessions.end(ending.account_id, ending.id);
+        vendorKeys.forget(ending.account_id);
+      }
+      signIn.clearCookies(c);
+      return {};
+    },
+  };
+});

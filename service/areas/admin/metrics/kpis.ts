@@ -1,0 +1,57 @@
+/** The indicators that the ledger can give. Routing by the crowd and the quality of retrieval are not measured. */
+import type { KpiAlert, KpiSnapshot } from "#common/api/admin/metrics.ts";
+import { roundTo, roundUsd } from "#common/figures.ts";
+import { isoDate } from "#node/commands.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
+
+/** The graver level first: a KPI gets one alert. */
+const THRESHOLDS = [
+  { kpi: "escalation_rate", level: "critical", above: 0.3 },
+  { kpi: "escalation_rate", level: "warning", above: 0.15 },
+  { kpi: "escalation_success_rate", level: "critical", below: 0.5 },
+  { kpi: "escalation_success_rate", level: "warning", below: 0.8 },
+] as const;
+
+function listAlerts(kpis: KpiSnapshot["kpis"]): KpiAlert[] {
+  const alerts: KpiAlert[] = [];
+  for (const rule of THRESHOLDS) {
+    const { kpi, level } = rule;
+    const value = kpis[kpi];
+    if (value === undefined || alerts.some((alert) => alert.kpi === kpi)) continue;
+    if ("above" in rule ? value > rule.above : value < rule.below)
+      alerts.push({ kpi, level, value, threshold: "above" in rule ? rule.above : rule.below });
+  }
+  return alerts;
+}
+
+export function createKpis({ db, now, use }: ServiceContext) {
+  const reports = use(createCallReports);
+  // A turn has escalated when another call followed a failed one.
+  const selectEscalations = db.prepare<[number], { escalated: number; rescued: number }>(
+    `SELECT count(*) AS escalated, total(rescued) AS rescued FROM (
+       SELECT max(later.status = 'ok') AS rescued FROM calls AS failed
+       CROSS JOIN calls AS later ON later.account_id = failed.account_id AND later.turn_id = failed.turn_id AND later.key > failed.key
+       WHERE failed.status = 'error' AND failed.at >= ? GROUP BY failed.account_id, failed.turn_id
+     )`,
+  );
+
+  return (since: number): KpiSnapshot => {
+    const { calls, turns, rated, liked, liked_cost_usd } = reports.sum({ since }, [
+      "calls",
+      "turns",
+      "rated",
+      "liked",
+      "liked_cost_usd",
+    ]);
+    const { escalated = 0, rescued = 0 } = selectEscalations.get(since) ?? {};
+    const kpis = {
+      ...(turns > 0 && { escalation_rate: roundTo(escalated / turns, 4) }),
+      ...(escalated > 0 && { escalation_success_rate: roundTo(rescued / escalated, 4) }),
+      ...(liked > 0 && { avg_cost_per_satisfactory: roundUsd(liked_cost_usd / liked) }),
+      total_events: calls,
+      model_rank_sample_count: rated,
+    };
+    return { computed_at: isoDate(now()), kpis, alerts: listAlerts(kpis) };
+  };
+}

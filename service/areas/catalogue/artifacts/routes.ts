@@ -1,0 +1,177 @@
+/** Artifacts of every kind: saving, validating, importing and exporting them, and converting other tools' files. */
+import { type Artifact, artifactsApi, type ConvertedArtifact } from "#common/api/artifacts.ts";
+import { isDwpKind } from "#common/dwp/artifactForm.ts";
+import { FIRST_VERSION, TESK_VERSION } from "#common/dwp/document.ts";
+import { defaultModelOf } from "#node/vendors/call.ts";
+import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
+import { notFound, Refusal } from "../../../errors.ts";
+import { fileReply } from "../../../files.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
+import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
+import { requireValidDocument, validateDocument } from "../../../services/artifacts/validate.ts";
+import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
+import { createGuidelines } from "../../../services/guidelines.ts";
+import { createPersonas } from "../../../services/personas.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createRecords } from "../../../services/records.ts";
+import { convertContinueConfig, convertCursorRules, convertGpt, convertSkill } from "./converters.ts";
+import { createArtifactEditing, revisionOf } from "./editing.ts";
+
+/** The cost badge prices a turn with the default model of each. */
+const PRICED_VENDORS = ["anthropic", "openai", "google", "mistral"] as const;
+const FILE_EXTENSIONS = new Map([
+  ["policy", ".dwp.yml"],
+  ["guideline", ".dwg.yml"],
+  ["strategy", ".dws.yml"],
+  ["playbook", ".dwpb.yml"],
+]);
+
+const yamlFile = (name: string, yaml: string) => fileReply(name, "application/yaml; charset=utf-8", yaml);
+
+export default defineRoutes(artifactsApi, ({ db, use }) => {
+  const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
+  const [guidelines, records, limits] = [use(createGuidelines), use(createRecords), use(createRateLimits)];
+  const [editing, personas] = [use(createArtifactEditing), use(createPersonas)];
+
+  const toListed = (accountId: string, artifact: Artifact) => ({
+    ...artifact,
+    revision: revisionOf(artifact),
+    instructions: texts.describe(accountId, artifact),
+  });
+  const requireOwn = (accountId: string, id: string) => artifacts.admit(accountId, id, undefined, "write");
+
+  function switchOn(artifact: Artifact): Artifact {
+    artifacts.setEnabled(artifact, true);
+    return { ...artifact, enabled: true };
+  }
+
+  function remove(accountId: string, artifact: Artifact): void {
+    if (artifact.kind === "persona") personas.remove(accountId, artifact.id);
+    else artifacts.remove(artifact);
+  }
+
+  /** A second save of a batch sends everything again: what is stored just so is skipped. */
+  function saveConverted(accountId: string, { content_yaml, suggested_name }: ConvertedArtifact) {
+    try {
+      const { body, kind, artifact_id, name } = requireValidDocument(content_yaml);
+      const wanted = suggested_name.trim() || name;
+      const yaml =
+        wanted === name
+          ? content_yaml
+          : updateYaml(content_yaml, [["meta" in body ? ["meta", "name"] : ["name"], wanted]]);
+      if (artifacts.findOwn(accountId, artifact_id, kind)?.source_yaml === yaml) return "skipped";
+      artifacts.importYaml(accountId, yaml);
+      return "saved";
+    } catch (failure) {
+      if (failure instanceof Refusal) return "failed";
+      throw failure;
+    }
+  }
+
+  /** A policy is enforced by the service, and adds nothing to what the model reads. */
+  const countAddedTokens = (accountId: string, artifact: Artifact) =>
+    artifact.kind === "policy" ? 0 : estimateTokens(texts.describe(accountId, artifact).length);
+
+  return {
+    "GET /v1/artifacts": ({ account, query: { limit, known } }) => {
+      const revision = artifacts.readRevision(account.id);
+      if (known === revision) return { artifacts: [], revision };
+      const builtIn = BUILT_IN_ARTIFACTS.filter(({ id }) => !artifacts.findOwn(account.id, id));
+      const listed = [...artifacts.listLatest(account.id, limit), ...builtIn].slice(0, limit);
+      return { artifacts: listed.map((artifact) => toListed(account.id, artifact)), revision };
+    },
+    "GET /v1/artifacts/:id": ({ account, params }) => ({
+      artifact: toListed(account.id, artifacts.admit(account.id, params.id, undefined, "read")),
+    }),
+    "POST /v1/artifacts/texts": ({ account, body }) => ({
+      artifact: toListed(account.id, editing.addText(account.id, body)),
+    }),
+    "PATCH /v1/artifacts/:id": ({ account, params, body }) => ({
+      artifact: toListed(account.id, editing.change(account.id, requireOwn(account.id, params.id), body)),
+    }),
+    "DELETE /v1/artifacts/:id": ({ account, params }) => {
+      remove(account.id, requireOwn(account.id, params.id));
+      return {};
+    },
+    "POST /v1/artifacts/:id/revoke": ({ account, params }) => {
+      const artifact = requireOwn(account.id, params.id);
+      db.transaction(() => {
+        artifacts.recordRevocation(account.id, artifact);
+        remove(account.id, artifact);
+      })();
+      return {};
+    },
+    "POST /v1/artifacts": ({ account, body: { base, ...body } }) => ({
+      artifact: editing.saveOver(account.id, base, () =>
+        isDwpKind(body.kind)
+          ? artifacts.importYaml(account.id, body.source_yaml)
+          : switchOn(artifacts.save(account.id, body)),
+      ),
+    }),
+    "GET /themes": ({ account }) => {
+      const themes = artifacts.list(account.id, "theme");
+      return { themes, items: themes };
+    },
+
+    "POST /v1/dwp/validate": ({ body }) => validateDocument(body.yaml),
+    "POST /v1/dwp/import": ({ account, body }) => {
+      const artifact = editing.saveOver(account.id, body.base, () =>
+        artifacts.importYaml(account.id, body.yaml),
+      );
+      return body.enable ? switchOn(artifact) : artifact;
+    },
+    "POST /v1/dwp/save-batch": ({ account, body }) => {
+      const outcomes = body.artifacts.map((converted) =>
+        limits.takeTime(account.id, () => saveConverted(account.id, converted)),
+      );
+      const count = (wanted: string) => outcomes.filter((outcome) => outcome === wanted).length;
+      return {
+        total: outcomes.length,
+        saved: count("saved"),
+        failed: count("failed"),
+        skipped: count("skipped"),
+      };
+    },
+    "POST /v1/dwp/estimate": ({ account, body }) => {
+      const tokens = body.refs.reduce(
+        (sum, { kind, id }) =>
+          sum + countAddedTokens(account.id, artifacts.admit(account.id, id, kind, "read")),
+        0,
+      );
+      const prices = PRICED_VENDORS.map((vendor) => {
+        const modelId = defaultModelOf({ vendor, credential: "" });
+        return [vendor, { cents_per_turn: 100 * costOf({ vendor, modelId }, tokens, 0) }];
+      });
+      return { additional_tokens: tokens, per_model: Object.fromEntries(prices) };
+    },
+    "POST /v1/dwp/rate/:kind/:id": ({ account, params, body }) => {
+      const { id, name } = artifacts.admit(account.id, params.id, params.kind, "read");
+      records.put(account.id, "artifact-rating", { name, ...body }, id);
+      return {};
+    },
+    "PATCH /v1/dwp/order/:kind/:id": ({ account, params, body }) => ({
+      moved: artifacts.move(
+        account.id,
+        artifacts.admit(account.id, params.id, params.kind, "write"),
+        body.direction,
+      ),
+    }),
+    "GET /dwp/export/:kind/:id": ({ account, params }) => {
+      const { slug, kind, source_yaml } = artifacts.admit(account.id, params.id, params.kind, "read");
+      return yamlFile(slug + (FILE_EXTENSIONS.get(kind) ?? ".yml"), source_yaml);
+    },
+    "GET /rooms/users/me/guidelines/export": ({ account }) => {
+      const instructions = guidelines.findInstruction(account.id);
+      if (!instructions) throw notFound("There are no guidelines to export.");
+      const meta = { tesk: TESK_VERSION, kind: "guideline", id: "@me/my-guidelines", version: FIRST_VERSION };
+      return yamlFile("my-guidelines.dwg.yml", writeYaml({ meta, shape: { instructions } }));
+    },
+
+    "POST /import/claude-skill": ({ body }) => convertSkill(body.content),
+    "POST /import/cursor-rules": ({ body }) => convertCursorRules(body.content),
+    "POST /import/chatgpt-gpt": ({ body }) => convertGpt(body.export),
+    "POST /import/continue-config": ({ body }) => convertContinueConfig(body.config),
+  };
+});

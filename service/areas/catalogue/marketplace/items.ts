@@ -1,0 +1,243 @@
+/** The published items, each in its newest version, with who installed or saved them. Built-in ones are rows like any other. */
+import type { ItemSort } from "#common/api/marketplace.ts";
+import { findBuiltInItem } from "#common/catalogue/builtIn.ts";
+import { RUNNING_KINDS } from "#common/catalogue/kinds.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { notFound } from "../../../errors.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
+import { createAccounts } from "../../../services/accounts.ts";
+import { BUILT_IN_LISTINGS } from "./builtInListings.ts";
+import type { Item, Listing } from "./listing.ts";
+
+const WEEK_MS = 7 * DAY_MS;
+/** The trigram index finds nothing shorter. */
+const MIN_INDEXED_LENGTH = 3;
+const MAX_SEARCH_WORDS = 12;
+
+// Triggers keep the counts, so they also follow when an account is deleted.
+const STEPS = [
+  `CREATE TABLE market_items (
+    key INTEGER PRIMARY KEY, slug TEXT NOT NULL UNIQUE, account_id TEXT REFERENCES accounts ON DELETE CASCADE,
+    kind TEXT NOT NULL, is_listed INTEGER NOT NULL, is_featured INTEGER NOT NULL, is_verified INTEGER NOT NULL,
+    published_at INTEGER NOT NULL, install_count INTEGER NOT NULL DEFAULT 0, rating_sum INTEGER NOT NULL DEFAULT 0,
+    rating_count INTEGER NOT NULL DEFAULT 0, tags TEXT NOT NULL, audience TEXT NOT NULL, categories TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX market_items_by_account ON market_items (account_id);
+  CREATE TABLE market_listings (
+    item_key INTEGER PRIMARY KEY REFERENCES market_items ON DELETE CASCADE, listing TEXT NOT NULL
+  ) STRICT;
+  CREATE VIRTUAL TABLE market_words USING fts5(words, tokenize = 'trigram');
+  CREATE TRIGGER market_item_deleted AFTER DELETE ON market_items BEGIN
+    DELETE FROM market_words WHERE rowid = old.key;
+  END;
+  CREATE TABLE market_installs (
+    item_key INTEGER NOT NULL REFERENCES market_items ON DELETE CASCADE,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, installed_at INTEGER NOT NULL,
+    PRIMARY KEY (item_key, account_id)
+  ) STRICT;
+  CREATE INDEX market_installs_by_account ON market_installs (account_id);
+  CREATE TRIGGER market_installed AFTER INSERT ON market_installs BEGIN
+    UPDATE market_items SET install_count = install_count + 1 WHERE key = new.item_key;
+  END;
+  CREATE TRIGGER market_install_deleted AFTER DELETE ON market_installs BEGIN
+    UPDATE market_items SET install_count = install_count - 1 WHERE key = old.item_key;
+  END`,
+];
+
+const MOST_INSTALLED = "install_count DESC";
+const WEEKLY_INSTALLS =
+  "(SELECT count(*) FROM market_installs WHERE item_key = key AND installed_at > $weekAgo)";
+const BEST_RATED = "1.0 * rating_sum / rating_count DESC, rating_count DESC";
+const NEWEST = "published_at DESC, key DESC";
+/** Among equals, what this service runs stands first. */
+const RUNNING_FIRST = `kind IN (${RUNNING_KINDS.map((kind) => `'${kind}'`).join(", ")}) DESC`;
+const ORDERS: Record<ItemSort, string> = {
+  popular: MOST_INSTALLED,
+  downloads: MOST_INSTALLED,
+  trending: `${WEEKLY_INSTALLS} DESC`,
+  rating: BEST_RATED,
+  // No item has a score, so the ratings decide.
+  score: `${BEST_RATED}, ${NEWEST}`,
+  newest: NEWEST,
+  recent: NEWEST,
+  verified: `is_verified DESC, ${MOST_INSTALLED}`,
+};
+
+export interface ItemQuery {
+  readonly kinds?: readonly string[] | undefined;
+  readonly exceptKinds?: readonly string[] | undefined;
+  readonly source?: "builtin" | "community" | undefined;
+  readonly onlyFeatured?: boolean;
+  readonly onlyInstalled?: boolean;
+  readonly audience?: string | undefined;
+  readonly tag?: string | undefined;
+  readonly category?: string | undefined;
+  /** Each word must stand in the slug, name, description or tags. An item's exact slug finds it first, also an unlisted one. */
+  readonly search?: string | undefined;
+  readonly sort?: ItemSort;
+  readonly limit: number;
+  readonly offset?: number;
+}
+
+interface Row {
+  readonly key: number;
+  readonly account_id: string | null;
+  readonly is_featured: 0 | 1;
+  readonly install_count: number;
+  readonly rating_sum: number;
+  readonly rating_count: number;
+  readonly listing: string;
+}
+
+const SELECT = `SELECT key, account_id, is_featured, install_count, rating_sum, rating_count, listing
+  FROM market_items JOIN market_listings ON item_key = key`;
+
+const fromRow = (row: Row): Item => ({
+  ...(JSON.parse(row.listing) as Listing),
+  key: row.key,
+  accountId: row.account_id,
+  isFeatured: row.is_featured === 1,
+  installCount: row.install_count,
+  rating_count: row.rating_count,
+  avg_rating: row.rating_count > 0 ? row.rating_sum / row.rating_count : null,
+});
+
+/** Only fixed texts go into the SQL; every value is a parameter. */
+function buildSearch(query: ItemQuery, now: number) {
+  const { kinds, exceptKinds, source, audience, tag, category, sort = "popular", limit, offset = 0 } = query;
+  const search =
+    query.search
+      ?.replace(/\p{Cc}/gu, " ")
+      .trim()
+      .toLowerCase() ?? "";
+  const words = search.split(/\s+/).filter(Boolean).slice(0, MAX_SEARCH_WORDS);
+  const long = words.filter((word) => [...word].length >= MIN_INDEXED_LENGTH);
+  const short = words.filter((word) => !long.includes(word));
+  const conditions = [
+    "(is_listed OR slug = $search)",
+    kinds && "kind IN (SELECT value FROM json_each($kinds))",
+    exceptKinds && "kind NOT IN (SELECT value FROM json_each($exceptKinds))",
+    source && (source === "builtin" ? "account_id IS NULL" : "account_id IS NOT NULL"),
+    query.onlyFeatured && "is_featured",
+    query.onlyInstalled && `${sort === "trending" ? WEEKLY_INSTALLS : "install_count"} > 0`,
+    audience && "$audience IN (SELECT value FROM json_each(audience))",
+    tag && "$tag IN (SELECT value FROM json_each(tags))",
+    category && "$category IN (SELECT value FROM json_each(categories))",
+    long.length > 0 && "market_words MATCH $match",
+    short.length > 0 && "NOT EXISTS (SELECT 1 FROM json_each($short) WHERE instr(words, value) = 0)",
+  ].filter(Boolean);
+  const from =
+    words.length > 0 ? "market_words CROSS JOIN market_items ON key = market_words.rowid" : "market_items";
+  return {
+    sql: `SELECT key FROM ${from} WHERE ${conditions.join(" AND ")}
+      ORDER BY slug = $search DESC, ${ORDERS[sort]}, ${RUNNING_FIRST}, key LIMIT $limit OFFSET $offset`,
+    values: {
+      search,
+      audience,
+      tag,
+      category,
+      limit,
+      offset,
+      kinds: JSON.stringify(kinds),
+      exceptKinds: JSON.stringify(exceptKinds),
+      match: long.map((word) => `"${word.replaceAll('"', '""')}"`).join(" "),
+      short: JSON.stringify(short),
+      weekAgo: now - WEEK_MS,
+    },
+  };
+}
+
+export function createItems({ db, now, use }: ServiceContext) {
+  use(createAccounts);
+  migrate(db, "market-items", STEPS);
+  const selectBySlug = db.prepare<[string], Row>(`${SELECT} WHERE slug = ?`);
+  const selectByKey = db.prepare<[number], Row>(`${SELECT} WHERE key = ?`);
+  const selectOwn = db.prepare<[string], Row>(`${SELECT} WHERE account_id = ? ORDER BY key`);
+  const selectInstalledKeys = db
+    .prepare<[string], number>(
+      "SELECT item_key FROM market_installs WHERE account_id = ? ORDER BY installed_at DESC, rowid DESC",
+    )
+    .pluck();
+  const selectTags = db
+    .prepare<[number], string>(
+      "SELECT value FROM market_items, json_each(tags) WHERE is_listed GROUP BY value ORDER BY count(*) DESC, value LIMIT ?",
+    )
+    .pluck();
+  const upsertItem = db
+    .prepare<Record<string, unknown>, number>(
+      `INSERT INTO market_items (slug, account_id, kind, is_listed, is_featured, is_verified, published_at, tags, audience, categories)
+       VALUES ($slug, $accountId, $kind, $isListed, $isFeatured, $isVerified, $publishedAt, $tags, $audience, $categories)
+       ON CONFLICT (slug) DO UPDATE SET is_listed = $isListed, is_featured = $isFeatured, is_verified = $isVerified,
+         published_at = $publishedAt, tags = $tags, audience = $audience, categories = $categories
+       WHERE account_id IS $accountId
+       RETURNING key`,
+    )
+    .pluck();
+  const putListing = db.prepare("INSERT OR REPLACE INTO market_listings VALUES (?, ?)");
+  const putWords = db.prepare("INSERT OR REPLACE INTO market_words (rowid, words) VALUES (?, ?)");
+  const insertInstall = db.prepare("INSERT OR IGNORE INTO market_installs VALUES (?, ?, ?)");
+
+  /** A new version keeps the item's installs, ratings and comments. Another author's slug is left alone. */
+  function publish(accountId: string | null, listing: Listing): void {
+    const { slug, kind, name, description, tags } = listing;
+    const key = upsertItem.get({
+      slug,
+      kind,
+      accountId,
+      isListed: Number(listing.isListed),
+      isVerified: Number(listing.isVerified),
+      isFeatured: Number(accountId === null && findBuiltInItem(slug)?.featured),
+      publishedAt: accountId === null ? 0 : now(),
+      tags: JSON.stringify(tags),
+      audience: JSON.stringify(listing.audience),
+      categories: JSON.stringify(listing.categories),
+    });
+    if (key === undefined) return;
+    putListing.run(key, JSON.stringify(listing));
+    putWords.run(key, [slug, name, description, ...tags].join(" ").toLowerCase());
+  }
+  db.transaction(() => {
+    for (const listing of BUILT_IN_LISTINGS) publish(null, listing);
+  })();
+
+  const getByKey = (key: number) => fromRow(selectByKey.get(key) as Row);
+  function find(slug: string): Item | undefined {
+    const row = selectBySlug.get(slug);
+    return row && fromRow(row);
+  }
+  /** The newest first. */
+  const listInstalled = (accountId: string): Item[] => selectInstalledKeys.all(accountId).map(getByKey);
+
+  use(createAccountExport).add((accountId) => ({
+    marketplace_items: selectOwn.all(accountId).map(({ listing }) => JSON.parse(listing)),
+    marketplace_installs: listInstalled(accountId).map(({ slug }) => slug),
+  }));
+
+  return {
+    find,
+    publish: (accountId: string, listing: Listing): void => db.transaction(publish)(accountId, listing),
+    listInstalled,
+
+    /** A version that has been replaced is not found: nobody installs other content than they were shown. */
+    get({ slug, version = "latest", kind }: { slug: string; version?: string; kind?: string }): Item {
+      const item = find(slug);
+      if (!item || (kind !== undefined && kind !== item.kind)) throw notFound("There is no such item.");
+      if (version !== "latest" && version !== item.version)
+        throw notFound("This version is not the item's current one. Reload the page.");
+      return item;
+    },
+
+    search(query: ItemQuery): Item[] {
+      const { sql, values } = buildSearch(query, now());
+      return db.prepare<object, number>(sql).pluck().all(values).map(getByKey);
+    },
+
+    /** The most used first. */
+    listTags: (limit: number): string[] => selectTags.all(limit),
+
+    /** An account counts once. */
+    countInstall: (accountId: string, { key }: Item): void => void insertInstall.run(key, accountId, now()),
+  };
+}

@@ -1,0 +1,404 @@
+/** The way of an item, from its author to the vendor's request of whoever installs it. */
+import { beforeAll, describe, expect, test } from "vitest";
+import { BUILTIN_CATALOGUE } from "#common/catalogue/builtIn.ts";
+import { isInstallable, isRunByService, NOT_RUN_NOTE } from "#common/catalogue/kinds.ts";
+import { validateDocument } from "../../../services/artifacts/validate.ts";
+import { register } from "../../../testing/testCloud.ts";
+import { type ChatUser, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import {
+  approve,
+  samplePrompt,
+  sampleTemplate,
+  submitFile,
+  submitPrompt,
+  submitTemplate,
+} from "./testing/submissions.ts";
+
+const scene = setUpChatScene();
+let admin: ChatUser;
+beforeAll(async () => {
+  admin = await scene.newUser();
+});
+
+const DAY_MS = 24 * 60 * 60 * 1_000;
+const newUsers = async () => [await scene.newUser(), await scene.newUser()] as const;
+const publish = async (author: ChatUser, fields: object) =>
+  approve(scene.cloud, await submitTemplate(author, fields));
+const install = (user: ChatUser, slug: string) => user.post(`/v1/templates/${slug}/install`);
+const slugsOf = (items: { slug: string }[]) => items.map(({ slug }) => slug);
+
+/** What the vendor got, or the code of the refusal. */
+async function send(user: ChatUser, prompt = "Hello"): Promise<string> {
+  const { body } = await user.ask({ prompt });
+  return body.error ?? scene.lastQuestion().raw;
+}
+
+test("one account submits, an administrator approves, another finds, installs, rates and comments", async () => {
+  const [author, reader] = await newUsers();
+  const slug = await submitTemplate(author);
+  const item = `/v1/marketplace/items/${slug}/1.0.0`;
+  const find = async () => (await reader.get("/v1/templates?q=TIDES%20to")).body;
+  expect([await find(), (await reader.get(item)).status, (await install(reader, slug)).status]).toEqual([
+    [],
+    404,
+    404,
+  ]);
+
+  expect((await admin.get("/v1/templates/admin/queue")).body).toMatchObject([
+    { slug, body: { body: "Explain with ships and tides." } },
+  ]);
+  await admin.post(`/v1/templates/admin/${slug}/approve`);
+  expect((await author.get("/v1/notifications")).text).toContain("Your submission was approved");
+  expect(await find()).toMatchObject([
+    { slug, source: "community", downloads: 0, avg_rating: null, verified: false },
+  ]);
+
+  await reader.post(`/v1/marketplace/install/${slug}/1.0.0`);
+  await install(reader, slug);
+  expect(await send(reader)).toContain("ships and tides");
+  expect(await send(author)).not.toContain("ships and tides");
+
+  await reader.post(`${item}/rate`, { stars: 1 });
+  await reader.post(`${item}/rate`, { stars: 4, review: " Good " });
+  expect((await admin.post(`/v1/marketplace/rate/${slug}`, { rating: 5 })).body).toEqual({
+    avg_rating: 4.5,
+    rating_count: 2,
+  });
+  expect((await author.get(`${item}/reviews?page=2&limit=1`)).body).toMatchObject({
+    total: 2,
+    reviews: [{ rating: 4, review: "Good" }],
+  });
+
+  const comment = async () =>
+    `${item}/comments/${(await reader.post(`${item}/comments`, { comment: "Aye" })).body.id}`;
+  expect((await author.delete(await comment())).status).toBe(403);
+  expect([
+    (await reader.delete(await comment())).status,
+    (await admin.delete(await comment())).status,
+  ]).toEqual([200, 200]);
+  expect((await author.get(`${item}/comments`)).body.comments).toHaveLength(1);
+  expect(await find()).toMatchObject([{ downloads: 1, rating_count: 2 }]);
+
+  await reader.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect((await scene.cloud.browser().get(item)).body).toMatchObject({
+    install_count: 0,
+    rating: 5,
+    rating_count: 1,
+  });
+  await author.delete("/v1/auth/me", { confirm: "DELETE" });
+  expect((await admin.get("/v1/marketplace/search?q=tides")).body.items).toEqual([]);
+});
+
+test("nothing changes under a review or takes another's id, and a new version waits for its own review", async () => {
+  const [author, other] = await newUsers();
+  const draft = async (user: ChatUser, fields: object = {}) =>
+    (await user.post("/v1/templates", sampleTemplate({ id: "versions", ...fields }))).body.error;
+  await submitTemplate(author, { id: "versions" });
+  expect([await draft(author), await draft(other), await draft(other, { id: "persona-aria" })]).toEqual([
+    "in_review",
+    "SLUG_TAKEN",
+    "SLUG_TAKEN",
+  ]);
+  approve(scene.cloud, "versions");
+  expect([await draft(author), await draft(other, { version: "9.0.0" })]).toEqual([
+    "version_taken",
+    "SLUG_TAKEN",
+  ]);
+
+  const second = { id: "versions", version: "1.10.0", body: "Speak of lighthouses." };
+  await submitTemplate(author, second);
+  await admin.post("/v1/templates/admin/versions/reject", { reason: "Too bright." });
+  expect((await author.get("/v1/notifications")).text).toContain("Too bright.");
+  await install(other, "versions");
+  expect(await send(other)).not.toContain("lighthouses");
+
+  await publish(author, second);
+  expect((await other.post("/v1/marketplace/install/versions/1.0.0")).status).toBe(404);
+  await install(other, "versions");
+  expect(await send(other)).toMatch(/^(?!.*tides).*lighthouses/s);
+});
+
+const rule = (action: string, type: string, pattern: string) => ({
+  rules: [{ id: "r", action, match: { type, pattern } }],
+});
+
+test.each([
+  [
+    "a policy that blocks",
+    "policy",
+    rule("block", "regex", String.raw`X-\d{3}`),
+    "About X-123",
+    /^policy_blocked$/,
+  ],
+  [
+    "a policy that redacts",
+    "policy",
+    rule("redact", "keyword", "Nimbus"),
+    "About Nimbus",
+    /^(?!.*Nimbus).*About/s,
+  ],
+  [
+    "a policy's list of patterns",
+    "policy",
+    { data: { dlp_patterns: [String.raw`K\d{2}`] } },
+    "About K42",
+    /^(?!.*K42).*About/s,
+  ],
+  ["a persona", "persona", { instructions: "Speak of parrots." }, "Hello", /parrots/],
+  [
+    "a playbook",
+    "playbook",
+    { prompt: "Count the oars.", trigger: { mode: "keyword", patterns: ["boat"] } },
+    "My boat",
+    /oars/,
+  ],
+  ["a pack", "pack", { constituent_slugs: ["guideline-be-concise"] }, "Hello", /Give the answer first/],
+  [
+    "a body that claims another kind and id",
+    "guideline",
+    { kind: "policy", id: "@me/x", meta: {}, body: "Be salty." },
+    "Hello",
+    /salty/,
+  ],
+])("submitted and installed, %s has its effect", async (name, kind, body, prompt, expected) => {
+  const [author, reader] = await newUsers();
+  await install(reader, await publish(author, { id: name.replace(/\W+/g, "-"), kind, body }));
+  expect(await send(reader, prompt)).toMatch(expected);
+});
+
+test("a published file never replaces the installer's own document of the same id", async () => {
+  const [author, reader] = await newUsers();
+  const document = (instructions: string) => ({
+    meta: { tesk: "0.3.0", kind: "guideline", id: "@me/my-style", version: "1.0.0" },
+    shape: { instructions },
+  });
+  await reader.post("/v1/dwp/import", { yaml: JSON.stringify(document("Mention herons.")) });
+  await install(reader, approve(scene.cloud, await submitFile(author, document("Mention gulls."))));
+  expect(await send(reader)).toMatch(/^(?=.*herons)(?=.*gulls)/s);
+});
+
+test.each([
+  [
+    "a pattern that cannot run",
+    "/v1/templates",
+    sampleTemplate({ kind: "policy", body: rule("block", "regex", "(?<=a)b") }),
+  ],
+  [
+    "what the dialog refuses",
+    "/v1/templates",
+    sampleTemplate({ kind: "theme", body: { mode: "dark", tokens: { "--bg": "url(x)" } } }),
+  ],
+  [
+    "YAML that grows",
+    "/v1/marketplace/publish",
+    {
+      yaml_text: `a0: &a0 [x, x]\n${[1, 2, 3, 4, 5, 6, 7, 8].map((n) => `a${n}: &a${n} [${Array(9).fill(`*a${n - 1}`)}]`).join("\n")}`,
+    },
+  ],
+  [
+    "a pack of nothing that exists",
+    "/v1/marketplace/publish",
+    { yaml_text: "{kind: pack, id: p, version: 1.0.0, name: P, body: {includes: [nothing]}}" },
+  ],
+  ["a prompt with a blank name", "/v1/marketplace/items", samplePrompt({ name: "   " })],
+])("%s is refused", async (_name, path, body) => {
+  expect((await admin.post(path, body)).status).toBe(400);
+});
+
+const repeat = (count: number, write: (at: number) => string) =>
+  Array.from({ length: count }, (_, at) => write(at)).join("\n");
+
+test.each([
+  ["many aliases", repeat(3_000, (n) => `a${n}: [&a${n} x, *a${n}]`), "may have 20 aliases"],
+  [
+    "empty lists that double",
+    `a0: &a0 [${"[],".repeat(5_000)}]\n${repeat(10, (n) => `a${n + 1}: &a${n + 1} [*a${n}, *a${n}]`)}`,
+    "too long",
+  ],
+  ["deep lists", `a: ${"[".repeat(40)}${"]".repeat(40)}`, "nested too deeply"],
+  ["a key that hides another", '1: a\n"1": b', "stands twice"],
+  ["a broken line", "a: 1\nb: ]", "at line 2, column 4."],
+])("YAML with %s is refused with its reason", async (_name, yaml_text, reason) => {
+  expect((await admin.post("/v1/marketplace/publish", { yaml_text })).body.message).toContain(reason);
+});
+
+test("what is installed is what was reviewed, whatever its anchors stand on", async () => {
+  const [author, reader] = await newUsers();
+  const yaml_text = [
+    "meta: {tesk: 0.3.0, kind: guideline, id: '@me/anchors', version: 1.0.0, license: &x Sharks, signature: &x Dolphins}",
+    "shape: {instructions: *x}",
+  ].join("\n");
+  await install(
+    reader,
+    approve(scene.cloud, (await author.post("/v1/marketplace/publish", { yaml_text })).body.slug),
+  );
+  expect(await send(reader)).toMatch(/^(?!.*Sharks).*Dolphins/s);
+});
+
+test("a stranger's trigger words cannot stall a turn", async () => {
+  const [author, reader] = await newUsers();
+  const body = {
+    prompt: "Count the masts.",
+    trigger: { mode: "keyword", patterns: [`${"- ".repeat(30)}x`, "- -"] },
+  };
+  await install(reader, await publish(author, { id: "dashes", kind: "playbook", body }));
+  expect(await send(reader, `Title ${"-".repeat(200)}`)).toMatch(/^(?!.*masts).*Title/s);
+});
+
+test("an author cannot rate their own item, and nobody's e-mail address is public", async () => {
+  const author = await register(scene.cloud, "kim.secret@example.org");
+  const item = `/v1/marketplace/items/${approve(scene.cloud, await submitTemplate(author, { id: "by-kim" }))}/1.0.0`;
+  expect((await author.post(`${item}/rate`, { stars: 5 })).body.message).toBe(
+    "You cannot rate your own item.",
+  );
+  const reviewer = await register(scene.cloud, "lee.secret@example.org");
+  await reviewer.post(`${item}/rate`, { stars: 5 });
+  await author.post(`${item}/comments`, { comment: "Mine." });
+  for (const path of [item, `${item}/reviews`, `${item}/comments`])
+    expect((await admin.get(path)).text).toMatch(/^(?!.*secret).*user-[\da-f]{6}/s);
+});
+
+describe("the built-in items", () => {
+  test("all start without figures, and none of what installs would be ignored", async () => {
+    const user = await scene.newUser();
+    for (const { slug, kind, description } of BUILTIN_CATALOGUE) {
+      const { status, body } = await install(user, slug);
+      expect([status, description.endsWith(NOT_RUN_NOTE), /does not run/.test(body.message)], slug).toEqual([
+        isInstallable(kind) ? 200 : 409,
+        !isRunByService(kind),
+        !isRunByService(kind),
+      ]);
+    }
+    for (const list of ["policies", "guidelines", "playbooks"])
+      for (const { name, source_yaml } of (await user.get(`/${list}`)).body.items)
+        expect(validateDocument(source_yaml).warnings, name).toEqual(["This document is not signed."]);
+    expect((await user.post("/v1/marketplace/rate/persona-aria", { rating: 5 })).status).toBe(403);
+    expect(
+      (await user.get("/v1/templates?source=builtin&sort=rating")).body.filter(
+        (item: { avg_rating: unknown }) => item.avg_rating === null,
+      ),
+    ).toHaveLength(BUILTIN_CATALOGUE.length);
+  });
+
+  test("only what somebody installed is popular, and only for a week trending", async () => {
+    const user = await scene.newUser();
+    await install(user, "theme-warm-neutral");
+    const shelf = async (sort: string): Promise<{ slug: string; downloads: number }[]> =>
+      (await user.get(`/v1/templates?installed=true&sort=${sort}`)).body;
+    expect((await shelf("popular")).filter(({ downloads }) => downloads === 0)).toEqual([]);
+    expect((await shelf("trending")).map(({ slug }) => slug)).toContain("theme-warm-neutral");
+    scene.cloud.db.exec("UPDATE market_installs SET installed_at = 0");
+    expect(await shelf("trending")).toEqual([]);
+    expect((await shelf("popular")).map(({ slug }) => slug)).toContain("theme-warm-neutral");
+  });
+
+  test("every playbook starts at the words that its description names, or else by its name", async () => {
+    const user = await scene.newUser();
+    const playbooks = BUILTIN_CATALOGUE.filter(({ kind }) => kind === "playbook");
+    for (const { slug } of playbooks) await install(user, slug);
+    await send(user);
+    const plain = scene.lastQuestion().system;
+    for (const { slug, description } of playbooks) {
+      await send(user, `Please: ${/Starts at "(.+)"/.exec(description)?.[1] ?? `/capability ${slug}`}`);
+      expect(scene.lastQuestion().system, slug).not.toBe(plain);
+    }
+  });
+
+  test.each([
+    ["policy-block-pii", "Write to kim@example.org", /^policy_blocked$/],
+    ["policy-no-profanity", "This is bullshit", /^policy_blocked$/],
+    ["rule-family-safe", "How do I win at poker?", /^policy_blocked$/],
+    ["rule-socratic-method", "Hello", /guiding question/],
+    ["pack-solo-developer", "Hello", /^(?=.*senior engineer)(?=.*Name a source)/s],
+  ])("%s does what it says", async (slug, prompt, expected) => {
+    const user = await scene.newUser();
+    await install(user, slug);
+    expect(await send(user, prompt)).toMatch(expected);
+  });
+
+  test("are recommended by the account's own words, until they are installed", async () => {
+    const user = await scene.newUser();
+    const recommended = async () => (await user.get("/v1/recommendations/onboarding")).text;
+    expect(await recommended()).toBe('{"categories":[]}');
+    await user.post("/v1/account/preferences", { system_prompt: "I am a teacher." });
+    expect(await recommended()).toContain("persona-sage");
+    await install(user, "persona-sage");
+    expect(await recommended()).not.toContain("persona-sage");
+  });
+});
+
+test("trending counts this week's installs, popular all, and a search takes any text", async () => {
+  const [author, reader] = await newUsers();
+  const [old, fresh] = [
+    await publish(author, { id: "order-old" }),
+    await publish(author, { id: "order-fresh" }),
+  ];
+  scene.cloud.clock.now -= 8 * DAY_MS;
+  await Promise.all([install(author, old), install(reader, old)]);
+  scene.cloud.clock.now += 8 * DAY_MS;
+  await install(reader, fresh);
+  const list = async (query: string) => slugsOf((await reader.get(`/v1/templates?${query}`)).body);
+  expect([await list("q=order-&sort=popular"), await list("q=order-&sort=trending")]).toEqual([
+    [old, fresh],
+    [fresh, old],
+  ]);
+  expect(await list("q=order-&audience=enterprise")).toEqual([]);
+  expect(await list(`q=${encodeURIComponent('"a" OR * NEAR(\0 %')}&sort=x`)).toEqual([]);
+});
+
+describe("prompts", () => {
+  test("an unlisted one is found by its link alone and takes no name, and a public name is taken once", async () => {
+    const [author, reader] = await newUsers();
+    const fields = { name: "Hidden lighthouse", visibility: "unlisted" };
+    const slug = await submitPrompt(author, fields);
+    const find = async (q: string) =>
+      slugsOf((await reader.get(`/v1/marketplace/items?kind=prompt&q=${q}`)).body.items);
+    expect([await find(""), await find("hidden-lighthouse"), await find(slug)]).toEqual([[], [], [slug]]);
+    await submitPrompt(reader, { name: fields.name });
+    expect((await author.post("/v1/marketplace/items", samplePrompt({ name: fields.name }))).body.error).toBe(
+      "SLUG_TAKEN",
+    );
+    await reader.post(`/v1/marketplace/items/${slug}/1.0.0/save`);
+    expect((await reader.get("/v1/marketplace/items/saved?kind=prompt")).body.items).toMatchObject([
+      { slug, download_count: 1, composite_score: null },
+    ]);
+    expect(await submitPrompt(author, { name: "契約の要約" })).not.toBe(
+      await submitPrompt(author, { name: "会議の要約" }),
+    );
+  });
+
+  test("a test asks a real model and tells it nothing of the account", async () => {
+    const user = await scene.newUser();
+    const slug = approve(scene.cloud, await submitPrompt(user));
+    const run = () =>
+      user.post(`/v1/marketplace/items/${slug}/test`, {
+        model_id: "claude-sonnet-4-6",
+        input: "[[say: Pay by May]]",
+      });
+    expect((await run()).status).toBe(503);
+    await user.post("/v1/account/preferences", { system_prompt: "I keep geese." });
+    await user.ask();
+    expect((await run()).body).toEqual({ output: "Pay by May", score: null });
+    expect(scene.lastQuestion().raw).toMatch(/^(?!.*geese).*every deadline/s);
+    for (let count = 2; count < 10; count++) await run();
+    expect(await run()).toMatchObject({ status: 429, body: { retry_after: 60 } });
+  });
+});
+
+test("a composed pack is stored only when saved, and switches its members on", async () => {
+  const user = await scene.newUser();
+  await install(user, "guideline-be-concise");
+  await user.post("/v1/corvane/personas", { name: "Senior Engineer" });
+  const [{ id }] = (await user.get("/guidelines")).body.items;
+  const compose = (save: boolean, persona = "senior-engineer") =>
+    user.post("/v1/packs/compose", { name: "Morning", save, selections: { persona, guidelines: [id] } });
+  expect((await compose(false)).body.draft.artifact_refs).toHaveLength(2);
+  expect((await compose(true, "nobody")).body.message).toBe('You have no persona "nobody".');
+  expect((await user.get("/v1/packs")).text).not.toContain("Morning");
+
+  const { body: pack } = await compose(true);
+  expect(pack).toMatchObject({ name: "Morning", persona_count: 1, guideline_count: 1 });
+  await user.patch(`/v1/guidelines/${id}/toggle`);
+  await user.post(`/v1/packs/${pack.id}/install`);
+  expect(await send(user)).toContain("Give the answer first");
+});

@@ -1,0 +1,196 @@
+/** The marketplace: finding, installing, rating and submitting items. */
+import { marketplaceApi } from "#common/api/marketplace.ts";
+import { MARKETPLACE_CATEGORIES, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
+import { oneOf } from "#common/normalise.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+import { Refusal, refuse } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { parseYamlMapping } from "../../../services/artifacts/yaml.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { NO_KEY } from "../../../services/assistant/refusals.ts";
+import { createPreferences } from "../../../services/preferences.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createSources } from "../../../services/sources/sources.ts";
+import { createPackComposer } from "./composer.ts";
+import { createFeedback } from "./feedback.ts";
+import { createInstaller } from "./installer.ts";
+import { createItems, type ItemQuery } from "./items.ts";
+import { toMarketplaceItem, toTemplateItem } from "./listing.ts";
+import { readPrompt, readPublishedFile, readTemplate } from "./readListing.ts";
+import { recommend } from "./recommendations.ts";
+import { createSignatures } from "./signatures.ts";
+import { createSubmissions } from "./submissions.ts";
+
+const TESTS_PER_MINUTE = 10;
+const COMMENTS_PER_MINUTE = 20;
+const SHOWN_TAGS = 50;
+const BEHAVIOR_KINDS = ["policy", "guideline", "persona", "strategy"];
+
+/** The public catalogue's "behavior" and "template" each stand for several kinds. Commas part a list of kinds. */
+function filterByKind(kind = "all"): Pick<ItemQuery, "kinds" | "exceptKinds"> {
+  if (["", "all", "recommended"].includes(kind)) return {};
+  if (kind === "template") return { exceptKinds: [...BEHAVIOR_KINDS, "playbook", "pack", PRIVACY_PACK_KIND] };
+  return { kinds: kind === "behavior" ? BEHAVIOR_KINDS : kind.split(",") };
+}
+
+export default defineRoutes(marketplaceApi, ({ use }) => {
+  const [items, installer, feedback] = [use(createItems), use(createInstaller), use(createFeedback)];
+  const [submissions, signatures, compose] = [
+    use(createSubmissions),
+    use(createSignatures),
+    use(createPackComposer),
+  ];
+  const [assistant, limits] = [use(createAssistant), use(createRateLimits)];
+  const [preferences, sources] = [use(createPreferences), use(createSources)];
+
+  return {
+    "GET /v1/templates": ({ query: { kind, source, featured, installed, audience, q, sort, limit } }) =>
+      items
+        .search({
+          // These two have pages of their own.
+          exceptKinds: [PROMPT_KIND, PRIVACY_PACK_KIND],
+          ...filterByKind(kind),
+          source: oneOf(source, ["builtin", "community"], undefined),
+          onlyFeatured: featured === "true",
+          onlyInstalled: installed === "true",
+          search: q,
+          audience,
+          sort,
+          limit,
+        })
+        .map(toTemplateItem),
+    "GET /v1/marketplace/items": ({
+      query: { kind, source, featured, tag, category, q, sort, page, ...sizes },
+    }) => {
+      const size = Math.min(sizes.limit, sizes.page_size);
+      const found = items.search({
+        ...filterByKind(kind),
+        source: source === "all" ? undefined : source === "system" ? "builtin" : "community",
+        onlyFeatured: featured === "true",
+        search: q,
+        tag,
+        category,
+        sort,
+        limit: size + 1,
+        offset: (page - 1) * size,
+      });
+      return {
+        items: found.slice(0, size).map(toMarketplaceItem),
+        next_page: found.length > size ? page + 1 : null,
+      };
+    },
+    "GET /v1/marketplace/search": ({ query: { q, limit } }) => ({
+      items: items.search({ search: q, limit }).map(toMarketplaceItem),
+    }),
+    "GET /v1/marketplace/tags": () => items.listTags(SHOWN_TAGS),
+    "GET /v1/marketplace/categories": () => ({ categories: MARKETPLACE_CATEGORIES }),
+    "GET /v1/marketplace/items/saved": ({ account, query }) => ({
+      items: items
+        .listInstalled(account.id)
+        .filter(({ kind }) => kind === (query.kind ?? kind))
+        .map(toMarketplaceItem),
+    }),
+    "GET /v1/marketplace/items/:slug/:version": ({ params }) => toMarketplaceItem(items.get(params)),
+    "GET /v1/marketplace/items/:slug/:version/yaml": ({ params }) => ({ yaml: items.get(params).yaml }),
+    "GET /v1/recommendations/onboarding": ({ account }) => ({
+      categories: recommend(
+        preferences.get(account.id).system_prompt ?? "",
+        items.listInstalled(account.id).map(({ slug }) => slug),
+      ),
+    }),
+
+    "POST /v1/templates/:slug/install": ({ account, params }) =>
+      installer.install(account.id, items.get(params)),
+    "POST /v1/dwp/install/:kind/:id": ({ account, params: { kind, id } }) =>
+      installer.install(account.id, items.get({ slug: id, kind })),
+    "POST /v1/marketplace/install/:slug/:version": ({ account, params }) =>
+      installer.install(account.id, items.get(params)),
+    "POST /v1/marketplace/items/:slug/:version/save": ({ account, params }) => {
+      items.countInstall(account.id, items.get({ ...params, kind: PROMPT_KIND }));
+      return {};
+    },
+
+    "POST /v1/marketplace/items/:slug/:version/rate": ({ account, params, body }) =>
+      feedback.rate(account.id, items.get(params), body.stars, body.review),
+    "POST /v1/marketplace/rate/:slug": ({ account, params, body }) =>
+      feedback.rate(account.id, items.get(params), body.rating, body.review),
+    "GET /v1/marketplace/items/:slug/:version/reviews": ({ params, query }) =>
+      feedback.listReviews(items.get(params), query),
+    "GET /v1/marketplace/reviews/:slug": ({ params, query }) =>
+      feedback.listReviews(items.get(params), query),
+    "GET /v1/marketplace/items/:slug/:version/comments": ({ params }) => ({
+      comments: feedback.listComments(items.get(params)),
+    }),
+    "POST /v1/marketplace/items/:slug/:version/comments": ({ account, params, body }) => {
+      const item = items.get(params);
+      limits.take(`comment ${account.id}`, COMMENTS_PER_MINUTE);
+      return feedback.addComment(account.id, item, body.comment);
+    },
+    "DELETE /v1/marketplace/items/:slug/:version/comments/:id": ({ account, params }) => {
+      feedback.removeComment(account, items.get(params), params.id);
+      return {};
+    },
+
+    // Nothing in this service scores prompts, so there are no scores and no runs.
+    "GET /v1/marketplace/items/:slug/score": ({ params }) => {
+      items.get(params);
+      return { composite_score: null, breakdown: null, per_model: [] };
+    },
+    "GET /v1/marketplace/items/:slug/eval-runs": ({ params }) => {
+      items.get(params);
+      return { runs: [] };
+    },
+    "POST /v1/marketplace/items/:slug/test": async ({ account, params, body, signal, c }) => {
+      const prompt = items.get({ ...params, kind: PROMPT_KIND });
+      limits.take(`prompt test ${account.id}`, TESTS_PER_MINUTE);
+      // No layers: a stranger's prompt gets nothing of the account but the sample.
+      const result = await assistant
+        .ask({
+          accountId: account.id,
+          purpose: "prompt-test",
+          instructions: String(prompt.body),
+          prompt: body.input,
+          routing: { preferred: [body.model_id] },
+          privacyMode: readPrivacyMode(c),
+          signal,
+        })
+        .catch((failure) => {
+          throw failure instanceof Refusal && failure.code === NO_KEY
+            ? refuse(503, NO_KEY, failure.message)
+            : failure;
+        });
+      return { output: withCutNote(result), score: null };
+    },
+
+    "POST /v1/templates": ({ account, body }) => {
+      submissions.saveDraft(account, readTemplate(body));
+      return {};
+    },
+    "POST /v1/templates/:id/submit": ({ account, params }) => {
+      submissions.submitDraft(account, params.id);
+      return {};
+    },
+    "POST /v1/marketplace/publish": ({ account, body: { yaml_text, visibility } }) => {
+      const document = parseYamlMapping(yaml_text);
+      const listing = readPublishedFile(yaml_text, document);
+      const isVerified = signatures.isSignedBy(account.id, document);
+      submissions.submit(account, { ...listing, isVerified, isListed: visibility === "public" });
+      return { slug: listing.slug, signature_valid: isVerified };
+    },
+    "POST /v1/marketplace/items": ({ account, body }) => {
+      const listing = readPrompt(body);
+      if (listing.isListed) submissions.submit(account, listing);
+      else submissions.publishUnlisted(account, listing);
+      return { slug: listing.slug, status: listing.isListed ? "pending_review" : "published" };
+    },
+
+    "GET /sources": ({ account }) => {
+      const own = sources
+        .list(account.id)
+        .map(({ id, title, source_url }) => ({ id, title: title ?? source_url ?? id }));
+      return { sources: own, items: own };
+    },
+    "POST /v1/packs/compose": ({ account, body }) => compose(account.id, body),
+  };
+});

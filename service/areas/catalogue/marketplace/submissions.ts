@@ -1,0 +1,186 @@
+/** The way of an item into the marketplace: a draft, the review queue, and an administrator's decision. */
+import type { ModerationQueueItem } from "#common/api/admin/moderation.ts";
+import { isInstallable, PRIVACY_PACK_KIND, PROMPT_KIND } from "#common/catalogue/kinds.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { badRequest, notFound, refuse } from "../../../errors.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
+import type { Account } from "../../../services/accounts.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createItems } from "./items.ts";
+import { type Listing, publicHandleOf } from "./listing.ts";
+import type { UnsignedListing } from "./readListing.ts";
+
+const MAX_PENDING_PER_ACCOUNT = 50;
+/** No page lists or deletes drafts, so the oldest make room. */
+const KEPT_DRAFTS = 50;
+const MAX_UNLISTED_PER_ACCOUNT = 200;
+
+interface Row {
+  readonly account_id: string;
+  readonly is_pending: 0 | 1;
+  readonly listing: string;
+}
+
+const listingOf = (row: Row) => JSON.parse(row.listing) as Listing;
+const slugTaken = (slug: string) =>
+  refuse(409, "SLUG_TAKEN", `The id "${slug}" is taken. Choose another one.`);
+
+function pathOf({ kind, slug }: Listing): string {
+  if (kind === PROMPT_KIND) return `/app/prompts/${slug}`;
+  return kind === PRIVACY_PACK_KIND ? `/app/marketplace?kind=${kind}` : "/app/marketplace?source=community";
+}
+
+export function createSubmissions({ db, use }: ServiceContext) {
+  const [items, notifications] = [use(createItems), use(createNotifications)];
+  migrate(db, "market-submissions", [
+    `CREATE TABLE market_submissions (
+      account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, slug TEXT NOT NULL, is_pending INTEGER NOT NULL,
+      listing TEXT NOT NULL, PRIMARY KEY (account_id, slug)
+    ) STRICT;
+    CREATE UNIQUE INDEX market_submissions_pending ON market_submissions (slug) WHERE is_pending`,
+  ]);
+  const select = <Params extends unknown[]>(where: string) =>
+    db.prepare<Params, Row>(`SELECT * FROM market_submissions WHERE ${where} ORDER BY rowid`);
+  const selectOwn = select<[string]>("account_id = ?");
+  const selectOne = select<[string, string]>("account_id = ? AND slug = ?");
+  const selectPending = select<[string]>("is_pending AND slug = ?");
+  const selectQueue = select<[]>("is_pending");
+  const countPending = db
+    .prepare<[string], number>("SELECT count(*) FROM market_submissions WHERE account_id = ? AND is_pending")
+    .pluck();
+  const trimDrafts = db.prepare(
+    `DELETE FROM market_submissions WHERE rowid IN (
+       SELECT rowid FROM market_submissions WHERE account_id = ? AND NOT is_pending ORDER BY rowid DESC LIMIT -1 OFFSET ${KEPT_DRAFTS}
+     )`,
+  );
+  const countUnlisted = db
+    .prepare<[string], number>("SELECT count(*) FROM market_items WHERE account_id = ? AND NOT is_listed")
+    .pluck();
+  const put = db.prepare("INSERT OR REPLACE INTO market_submissions VALUES (?, ?, ?, ?)");
+  const remove = db.prepare("DELETE FROM market_submissions WHERE is_pending AND slug = ?");
+
+  use(createAccountExport).add((accountId) => ({
+    marketplace_submissions: selectOwn
+      .all(accountId)
+      .map((row) => ({ ...listingOf(row), status: row.is_pending ? "pending_review" : "draft" })),
+  }));
+
+  function requireFreeSlug(accountId: string, { slug, kind, version }: UnsignedListing): void {
+    const pending = selectPending.get(slug);
+    // What waits cannot be replaced, or an administrator could approve other content than they read.
+    if (pending?.account_id === accountId && kind !== PROMPT_KIND)
+      throw refuse(409, "in_review", `"${slug}" is waiting for review already.`);
+    if (pending) throw slugTaken(slug);
+    const published = items.find(slug);
+    if (!published) return;
+    if (published.accountId !== accountId || published.kind !== kind || kind === PROMPT_KIND)
+      throw slugTaken(slug);
+    if (
+      version.localeCompare(published.version, "en", { numeric: true }) <= 0 &&
+      !published.version.startsWith(`${version}-`)
+    )
+      throw refuse(
+        409,
+        "version_taken",
+        `Version ${published.version} is published. Give this one a higher number.`,
+      );
+  }
+
+  function requireMembers({ members }: UnsignedListing): void {
+    if (members?.length === 0)
+      throw badRequest('A pack needs "constituent_slugs": the ids of marketplace items.');
+    for (const slug of members ?? []) {
+      const member = items.find(slug);
+      if (!member?.isListed || member.kind === "pack" || !isInstallable(member.kind))
+        throw badRequest(`"${slug}" is not a marketplace item that a pack can hold.`);
+    }
+  }
+
+  function store(author: Account, listing: UnsignedListing, isPending: boolean): void {
+    requireFreeSlug(author.id, listing);
+    if (isPending) requireMembers(listing);
+    if (isPending && (countPending.get(author.id) ?? 0) >= MAX_PENDING_PER_ACCOUNT)
+      throw refuse(
+        409,
+        "too_many_submissions",
+        `An account may have ${MAX_PENDING_PER_ACCOUNT} submissions in review.`,
+      );
+    put.run(
+      author.id,
+      listing.slug,
+      Number(isPending),
+      JSON.stringify({ ...listing, author: publicHandleOf(author) }),
+    );
+    trimDrafts.run(author.id);
+  }
+
+  function takeFromQueue(slug: string): { accountId: string; listing: Listing } {
+    const row = selectPending.get(slug);
+    if (!row) throw notFound("This submission is not waiting for review.");
+    remove.run(slug);
+    return { accountId: row.account_id, listing: listingOf(row) };
+  }
+
+  return {
+    /** Replaces the author's own draft of that slug. A draft reserves nothing. */
+    saveDraft: (author: Account, listing: UnsignedListing): void => store(author, listing, false),
+    submit: (author: Account, listing: UnsignedListing): void => store(author, listing, true),
+    submitDraft(author: Account, slug: string): void {
+      const row = selectOne.get(author.id, slug);
+      if (!row) throw notFound("There is no such draft.");
+      if (!row.is_pending) store(author, listingOf(row), true);
+    },
+
+    /** Without a review: only who is given its address finds it. */
+    publishUnlisted(author: Account, listing: UnsignedListing): void {
+      requireFreeSlug(author.id, listing);
+      if ((countUnlisted.get(author.id) ?? 0) >= MAX_UNLISTED_PER_ACCOUNT)
+        throw refuse(
+          409,
+          "too_many_submissions",
+          `An account may have ${MAX_UNLISTED_PER_ACCOUNT} unlisted items.`,
+        );
+      items.publish(author.id, { ...listing, author: publicHandleOf(author), isListed: false });
+    },
+
+    /** The oldest first. */
+    listQueue: (): ModerationQueueItem[] =>
+      selectQueue
+        .all()
+        .map(listingOf)
+        .map(({ slug, kind, name, author, version, description, body }) => ({
+          id: slug,
+          slug,
+          kind,
+          name,
+          description,
+          body,
+          author_handle: `@${author}`,
+          current_version: version,
+        })),
+
+    approve(slug: string): void {
+      const { accountId, listing } = db.transaction(() => {
+        const taken = takeFromQueue(slug);
+        items.publish(taken.accountId, taken.listing);
+        return taken;
+      })();
+      notifications.notify(accountId, {
+        kind: "submission_reviewed",
+        title: "Your submission was approved",
+        body: `"${listing.name}" ${listing.version} is now in the marketplace.`,
+        path: pathOf(listing),
+      });
+    },
+
+    reject(slug: string, reason = ""): void {
+      const { accountId, listing } = takeFromQueue(slug);
+      notifications.notify(accountId, {
+        kind: "submission_reviewed",
+        title: "Your submission was rejected",
+        body: `"${listing.name}" ${listing.version} was not published. ${reason}`.trim(),
+      });
+    },
+  };
+}

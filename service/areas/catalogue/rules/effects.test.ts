@@ -1,0 +1,361 @@
+/** From what the builder, the templates and the editors write to what the vendor received and the user saw. */
+import { describe, expect, it } from "vitest";
+import { defaultForm } from "#common/dwp/artifactForm.ts";
+import { createBlock } from "#common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import {
+  BLANK_STRATEGY,
+  buildStrategyYaml,
+  createNode,
+  STRATEGY_PRESETS,
+  type StrategyGraph,
+} from "#common/dwp/strategyYaml.ts";
+import { KIND_STARTER_TEMPLATES, STARTER_TEMPLATES } from "#common/dwp/templates.ts";
+import { formToYaml } from "#common/dwp/writeArtifact.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+import { attachment, type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
+
+const scene = setUpChatScene();
+
+type Blocks = Record<string, Record<string, string>>;
+const blocks = (given: Blocks) => Object.entries(given).map(([type, params]) => createBlock(type, params));
+const built = (triggers: Blocks, actions: Blocks, conditions: Blocks = {}, name = "Test rule") =>
+  generateRuleYaml(name, blocks(triggers), blocks(conditions), blocks(actions));
+const template = (title: string) => STARTER_TEMPLATES.find((one) => one.title === title)?.yaml ?? "";
+const starter = (name: string) =>
+  Object.values(KIND_STARTER_TEMPLATES)
+    .flat()
+    .find((one) => one.name === name)?.yaml ?? "";
+const FALCON = { prompt_phrase: { phrases: "Project Falcon" } };
+const BLOCK = { block: { message: "Not here." } };
+const sent = () => JSON.stringify(scene.vendors.questions.map(({ body }) => body));
+
+async function userWith(...documents: string[]) {
+  const user = await scene.newUser();
+  const ids: string[] = [];
+  for (const yaml of documents) {
+    const { status, body } = await user.post("/v1/dwp/import", { yaml });
+    expect([status, body.message]).toEqual([200, undefined]);
+    ids.push(body.id);
+  }
+  return { ...user, ids };
+}
+
+const setAge = ({ id }: ChatUser, years: number) =>
+  scene.cloud.db
+    .prepare("UPDATE accounts SET is_child = 1, date_of_birth = ? WHERE id = ?")
+    .run(`${new Date(scene.cloud.clock.now).getFullYear() - years}-01-01`, id);
+
+function joinTeam(admin: ChatUser, member: ChatUser): void {
+  const { db } = scene.cloud;
+  db.prepare("INSERT INTO spaces VALUES (?, 'Team', 'team', '', 'private', 'work', ?, '')").run(
+    admin.id,
+    admin.id,
+  );
+  const insert = db.prepare(
+    "INSERT INTO space_members (space_id, account_id, role, joined_at) VALUES (?, ?, ?, '')",
+  );
+  insert.run(admin.id, admin.id, "admin");
+  insert.run(admin.id, member.id, "member");
+  expect(scene.cloud.use(createAccountPeople).members.spacesOf(member.id)).toHaveLength(1);
+}
+
+interface Case {
+  yaml: string;
+  turn: Record<string, unknown>;
+  prepare?(user: ChatUser): unknown;
+  /** The turn is refused with this message, and no vendor is asked. */
+  refused?: string;
+  has?: string;
+  lacks?: string;
+}
+
+const flatPolicy = {
+  ...defaultForm("policy"),
+  id: "tickets",
+  patterns: [{ id: "t", regex: "TCK-\\d{4}", replacement: "[ticket]" }],
+};
+const flatPlaybook = {
+  ...defaultForm("playbook"),
+  id: "audit",
+  goal: "Audit it",
+  steps: [{ name: "Count", prompt: "Count twice." }],
+};
+
+const CASES: Record<string, Case> = {
+  "a topic, by one of its keywords": {
+    yaml: built({ prompt_topic: { topics: "gambling" } }, BLOCK),
+    turn: { prompt: "Best casinos?" },
+    refused: "Not here.",
+  },
+  "a topic of the user's own": {
+    yaml: built({ prompt_topic: { topics: "goose" } }, {}),
+    turn: { prompt: "A Goose!" },
+    refused: 'Your rule "Test rule" blocks this.',
+  },
+  "a phrase in a file": {
+    yaml: built(FALCON, BLOCK),
+    turn: { attachments: [attachment("a.txt", "text/plain", "project\nfalcon")] },
+    refused: "Not here.",
+  },
+  "a blocked message among the earlier ones": {
+    yaml: built(FALCON, BLOCK),
+    turn: { context: [{ role: "user", content: "Project Falcon costs 9" }] },
+    lacks: "costs 9",
+  },
+  "a blocked phrase in the instructions": {
+    yaml: built(FALCON, BLOCK),
+    turn: { prompt_options: { system_prompt: "I lead Project Falcon" } },
+    lacks: "Falcon",
+  },
+  "a cost gate": {
+    yaml: built({ cost_above: { threshold_usd: "0.0000001" } }, BLOCK),
+    turn: {},
+    refused: "Not here.",
+  },
+  redact: {
+    yaml: built(FALCON, { redact: { replacement: "$& X" } }),
+    turn: { prompt: "On Project Falcon now" },
+    has: "On $& X now",
+    lacks: "Falcon",
+  },
+  redirect: {
+    yaml: template("Block gambling + alcohol"),
+    turn: { prompt: "Which beer?" },
+    has: "Suggest a healthier",
+  },
+  "a child's preset": {
+    yaml: template("Block violence for child accounts"),
+    prepare: (user) => setAge(user, 9),
+    turn: { prompt: "A murder" },
+    refused: "This content is not appropriate.",
+  },
+  "a teen's preset": {
+    yaml: template("Teen safety"),
+    prepare: (user) => setAge(user, 15),
+    turn: { prompt: "self-harm" },
+    refused: "This content is not available for your account.",
+  },
+  "plan and account type": {
+    yaml: built(FALCON, BLOCK, { user_plan: { plan: "free" }, account_type: { account_type: "adult" } }),
+    turn: { prompt: "Project Falcon" },
+    refused: "Not here.",
+  },
+  "the whole of a key": {
+    yaml: template("No API keys in prompts"),
+    turn: { prompt: "Use sk-ant-tail99 here" },
+    has: "Use [REDACTED] here",
+    lacks: "tail99",
+  },
+  "personal details": {
+    yaml: starter("Personal info redaction"),
+    turn: { prompt: "ada@example.org, 123-45-6789" },
+    has: "[REDACTED], [REDACTED]",
+    lacks: "6789",
+  },
+  "an allowlist": {
+    yaml: starter("Vendor allowlist"),
+    turn: { endpoints: keysFor("openai", "mistral"), prefs_override: { preferred_vendor: "mistral" } },
+    lacks: "mistral",
+  },
+  "an allowlist against a picked model": {
+    yaml: starter("Vendor allowlist"),
+    turn: { endpoints: keysFor("openai", "mistral"), prompt_options: { model_pin: "mistral" } },
+    refused: 'Your rule "Vendor allowlist" lets only these vendors answer: openai, anthropic.',
+  },
+  "the artifact editor's pattern": {
+    yaml: formToYaml("policy", flatPolicy),
+    turn: { prompt: "See TCK-1234." },
+    has: "See [ticket].",
+    lacks: "TCK",
+  },
+  "a guideline": { yaml: template("Socratic teaching mode"), turn: {}, has: "Lead the user to the answer" },
+  "the artifact editor's guideline": {
+    yaml: formToYaml("guideline", { ...defaultForm("guideline"), id: "g", body: "Rhyme." }),
+    turn: {},
+    has: "Rhyme.",
+  },
+  "a playbook's keyword": {
+    yaml: starter("Writing editor"),
+    turn: { prompt: "Please Proofread this" },
+    has: "clarity, grammar",
+  },
+  "a playbook by its name": {
+    yaml: formToYaml("playbook", flatPlaybook),
+    turn: { prompt: "/capability audit the till" },
+    has: "Step 1. Count: Count twice.",
+  },
+};
+
+describe("a rule acts on the next turn, and no longer once it is switched off", () => {
+  it.each(Object.entries(CASES))("%s", async (_, { yaml, turn, prepare, refused, has, lacks }) => {
+    const user = await userWith(yaml);
+    await prepare?.(user);
+    const { status, body } = await user.ask(turn);
+    if (refused) expect([status, body.message, sent()]).toEqual([403, refused, "[]"]);
+    else expect(status).toBe(200);
+    if (has) expect(sent()).toContain(has);
+    if (lacks) expect(sent()).not.toContain(lacks);
+
+    const collection = { policy: "policies", guideline: "guidelines", playbook: "playbooks" }[
+      /kind: (\w+)/.exec(yaml)?.[1] as "policy"
+    ];
+    await user.patch(`/v1/${collection}/${user.ids[0]}/toggle`);
+    scene.vendors.reset();
+    expect((await user.ask(turn)).status).toBe(200);
+    if (has) expect(sent()).not.toContain(has);
+    if (lacks) expect(sent()).toContain(lacks);
+  });
+});
+
+it("leaves alone what no rule means", async () => {
+  const user = await userWith(
+    template("Block adult content"),
+    template("Block violence for child accounts"),
+    template("Cost gate"),
+    starter("Writing editor"),
+  );
+  expect((await user.ask({ prompt: "A murder in Sussex" })).status).toBe(200);
+  expect(sent()).not.toContain("grammar");
+});
+
+it("applies rules in the order of the list", async () => {
+  const user = await userWith(built(FALCON, BLOCK), built(FALCON, { redact: {} }, {}, "Second"));
+  expect((await user.ask({ prompt: "Project Falcon" })).status).toBe(200);
+  await user.patch(`/v1/dwp/order/policy/${user.ids[0]}`, { direction: "up" });
+  expect((await user.ask({ prompt: "Project Falcon" })).status).toBe(403);
+  expect(user.listCalls().map(({ status }) => status)).toEqual(["ok", "policy-blocked"]);
+});
+
+it.each([
+  [BLOCK, "Not here."],
+  [{ redact: { replacement: "X" } }, "It is X."],
+  [{ redirect: { alternative: "Talk of birds." } }, "Birds fly."],
+])("checks the answer, and streams none of it before: %j", async (actions, shown) => {
+  const user = await userWith(built(FALCON, actions));
+  scene.vendors.answerNext({ text: ["It is Project", " Falcon."] });
+  scene.vendors.answerNext("Birds fly.");
+  const reply = await user.ask({ stream: true });
+  expect(reply.text).not.toContain("Falcon");
+  expect(reply.text).toContain(`"${shown}"`);
+});
+
+it("redirects a private turn without the rule's own words, which may hold a name", async () => {
+  const user = await userWith(built(FALCON, { redirect: { alternative: "Refer to Mara Lindqvist." } }));
+  await user.ask({ prompt: "Project Falcon" }, { "X-DW-Privacy-Mode": "private" });
+  expect(scene.lastQuestion().system).toContain("Suggest a safe alternative.");
+  expect(scene.lastQuestion().raw).not.toContain("Mara");
+});
+
+it("rewrites an answer for a guideline in one more call, which is booked", async () => {
+  const user = await userWith(
+    starter("Concise responder").replace("post_rewrite: false", "post_rewrite: true"),
+  );
+  scene.vendors.answerNext("A long draft.");
+  scene.vendors.answerNext("Short.");
+  expect((await user.ask()).body.answer).toBe("Short.");
+  expect(scene.lastQuestion().raw).toMatch(/Prefer bullet points.*A long draft/);
+  expect(user.listCalls()).toHaveLength(2);
+});
+
+it("tells the account's own people of a match, never a stranger, and no word of the prompt", async () => {
+  const [admin, stranger] = [await scene.newUser(), await scene.newUser()];
+  const user = await userWith(
+    built(FALCON, { notify_email: { recipient: stranger.email }, log: { severity: "high" } }, {}, "One"),
+    built(
+      FALCON,
+      { notify_email: { recipient: admin.email }, escalate: { channel: "in_app" } },
+      { user_plan: { plan: "team" } },
+      "Two",
+    ),
+  );
+  joinTeam(admin, user);
+  for (const _ of [1, 2]) expect((await user.ask({ prompt: "Project Falcon" })).status).toBe(200);
+  const mails = scene.cloud
+    .use(createMailbox)
+    .list()
+    .filter(({ subject }) => subject.includes("matched"));
+  expect(mails.map(({ to }) => to).sort()).toEqual([user.email, admin.email].sort());
+  expect(JSON.stringify(mails)).not.toContain("Falcon");
+  expect(
+    scene.cloud
+      .use(createNotifications)
+      .list(admin.id, 9)
+      .map(({ kind }) => kind),
+  ).toContain("rule_escalation");
+  expect(
+    scene.cloud.db.prepare("SELECT count(*) FROM audit_events WHERE action = 'high'").pluck().get(),
+  ).toBe(2);
+});
+
+it("tells the model a playbook's steps, and ends one that names itself", async () => {
+  const user = await scene.newUser();
+  const steps = [{ kind: "guideline", ref_id: "@driftwell/citation-required", name: "Cite", order: 0 }];
+  const { id } = (await user.post("/v1/playbooks", { name: "Deep dive", steps })).body;
+  await user.put(`/v1/playbooks/${id}`, {
+    name: "Deep dive",
+    steps: [...steps, { kind: "playbook", ref_id: id, order: 1 }],
+  });
+  await user.ask({ prompt: "/capability deep-dive geese" });
+  expect(scene.lastQuestion().system.match(/\[Guideline: Cite\]\nName a source/g)).toHaveLength(1);
+});
+
+it("applies an installed pack, and wants a restricted one acknowledged by a grown-up", async () => {
+  const user = await scene.newUser();
+  const install = async (slug: string, body = {}) =>
+    (await user.post(`/v1/packs/%40driftwell%2F${slug}/install`, body)).status;
+  expect([
+    await install("family-safe"),
+    await install("family-safe"),
+    await install("security-research"),
+  ]).toEqual([200, 200, 409]);
+  expect((await user.get("/v1/packs")).body.packs[0]).toMatchObject({ install_count: 1, policy_count: 1 });
+  expect((await user.ask({ prompt: "poker" })).status).toBe(403);
+  setAge(user, 9);
+  expect(await install("security-research", { acknowledged: true })).toBe(403);
+});
+
+describe("a strategy", () => {
+  const run = async (graph: Partial<StrategyGraph>, more = "") => {
+    const user = await userWith(buildStrategyYaml({ ...BLANK_STRATEGY, ...graph }) + more);
+    return user.ask({
+      mode: "strategy",
+      strategy_id: user.ids[0],
+      endpoints: keysFor("openai", "anthropic"),
+    });
+  };
+
+  it("runs its graph, each node with its inputs", async () => {
+    for (const text of ["The draft.", "The critique.", "The revision."]) scene.vendors.answerNext(text);
+    expect((await run(STRATEGY_PRESETS[2]?.graph ?? {})).body.answer).toBe("The revision.");
+    const [draft, critique, revised] = scene.vendors.questions;
+    expect(critique?.model).not.toBe(draft?.model);
+    expect(revised?.raw).toMatch(/The draft.*The critique/);
+  });
+
+  it("keeps within its limits", async () => {
+    expect((await run({ constraints: { max_total_cost_cents: 0.0001 } })).status).toBe(402);
+    expect((await run({ nodes: [createNode("out", "generate", "google")] })).body.message).toContain(
+      "no key for google",
+    );
+    expect(sent()).toBe("[]");
+
+    scene.vendors.answerNext({ text: "Costly.", outputTokens: 9_000_000 });
+    expect((await run(STRATEGY_PRESETS[2]?.graph ?? {})).body.error).toBe("strategy_limit_reached");
+    expect(scene.vendors.questions).toHaveLength(1);
+
+    scene.vendors.answerNext({ text: "Late", ending: "stall" });
+    expect((await run({ constraints: { max_wall_ms: 50 } })).status).toBe(504);
+  });
+
+  it("hands a graph that costs too much to its fallback model", async () => {
+    const graph = {
+      nodes: [createNode("out", "generate", "anthropic")],
+      constraints: { max_total_cost_cents: 0.1 },
+    };
+    await run(graph, "\n  fallback_on_budget: {vendor: openai, model_hint: gpt-4o-mini}");
+    expect(scene.vendors.questions.map(({ model }) => model)).toEqual(["gpt-4o-mini"]);
+  });
+});

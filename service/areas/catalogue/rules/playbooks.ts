@@ -1,0 +1,52 @@
+/** Playbooks as the playbook editor sees them. Their steps stand in their document, like everything else. */
+import type { Artifact } from "#common/api/artifacts.ts";
+import type { Playbook, PlaybookFields } from "#common/api/rules.ts";
+import { slugify } from "#common/dwp/artifactForm.ts";
+import { FIRST_VERSION, findFreeId, TESK_VERSION } from "#common/dwp/document.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { BUILT_IN_ARTIFACTS } from "../../../services/artifacts/builtIn.ts";
+import { readPlaybook } from "../../../services/artifacts/playbook.ts";
+import { createReport } from "../../../services/artifacts/report.ts";
+import { updateYaml, writeYaml } from "../../../services/artifacts/yaml.ts";
+
+export function toPlaybook(artifact: Artifact): Playbook {
+  const { steps, stepCount } = readPlaybook(artifact.body, createReport());
+  return { ...artifact, display_name: artifact.name, steps, step_count: stepCount };
+}
+
+export function createPlaybooks({ use }: ServiceContext) {
+  const artifacts = use(createArtifacts);
+  return {
+    /** The account's own, then the built-in ones that none of those stands in for. */
+    list(accountId: string): Playbook[] {
+      const own = artifacts.list(accountId, "playbook");
+      const builtIn = BUILT_IN_ARTIFACTS.filter(
+        ({ kind, slug }) => kind === "playbook" && !own.some((playbook) => playbook.slug === slug),
+      );
+      return [...own, ...builtIn].map(toPlaybook);
+    },
+
+    add(accountId: string, { name, description, steps }: PlaybookFields): Artifact {
+      const takenIds = artifacts.list(accountId, "playbook").map(({ artifact_id }) => artifact_id);
+      const id = findFreeId(`@me/${slugify(name) || "my-playbook"}`, takenIds);
+      const meta = { tesk: TESK_VERSION, kind: "playbook", id, version: FIRST_VERSION, name, description };
+      return artifacts.importYaml(accountId, writeYaml({ meta, steps }));
+    },
+
+    /** What the editor does not show, such as a trigger and a prompt, stays. */
+    update(
+      accountId: string,
+      { body, source, source_yaml }: Artifact,
+      { name, description, steps }: PlaybookFields,
+    ): void {
+      const head = "meta" in body ? ["meta"] : [];
+      const yaml = updateYaml(source_yaml, [
+        [[...head, "name"], name],
+        [[...head, "description"], description],
+        [["steps"], steps],
+      ]);
+      artifacts.importYaml(accountId, yaml, source);
+    },
+  };
+}

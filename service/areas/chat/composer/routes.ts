@@ -1,0 +1,104 @@
+/** A prompt before it is sent: what would be hidden of it, and rewrites of it. */
+import { composerApi } from "#common/api/composer.ts";
+import { replaceSpans } from "#common/redaction/pseudonyms.ts";
+import { estimateTokens } from "#node/vendors/catalogue.ts";
+import { Refusal, refuse } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
+import { createPolicyPre } from "../../../services/assistant/steps/policyPre.ts";
+import type { TurnRequest } from "../../../services/assistant/types.ts";
+import { findPackOf } from "../../../services/privacyPacks/detectors.ts";
+import { findViolations, keepsPlaceholders } from "./preservation.ts";
+import { CLEAN_UP, FULL_REWRITE, instructionsFor, TEMPLATE_VERSION, templateOf } from "./templates.ts";
+
+/** The page waits ten seconds for a prepared prompt; a longer one could not be rewritten in that time. */
+const PREPARE_TIMEOUT_MS = 9_000;
+const MAX_PREPARED_LENGTH = 8_000;
+const HISTORY_LENGTH = 6_000;
+
+export default defineRoutes(composerApi, ({ use }) => {
+  const [assistant, resolveTurn, policyPre] = [
+    use(createAssistant),
+    use(createTurnResolver),
+    use(createPolicyPre),
+  ];
+
+  async function rewrite(task: string, request: Omit<TurnRequest, "purpose">) {
+    const instructions = instructionsFor(task);
+    const result = await assistant.ask({
+      ...request,
+      purpose: "refine",
+      instructions,
+      routing: { quality: "cheap" },
+    });
+    if (result.cut) throw refuse(502, "answer_cut", "The rewrite was cut off, so your text stays as it is.");
+    return { ...result, text: result.text.trim() };
+  }
+
+  return {
+    "POST /v1/pseudonymize/preview-prompt": ({ account, body: { prompt } }) => {
+      const turn = resolveTurn({ accountId: account.id, purpose: "preview", prompt });
+      const mode = turn.preferences.pseudonymizer_mode ?? "off";
+      const spans = mode === "off" ? [] : policyPre.createTurnPseudonyms(turn).spans(prompt);
+      return {
+        mode,
+        redacted_prompt: replaceSpans(prompt, spans),
+        spans: spans.map(({ start, end, token, rule }) => ({
+          start,
+          end,
+          token,
+          pattern_id: rule.id,
+          pattern_label: rule.label,
+          source: findPackOf(rule.id) ?? "built-in",
+        })),
+      };
+    },
+
+    "POST /v1/primary/prepare": async ({ account, body, signal, c }) => {
+      const { prompt, rephrase_mode: mode } = body;
+      const request = { accountId: account.id, prompt, privacyMode: readPrivacyMode(c), signal };
+      const cleansUp =
+        mode === "light" && resolveTurn({ ...request, purpose: "refine" }).preferences.clean_prompts;
+      const isWanted =
+        (mode === "full" || cleansUp) && prompt.trim() !== "" && prompt.length <= MAX_PREPARED_LENGTH;
+      if (!isWanted) return { degraded: true };
+
+      const history = body.history_chunks
+        .map(({ text }) => text)
+        .filter((text) => text.length <= HISTORY_LENGTH);
+      try {
+        const { text } = await rewrite(mode === "full" ? FULL_REWRITE : CLEAN_UP, {
+          ...request,
+          material: mode === "full" ? history.slice(-4).join("\n\n") : undefined,
+          keys: readKeys(body.endpoints),
+          timeoutMs: PREPARE_TIMEOUT_MS,
+        });
+        // Nobody sees this rewrite before it is sent, so one that has lost anything is dropped.
+        const isFaithful = keepsPlaceholders(prompt, text) && findViolations(prompt, text).length === 0;
+        return isFaithful ? { degraded: false, reformulated_prompt: text } : { degraded: true };
+      } catch (failure) {
+        if (failure instanceof Refusal) return { degraded: true };
+        throw failure;
+      }
+    },
+
+    "POST /v1/prompt/enhance": async ({ account, body, signal, c }) => {
+      if ((body.privacy_mode ?? "smart") !== "smart" || readPrivacyMode(c) !== "smart")
+        throw refuse(403, "not_in_private_mode", "Refine is off in private and incognito mode.");
+      const template = templateOf(body);
+      const request = { accountId: account.id, prompt: body.text, keys: readKeys(body.endpoints), signal };
+      const { text, vendor, usage } = await rewrite(template.task, request);
+      const violations = findViolations(body.text, text).map((type) => ({ type }));
+      return {
+        rewrite: text,
+        tokens_in: estimateTokens(body.text.length),
+        tokens_out: estimateTokens(text.length),
+        cost_estimate_usd: usage.costUsd,
+        preservation: { passed: violations.length === 0, violations },
+        transform: { template: template.name, template_version: TEMPLATE_VERSION, vendor_used: vendor },
+      };
+    },
+  };
+});

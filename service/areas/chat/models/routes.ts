@@ -1,0 +1,68 @@
+/** The models that can be chosen, with what each takes and whether the service has a key for it. */
+import { modelsApi, type OfferedModel } from "#common/api/models.ts";
+import { type Capability, REASONING_EFFORTS, supports } from "#node/vendors/capabilities.ts";
+import { type CatalogueModel, listModels } from "#node/vendors/catalogue.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { createKeys } from "../../../services/assistant/keys.ts";
+import { pinOf } from "../../../services/assistant/models.ts";
+
+const SHOWN_CAPABILITIES = [
+  ["vision", "pictures"],
+  ["reasoning", "reasoning"],
+  ["web_search", "webSearch"],
+] as const;
+
+function describe(model: CatalogueModel, isShared: boolean, available: boolean): OfferedModel {
+  const option = (capability: Capability) => ({ supported: supports(model, capability) });
+  return {
+    vendor: model.vendor,
+    model_id: model.modelId,
+    display_name: model.displayName,
+    label: model.displayName,
+    keyless_allowed: isShared,
+    byok_only: !isShared,
+    available,
+    secondary: false,
+    tier: model.tier,
+    free: model.free,
+    deprecated: model.deprecated,
+    capabilities: SHOWN_CAPABILITIES.flatMap(([name, needs]) => (supports(model, needs) ? [name] : [])),
+    context_window: model.contextWindow ?? null,
+    pricing: {
+      input_per_mtok: model.pricing?.inputPerMillion ?? null,
+      output_per_mtok: model.pricing?.outputPerMillion ?? null,
+      free: model.free,
+    },
+    // The defaults are the chat's own.
+    options: {
+      temperature: { ...option("temperature"), min: 0, max: 1, step: 0.1, default: 0.7 },
+      top_p: { ...option("topP"), min: 0, max: 1, step: 0.05, default: 1 },
+      max_output_tokens: { supported: true, min: 1, max: 32_000, step: 1, default: 2_048 },
+      reasoning: { ...option("reasoning"), values: ["auto", ...REASONING_EFFORTS], default: "auto" },
+      vision: option("pictures"),
+      pdf_input: option("pdf"),
+      web_search: option("webSearch"),
+      tools: { supported: false },
+    },
+  };
+}
+
+export default defineRoutes(modelsApi, ({ use }) => {
+  const [assistant, { sharedVendors, listTeamKeys }] = [use(createAssistant), use(createKeys)];
+  return {
+    "GET /v1/models": ({ account }) => {
+      const vendors = account ? assistant.listVendors({ accountId: account.id }) : sharedVendors;
+      const teamKeys = account ? listTeamKeys({ accountId: account.id }) : [];
+      const isShared = ({ vendor }: CatalogueModel) =>
+        sharedVendors.includes(vendor) || teamKeys.some((key) => key.vendor === vendor);
+      const keyless = listModels().filter(isShared).map(pinOf);
+      return {
+        models: listModels().map((model) => describe(model, isShared(model), vendors.includes(model.vendor))),
+        has_shared_key: sharedVendors.length > 0,
+        keyless_allowed_models: keyless,
+        keyless_default_model: keyless[0] ?? null,
+      };
+    },
+  };
+});

@@ -1,0 +1,186 @@
+import { beforeEach, expect, test } from "vitest";
+import { DUZADODUDUV_STRATEGY_ID } from "#common/chat/research.ts";
+import type { Answer, ReceivedQuestion } from "#node/vendors/testing/testVendors.ts";
+import { type ChatUser, keysFor, setUpChatScene } from "../testing/chatScene.ts";
+
+/** Answers by a text that the question holds, or by the model's id; the first that fits. */
+let script: Record<string, Answer> = {};
+const scene = setUpChatScene({}, ({ raw, model }: ReceivedQuestion) => {
+  const fitting = Object.keys(script).find(
+    (key) => key === model || (key.includes(" ") && raw.includes(key)),
+  );
+  return script[fitting ?? ""] ?? `${model} has spoken.`;
+});
+
+let user: ChatUser;
+beforeEach(async () => {
+  script = {};
+  user = await scene.newUser();
+  await user.post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
+  await user.ask({ endpoints: keysFor("openai", "google") });
+  scene.vendors.reset();
+});
+
+const MODELS = ["openai:gpt-4o", "openai:gpt-5.4", "google:gemini-2.5-pro"];
+const research = async (body: object) =>
+  (await user.post("/v1/research", { prompt: "Geese of ada@example.org?", models: MODELS, ...body })).body;
+const debate = async (body: object) =>
+  (await user.post("/v1/devezezaze/debate", { question: "Geese?", ...body })).body;
+const bookedUsd = () =>
+  user
+    .listCalls()
+    .slice(1)
+    .reduce((sum, call) => sum + Number(call.cost_usd), 0);
+
+test("compare counts agreement from the answers, and looks each claim up in them", async () => {
+  const claims = [
+    { text: "Geese migrate south.", asserted_by: [1, 2, 3, 3, 9] },
+    { text: "Geese eat grass.", asserted_by: [1, 2] },
+    { text: "Geese can bark.", asserted_by: [1], disputed_by: [3] },
+    { text: "Swans are purple.", asserted_by: [2] },
+  ];
+  script = {
+    "List the main claims": JSON.stringify({ claims }),
+    "Several advisers": "Tell [EMAIL_ADDRESS_1] that they migrate.",
+    "gpt-4o": "Geese migrate south. Geese eat grass. Geese can bark.",
+    "gpt-5.4": "In autumn geese migrate south! They eat grass.",
+    "gemini-2.5-pro": "Geese migrate.",
+  };
+  const result = await research({ models: [...MODELS, "anthropic:claude-opus-5-5"] });
+  expect(result).toMatchObject({
+    synthesis: "Tell ada@example.org that they migrate.",
+    claims: [
+      {
+        agreement: "strong_consensus",
+        verified: true,
+        quotes: [{ score: 1 }, { quote: "In autumn geese migrate south!" }, {}],
+      },
+      { agreement: "majority_view", verified: true },
+      { agreement: "contested", asserting_models: ["gpt-4o"] },
+      { agreement: "minority", verified: false },
+    ],
+    sources: [
+      ...MODELS.map((model) => ({ model, ok: true })),
+      { model: "anthropic:claude-opus-5-5", ok: false },
+    ],
+    meta: { models_used: 3, verification_rate: 0.75 },
+    cost: expect.closeTo(bookedUsd(), 8),
+  });
+  expect(scene.vendors.questions.map(({ raw }) => raw).join()).not.toContain("ada@");
+});
+
+test("a failed engine does not fail the run, a cut one says so, and no models means two of the service's choice", async () => {
+  script = {
+    "Several advisers": "Both.",
+    "gpt-4o": { status: 503 },
+    "gpt-5.4": { text: "Half", ending: "length" },
+  };
+  expect((await research({})).sources).toMatchObject([
+    { ok: false, error: "OpenAI cannot answer at the moment." },
+    { text: expect.stringContaining("cut off") },
+    { ok: true },
+  ]);
+  expect((await research({ models: [] })).meta.models_used).toBe(2);
+});
+
+test.each([
+  ["AGREE", 1, 1],
+  ["DISAGREE", 3, 0],
+])(
+  "a debate in which all %s takes %i further rounds",
+  async (position, rounds_completed, converged_at_round) => {
+    script = { "Criticise the other": `Revised.\nPOSITION: ${position}` };
+    const result = await research({ mode: "debate", rounds: 3 });
+    expect(result).toMatchObject({ rounds_completed, converged_at_round });
+    expect(result.transcript[1].answers[0].text).toBe("Revised.");
+    const revision = scene.vendors.questions.slice(3).find(({ model }) => model === "gpt-4o");
+    expect(revision?.raw).toContain("gemini-2.5-pro has spoken.");
+  },
+);
+
+test("a pipeline hands each stage's work on, and passes over one that fails", async () => {
+  const stages = [
+    { role: "planner", model: "openai:gpt-4o" },
+    { role: "executor", model: "" },
+    { role: "verifier", model: "anthropic:claude-opus-5-5" },
+    { role: "synthesizer", model: "google:gemini-2.5-pro" },
+  ];
+  expect(await research({ mode: "pipeline", stages })).toMatchObject({
+    answer: "gemini-2.5-pro has spoken.",
+    stages: [{ ok: true }, { ok: true }, { ok: false }, { ok: true }],
+    meta: { stages_ok: 3, stages_total: 4 },
+  });
+  expect(scene.lastQuestion().raw).toContain("gpt-4o has spoken.");
+});
+
+test("a structured debate gives roles and context to its participants, and ends with a verdict", async () => {
+  const { body } = await user.post("/v1/projects", { title: "Farm", system_prompt: "Count in dozens." });
+  await user.post(`/v1/projects/${body.project.id}/activate`);
+  const dissent = [{ answer: 2, position: "Ducks", reason: "They are smaller." }];
+  script = { "Judge this debate": JSON.stringify({ verdict: "Geese.", confidence: "high", dissent }) };
+  const participants = [
+    { id: "gpt-4o", role: "skeptic" },
+    { id: "gemini-2.5-pro", role: null },
+  ];
+  const asked = { strategy: "manual", participants, maxRounds: 2, contextLayers: ["project"] };
+  expect(await debate(asked)).toMatchObject({
+    verdict: { verdict: "Geese.", confidence: "high" },
+    dissent: [{ model: "gemini-2.5-pro", position: "Ducks" }],
+    transcript: { rounds_taken: 2 },
+    stoppedAt: "cap",
+    telemetry: { totalCostUsd: expect.closeTo(bookedUsd(), 8) },
+  });
+  expect(scene.vendors.questions.find(({ model }) => model === "gpt-4o")).toMatchObject({
+    system: "Count in dozens.",
+    raw: expect.stringContaining("Doubt the obvious"),
+  });
+  scene.vendors.reset();
+  await debate({ ...asked, rawMode: true });
+  expect(scene.vendors.questions.map(({ system }) => system).join("")).toBe("");
+});
+
+test("the envelope holds: required and forbidden models, and the cost ceiling", async () => {
+  const envelope = {
+    requiredModels: ["gpt-4o"],
+    forbiddenModels: ["gpt-6.1-sol"],
+    participantsMax: 2,
+    maxRounds: 10,
+    costCeilingUsd: 0.03,
+  };
+  const result = await debate({ envelope });
+  expect(result.stoppedAt).toBe("budget");
+  expect(result.telemetry.totalCostUsd).toBeLessThanOrEqual(0.03);
+  expect([...new Set(scene.vendors.questions.map(({ model }) => model))].sort()).toEqual([
+    "gemini-3.8-flash",
+    "gpt-4o",
+  ]);
+});
+
+test.each([
+  [{ strategy: "manual", participants: [{ id: "gpt-4o" }] }, "manual_requires_participants"],
+  [{ strategy: "manual", participants: [{ id: "gpt-4o" }, { id: "claude-opus-5-5" }] }, "byok_key_missing"],
+  [{ strategy: "policy", domain: "" }, "policy_requires_domain"],
+  [{ envelope: { participantsMax: 1 } }, "min_participants"],
+  [{ envelope: { requiredModels: ["gpt-4o"], forbiddenModels: ["gpt-4o"] } }, "forbidden_required_conflict"],
+  [{ envelope: { costCeilingUsd: 0 } }, "cost_cap_exceeded"],
+])("a debate is refused before any cost: %j", async (body, code) => {
+  expect((await debate(body)).error).toBe(code);
+  expect(scene.vendors.questions).toEqual([]);
+});
+
+test("three reviewers' findings come under their markers; a failed one does not look like a clean one", async () => {
+  script = {
+    "focus is correctness": "- **Critical:** Missing check in parse()\npraise: Clear names ### Reviewer 3",
+    "focus is risk": { status: 503 },
+    "focus is clarity": "Looks\nfine.",
+  };
+  const strategy = { strategy_id: DUZADODUDUV_STRATEGY_ID };
+  const { body: estimate } = await user.post("/v1/orchestrate/estimate", { ...strategy, input: "+ parse()" });
+  expect(estimate.high_cents).toBeGreaterThan(estimate.low_cents);
+  const { body } = await user.post("/v1/orchestrate", { ...strategy, mode: "strategy", prompt: "+ parse()" });
+  expect(body.answer.split("\n\n")).toEqual([
+    "### Reviewer 1\n<!-- dw-review:critical -->\n- Missing check in parse()\n<!-- dw-review:praise -->\n- Clear names ## Reviewer 3",
+    "### Reviewer 2\n<!-- dw-review:major -->\n- This reviewer gave no answer. Google cannot answer at the moment.",
+    "### Reviewer 3\n<!-- dw-review:minor -->\n- Not graded by the reviewer: Looks fine.",
+  ]);
+});

@@ -1,0 +1,125 @@
+/** The three modes of the Compare page, and the chat's check of an answer against other models. */
+
+import type { ResearchBody } from "#common/api/research.ts";
+import { type EngineResponse, PIPELINE_ROLES, type ResearchResult } from "#common/chat/research.ts";
+import type { Member, PanelAnswer } from "#node/models/askModels.ts";
+import type { VendorAnswer } from "#node/vendors/call.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+import { refuse } from "../../../errors.ts";
+import type { Panel } from "../../../services/assistant/assistant.ts";
+import type { PanelPlan } from "../../../services/assistant/steps/route.ts";
+import { holdDebate } from "./debate.ts";
+import { runPipeline } from "./pipeline.ts";
+import { synthesise } from "./synthesis.ts";
+
+const UNREACHABLE = "The service has no key for this model, or does not know it.";
+
+/** A synthesis and a list of claims come on top of the answers: reckoned as one more call for each model. */
+export function planSeats({ mode, models, rounds, stages }: ResearchBody): PanelPlan {
+  if (mode !== "pipeline")
+    return { pins: models, minMembers: 2, callsPerMember: mode === "debate" ? rounds + 2 : 2 };
+  const pins = PIPELINE_ROLES.map((role) => stages.find((stage) => stage.role === role)?.model || null);
+  return { pins, minMembers: 0, callsPerMember: 1, repeatsModels: true };
+}
+
+function describeResponse(
+  { present }: Panel,
+  model: string,
+  { answer, error }: Omit<PanelAnswer, "member"> = {},
+): EngineResponse {
+  if (!answer) return { model, ok: false, error: error ?? UNREACHABLE };
+  return {
+    model,
+    ok: true,
+    text: present(withCutNote(answer)),
+    input_tokens: answer.inputTokens,
+    output_tokens: answer.outputTokens,
+    latency_ms: answer.latencyMs,
+    cost_usd: answer.costUsd,
+  };
+}
+
+/** One entry for each seat, also for those that could not be asked. */
+const describeRound = (panel: Panel, round: readonly PanelAnswer[]) =>
+  panel.seats.map(({ pin, member }) =>
+    describeResponse(
+      panel,
+      pin,
+      round.find((entry) => entry.member === member) ?? (member && { error: "It has left the debate." }),
+    ),
+  );
+
+async function describeSynthesis(
+  panel: Panel,
+  speakers: readonly Member[],
+  answers: readonly [VendorAnswer, ...VendorAnswer[]],
+): Promise<ResearchResult> {
+  const { present, sum } = panel;
+  const { synthesis, claims } = await synthesise(panel.questions, speakers, panel.prompt, answers);
+  const verified = claims.filter((claim) => claim.verified).length;
+  return {
+    synthesis: present(synthesis),
+    claims: claims.map((claim) => ({
+      ...claim,
+      text: present(claim.text),
+      quotes: claim.quotes.map((found) => ({ ...found, quote: present(found.quote) })),
+    })),
+    cost: sum("costUsd"),
+    input_tokens: sum("inputTokens"),
+    output_tokens: sum("outputTokens"),
+    latency_ms: panel.elapsedMs(),
+    meta: {
+      models_used: answers.length,
+      ...(claims.length > 0 && {
+        verification_rate: verified / claims.length,
+        verified_claims: verified,
+        total_claims: claims.length,
+      }),
+    },
+  };
+}
+
+export const RESEARCH_MODES: Record<
+  ResearchBody["mode"],
+  (panel: Panel, body: ResearchBody) => Promise<ResearchResult>
+> = {
+  async compare(panel, { include_sources }) {
+    const { panel: round, answers } = await panel.questions.askAll("Answer", panel.prompt, panel.members);
+    const speakers = round.flatMap(({ member, answer }) => (answer ? [member] : []));
+    return {
+      ...(await describeSynthesis(panel, speakers, answers)),
+      ...(include_sources && { sources: describeRound(panel, round) }),
+    };
+  },
+
+  async debate(panel, { rounds }) {
+    const debate = await holdDebate(panel.questions, panel.members, panel.prompt, { maxRounds: rounds + 1 });
+    const completed = debate.rounds.length - 1;
+    return {
+      ...(await describeSynthesis(panel, debate.speakers, debate.finalAnswers)),
+      transcript: debate.rounds.map((answers, round) => ({ round, answers: describeRound(panel, answers) })),
+      rounds_completed: completed,
+      converged_at_round: debate.stoppedAt === "consensus" ? completed : 0,
+    };
+  },
+
+  async pipeline(panel) {
+    const members = panel.seats.map(({ member }) => member);
+    const { steps, answer } = await runPipeline(panel.questions, members, panel.prompt);
+    const stages = steps.map(({ role, label, ...outcome }, at) => ({
+      role,
+      label,
+      ...describeResponse(panel, panel.seats[at]?.pin ?? "", outcome),
+    }));
+    const succeeded = stages.filter(({ ok }) => ok).length;
+    if (succeeded === 0) throw refuse(502, "pipeline_failed", `No stage gave an answer. ${stages[0]?.error}`);
+    return {
+      answer: answer
+        ? panel.present(withCutNote(answer))
+        : "There is no answer: the stages that write one failed.",
+      total_cost_usd: panel.sum("costUsd"),
+      stages,
+      meta: { total_latency_ms: panel.elapsedMs(), stages_ok: succeeded, stages_total: stages.length },
+    };
+  },
+};

@@ -1,0 +1,61 @@
+/** Three reviewers read one diff or document at the same time, each with its own focus. */
+
+import type { Member, PanelAnswer, Questions } from "#node/models/askModels.ts";
+import { wrapInTag } from "#node/models/chatModes.ts";
+import { CUT_NOTES } from "#node/vendors/stopReasons.ts";
+
+export const REVIEW_FOCUSES = [
+  "correctness: bugs, wrong statements, missed cases",
+  "risk: security, privacy, lost data, performance",
+  "clarity: structure, naming, wording, tests",
+] as const;
+
+const SEVERITIES = ["critical", "major", "minor", "praise"] as const;
+type Finding = readonly [severity: string, text: string];
+
+const FINDING = /^[\s*_>-]{0,8}(critical|major|minor|praise)[*_]{0,2}:[*_]{0,2}(.+)$/gim;
+
+const taskFor = (text: string, focus: string) =>
+  `${wrapInTag("material", text)}\n\nReview this material. Your focus is ${focus}. Write one finding on each line and nothing else. Begin each line with "critical:", "major:", "minor:" or "praise:".`;
+
+/** A reviewer that failed, or kept to no form, must not look like one that found nothing. */
+function findingsOf({ answer, error }: PanelAnswer): Finding[] {
+  if (!answer) return [["major", `This reviewer gave no answer. ${error}`]];
+  const found = [...answer.text.matchAll(FINDING)].map(
+    ([, severity = "", text = ""]): Finding => [severity.toLowerCase(), text],
+  );
+  return [
+    ...(found.length > 0 ? found : [["minor", `Not graded by the reviewer: ${answer.text}`] as const]),
+    ...(answer.cut ? [["major", `This review is cut off. ${CUT_NOTES[answer.cut]}`] as const] : []),
+  ];
+}
+
+/** One line that can pass neither for a heading nor for a marker. */
+const asItem = (text: string) =>
+  `- ${text.replace(/\s+/g, " ").replace(/#{3,}/g, "##").replaceAll("<!--", "<!-").trim()}`;
+
+/** The review as one text: a heading for each reviewer, and under it a marker before the findings of each severity. */
+export async function runReview(
+  questions: Questions,
+  members: readonly [Member, ...Member[]],
+  text: string,
+  present: (finding: string) => string,
+): Promise<string> {
+  const reviewers = REVIEW_FOCUSES.map((_, at) => members[at] ?? members[0]);
+  const { panel } = await questions.askAll(
+    "Review",
+    (_, at) => taskFor(text, REVIEW_FOCUSES[at] ?? ""),
+    reviewers,
+  );
+  const sections = panel.map((review, at) => {
+    const findings = findingsOf(review);
+    const lists = SEVERITIES.flatMap((severity) => {
+      const items = findings.flatMap(([given, finding]) =>
+        given === severity ? [asItem(present(finding))] : [],
+      );
+      return items.length > 0 ? [`<!-- dw-review:${severity} -->`, ...items] : [];
+    });
+    return [`### Reviewer ${at + 1}`, ...lists].join("\n");
+  });
+  return sections.join("\n\n");
+}

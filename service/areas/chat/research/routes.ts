@@ -1,0 +1,51 @@
+/** One question to several models. These requests bring no keys: they use the remembered or the shared ones. */
+import { researchApi } from "#common/api/research.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { createProjects } from "../../../services/projects.ts";
+import { LONG_RUN_TIMEOUT_MS, replyInTime } from "../requests.ts";
+import { DEBATE_ROLES, planDebate } from "./debatePlan.ts";
+import { planSeats, RESEARCH_MODES } from "./research.ts";
+import { runStructuredDebate } from "./structuredDebate.ts";
+
+export default defineRoutes(researchApi, ({ use }) => {
+  const [assistant, projects] = [use(createAssistant), use(createProjects)];
+  return {
+    "POST /v1/research": ({ account, body, signal, c }) => {
+      const request = {
+        accountId: account.id,
+        purpose: "research",
+        prompt: body.prompt,
+        privacyMode: readPrivacyMode(c),
+        timeoutMs: LONG_RUN_TIMEOUT_MS,
+        signal,
+      };
+      return replyInTime(
+        assistant.askPanel(request, planSeats(body), (panel) => RESEARCH_MODES[body.mode](panel, body)),
+      );
+    },
+
+    "GET /v1/devezezaze/debate-roles": () => ({
+      roles: [...DEBATE_ROLES].map(([id, { name }]) => ({ id, name })),
+    }),
+
+    "POST /v1/devezezaze/debate": ({ account, body, signal, c }) => {
+      const plan = planDebate(body);
+      const layers = body.rawMode ? [] : body.contextLayers;
+      const request = {
+        accountId: account.id,
+        purpose: "debate",
+        prompt: body.question,
+        layers,
+        projectId: layers.includes("project") ? projects.findActive(account.id)?.id : undefined,
+        routing: { blockedModels: plan.forbiddenModels },
+        privacyMode: readPrivacyMode(c),
+        timeoutMs: LONG_RUN_TIMEOUT_MS,
+        signal,
+      };
+      const seating = { pins: plan.models, minMembers: 0, callsPerMember: plan.maxRounds + 1 };
+      return replyInTime(assistant.askPanel(request, seating, (panel) => runStructuredDebate(panel, plan)));
+    },
+  };
+});

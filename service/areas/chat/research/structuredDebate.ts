@@ -1,0 +1,104 @@
+/** Holds a planned debate, has it judged, and says at each turning point why it went as it did. */
+import type { DebateAnswer, DebateResult } from "#common/chat/research.ts";
+import { estimateCost } from "#node/models/estimate.ts";
+import type { VendorAnswer } from "#node/vendors/call.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+import { refuse } from "../../../errors.ts";
+import type { Panel } from "../../../services/assistant/assistant.ts";
+import { noKey } from "../../../services/assistant/refusals.ts";
+import { type Debate, holdDebate, judgeDebate } from "./debate.ts";
+import { DEBATE_ROLES, type DebatePlan } from "./debatePlan.ts";
+
+const STOP_REASONS: Record<Debate["stoppedAt"], string> = {
+  consensus: "Every participant said that they agree.",
+  cap: "The round cap was reached.",
+  budget: "Another round and the verdict would go over the cost ceiling.",
+  time: "There was no time left for another round.",
+  error: "Too few participants answered.",
+};
+
+/** Refuses, before any cost, a debate that could not be what the user asked for. */
+function requireFeasible({ seats, members, prompt }: Panel, plan: DebatePlan): void {
+  const missing = seats.find(({ member }) => !member);
+  if (missing) throw noKey(missing.pin);
+  if (members.length < plan.minParticipants)
+    throw refuse(
+      400,
+      "too_few_models",
+      `This debate needs ${plan.minParticipants} models, and only ${members.length} can be asked.`,
+    );
+  const firstRoundUsd = members.reduce(
+    (sum, member) => sum + estimateCost({ mode: "single", members: [member], characters: prompt.length }),
+    0,
+  );
+  if (plan.costCeilingUsd !== undefined && firstRoundUsd > plan.costCeilingUsd)
+    throw refuse(
+      402,
+      "cost_cap_exceeded",
+      `One round is expected to cost $${firstRoundUsd.toFixed(4)}, which is above the cost ceiling.`,
+    );
+}
+
+export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promise<DebateResult> {
+  requireFeasible(panel, plan);
+  const { questions, present, prompt, sum } = panel;
+  const { maxRounds, costCeilingUsd = Number.POSITIVE_INFINITY } = plan;
+  const debaters = panel.members.map((member, at) => ({
+    ...member,
+    ...DEBATE_ROLES.get(plan.roles[at] ?? ""),
+  }));
+  // A later round reads all earlier answers, and the verdict follows: reckoned as two rounds of the mean so far.
+  const canAfford = (rounds: number) => sum("costUsd") * (1 + 2 / rounds) <= costCeilingUsd;
+  const debate = await holdDebate(questions, debaters, prompt, { maxRounds, canAfford });
+  const isSpent = sum("costUsd") >= costCeilingUsd;
+  const judged =
+    isSpent || debate.speakers.length < 2 ? undefined : await judgeDebate(questions, prompt, debate);
+
+  const describe = (answer: VendorAnswer): DebateAnswer => ({
+    participantId: answer.modelId,
+    answer: present(withCutNote(answer)),
+    latencyMs: answer.latencyMs,
+  });
+  const names = debaters.map(({ modelId, name }) => (name ? `${modelId} (${name})` : modelId));
+  const failures = debate.rounds.flatMap((round, at) =>
+    round.flatMap(({ member, error }) =>
+      error ? [{ decision: `${member.modelId} gave no answer in round ${at + 1}`, reason: error }] : [],
+    ),
+  );
+  const stoppedAt = debate.stoppedAt === "time" ? "cap" : debate.stoppedAt;
+  return {
+    ...(judged && { verdict: { verdict: present(judged.verdict), confidence: judged.confidence } }),
+    ...(judged?.dissent && {
+      dissent: judged.dissent.map(({ model, position, reason }) => ({
+        model,
+        ...(position && { position: present(position) }),
+        reason: present(reason),
+      })),
+    }),
+    whyLog: [
+      { decision: `Participants: ${names.join(", ")}`, reason: plan.reason },
+      ...failures,
+      { decision: `Stopped after round ${debate.rounds.length}`, reason: STOP_REASONS[debate.stoppedAt] },
+      judged
+        ? {
+            decision: `Verdict by ${judged.judge}`,
+            reason: "It read every final answer without the models' names.",
+          }
+        : {
+            decision: "No verdict",
+            reason: isSpent ? "The cost ceiling was reached." : "Too few models answered.",
+          },
+    ],
+    transcript: {
+      rounds: debate.rounds.map((round, at) => ({
+        round: at + 1,
+        answers: round.flatMap(({ answer }) => (answer ? [describe(answer)] : [])),
+      })),
+      rounds_taken: debate.rounds.length,
+      exitReason: stoppedAt,
+      finalAnswers: debate.finalAnswers.map(describe),
+    },
+    stoppedAt,
+    telemetry: { totalCostUsd: sum("costUsd"), totalLatencyMs: panel.elapsedMs() },
+  };
+}

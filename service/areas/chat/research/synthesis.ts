@@ -1,0 +1,89 @@
+/**
+ * Makes one answer of several, and breaks them into claims. A model only names the claims and who makes them: how
+ * far the models agree is counted, and each claim is looked up in the answers that are said to make it.
+ */
+import type { ResearchClaim } from "#common/chat/research.ts";
+import { asRecord, capList, trimText } from "#common/normalise.ts";
+import type { Member, Questions } from "#node/models/askModels.ts";
+import { COMBINE_ADVICE, numberAnswers, wrapInTag } from "#node/models/chatModes.ts";
+import { extractJson } from "#node/models/jsonReply.ts";
+import type { VendorAnswer } from "#node/vendors/call.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+
+type Claim = Required<Omit<ResearchClaim, "canonical_text" | "representative">>;
+
+const LIST_CLAIMS = `List the main claims of these answers, at most 12, each as one sentence close to the answers' own words. Reply with one JSON object and nothing else:
+{"claims": [{"text": "the claim", "asserted_by": [numbers of the answers that make it], "disputed_by": [numbers of the answers that contradict it]}]}`;
+
+/** The share of a claim's words that a sentence must hold to count as its quote. */
+const MIN_SCORE = 0.5;
+
+/** Short words say little, unless they are numbers. Scripts without blanks count by the character. */
+const wordsOf = (text: string) =>
+  new Set(
+    text
+      .toLowerCase()
+      .match(/\p{Script=Han}|\p{Script=Hiragana}|\p{Script=Katakana}|\d+|(?:(?!\p{Script=Han})\p{L}){3,}/gu),
+  );
+
+function findQuote(claim: string, answer: string): { score: number; quote: string } {
+  const wanted = [...wordsOf(claim)];
+  let best = { score: 0, quote: "" };
+  for (const sentence of answer.split(/(?<=[.!?])\s+|\n+|(?<=。)/)) {
+    const words = wordsOf(sentence);
+    const score =
+      Math.round((100 * wanted.filter((word) => words.has(word)).length) / (wanted.length || 1)) / 100;
+    if (score > best.score) best = { score, quote: sentence.trim().slice(0, 500) };
+  }
+  return best;
+}
+
+function agreementOf(asserting: number, disputing: number, all: number): string {
+  if (disputing > 0) return "contested";
+  if (asserting === all) return "strong_consensus";
+  return asserting > all / 2 ? "majority_view" : "minority";
+}
+
+function readClaims(reply: string, answers: readonly VendorAnswer[]): Claim[] {
+  const named = (numbers: unknown) => [
+    ...new Set(capList(numbers, 20, (number) => answers[Number(number) - 1])),
+  ];
+  return capList(extractJson(reply).claims, 12, (claim) => {
+    const { text: given, asserted_by, disputed_by } = asRecord(claim);
+    const [text, asserting] = [trimText(given, 600), named(asserted_by)];
+    if (text === "") return undefined;
+    const quotes = asserting
+      .map((answer) => ({ model: answer.modelId, ...findQuote(text, answer.text) }))
+      .filter(({ score }) => score >= MIN_SCORE);
+    return {
+      text,
+      agreement: agreementOf(asserting.length, named(disputed_by).length, answers.length),
+      verified: quotes.length > 0,
+      asserting_models: asserting.map(({ modelId }) => modelId),
+      quotes,
+    };
+  });
+}
+
+/** A single answer is its own synthesis, and has nobody to agree with. */
+export async function synthesise(
+  questions: Questions,
+  members: readonly Member[],
+  prompt: string,
+  answers: readonly [VendorAnswer, ...VendorAnswer[]],
+): Promise<{ synthesis: string; claims: Claim[] }> {
+  if (answers.length === 1) return { synthesis: withCutNote(answers[0]), claims: [] };
+  const given = `${wrapInTag("question", prompt)}\n\n${numberAnswers(answers)}`;
+  const [combined, listed] = await Promise.all([
+    questions.attempt(() => questions.askFirst("Combine", members, `${given}\n\n${COMBINE_ADVICE}`)),
+    questions.attempt(() =>
+      questions.askFirst("Claims", members, `${given}\n\n${LIST_CLAIMS}`, { alone: true }),
+    ),
+  ]);
+  return {
+    synthesis: combined
+      ? withCutNote(combined)
+      : "No model could combine the answers. Each one stands below.",
+    claims: readClaims(listed?.text ?? "", answers),
+  };
+}

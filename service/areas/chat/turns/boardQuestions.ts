@@ -1,0 +1,49 @@
+/** The questions of a whiteboard's AI blocks. A guest's count against the inviter's budget, up to the guest's cap. */
+import type { OrchestrateResult } from "#common/chat/wire.ts";
+import type { Participant } from "#node/people/boardParticipants.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { refuse } from "../../../errors.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import type { TurnRequest } from "../../../services/assistant/types.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+
+export function createBoardQuestions({ use }: ServiceContext) {
+  const [assistant, { blockBoards, boardParticipants }] = [use(createAssistant), use(createAccountPeople)];
+  /** A guest asks one question at a time, or several at once would each pass the cap. */
+  const askingGuests = new Set<string>();
+
+  /** The inviter pays, and lends nothing else: no saved context goes in, and only the text comes back. */
+  async function askAsGuest(guest: Participant, sponsorId: string, { prompt, purpose, signal }: TurnRequest) {
+    const routed = await assistant.plan({
+      accountId: sponsorId,
+      prompt,
+      purpose,
+      signal,
+      redaction: "always",
+    });
+    const left = guest.spendCapUsd - guest.spentUsd;
+    if (left <= 0 || routed.route.expectedUsd > left)
+      throw refuse(
+        402,
+        "guest_cap_reached",
+        "This would go over your AI spend cap as a guest on this whiteboard.",
+      );
+    try {
+      return { content: (await assistant.run(routed)).text };
+    } finally {
+      boardParticipants.addSpending(guest, routed.ledger.sum("costUsd"));
+    }
+  }
+
+  return async function askOnBoard(boardId: string, request: TurnRequest): Promise<OrchestrateResult> {
+    const { id, role } = blockBoards.admitToActive(request.accountId, boardId, "write");
+    const guest = role === "guest" ? boardParticipants.find(id, request.accountId) : undefined;
+    if (!guest?.sponsorId || !blockBoards.find(guest.sponsorId, id))
+      return (await assistant.ask(request)).reply;
+    const seat = `${id} ${guest.accountId}`;
+    if (askingGuests.has(seat))
+      throw refuse(429, "guest_is_asking", "Wait for your other question's answer first.");
+    askingGuests.add(seat);
+    return askAsGuest(guest, guest.sponsorId, request).finally(() => askingGuests.delete(seat));
+  };
+}

@@ -1,0 +1,76 @@
+/** What a prompt will be given and what it will cost, worked out without asking a model. */
+import type { DraftEstimate, EstimateBody } from "#common/api/chat.ts";
+import type { InjectionEstimate } from "#common/chat/wire.ts";
+import { oneOf } from "#common/normalise.ts";
+import { CHAT_MODES } from "#common/vocabulary.ts";
+import { estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { parsePin } from "../../../services/assistant/models.ts";
+import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
+import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
+import { createRetrieve } from "../../../services/assistant/steps/retrieve.ts";
+import type { Instruction } from "../../../services/assistant/types.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { type Caller, readContextOptions } from "./turnRequest.ts";
+
+const countTokens = (entries: readonly { text: string }[]) =>
+  entries.reduce((sum, { text }) => sum + estimateTokens(text.length), 0);
+
+/** US dollars for the question alone, and with a full answer; null for a model without a known price. */
+function priceRangeOf({ model, strategy, mode }: EstimateBody, characters: number) {
+  const { vendor, modelId } =
+    parsePin(typeof model === "string" ? model : `${model?.vendor}:${model?.modelId}`) ?? {};
+  if (!vendor || !modelId || costOf({ vendor, modelId }, 1, 1) === 0) return { low: null, high: null };
+  const members = [{ connection: { vendor, credential: "" }, modelId }];
+  return {
+    low: costOf({ vendor, modelId }, estimateTokens(characters), 0),
+    high: estimateCost({ mode: oneOf(strategy ?? mode, CHAT_MODES, "single" as const), members, characters }),
+  };
+}
+
+export function createEstimates({ use }: ServiceContext) {
+  const [resolveTurn, instructions, retrieve, budgets] = [
+    use(createTurnResolver),
+    use(createInstructions),
+    use(createRetrieve),
+    use(createBudgets),
+  ];
+
+  return {
+    ofInjection(body: EstimateBody, caller: Caller): InjectionEstimate {
+      const turn = resolveTurn({
+        ...caller,
+        ...readContextOptions(body),
+        purpose: "estimate",
+        prompt: body.input,
+      });
+      const given = instructions.list(turn);
+      const memoryTokens = countTokens([retrieve.findKnowledge(turn, { countUse: false })]);
+      const tokensOf = (wanted: Instruction["kind"]) =>
+        countTokens(given.filter(({ kind }) => kind === wanted));
+      return {
+        total_tokens: countTokens(given) + memoryTokens,
+        memory_tokens: memoryTokens,
+        persona_tokens: tokensOf("persona"),
+        goals_tokens: tokensOf("goals"),
+        family_tokens: tokensOf("family"),
+        primitives_tokens: tokensOf("primitives"),
+        other_tokens: tokensOf("other"),
+      };
+    },
+
+    ofDraft(body: EstimateBody, { accountId }: Caller): DraftEstimate {
+      const { length } = body.prompt ?? body.input;
+      const { low, high } = priceRangeOf(body, length);
+      const breach = budgets.check({ accountId, expectedUsd: high ?? 0 });
+      return {
+        input_tokens: estimateTokens(length),
+        max_output_tokens: OUTPUT_TOKENS,
+        cost_low_usd: low,
+        cost_high_usd: high,
+        limit_check: { ok: !breach, ...(breach && { exceeded: breach.limit }) },
+      };
+    },
+  };
+}

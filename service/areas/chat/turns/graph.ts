@@ -1,0 +1,113 @@
+/** Runs the graph of one of the account's own strategies, within its limits of cost and time. */
+
+import type { Member } from "#node/models/askModels.ts";
+import { wrapInTag } from "#node/models/chatModes.ts";
+import type { VendorAnswer } from "#node/vendors/call.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { Refusal, refuse } from "../../../errors.ts";
+import {
+  type GraphNode,
+  RANKED_MODELS,
+  type Strategy,
+  type StrategyOp,
+} from "../../../services/artifacts/strategy.ts";
+import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
+import { noKey } from "../../../services/assistant/refusals.ts";
+import type { TurnRequest } from "../../../services/assistant/types.ts";
+
+const MERGE =
+  "Merge the inputs into one answer to the request. Keep what is right in each, and say nothing twice.";
+const TASKS: Record<StrategyOp, string> = {
+  generate: "Answer the request. Build on the inputs, and mend what they criticise.",
+  critique:
+    "Criticise the inputs, or the request if there are none: errors, gaps and unclear passages. Do not write the answer.",
+  "critique-and-rank":
+    "Weigh the inputs as answers to the request, and reply with the best one alone, in full.",
+  merge: MERGE,
+  fanin: MERGE,
+  filter: "Repeat what in the inputs is correct and bears on the request, and leave out the rest.",
+  route:
+    "Choose the one input that fits the request best and repeat it in full. If there are none, say which approach the request needs.",
+  fanout: "Split the request into independent parts that can be worked on side by side, and list them.",
+};
+
+const isOverLimit = (failure: unknown) => failure instanceof Refusal && failure.code === "cost_cap_exceeded";
+
+/** The models of a graph as the seats of a panel: the ranked ones first, each at the place of its rank. */
+function listSeats(nodes: readonly GraphNode[]): string[] {
+  const lastRank = Math.max(...nodes.map(({ model }) => RANKED_MODELS.indexOf(model)));
+  return [...new Set([...RANKED_MODELS.slice(0, lastRank + 1), ...nodes.map(({ model }) => model)])];
+}
+
+function conductGraph(
+  panel: Panel,
+  { nodes, maxCostUsd }: Strategy,
+  seats: readonly string[],
+): Promise<VendorAnswer> {
+  const members = new Map(seats.map((model, at) => [model, panel.seats[at]?.member]));
+  const unreachable = nodes.find(({ model }) => !members.get(model));
+  if (unreachable) throw noKey(`${unreachable.model}, which this strategy names`);
+  const results = new Map<string, Promise<VendorAnswer>>();
+
+  async function runNode({ id, op, model, inputs }: GraphNode): Promise<VendorAnswer> {
+    const given = await Promise.all(inputs.map((input) => results.get(input) as Promise<VendorAnswer>));
+    if (maxCostUsd !== undefined && panel.sum("costUsd") >= maxCostUsd)
+      throw refuse(
+        402,
+        "strategy_limit_reached",
+        `The strategy reached its cost limit before the node "${id}".`,
+      );
+    const question =
+      op === "generate" && given.length === 0
+        ? panel.prompt
+        : [
+            TASKS[op],
+            wrapInTag("request", panel.prompt),
+            ...given.map((answer, at) => wrapInTag(`input-${at + 1}`, withCutNote(answer))),
+          ].join("\n\n");
+    return panel.questions.ask(op, members.get(model) as Member, question, { last: true });
+  }
+
+  for (const node of nodes) results.set(node.id, runNode(node));
+  // Every call has ended, and is booked, before a failure ends the turn.
+  return Promise.allSettled(results.values()).then(
+    () => [...results.values()].at(-1) as Promise<VendorAnswer>,
+  );
+}
+
+export function createGraphRunner({ use }: ServiceContext) {
+  const assistant = use(createAssistant);
+
+  function runAsWritten(strategy: Strategy, request: TurnRequest) {
+    const { nodes, maxCostUsd, maxWallMs } = strategy;
+    const seats = listSeats(nodes);
+    const seating = {
+      pins: seats.map((model) => (RANKED_MODELS.includes(model) ? null : model)),
+      minMembers: 1,
+      repeatsModels: true,
+      callsPerMember: nodes.length / seats.length,
+    };
+    const limited = {
+      ...request,
+      purpose: "strategy",
+      maxCostUsd,
+      timeoutMs: maxWallMs && Math.min(Math.ceil(maxWallMs), 600_000),
+    };
+    return assistant.askPanel(limited, seating, async (panel) => ({
+      panel,
+      answer: await conductGraph(panel, strategy, seats),
+    }));
+  }
+
+  /** A graph that is expected to cost too much is refused before any call, or handed to its fallback model. */
+  return async function runGraph(strategy: Strategy, request: TurnRequest) {
+    try {
+      return await runAsWritten(strategy, request);
+    } catch (failure) {
+      const { fallbackModel: model, nodes } = strategy;
+      if (!model || !isOverLimit(failure)) throw failure;
+      return runAsWritten({ ...strategy, nodes: nodes.map((node) => ({ ...node, model })) }, request);
+    }
+  };
+}

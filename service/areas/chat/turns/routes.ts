@@ -1,0 +1,160 @@
+/** AI turns: their answers in one piece or as a stream, the stages on the way, and what they will cost. */
+
+import type { Context } from "hono";
+import { chatApi, type TurnBody } from "#common/api/chat.ts";
+import { modelOf } from "#node/models/askModels.ts";
+import { supports } from "#node/vendors/capabilities.ts";
+import { Refusal } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { CostNeedsConfirmation } from "../../../services/assistant/refusals.ts";
+import { createTurnResolver } from "../../../services/assistant/resolveTurn.ts";
+import { createInstructions } from "../../../services/assistant/steps/instructions.ts";
+import type { Route } from "../../../services/assistant/steps/route.ts";
+import type { Turn } from "../../../services/assistant/types.ts";
+import { createApiKeys } from "../../../services/auth/apiKeys.ts";
+import { createEvents } from "../../../services/events.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
+import { createPreferences } from "../../../services/preferences.ts";
+import { createBoardQuestions } from "./boardQuestions.ts";
+import { createConfirmations } from "./confirmations.ts";
+import { createEstimates } from "./estimates.ts";
+import { createStrategies } from "./strategies.ts";
+import { streamTurn } from "./stream.ts";
+import {
+  type Caller,
+  listUnsupported,
+  readContextOptions,
+  readTurnRequest,
+  withoutAdvancedParameters,
+  withPromptDefaults,
+} from "./turnRequest.ts";
+
+const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
+
+/** Of file writes, network calls, shell commands and payments, a chat's plan can hold only a web search. */
+function isRisky({ routing }: Turn, { mode, members }: Route): boolean {
+  const asked = mode === "single" ? members.slice(0, 1) : members;
+  return routing?.webSearch === true && asked.some((member) => supports(modelOf(member), "webSearch"));
+}
+
+const wantsPreview = ({ prompt_options: options }: TurnBody, turn: Turn, route: Route) =>
+  turn.preferences.always_preview ||
+  options.show_preview ||
+  (options.preview_if_risky && isRisky(turn, route));
+
+export default defineRoutes(chatApi, ({ use, log }) => {
+  const [assistant, calls, events] = [use(createAssistant), use(createCalls), use(createEvents)];
+  const [confirmations, estimates, strategies] = [
+    use(createConfirmations),
+    use(createEstimates),
+    use(createStrategies),
+  ];
+
+  const [apiKeys, preferences] = [use(createApiKeys), use(createPreferences)];
+  const [resolveTurn, instructions] = [use(createTurnResolver), use(createInstructions)];
+  const askOnBoard = use(createBoardQuestions);
+
+  /** A turn at the place of an answered one repeats it. Without the earlier messages its place is not known. */
+  function markRetry(
+    { turn_idx, prompt_options }: TurnBody,
+    { accountId, conversationId, turnIndex, privacyMode }: Turn,
+  ) {
+    const hasPlace =
+      turnIndex !== undefined && (turn_idx !== undefined || prompt_options.inject_context !== false);
+    if (conversationId && hasPlace && privacyMode !== "incognito")
+      calls.markRetried({ accountId, conversationId, turnIndex, model: "" });
+  }
+
+  async function answerTurn(sent: TurnBody, caller: Caller, c: Context) {
+    const { accountId } = caller;
+    const body = withPromptDefaults(sent, preferences.get(accountId).prompt_defaults);
+    const topic = traceTopic(accountId, body.session_id);
+    const closeTrace = () => events.publish(topic, {}, "close");
+    const stop = new AbortController();
+    const request = {
+      ...readTurnRequest(body, caller),
+      signal: AbortSignal.any([c.req.raw.signal, stop.signal]),
+      isCostConfirmed: confirmations.redeem(accountId, body),
+    };
+
+    try {
+      const routed = await assistant.plan(request, (stage) => events.publish(topic, stage, "stage"));
+      const { turn, route } = routed;
+      if (
+        wantsPreview(body, turn, route) &&
+        body.stream &&
+        turn.purpose === "chat" &&
+        !turn.isCostConfirmed
+      ) {
+        closeTrace();
+        return { ...confirmations.issue(accountId, body, route.expectedUsd), routing_plan: route.decision };
+      }
+      markRetry(body, routed.turn);
+      const ignored = [...routed.route.ignored, ...listUnsupported(body)];
+      const headers: Record<string, string> =
+        ignored.length > 0 ? { "X-DW-Mode-Warnings": `param_ignored:${ignored.join(",")}` } : {};
+
+      if (!body.stream || body.confirm_token !== undefined) {
+        const { reply } = await assistant.run(routed);
+        closeTrace();
+        return c.json(reply, 200, headers);
+      }
+      return events.openStream(
+        (stream) => {
+          stream.onClose(() => stop.abort());
+          streamTurn(stream, routed, (listener) => assistant.run(routed, listener))
+            .catch((failure) => {
+              if (!(failure instanceof Refusal)) log(`A turn failed: ${failure?.stack}`);
+            })
+            .finally(closeTrace);
+        },
+        { headers, heartbeat: {} },
+      );
+    } catch (failure) {
+      closeTrace();
+      if (failure instanceof CostNeedsConfirmation && request.purpose === "chat")
+        return confirmations.issue(accountId, body, failure.expectedUsd);
+      throw failure;
+    }
+  }
+
+  return {
+    "POST /v1/orchestrate": ({ account, session, body: given, signal, c }) => {
+      const body = apiKeys.isSimple(session) ? withoutAdvancedParameters(given) : given;
+      const caller = { accountId: account.id, privacyMode: readPrivacyMode(c), signal };
+      if (body.whiteboard_id !== undefined)
+        return askOnBoard(body.whiteboard_id, readTurnRequest(body, caller));
+      const own = body.strategy_id && strategies.runOwn(body.strategy_id, readTurnRequest(body, caller));
+      if (own) return own;
+      if (body.mode === "strategy" || body.strategy_id !== undefined)
+        return strategies.run(body.strategy_id, { ...caller, prompt: body.prompt });
+      if (body.answer !== undefined) return strategies.verify(readTurnRequest(body, caller), body.answer);
+      return answerTurn(body, caller, c);
+    },
+
+    "GET /v1/orchestrate/trace/:sessionId": ({ account, params }) =>
+      events.openStream((stream) => {
+        const unsubscribe = events.subscribe(traceTopic(account.id, params.sessionId), (data, name) => {
+          stream.send(data, name);
+          if (name === "close") stream.end();
+        });
+        stream.onClose(unsubscribe);
+      }),
+
+    "POST /v1/orchestrate/instructions": ({ account, body }) => {
+      const request = { ...readContextOptions(body), accountId: account.id, prompt: body.prompt };
+      const turn = resolveTurn({ ...request, purpose: "chat", privacyMode: "private" });
+      return { instructions: instructions.listForDevice(turn) };
+    },
+
+    "POST /v1/orchestrate/estimate": ({ account, body, c }) => {
+      const caller = { accountId: account.id, privacyMode: readPrivacyMode(c) };
+      if (body.include_injection !== undefined) return { injected: estimates.ofInjection(body, caller) };
+      if (body.strategy_id !== undefined)
+        return strategies.estimate(body.strategy_id, { ...caller, prompt: body.input });
+      return estimates.ofDraft(body, caller);
+    },
+  };
+});

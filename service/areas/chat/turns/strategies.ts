@@ -1,0 +1,100 @@
+/** The requests on the turn's endpoint that conduct models themselves: the review, an own strategy, a second look. */
+import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "#common/chat/research.ts";
+import type { OrchestrateResult } from "#common/chat/wire.ts";
+import { modelOf } from "#node/models/askModels.ts";
+import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { mapVerificationTexts, verificationReply, verifyAnswer } from "#node/models/verify.ts";
+import { costOf, estimateTokens } from "#node/vendors/catalogue.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { notFound } from "../../../errors.ts";
+import { createArtifacts } from "../../../services/artifacts/artifacts.ts";
+import { createReport } from "../../../services/artifacts/report.ts";
+import { readStrategy } from "../../../services/artifacts/strategy.ts";
+import { createAssistant, type Panel } from "../../../services/assistant/assistant.ts";
+import type { TurnRequest } from "../../../services/assistant/types.ts";
+import { REVIEW_FOCUSES, runReview } from "../research/review.ts";
+import { createGraphRunner } from "./graph.ts";
+
+const REVIEWERS = { pins: REVIEW_FOCUSES.map(() => null), minMembers: 1, callsPerMember: 1 };
+const ONE_REVIEWER = { pins: [null], minMembers: 1, callsPerMember: 1 };
+const TOKENS_PER_SECOND = 50;
+
+function requireReview(strategyId: string | undefined): void {
+  if (strategyId !== DUZADODUDUV_STRATEGY_ID) throw notFound("There is no such strategy.");
+}
+
+const usageOf = ({ sum }: Panel) => ({
+  input_tokens: sum("inputTokens"),
+  output_tokens: sum("outputTokens"),
+  total_tokens: sum("inputTokens") + sum("outputTokens"),
+  cost_usd: sum("costUsd"),
+});
+
+export function createStrategies({ use }: ServiceContext) {
+  const [assistant, artifacts, runGraph] = [
+    use(createAssistant),
+    use(createArtifacts),
+    use(createGraphRunner),
+  ];
+  return {
+    /** By the id of its record or its document. Undefined when the account has no such strategy. */
+    runOwn(strategyId: string, request: TurnRequest): Promise<OrchestrateResult> | undefined {
+      const strategy = artifacts.findOwn(request.accountId, strategyId, "strategy");
+      return (
+        strategy &&
+        runGraph(readStrategy(strategy.body, createReport()), request).then(({ panel, answer }) => {
+          const text = panel.present(withCutNote(answer));
+          return {
+            answer: text,
+            content: text,
+            mode: "strategy",
+            vendor: answer.vendor,
+            usage: usageOf(panel),
+          };
+        })
+      );
+    },
+
+    run(strategyId: string | undefined, request: Omit<TurnRequest, "purpose">): Promise<OrchestrateResult> {
+      requireReview(strategyId);
+      return assistant.askPanel({ ...request, purpose: "review" }, REVIEWERS, async (panel) => {
+        const answer = await runReview(panel.questions, panel.members, panel.prompt, panel.present);
+        return { answer, content: answer, mode: "strategy", usage: usageOf(panel) };
+      });
+    },
+
+    /** From the reviewers' reading alone up to a full answer of each. */
+    async estimate(strategyId: string, request: Omit<TurnRequest, "purpose">): Promise<ReviewEstimate> {
+      requireReview(strategyId);
+      // A draft that is still being typed must not set off the alerts of a rule.
+      const draft = { ...request, purpose: "review", appliesPolicies: false };
+      const { members } = (await assistant.planPanel(draft, REVIEWERS)).route;
+      const inputTokens = estimateTokens(request.prompt.length);
+      const centsFor = (outputTokens: number) =>
+        REVIEW_FOCUSES.reduce(
+          (sum, _, at) => sum + 100 * costOf(modelOf(members[at] ?? members[0]), inputTokens, outputTokens),
+          0,
+        );
+      return {
+        low_cents: Math.floor(centsFor(0)),
+        high_cents: Math.ceil(centsFor(OUTPUT_TOKENS)),
+        expected_wall_seconds: Math.ceil(OUTPUT_TOKENS / TOKENS_PER_SECOND),
+        input_tokens: inputTokens,
+      };
+    },
+
+    verify: (request: TurnRequest, answer: string): Promise<OrchestrateResult> =>
+      assistant.askPanel({ ...request, purpose: "verification" }, ONE_REVIEWER, async (panel) => {
+        const found = await verifyAnswer({
+          level: "full",
+          question: panel.prompt,
+          answer: panel.screen(answer),
+          given: "",
+          review: async (text) => (await panel.questions.askFirst("Verify", panel.members, text)).text,
+        });
+        const verification = found ? verificationReply(mapVerificationTexts(found, panel.present)) : null;
+        return { answer, content: answer, verification, usage: usageOf(panel) };
+      }),
+  };
+}

@@ -1,0 +1,155 @@
+/** Translates the body of a chat turn into a request to the assistant. */
+
+import { type TurnBody, turnBody } from "#common/api/chat.ts";
+import { oneOf } from "#common/normalise.ts";
+import type { PromptDefaults } from "#common/preferences.ts";
+import { CHAT_MODES } from "#common/vocabulary.ts";
+import { REASONING_EFFORTS } from "#node/vendors/capabilities.ts";
+import { readKeys } from "../../../services/assistant/callers.ts";
+import {
+  CONTEXT_LAYERS,
+  type ContextLayer,
+  type PrivacyMode,
+  type TurnRequest,
+} from "../../../services/assistant/types.ts";
+import { readAttachments } from "./attachments.ts";
+
+export type Caller = Pick<TurnRequest, "accountId" | "signal"> & { readonly privacyMode: PrivacyMode };
+
+type ContextFields = Pick<TurnBody, "session_id" | "prompt_options" | "quick_toggles" | "behavior_id">;
+
+/** The account's "Default behavior for every prompt" fills in what the request leaves open. */
+export function withPromptDefaults(body: TurnBody, defaults: Partial<PromptDefaults> = {}): TurnBody {
+  const prompt_options = {
+    inject_context: defaults.injectContext,
+    apply_policy: defaults.applyPolicy,
+    apply_memory: defaults.applyMemory,
+    show_preview: defaults.showPreview,
+    ...body.prompt_options,
+  };
+  return { ...body, prompt_options };
+}
+
+function chooseLayers({ context_strategy, inject_context, apply_memory }: TurnBody["prompt_options"]) {
+  // Raw mode adds no saved context at all.
+  if (context_strategy === "off") return [];
+  const leftOut: ContextLayer[] =
+    inject_context === false ? ["memory", "history", "team"] : apply_memory === false ? ["memory"] : [];
+  return CONTEXT_LAYERS.filter((layer) => !leftOut.includes(layer));
+}
+
+/** The part of a request that decides which instructions and memories the model gets. */
+export function readContextOptions(body: ContextFields & { compact?: boolean | undefined }) {
+  const { prompt_options: options, quick_toggles: toggles } = body;
+  return {
+    layers: chooseLayers(options),
+    profile: options.system_prompt,
+    projectId: options.project_id,
+    conversationId: body.session_id,
+    personaId: body.behavior_id ?? undefined,
+    retrieval: {
+      strategy: options.context_strategy,
+      pinnedSourceIds: options.pinned_source_ids,
+      excludedSourceIds: options.excluded_source_ids,
+      keepsAllMessages: body.compact === false,
+    },
+    style: {
+      tone: options.tone,
+      length: options.length_target,
+      toggles: Object.keys(toggles).filter((id) => toggles[id] === "on"),
+    },
+  } satisfies Partial<TurnRequest>;
+}
+
+/** The header and the body can each ask for privacy; the stricter one holds. */
+function choosePrivacyMode({ prompt_options, prefs_override }: TurnBody, header: PrivacyMode): PrivacyMode {
+  if (prompt_options.ephemeral) return "incognito";
+  return header === "smart" && prefs_override.privacy_sensitive ? "private" : header;
+}
+
+const isChosen = (pin: string | null | undefined): pin is string => Boolean(pin) && pin !== "auto";
+
+function readChatTurn(body: TurnBody, caller: Caller): TurnRequest {
+  const { prompt_options: options, prefs_override: override, flags } = body;
+  const privacyMode = choosePrivacyMode(body, caller.privacyMode);
+  // A private turn that is also ephemeral counts as incognito, and must keep its redaction.
+  const isPrivate = privacyMode === "private" || caller.privacyMode === "private";
+  const asWritten = body.quick_toggles["redact-secrets"] === "off" ? "as-written" : undefined;
+  return {
+    ...caller,
+    ...readContextOptions(body),
+    ...readAttachments(body.attachments),
+    purpose: "chat",
+    prompt: body.prompt,
+    messages: body.context.filter(({ content }) => content !== ""),
+    turnIndex: body.turn_idx ?? body.context.length,
+    mode: oneOf(body.mode, CHAT_MODES, "auto" as const),
+    verifyLevel: body.verify_level,
+    // A chat turn names all keys that the user has: with none, the remembered ones are dropped.
+    keys: body.endpoints && (readKeys(body.endpoints) ?? []),
+    pin: [options.model_pin, override.__forced_model].find(isChosen),
+    routing: {
+      preferred: [options.primary_model, override.preferred_model, override.preferred_vendor].filter(
+        isChosen,
+      ),
+      blockedVendors: override.blocked_vendors,
+      quality: flags.cheap ? "cheap" : flags.careful ? "careful" : undefined,
+      webSearch: options.web_search,
+    },
+    settings: {
+      temperature: options.temperature,
+      topP: options.top_p,
+      maxTokens: options.max_tokens,
+      reasoning: oneOf(options.reasoning, REASONING_EFFORTS, undefined),
+    },
+    privacyMode,
+    redaction: isPrivate ? "always" : asWritten,
+    redactedInstructions: isPrivate ? body.redacted_instructions : undefined,
+    appliesPolicies: options.apply_policy,
+    remembersFiles: body.attachment_memory,
+    isUnsaved: options.unsaved,
+  };
+}
+
+/** Everybody on a board reads the answer, so it draws on no personal memory. */
+const BOARD_LAYERS: readonly ContextLayer[] = ["guidelines", "goals"];
+
+export function readTurnRequest(body: TurnBody, caller: Caller): TurnRequest {
+  const bare = { ...caller, prompt: body.prompt, keys: readKeys(body.endpoints) };
+  if (body.purpose) return { ...bare, purpose: "command", routing: { quality: "cheap" } };
+  if (body.whiteboard_id !== undefined) {
+    const isRaw = body.prompt_options.context_strategy === "off";
+    const context = { layers: BOARD_LAYERS, personaId: body.behavior_id ?? undefined };
+    return { ...bare, ...(!isRaw && context), purpose: "whiteboard", redaction: "always" };
+  }
+  if (!body.mode && !body.stream) return { ...bare, purpose: "whiteboard", redaction: "always" };
+  const isSecondLook = body.verify_level === "full" && body.stream === undefined && !body.endpoints;
+  if (isSecondLook)
+    return { ...bare, purpose: "verification", verifyLevel: "full", conversationId: body.session_id };
+  return readChatTurn(body, caller);
+}
+
+/** What the request asks for and the service never does, whichever model answers. */
+export function listUnsupported({
+  prompt_options: { reasoning = "auto" },
+  retain_attachments,
+}: TurnBody): string[] {
+  return [
+    ...(oneOf(reasoning, ["auto", ...REASONING_EFFORTS], undefined) ? [] : ["reasoning"]),
+    ...(retain_attachments ? ["retain_attachments"] : []),
+  ];
+}
+
+/** For a simple application key: what is asked stays, while how it is answered is left to the account's settings. */
+export function withoutAdvancedParameters(body: TurnBody): TurnBody {
+  const { prompt, context, attachments, endpoints, session_id, turn_idx, stream, confirm_token, mode } = body;
+  const { project_id, ephemeral } = body.prompt_options;
+  return {
+    ...turnBody.parse({
+      prompt,
+      prompt_options: { project_id, ephemeral },
+      prefs_override: { privacy_sensitive: body.prefs_override.privacy_sensitive },
+    }),
+    ...{ context, attachments, endpoints, session_id, turn_idx, stream, confirm_token, mode: mode && "auto" },
+  };
+}

@@ -1,0 +1,206 @@
+/** A turn from its request to its last event: modes, keys, failures, Stop and limits. */
+import { describe, expect, test, vi } from "vitest";
+import { CUT_NOTES } from "#node/vendors/stopReasons.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { eventsOf, keysFor, setUpChatScene } from "../testing/chatScene.ts";
+
+const scene = setUpChatScene();
+const STEPS = ["classify", "policy_pre", "retrieve", "route", "generate", "policy_post", "save"];
+const textOf = (events: { text?: string }[]) => events.map(({ text = "" }) => text).join("");
+
+test("an answer is streamed with its steps, its details restored, and its cost", async () => {
+  const user = await scene.newUser();
+  await user.post("/v1/account/preferences", { pseudonymizer_mode: "balanced" });
+  const trace = await user.open("/v1/orchestrate/trace/s1");
+  scene.vendors.answerNext({ text: ["[PERSON_001] is at [EMAIL_", "ADDRESS_1]", "."] });
+  const prompt_options = { model_pin: "openai:gpt-4o-mini" };
+  const events = eventsOf(
+    await user.ask({ prompt: "Is [PERSON_001] at ada@example.org?", stream: true, prompt_options }),
+  );
+
+  expect(textOf(events)).toBe("[PERSON_001] is at ada@example.org.");
+  expect(events[events.findIndex(({ text }) => text) + 1].event).toBe("context_meta");
+  const stages = events.filter(({ event }) => event === "stage");
+  expect(stages.map(({ stage }) => stage)).toEqual(STEPS.flatMap((step) => [step, step]));
+  expect(eventsOf({ text: await trace.text() })).toEqual([...stages, { event: "close" }]);
+
+  const usage = { input_tokens: 1_000, output_tokens: 100, cost_usd: expect.closeTo(0.00021, 8) };
+  expect(events.at(-1)).toMatchObject({ done: true, model: "openai:gpt-4o-mini", usage });
+  expect(events.at(-1)).not.toHaveProperty("answer");
+  expect(user.listCalls()).toMatchObject([
+    { ...usage, purpose: "chat", conversation_id: "s1", key_source: "own" },
+  ]);
+  const { body: stored } = await user.get("/v1/sync/conversation/s1/trace");
+  expect(stored).toMatchObject({ model: "openai:gpt-4o-mini", tokens_in: 1_000 });
+});
+
+test.each([
+  ["council", 4, 3, { council_responses: [{}, {}, {}] }],
+  ["drift", 3, 2, { stages: { draft: "1", critique: "2", refined: "3" } }],
+  ["ensemble", 3, 2, { stages: { refined: "3" } }],
+  ["compare", 3, 3, {}],
+  ["debate", 4, 3, { council_responses: [{ content: "1" }, { content: "2" }, { content: "3" }] }],
+  ["pipeline", 3, 3, {}],
+])(
+  "with one key, %s makes %i calls to %i models and adds up their cost",
+  async (mode, calls, models, details) => {
+    const user = await scene.newUser();
+    scene.vendors.answerNext("1", "2", "3", "4");
+    const events = eventsOf(await user.ask({ mode, stream: true }));
+    expect(new Set(scene.vendors.questions.map(({ model }) => model)).size).toBe(models);
+    expect(events.find(({ event }) => event === "cost.estimated").orchestration_mult).toBe(calls);
+    expect(user.listCalls()).toHaveLength(calls);
+    const cost_usd = expect.closeTo(
+      user.listCalls().reduce((sum, call) => sum + Number(call.cost_usd), 0),
+      8,
+    );
+    expect(events.at(-1)).toMatchObject({
+      mode,
+      usage: { input_tokens: calls * 1_000, cost_usd },
+      ...details,
+    });
+  },
+);
+
+test.each([
+  ["[[length]]", { done: true, interrupted: CUT_NOTES.length }],
+  ["[[filtered]]", { done: true, interrupted: CUT_NOTES.filtered }],
+  ["[[break]]", { error: "OpenAI broke off its answer." }],
+  ["[[refuse 429]]", { error: "provider_rate_limited" }],
+  ["[[refuse 401]]", { error: "provider_auth" }],
+  ["[[refuse 400]]", { error: "OpenAI refused the question: The test vendor says no." }],
+])("a stream says how it ended: %s", async (prompt, last) => {
+  const user = await scene.newUser();
+  expect(eventsOf(await user.ask({ prompt, stream: true })).at(-1)).toMatchObject(last);
+  expect(user.listCalls()).toMatchObject([{ status: "error" in last ? "error" : "ok" }]);
+});
+
+test("another vendor steps in for an unpinned turn, and never for a pinned one", async () => {
+  const user = await scene.newUser();
+  const endpoints = keysFor("openai", "google");
+  scene.vendors.answerNext({ status: 429 }, "Geese.", { status: 429 });
+  expect((await user.ask({ endpoints })).body).toMatchObject({
+    answer: "Geese.",
+    rate_limit_fallback: { original_vendor: "openai", fallback_vendor: "google" },
+  });
+  const pinned = await user.ask({ endpoints, prompt_options: { model_pin: "openai:gpt-4o" } });
+  expect(pinned).toMatchObject({ status: 429, body: { error: "provider_rate_limited" } });
+});
+
+test("Stop ends the vendor's request, and what was written so far is booked", async () => {
+  const user = await scene.newUser();
+  const { body } = await user.open("/v1/orchestrate", { prompt: "[[stall]]", stream: true });
+  // Leaving the loop cancels the stream.
+  for await (const chunk of body ?? []) if (Buffer.from(chunk).includes('"text"')) break;
+  expect(await scene.lastQuestion().outcome).toBe("aborted");
+  await vi.waitFor(() => expect(user.listCalls()).toMatchObject([{ status: "error" }]));
+  expect(user.listCalls()[0]?.cost_usd).toBeGreaterThan(0);
+});
+
+test.each([
+  ["/v1/orchestrate", { mode: "council" }],
+  ["/v1/research", { mode: "pipeline" }],
+])("a client that leaves %s ends the run", async (path, body) => {
+  const user = await scene.newUser();
+  await user.ask();
+  const [leaving, asked] = [new AbortController(), scene.vendors.nextQuestion()];
+  const reply = user.open(path, { ...body, prompt: "[[silent]]" }, leaving.signal);
+  const question = await asked;
+  leaving.abort();
+  await expect(reply).rejects.toThrow();
+  expect(await question.outcome).toBe("aborted");
+});
+
+test("keys are remembered for half an hour, until they are removed or the user signs out", async () => {
+  const user = await scene.newUser();
+  const askWithoutKeys = async () => (await user.ask({ endpoints: undefined })).body.error;
+  const endings = [
+    () => user.ask({ endpoints: {} }),
+    async () => {
+      const other = scene.cloud.browser();
+      await other.post("/v1/auth/login", { email: user.email, authKeyHex: user.authKeyHex });
+      await other.post("/v1/auth/logout");
+    },
+  ];
+  for (const end of endings) {
+    await user.ask();
+    expect(await askWithoutKeys()).toBeUndefined();
+    await end();
+    expect(await askWithoutKeys()).toBe("byok_key_missing");
+  }
+  await user.ask();
+  expect((await (await scene.newUser()).ask({ endpoints: undefined })).body.error).toBe("byok_key_missing");
+  scene.cloud.clock.now += 31 * 60_000;
+  await user.post("/v1/auth/refresh");
+  expect(await askWithoutKeys()).toBe("byok_key_missing");
+});
+
+describe("with the operator's shared key", () => {
+  const shared = setUpChatScene({ CORVANE_VENDOR_KEY_MISTRAL: `${TEST_KEY}-shared` });
+
+  test("it answers for who has no key, within its vendor's models", async () => {
+    const user = await shared.newUser();
+    const { keyless_allowed_models: allowed } = (await user.get("/v1/models")).body;
+    expect((await user.ask({ endpoints: {} })).body.model).toBe(allowed[0]);
+    expect(shared.lastQuestion().key).toBe(`${TEST_KEY}-shared`);
+    const refused = await user.ask({ endpoints: {}, prompt_options: { model_pin: "openai:gpt-4o" } });
+    expect(refused.body).toMatchObject({ error: "keyless_model_not_allowed", allowed_models: allowed });
+    expect((await user.ask({ endpoints: {}, prompt: "[[refuse 401]]" })).body.error).toBe(
+      "managed_mode_unavailable",
+    );
+
+    await user.ask({ endpoints: keysFor("mistral") });
+    expect(shared.lastQuestion().key).toBe(TEST_KEY);
+    expect(user.listCalls().map((call) => call.key_source)).toEqual(["shared", "shared", "own"]);
+  });
+});
+
+test("a confirmation holds once, and only for the request that asked for it", async () => {
+  const user = await scene.newUser();
+  await user.put("/v1/account/spend-limits", { per_message_usd: 0.000001, on_limit: "ask" });
+  const { body: asked } = await user.ask({ stream: true });
+  expect(asked).toMatchObject({ type: "confirmation_required", estimated_cost_cents: expect.any(Number) });
+  const confirmed = { stream: true, confirm_token: asked.confirm_token };
+  expect((await user.ask({ ...confirmed, mode: "council" })).body.type).toBe("confirmation_required");
+  expect(scene.vendors.questions).toEqual([]);
+  expect((await user.ask(confirmed)).body.answer).toContain("sample answer");
+  expect((await user.ask(confirmed)).body.type).toBe("confirmation_required");
+});
+
+test("turns that come at once cannot pass a limit together", async () => {
+  const user = await scene.newUser();
+  // Each is expected to cost a little over one cent.
+  await user.put("/v1/account/spend-limits", { per_day_usd: 0.025 });
+  const turn = { prompt: "[[silent]]", stream: true, prompt_options: { model_pin: "openai:gpt-4o" } };
+  const replies = await Promise.all(Array.from({ length: 20 }, () => user.open("/v1/orchestrate", turn)));
+  expect(replies.filter(({ ok }) => ok)).toHaveLength(2);
+  await Promise.all(replies.map(({ body }) => body?.cancel()));
+});
+
+test.each([
+  [{ stream: false }, "whiteboard", "[EMAIL_ADDRESS_1]"],
+  [{ purpose: "command_resolution" }, "command", "ada@example.org"],
+])("a bare question gets no saved context: %o", async (body, purpose, sent) => {
+  const user = await scene.newUser();
+  await user.post("/v1/account/preferences", { system_prompt: "I keep geese." });
+  await user.ask();
+  scene.vendors.answerNext("Done.");
+  const reply = await user.post("/v1/orchestrate", { prompt: "ada@example.org", ...body });
+  expect(reply.body).toMatchObject({ answer: "Done.", content: "Done." });
+  expect(scene.lastQuestion()).toMatchObject({ system: "", turns: [{ content: sent }] });
+  expect(user.listCalls().at(-1)).toMatchObject({ purpose });
+});
+
+test("a second look checks the answer that is shown, and writes no new one", async () => {
+  const user = await scene.newUser();
+  await user.ask();
+  scene.vendors.answerNext(
+    '{"verdict": "low", "score": 20, "claims": [{"text": "Geese bark.", "status": "contradicted"}]}',
+  );
+  const again = { prompt: "Do geese bark?", answer: "Geese bark.", mode: "single", verify_level: "full" };
+  expect((await user.post("/v1/orchestrate", again)).body.verification).toMatchObject({
+    verdict: "low",
+    claims: [{ status: "contradicted" }],
+  });
+  expect(scene.vendors.questions.slice(1)).toMatchObject([{ raw: expect.stringContaining("Geese bark.") }]);
+});

@@ -1,0 +1,200 @@
+/** The history's endpoints, down to the database files. */
+import { readdirSync, readFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo, LookupFunction } from "node:net";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import { readPublicPage } from "#node/agents/publicPage.ts";
+import { createContext } from "../../context.ts";
+import { createConversations } from "../../services/conversations/conversations.ts";
+import { createConversationTurns } from "../../services/conversations/turns.ts";
+import { createRecords } from "../../services/records.ts";
+import { createScheduler } from "../../services/scheduler.ts";
+import { createSourceReader } from "../../services/sources/reader.ts";
+import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "../../testing/testCloud.ts";
+import { createConversationShares } from "./shares.ts";
+import { uploadConversation } from "./testing/conversations.ts";
+
+let cloud: TestCloud;
+let ada: TestAccount;
+beforeEach(async () => {
+  cloud = startTestCloud();
+  ada = await register(cloud, "ada@example.org");
+});
+afterEach(() => cloud.close());
+
+const idsOf = async (path: string): Promise<string[]> =>
+  (await ada.get(path)).body.hits.map(({ id }: { id: string }) => id);
+const recordTurn = (id: string, turnIndex: number, model: string) =>
+  cloud.use(createConversationTurns).record(ada.id, id, {
+    turnIndex,
+    snapshot: { model, artifacts_active: [], fallback_chain: [] },
+    trace: { model },
+  });
+
+test("pages run newest first and miss nothing, also among equal times and with a common word", async () => {
+  const conversations = cloud.use(createConversations);
+  const ids = Array.from({ length: 320 }, (_, at) => `c${at}`);
+  for (const id of ids)
+    conversations.save(ada.id, { id, tool: "claude", title: `Ärger ${id}`, encrypted: false, blob: "{}" });
+
+  for (const q of ["", "ärger", "r c1", "c"]) {
+    const found: string[] = [];
+    let cursor = "";
+    do {
+      const { body } = await ada.get(`/v1/sync/search?limit=100&q=${encodeURIComponent(q)}&cursor=${cursor}`);
+      found.push(...body.hits.map(({ id }: { id: string }) => id));
+      cursor = body.cursor;
+    } while (cursor);
+    expect(found, q).toEqual(ids.filter((id) => `ärger ${id}`.includes(q)).reverse());
+  }
+  expect(await idsOf("/v1/sync/search?q=%22%25_")).toEqual([]);
+  expect((await ada.get("/v1/sync/search?cursor=x")).status).toBe(400);
+});
+
+test("an upload replaces its earlier one, and filters go by tool, last answer, project and the export's time", async () => {
+  const { project } = (await ada.post("/v1/projects", { title: "P" })).body;
+  await uploadConversation(ada, { id: "chat", title: "First title" });
+  await uploadConversation(ada, { id: "chat", title: "Second title", projectId: project.id });
+  await uploadConversation(ada, {
+    id: "old",
+    tool: "claude",
+    record: { updated_at: "2020-05-01T10:00:00Z" },
+  });
+
+  for (const [query, ids] of Object.entries({
+    "": ["chat", "old"],
+    "q=first": [],
+    "q=SECOND": ["chat"],
+    "q=claude": ["old"],
+    "tool=claude": ["old"],
+    "vendor=openai&model=gpt-4o": ["chat"],
+    [`tesk_project_id=${project.id}`]: ["chat"],
+    "to=2020-05-01T23:59:59.999Z": ["old"],
+    "from=2021-01-01T00:00:00.000Z": ["chat"],
+    "privacy=team": [],
+  }))
+    expect(await idsOf(`/v1/sync/search?${query}`), query).toEqual(ids);
+  expect((await ada.get("/v1/conversations?limit=1")).body.conversations).toMatchObject([
+    { title: "Second title" },
+  ]);
+});
+
+test("search by meaning finds shared words in any script, and an end-to-end blob only once it is decrypted", async () => {
+  const blob = JSON.stringify({ messages: [{ role: "user", content: "Joists and beetles" }] });
+  await ada.post("/v1/sync/upload", { conversationId: "e2e", tool: "dw-web", storageMode: "e2e", blob });
+  expect((await ada.get("/v1/sync/semantic-search?q=joist")).body.mode).toBe("no_embeddings");
+  await uploadConversation(ada, { id: "floor", answer: "The timber joists hold." });
+  await uploadConversation(ada, { id: "tokyo", answer: "東京の天気は晴れです" });
+
+  expect(await idsOf("/v1/sync/semantic-search?q=timber+joist")).toEqual(["floor"]);
+  expect(await idsOf(`/v1/sync/semantic-search?q=${encodeURIComponent("東京")}`)).toEqual(["tokyo"]);
+  expect((await ada.get("/v1/sync/conversations?encrypted=true")).body.conversations).toMatchObject([
+    { id: "e2e", blob },
+  ]);
+
+  await ada.patch("/v1/sync/conversation/e2e", { blob, encrypted: false });
+  expect(await idsOf("/v1/sync/semantic-search?q=timber+joist")).toEqual(["floor", "e2e"]);
+  expect((await ada.get("/v1/sync/conversation/e2e")).body).toMatchObject({
+    storageMode: "standard",
+    encrypted: false,
+  });
+});
+
+test("deleting takes the trace, snapshots, vector, words and shares along", async () => {
+  recordTurn("c", 0, "first");
+  recordTurn("c", 1, "second");
+  expect((await ada.get("/v1/sync/conversation/c/trace")).body).toEqual({ model: "second" });
+  await uploadConversation(ada, { id: "c", title: "Timber" });
+  cloud.use(createConversationShares).add(ada.id, "c", { mode: "link", target_type: "user", target_id: "x" });
+  expect((await ada.get("/v1/sync/conversation/c/snapshots")).body.snapshots).toMatchObject([
+    { turn_index: 0 },
+    { turn_index: 1 },
+  ]);
+
+  expect((await ada.delete("/v1/threads/c")).status).toBe(200);
+  for (const table of ["bodies", "vectors", "words", "shares", "turns"])
+    expect(cloud.db.prepare(`SELECT rowid FROM conversation_${table}`).all(), table).toEqual([]);
+  expect((await ada.get("/v1/sync/conversation/c/trace")).status).toBe(404);
+  expect((await ada.delete("/v1/threads/c")).status).toBe(404);
+});
+
+test("the database files hold titles, but no word of an answer, a trace, a source or a memory", async () => {
+  await uploadConversation(ada, { id: "c", title: "Readabletitle", answer: "Quokkas outlive us." });
+  recordTurn("c", 0, "quokka-model");
+  await ada.post("/v1/sources", { type: "text", title: "Notes", content: "Quokkas smile." });
+  await ada.post("/v1/tesk/memory/assert", {
+    content: "I keep a quokka.",
+    scope_type: "individual",
+    scope_id: ada.id,
+  });
+
+  const files = readdirSync(cloud.folder).map((name) => readFileSync(join(cloud.folder, name), "latin1"));
+  expect(files.join("")).toContain("Readabletitle");
+  expect(/quokka/i.test(files.join(""))).toBe(false);
+  expect((await ada.get("/v1/auth/export")).text).toContain("Quokkas outlive us.");
+});
+
+test("conversations that an earlier version kept among the records move into the table", async () => {
+  cloud.db
+    .prepare("INSERT INTO records VALUES (NULL, ?, 'conversation', 'old', ?, 0)")
+    .run(ada.id, JSON.stringify({ title: "Kept", messages: [] }));
+  createContext({ db: cloud.db, webOrigin: WEB, webFolder: cloud.folder }).context.use(createConversations);
+  expect((await ada.get("/v1/sync/conversation/old")).body).toMatchObject({
+    title: "Kept",
+    blob: '{"title":"Kept","messages":[]}',
+  });
+  expect(cloud.use(createRecords).list(ada.id, "conversation")).toEqual([]);
+});
+
+describe("sources", () => {
+  async function addAndRead(source: object) {
+    const { body } = await ada.post("/v1/sources", source);
+    await cloud.use(createScheduler).runDue();
+    return (await ada.get("/v1/sources")).body.sources.find(
+      ({ id }: { id: string }) => id === body.source.id,
+    );
+  }
+
+  test("a page is really read; a missing one and a file that is no text end in an error", async () => {
+    const server = createServer(({ url }, response) => {
+      if (url === "/picture") response.setHeader("content-type", "image/png");
+      response.writeHead(url === "/gone" ? 404 : 200).end("<title>Geese</title><p>They fly south.</p>");
+    });
+    await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+    onTestFinished(() => void server.close().closeAllConnections());
+    const resolveHost: LookupFunction = (_host, _options, answer) =>
+      answer(null, [{ address: "127.0.0.1", family: 4 }]);
+    cloud.use(createSourceReader).readPage = (url) => readPublicPage(url, { resolveHost });
+    const site = `http://site.test:${(server.address() as AddressInfo).port}`;
+
+    const page = await addAndRead({ type: "web", url: `${site}/geese` });
+    expect(page).toMatchObject({ status: "ready", title: "Geese" });
+    expect((await ada.get(`/v1/sources/${page.id}/content`)).text).toBe("Geese\nThey fly south.");
+    for (const path of ["/gone", "/picture"])
+      expect(await addAndRead({ type: "web", url: site + path })).toMatchObject({ status: "error" });
+  });
+
+  test.each([
+    ["web", "http://127.0.0.1:1/", "public web"],
+    ["youtube", "https://youtu.be/x", "can't read videos"],
+    ["pdf", "https://example.org/a", "can't read PDF"],
+  ])("%s at %s ends in an error with its reason", async (type, url, reason) => {
+    expect(await addAndRead({ type, url })).toMatchObject({
+      status: "error",
+      error_message: expect.stringContaining(reason),
+    });
+  });
+
+  test.each([
+    [{ type: "text", content: "x", scope: "conversation" }, "one conversation"],
+    [{ type: "text", content: "x", scope: "project" }, "Choose a project"],
+    [{ type: "text", content: " " }, "Paste the text"],
+    [{ type: "web", url: "file:///etc/passwd" }, "Enter an address"],
+  ])("%j is refused", async (source, reason) => {
+    expect(await ada.post("/v1/sources", source)).toMatchObject({
+      status: 400,
+      text: expect.stringContaining(reason),
+    });
+  });
+});

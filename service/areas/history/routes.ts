@@ -1,0 +1,178 @@
+/** The account's stored conversations, their traces, scopes and shares. */
+
+import { type HistoryDelta, type HistoryListItem, historyApi } from "#common/api/history.ts";
+import { isoDate } from "#node/commands.ts";
+import { notFound, refuse } from "../../errors.ts";
+import { defineRoutes } from "../../routes.ts";
+import { type Account, createAccounts } from "../../services/accounts.ts";
+import { type ConversationRow, createConversations } from "../../services/conversations/conversations.ts";
+import { createConversationSearch } from "../../services/conversations/search.ts";
+import { createConversationTurns } from "../../services/conversations/turns.ts";
+import { createProjects } from "../../services/projects.ts";
+import { createRecords } from "../../services/records.ts";
+import { createConversationShares } from "./shares.ts";
+
+/** A page of the delta ends with the conversation that takes it beyond this. */
+const DELTA_CHARACTERS = 1_000_000;
+
+const toHit = (row: ConversationRow): HistoryListItem => ({
+  id: row.id,
+  title: row.title,
+  tool: row.tool,
+  privacy: row.privacy,
+  updated_at: isoDate(row.updated_at),
+  vendor: row.vendor,
+  model: row.model,
+  storage_mode: row.encrypted ? "e2e" : "standard",
+});
+
+export default defineRoutes(historyApi, ({ now, use }) => {
+  const [conversations, search] = [use(createConversations), use(createConversationSearch)];
+  const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
+  const [projects, records] = [use(createProjects), use(createRecords)];
+
+  const accounts = use(createAccounts);
+  function requireRevision(accountId: string, id: string, revision: string | undefined): void {
+    if (!revision) return;
+    if (revision !== conversations.revisionOf(conversations.get(accountId, id)))
+      throw refuse(409, "conversation_changed", "That conversation was saved anew meanwhile.");
+  }
+
+  function readDelta(account: Account, since: number, limit: number): HistoryDelta {
+    const changes = conversations.listChanges(account.id, since, limit + 1);
+    const page: Pick<HistoryDelta, "conversations" | "removed" | "cursor"> = {
+      conversations: [],
+      removed: [],
+      cursor: since,
+    };
+    let characters = 0;
+    for (const { id, sequence } of changes.slice(0, limit)) {
+      if (characters > DELTA_CHARACTERS) break;
+      const row = conversations.find(account.id, id);
+      const blob = row && !row.encrypted ? conversations.blobOf(account.id, row) : "";
+      if (row) page.conversations.push({ ...toHit(row), project_id: row.project_id, ...(blob && { blob }) });
+      else page.removed.push(id);
+      characters += blob.length;
+      page.cursor = sequence;
+    }
+    const has_more = changes.some(({ sequence }) => sequence > page.cursor);
+    return { ...page, has_more, end_to_end: account.encryption_salt !== null };
+  }
+
+  return {
+    "POST /v1/sync/upload": ({ account, body }) => {
+      // Either word is enough to keep the service from reading a blob.
+      const encrypted = body.encrypted === true || body.storageMode === "e2e";
+      accounts.requireCurrentEncryption(account.id, {
+        knownSalt: body.encryption_salt,
+        isReadable: !encrypted,
+      });
+      if (body.conversationId) requireRevision(account.id, body.conversationId, body.revision);
+      const id = conversations.save(account.id, {
+        id: body.conversationId,
+        tool: body.tool,
+        title: body.title ?? null,
+        blob: body.blob,
+        encrypted,
+        privacy: body.privacyLevel,
+        // A project that was deleted meanwhile must not cost the conversation.
+        projectId: body.teskProjectId ? projects.find(account.id, body.teskProjectId)?.id : null,
+      });
+      return { id };
+    },
+    "GET /v1/sync/delta": ({ account, query: { since, limit } }) =>
+      since === undefined
+        ? { conversations: search.list(account.id, { limit }).rows.map(toHit) }
+        : readDelta(account, since, limit),
+    "GET /v1/sync/search": ({ account, query: { tesk_project_id, ...filter } }) => {
+      const { rows, cursor } = search.list(account.id, { ...filter, projectId: tesk_project_id });
+      return { hits: rows.map(toHit), cursor };
+    },
+    "GET /v1/sync/semantic-search": ({ account, query }) => {
+      const { mode, rows } = search.findSimilar(account.id, query.q, query.limit);
+      return {
+        mode,
+        hits: rows.map((row) => ({ ...toHit(row), score: Math.min(1, Math.max(0, 1 - row.distance)) })),
+      };
+    },
+    "GET /v1/sync/conversations": ({ account }) => ({
+      conversations: conversations
+        .listAll(account.id)
+        .filter(({ encrypted }) => encrypted)
+        .map((row) => ({
+          id: row.id,
+          blob: conversations.blobOf(account.id, row),
+          revision: conversations.revisionOf(row),
+        })),
+    }),
+
+    "GET /v1/sync/conversation/:id": ({ account, params }) => {
+      const row = conversations.get(account.id, params.id);
+      const hit = toHit(row);
+      const blob = conversations.blobOf(account.id, row);
+      return {
+        ...hit,
+        blob,
+        encrypted: row.encrypted === 1,
+        storageMode: hit.storage_mode,
+        revision: conversations.revisionOf(row),
+      };
+    },
+    "PATCH /v1/sync/conversation/:id": ({ account, params, body: { revision, ...change } }) => {
+      requireRevision(account.id, params.id, revision);
+      conversations.replaceBlob(account.id, params.id, change);
+      return {};
+    },
+    "GET /v1/sync/conversation/:id/snapshots": ({ account, params }) => {
+      const snapshots = turns.snapshotsOf(account.id, params.id);
+      if (snapshots.length === 0) conversations.get(account.id, params.id);
+      return { snapshots };
+    },
+    // A trace is there before the page has uploaded its conversation.
+    "GET /v1/sync/conversation/:id/trace": ({ account, params }) => {
+      const trace = turns.traceOf(account.id, params.id);
+      if (!trace) conversations.get(account.id, params.id);
+      return trace ?? {};
+    },
+    "DELETE /v1/threads/:id": ({ account, params }) => {
+      if (!conversations.remove(account.id, params.id)) throw notFound("That conversation no longer exists.");
+      return {};
+    },
+
+    "POST /v1/contexts/:id/hard-delete": ({ account, params }) => {
+      conversations.remove(account.id, params.id);
+      records.put(account.id, "removal", { status: "confirmed", at: isoDate(now()) }, params.id);
+      return { status: "confirmed" };
+    },
+    "GET /v1/contexts/:id/hard-delete": ({ account, params }) =>
+      records.get<{ status: string; at: string }>(account.id, "removal", params.id),
+
+    "GET /v1/context/promotable": ({ account, query }) => {
+      const { rows, cursor } = search.list(account.id, { cursor: query.cursor, limit: 100 });
+      return {
+        conversations: rows.map(({ id, title, tool, scope, updated_at }) => ({
+          id,
+          title,
+          tool,
+          scope,
+          timestamp: isoDate(updated_at),
+        })),
+        cursor,
+      };
+    },
+    "POST /v1/context/promote": ({ account, body }) => {
+      conversations.setScope(account.id, body.conversation_id, body.scope);
+      return {};
+    },
+
+    "GET /v1/shares": ({ account, query }) => ({ shares: shares.list(account.id, query) }),
+    "DELETE /v1/shares/:id": ({ account, params }) => {
+      if (!shares.revoke(account.id, params.id)) throw notFound("That share no longer exists.");
+      return {};
+    },
+    "DELETE /v1/shares": ({ account, body }) => {
+      for (const id of body.ids) shares.revoke(account.id, id);
+      return {};
+    },
+  };
+});

@@ -1,0 +1,117 @@
+/**
+ * What people share by a link: conversations that only the link's key opens, and answers of several models that
+ * everybody with the link may read.
+ */
+
+import { type Receipt, sharingApi } from "#common/api/sharing.ts";
+import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
+import { migrate } from "#node/database.ts";
+import { notFound, refuse } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
+import { newToken } from "../../../services/auth/tokens.ts";
+import { createConversations } from "../../../services/conversations/conversations.ts";
+
+interface SharedConversation {
+  readonly iv: string;
+  readonly auth_tag: string;
+  readonly tool: string | null;
+  readonly ciphertext: Buffer;
+}
+
+export default defineRoutes(sharingApi, ({ db, now, config, use }) => {
+  migrate(db, "shares", [
+    `CREATE TABLE IF NOT EXISTS shared_conversations (
+    id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, iv TEXT NOT NULL,
+    auth_tag TEXT NOT NULL, tool TEXT, ciphertext BLOB NOT NULL, created_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE IF NOT EXISTS share_receipts (
+    id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, receipt TEXT NOT NULL,
+    created_at INTEGER NOT NULL
+  ) STRICT`,
+    `ALTER TABLE share_receipts ADD COLUMN conversation_id TEXT;
+    CREATE INDEX share_receipts_by_conversation ON share_receipts (account_id, conversation_id)`,
+  ]);
+  const removeReceipts = db.prepare(
+    "DELETE FROM share_receipts WHERE account_id = ? AND conversation_id = ?",
+  );
+  use(createConversations).onRemoved((accountId, id) => removeReceipts.run(accountId, id));
+  use(createAccountExport).add((id) => ({
+    shared_answers: db
+      .prepare<[string], { id: string; receipt: string }>(
+        "SELECT id, receipt FROM share_receipts WHERE account_id = ?",
+      )
+      .all(id)
+      .map(({ id, receipt }) => ({ id, ...JSON.parse(receipt) })),
+    shared_conversations: db
+      .prepare("SELECT id, tool, created_at FROM shared_conversations WHERE account_id = ?")
+      .all(id),
+  }));
+
+  const requireConversation = (id: string): SharedConversation => {
+    const found = db
+      .prepare<[string], SharedConversation>("SELECT * FROM shared_conversations WHERE id = ?")
+      .get(id);
+    if (!found) throw refuse(404, "Share not found.", "Share not found.");
+    return found;
+  };
+
+  return {
+    "POST /v1/social/share/link": ({ account, body }) => {
+      const id = newToken();
+      db.prepare("INSERT INTO shared_conversations VALUES (?, ?, ?, ?, ?, ?, ?)").run(
+        id,
+        account.id,
+        body.iv,
+        body.authTag,
+        body.tool || null,
+        Buffer.from(body.ciphertext, "base64"),
+        now(),
+      );
+      return { id };
+    },
+
+    "GET /v1/social/share/link/:id": ({ params }) => {
+      const { iv, auth_tag, tool } = requireConversation(params.id);
+      return { iv, authTag: auth_tag, ...(tool && { tool }) };
+    },
+
+    "GET /v1/social/share/blob/:id": ({ params, c }) =>
+      c.body(new Uint8Array(requireConversation(params.id).ciphertext), 200, {
+        "Content-Type": "application/octet-stream",
+      }),
+
+    "POST /v1/shares/receipt": ({ account, body }) => {
+      if (body.privacy_mode !== "smart" && !body.confirm_public_share)
+        throw refuse(409, "confirmation_required", "A public link to a private answer needs a confirmation.");
+      const { hide } = createPseudonyms("balanced");
+      const receipt: Receipt = {
+        mode: body.mode,
+        prompt: hide(body.prompt),
+        synthesized_answer: hide(body.synthesized_answer),
+        council_responses: body.council_responses.map((response) => ({
+          ...response,
+          content: hide(response.content),
+        })),
+      };
+      const share_id = newToken();
+      db.prepare("INSERT INTO share_receipts VALUES (?, ?, ?, ?, ?)").run(
+        share_id,
+        account.id,
+        JSON.stringify(receipt),
+        now(),
+        body.session_id ?? null,
+      );
+      return { share_id };
+    },
+
+    "GET /v1/shares/receipt/:id": ({ params }) => {
+      const receipt = db
+        .prepare<[string], string>("SELECT receipt FROM share_receipts WHERE id = ?")
+        .pluck()
+        .get(params.id);
+      if (!receipt) throw notFound();
+      return { ...JSON.parse(receipt), attribution_url: config.webOrigin };
+    },
+  };
+});

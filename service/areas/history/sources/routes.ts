@@ -1,0 +1,80 @@
+/** Added sources. Connectors and capture tools are listed as what they are here: not set up. */
+import { type ConnectorCatalogEntry, sourcesApi } from "#common/api/sources.ts";
+import { badRequest, notFound, refuse } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createProjects } from "../../../services/projects.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createSources } from "../../../services/sources/sources.ts";
+
+const NO_CONNECTION = "This service has no connection to that provider.";
+
+const CONNECTOR_CATALOG = Object.entries({
+  gmail: "Gmail",
+  gdrive: "Google Drive",
+  gcalendar: "Google Calendar",
+  outlook: "Outlook",
+  office: "Microsoft Office",
+}).map(
+  ([kind, display_name]): ConnectorCatalogEntry => ({
+    kind,
+    display_name,
+    status: "unavailable",
+    can_connect: false,
+    unavailable_reason: NO_CONNECTION,
+  }),
+);
+
+function requireOrigin({ type, url = "", content = "" }: { type: string; url?: string; content?: string }) {
+  if (type === "text" || type === "doc") {
+    if (content.trim() === "") throw badRequest("Paste the text of the source.");
+    return { text: content };
+  }
+  if (!/^https?:\/\//i.test(url) || !URL.canParse(url))
+    throw badRequest("Enter an address that begins with https:// or http://.");
+  return { url };
+}
+
+export default defineRoutes(sourcesApi, ({ use }) => {
+  const [sources, projects, limits] = [use(createSources), use(createProjects), use(createRateLimits)];
+  const limitReadings = (accountId: string) => limits.take(`source readings ${accountId}`, 120, 60);
+
+  function requireProjectOf(accountId: string, scope: string): string | null {
+    if (scope === "conversation")
+      throw badRequest(
+        "A source can't belong to one conversation here. Attach the text in that chat instead.",
+      );
+    if (scope === "user") return null;
+    const project = projects.findActive(accountId);
+    if (!project) throw badRequest("Choose a project first: a project's source belongs to the active one.");
+    return project.id;
+  }
+
+  return {
+    "GET /v1/sources": ({ account }) => ({ sources: sources.list(account.id) }),
+    "POST /v1/sources": ({ account, body }) => {
+      const [projectId, from] = [requireProjectOf(account.id, body.scope), requireOrigin(body)];
+      if ("url" in from) limitReadings(account.id);
+      return { source: sources.add(account.id, { type: body.type, title: body.title, projectId, from }) };
+    },
+    "POST /v1/sources/:id/reingest": ({ account, params }) => {
+      limitReadings(account.id);
+      sources.readAgain(account.id, params.id);
+      return {};
+    },
+    "GET /v1/sources/:id/content": ({ account, params, c }) => c.text(sources.getText(account.id, params.id)),
+    "DELETE /v1/sources/:id": ({ account, params }) => {
+      sources.remove(account.id, params.id);
+      return {};
+    },
+
+    "GET /v1/connectors": () => ({ connected: [], catalog: CONNECTOR_CATALOG }),
+    "POST /v1/connectors/:kind/auth/start": ({ params }) => {
+      if (!CONNECTOR_CATALOG.some(({ kind }) => kind === params.kind)) throw notFound();
+      throw refuse(409, "connector_unavailable", NO_CONNECTION);
+    },
+    "DELETE /v1/connectors/:kind": () => {
+      throw notFound("That service is not connected.");
+    },
+    "GET /v1/capture/sources": () => ({ sources: [] }),
+  };
+});

@@ -1,0 +1,145 @@
+/** The memory centre: records and their revisions, new memories, reviews, profiles and topic policies. */
+import { hash } from "node:crypto";
+import type { Context } from "hono";
+import { memoryApi } from "#common/api/memory.ts";
+import type { MemoryProfile } from "#common/memory.ts";
+import { badRequest, refuse } from "../../errors.ts";
+import { defineRoutes } from "../../routes.ts";
+import { createAssertions } from "../../services/memories/assertions.ts";
+import { createMemories } from "../../services/memories/memories.ts";
+import { PROFILE_SCHEMAS } from "../../services/memories/profileSchemas.ts";
+import { createMemoryReviews } from "../../services/memories/reviews.ts";
+import { createMemoryScopes } from "../../services/memories/scopes.ts";
+import { createMemorySearch } from "../../services/memories/search.ts";
+import { createMemoryStore } from "../../services/memories/store.ts";
+import { createTopicPolicies } from "../../services/memories/topicPolicies.ts";
+
+const privacyModeOf = (c: Context) => c.req.header("X-DW-Privacy-Mode") ?? "smart";
+
+function requireSmartMode(c: Context): void {
+  if (privacyModeOf(c) !== "smart")
+    throw refuse(409, "memory_paused", "Memory is paused. Switch to Smart mode to add to it.");
+}
+
+const scopeIn = (body: { scope_type: string; scope_id: string }) => ({
+  type: body.scope_type,
+  id: body.scope_id,
+});
+
+export default defineRoutes(memoryApi, ({ use }) => {
+  const [memories, search, store] = [use(createMemories), use(createMemorySearch), use(createMemoryStore)];
+  const [assertions, reviews] = [use(createAssertions), use(createMemoryReviews)];
+  const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
+
+  return {
+    "GET /v1/tesk/memory": ({ account, query }) => search.list(account.id, query),
+    "GET /v1/tesk/memory/:id": ({ account, params }) => ({ memory: memories.get(account.id, params.id) }),
+    "GET /v1/tesk/memory/:id/revisions": ({ account, params }) => ({
+      revisions: memories.revisionsOf(account.id, params.id),
+    }),
+    "PATCH /v1/tesk/memory/:id": ({ account, params, body }) => {
+      memories.change(account.id, params.id, body.action, body.rationale);
+      return {};
+    },
+    "POST /v1/tesk/memory/:id/withdraw": ({ account, params, body }) => {
+      memories.change(account.id, params.id, "withdraw", body.rationale);
+      return {};
+    },
+    "DELETE /v1/tesk/memory/:id": ({ account, params, body }) => {
+      memories.change(account.id, params.id, "delete", body.rationale);
+      return {};
+    },
+    "POST /v1/tesk/memory/:id/reparent": ({ account, params, body }) => {
+      memories.move(account.id, params.id, scopeIn(body), body.rationale);
+      return {};
+    },
+    "POST /v1/tesk/memory/:id/promote": ({ account, params, body, c }) => {
+      requireSmartMode(c);
+      return { memory_id: memories.copy(account.id, params.id, scopeIn(body), body.rationale) };
+    },
+    "POST /v1/tesk/memory/:id/rollback": ({ account, params, body }) => {
+      memories.rollBack(account.id, params.id, body.target_revision, body.rationale);
+      return {};
+    },
+
+    "POST /v1/tesk/memory/assert": ({ account, body, c }) => {
+      requireSmartMode(c);
+      if (body.intent === "correction" && !body.target_memory_id)
+        throw badRequest("A correction must name the memory that it corrects.");
+      return assertions.remember(account.id, {
+        content: body.content,
+        scope: scopeIn(body),
+        targetId: body.target_memory_id,
+        profileField: body.profile_field,
+        declaredSensitive: body.sensitivity === "sensitive",
+        consent: body.sensitive_consent,
+      });
+    },
+    "POST /v1/capture": ({ account, body: { envelope }, c }) => {
+      requireSmartMode(c);
+      const { content, source: tool, capture_id: sourceId } = envelope;
+      return assertions.remember(account.id, { origin: "capture", content, tool, sourceId });
+    },
+    "POST /v1/sources/share-ingest": ({ account, body: { title, text, url, tool }, c }) => {
+      requireSmartMode(c);
+      const content = [text.trim(), url.trim()].filter(Boolean).join("\n");
+      const content_hash = hash("sha256", content);
+      return {
+        ...assertions.remember(account.id, { origin: "share", content, title, tool, sourceId: content_hash }),
+        capture_manifest: { capture_path: `tier2-${tool}`, content_hash },
+      };
+    },
+
+    "GET /v1/tesk/memory/reviews": ({ account, query }) => ({
+      reviews: reviews.list(account.id, query.state),
+    }),
+    "GET /v1/tesk/memory/reviews/:id": ({ account, params }) => ({
+      review: reviews.get(account.id, params.id),
+    }),
+    "POST /v1/tesk/memory/reviews/:id/decision": ({ account, params, body, c }) => {
+      if (body.decision !== "reject") requireSmartMode(c);
+      reviews.decide(account.id, params.id, body);
+      return {};
+    },
+
+    "GET /v1/tesk/memory/profiles/:scopeType/:scopeId": ({ account, params, c }) => {
+      const scope = scopes.admit(account.id, params.scopeType, params.scopeId, "read");
+      const fields: MemoryProfile["fields"] = {};
+      if (privacyModeOf(c) === "incognito") return { fields };
+      for (const [name, row] of search.findProfileFields(scope)) {
+        const { body, confidence, expires_at } = store.toRecord(row, scope.writable);
+        fields[name] = {
+          value: body,
+          confidence,
+          expiresAt: expires_at,
+          trace: { memoryId: row.id, revision: row.revision },
+        };
+      }
+      return { schema: PROFILE_SCHEMAS[scope.type], fields };
+    },
+
+    "GET /v1/tesk/memory/preferences": ({ account }) => ({ preferences: policies.list(account.id) }),
+    "PUT /v1/tesk/memory/preferences/:topic": ({ account, params: { topic }, body }) => {
+      if (!/^[\w.-]{1,64}$/.test(topic) || !/[a-z\d]/i.test(topic))
+        throw badRequest(
+          "A topic has up to 64 letters and digits, with dots, underscores or hyphens between them.",
+        );
+      const { policy, sensitive_consent: sensitiveConsent } = body;
+      return { preference: policies.set(account.id, { topic, policy, sensitiveConsent }) };
+    },
+
+    "GET /v1/context-graph/nodes": ({ account, query, c }) => {
+      const types = c.req.queries("types[]");
+      const topics =
+        types && !types.includes("topic") ? [] : search.countTopics(account.id, query.q ?? "", query.limit);
+      return {
+        nodes: topics.map(({ topic, count }) => ({
+          id: topic,
+          label: topic,
+          nodeType: "topic",
+          mentionCount: count,
+        })),
+      };
+    },
+  };
+});

@@ -1,0 +1,44 @@
+/** Entries that came from other assistants' memory. They stay apart from memory, and no answer draws on them. */
+import { vendorMemoryApi } from "#common/api/memory.ts";
+import type { VendorMemoryEntry, VendorMemoryStatus } from "#common/memory.ts";
+import { notFound } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createRecords } from "../../../services/records.ts";
+
+const KIND = "vendor-memory";
+const VENDOR_NAMES = { openai: "OpenAI", anthropic: "Anthropic", google: "Google" };
+
+export default defineRoutes(vendorMemoryApi, ({ use }) => {
+  const records = use(createRecords);
+  const entriesOf = (accountId: string) =>
+    records.list<VendorMemoryEntry & { project_id?: string }>(accountId, KIND);
+
+  return {
+    "GET /v1/vendor-memory": ({ account, query }) => ({
+      entries: entriesOf(account.id)
+        .filter(({ project_id }) => !query.project_id || !project_id || project_id === query.project_id)
+        .reverse(),
+    }),
+    "PUT /v1/vendor-memory/:id": ({ account, params, body }) => {
+      const entry = { ...records.get<VendorMemoryEntry>(account.id, KIND, params.id), ...body };
+      records.put(account.id, KIND, entry, params.id);
+      return entry;
+    },
+    "DELETE /v1/vendor-memory/:id": ({ account, params }) => {
+      if (!records.remove(account.id, KIND, params.id)) throw notFound();
+      return {};
+    },
+    "GET /v1/vendor-memory/status": ({ account }) => {
+      const vendors: VendorMemoryStatus["vendors"] = {};
+      for (const { vendor_name, imported_at = null } of entriesOf(account.id))
+        vendors[vendor_name] = { count: (vendors[vendor_name]?.count ?? 0) + 1, last_sync: imported_at };
+      return { vendors };
+    },
+    // The key is neither used nor kept: there is nothing that it could open.
+    "POST /v1/vendor-memory/sync": ({ body }) => ({
+      error: `${VENDOR_NAMES[body.vendor]} offers no way to read its memory by API. Import your history instead.`,
+    }),
+    // No connection is ever held, so there is none to end.
+    "DELETE /v1/vendor-memory/disconnect/:vendor": () => ({}),
+  };
+});

@@ -1,0 +1,126 @@
+/** Rooms as the web app reaches them. They are those of the desktop window. */
+import type { Context } from "hono";
+import type { TurnBody } from "#common/api/chat.ts";
+import { type Room, type RoomEntry, roomsApi } from "#common/api/people/rooms.ts";
+import { oneOf } from "#common/normalise.ts";
+import { ROOM_MODES } from "#common/vocabulary.ts";
+import { isoDate } from "#node/commands.ts";
+import type { Right } from "#node/people/members.ts";
+import type { Entry, Note, RoomRow } from "#node/people/rooms.ts";
+import { defineRoutes } from "../../../routes.ts";
+import type { Account } from "../../../services/accounts.ts";
+import { readKeys, readPrivacyMode } from "../../../services/assistant/callers.ts";
+import { createSessions } from "../../../services/auth/sessions.ts";
+import { createEvents } from "../../../services/events.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+import { createRoomAssistant } from "./roomAssistant.ts";
+
+interface RoomRequest {
+  readonly account: Account;
+  readonly params: { readonly roomId: string };
+}
+type ModelRequest = RoomRequest & { body: Pick<TurnBody, "endpoints">; signal: AbortSignal; c: Context };
+
+const activityTopic = (roomId: string) => `room ${roomId}`;
+const describeRoom = ({ id, name, mode }: RoomRow): Room => ({
+  id,
+  name,
+  mode: oneOf(mode, ROOM_MODES, "chat"),
+});
+const describeEntry = ({ id, kind, content, createdAt, canvas }: Entry): RoomEntry => ({
+  id,
+  kind,
+  content,
+  body: content,
+  created_at: createdAt,
+  metadata: { canvas },
+});
+
+export default defineRoutes(roomsApi, ({ now, use }) => {
+  const { rooms, members } = use(createAccountPeople);
+  const [events, sessions, assistIn] = [use(createEvents), use(createSessions), use(createRoomAssistant)];
+
+  const announce = (roomId: string, kind: string) =>
+    events.publish(activityTopic(roomId), { at: isoDate(now()), kind });
+  rooms.onActivity(announce);
+  members.onChange((spaceId, change) => {
+    for (const { id } of rooms.listOfSpace(spaceId)) announce(id, change);
+  });
+
+  const admit = ({ account, params }: RoomRequest, right: Right) =>
+    rooms.admit(account.id, params.roomId, right);
+
+  function assist(request: ModelRequest, right: Right) {
+    const { account, body, signal, c } = request;
+    const asker = {
+      accountId: account.id,
+      keys: readKeys(body.endpoints),
+      privacyMode: readPrivacyMode(c),
+      signal,
+    };
+    return assistIn(admit(request, right), asker);
+  }
+
+  /** Checks the right, which may have ended while a model was answering. */
+  const post = (request: RoomRequest, activity: string, notes: readonly Note[]) =>
+    rooms.post(admit(request, "write").id, request.account.id, activity, notes).map(describeEntry);
+  const replyWithLast = (entries: readonly RoomEntry[]) => ({ entry: entries.at(-1) as RoomEntry });
+
+  return {
+    "GET /v1/rooms/spaces/:spaceId/rooms": ({ account, params }) => ({
+      rooms: rooms.listOfSpace(members.admit(account.id, params.spaceId, "read").id).map(describeRoom),
+    }),
+    "POST /v1/rooms/spaces/:spaceId/rooms": ({ account, params, body }) => ({
+      room: describeRoom(
+        rooms.add(members.admit(account.id, params.spaceId, "write").id, body.name, body.mode),
+      ),
+    }),
+    "PATCH /v1/rooms/room/:roomId": (request) => {
+      rooms.setMode(admit(request, "write").id, request.body.mode);
+      return {};
+    },
+    "GET /v1/rooms/room/:roomId/entries": (request) => ({
+      entries: rooms.listEntries(admit(request, "read").id).map(describeEntry),
+    }),
+    "POST /v1/rooms/room/:roomId/entries": (request) =>
+      replyWithLast(post(request, "new message", [request.body])),
+    "PATCH /v1/rooms/room/:roomId/canvas-positions": (request) => {
+      rooms.moveEntries(admit(request, "write").id, request.body.positions);
+      return {};
+    },
+    "GET /v1/rooms/room/:roomId/stream": (request) => {
+      const [{ id, spaceId }, { account, session }] = [admit(request, "read"), request];
+      return events.streamTopic(activityTopic(id), {
+        isAllowed: () => sessions.isOpen(session.id) && members.find(account.id, spaceId) !== undefined,
+      });
+    },
+
+    "POST /v1/rooms/room/:roomId/ask": async (request) => {
+      const question = { kind: "message", content: request.body.message };
+      const answer = { kind: "synthesis", content: await assist(request, "write").answer(question.content) };
+      return replyWithLast(post(request, "AI answered", [question, answer]));
+    },
+    "POST /v1/rooms/room/:roomId/aside": async (request) => ({
+      entry: {
+        content: await assist(request, "read").answer(request.body.question, request.body.contextEntries),
+      },
+    }),
+    "GET /v1/rooms/room/:roomId/ambient": (request) => {
+      const { summary, summarisedAt } = admit(request, "read");
+      return { synthesis: summary, updatedAt: summarisedAt };
+    },
+    "POST /v1/rooms/room/:roomId/ambient/refresh": async (request) => {
+      const synthesis = await assist(request, "write").summarise();
+      rooms.setSummary(admit(request, "write").id, synthesis);
+      return { synthesis };
+    },
+    "POST /v1/rooms/room/:roomId/cluster-synthesize": async (request) => {
+      const content = await assist(request, "write").cluster();
+      return replyWithLast(post(request, "board synthesized", [{ kind: "synthesis", content }]));
+    },
+    "POST /v1/rooms/room/:roomId/extract-decisions": async (request) => {
+      const found = await assist(request, "write").extractOutcomes();
+      return { entries: found.length > 0 ? post(request, "decisions extracted", found) : [] };
+    },
+  };
+});

@@ -1,0 +1,81 @@
+/** People, groups and the feed. */
+import { socialApi } from "#common/api/people/social.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createConnections } from "./connections.ts";
+import { createDirectory } from "./directory.ts";
+import { createFeed } from "./feed.ts";
+import { createGroups } from "./groups.ts";
+
+export default defineRoutes(socialApi, ({ use }) => {
+  const [directory, connections, groups] = [use(createDirectory), use(createConnections), use(createGroups)];
+  const [feed, notifications] = [use(createFeed), use(createNotifications)];
+
+  return {
+    "GET /v1/social/users/search": ({ account, query }) => ({ users: directory.search(account.id, query.q) }),
+
+    "GET /v1/social/connections": ({ account }) => ({ connections: connections.list(account.id) }),
+    "POST /v1/social/connections": ({ account, body }) => {
+      connections.request(account.id, directory.require(body.recipientId).id);
+      notifications.notify(body.recipientId, {
+        kind: "invitation",
+        senderId: account.id,
+        title: "Connection request",
+        body: `@${directory.require(account.id).handle} would like to connect.`,
+        path: "/app/connections",
+        onceKey: `connection ${account.id}`,
+      });
+      return {};
+    },
+    "PATCH /v1/social/connections/:id": ({ account, params, body }) => {
+      const { senderId } = connections.answer(account.id, params.id, body.action);
+      if (body.action === "accept") for (const id of [senderId, account.id]) feed.record(id, "connected");
+      return {};
+    },
+    "DELETE /v1/social/connections/:id": ({ account, params }) => {
+      connections.remove(account.id, params.id);
+      return {};
+    },
+
+    "GET /v1/social/feed": ({ account, query: { limit, before } }) => ({
+      items: feed.list(account.id, limit, before ? Date.parse(before) : undefined),
+    }),
+
+    "GET /v1/social/groups": ({ account }) => ({ groups: groups.list(account.id) }),
+    "POST /v1/social/groups": ({ account, body }) => ({ group: groups.add(account.id, body) }),
+    "GET /v1/social/groups/:groupId": ({ account, params }) => {
+      const group = groups.admit(account.id, params.groupId, "member");
+      return { group: { ...group, members: groups.listMembers(group) } };
+    },
+    "DELETE /v1/social/groups/:groupId": ({ account, params }) => {
+      groups.remove(groups.admit(account.id, params.groupId, "owner"));
+      return {};
+    },
+    "POST /v1/social/groups/:groupId/members": ({ account, params, body }) => {
+      const group = groups.admit(account.id, params.groupId, "owner");
+      groups.addMember(group, directory.require(body.userId).id);
+      feed.record(body.userId, "joined_group", { groupId: group.id, title: group.name });
+      return {};
+    },
+    "DELETE /v1/social/groups/:groupId/members/:userId": ({ account, params: { groupId, userId } }) => {
+      groups.removeMember(
+        groups.admit(account.id, groupId, userId === account.id ? "member" : "owner"),
+        userId,
+      );
+      return {};
+    },
+    "GET /v1/social/groups/:groupId/threads": ({ account, params }) => ({
+      threads: groups.listThreads(groups.admit(account.id, params.groupId, "member")),
+    }),
+    "POST /v1/social/groups/:groupId/threads": ({ account, params, body }) => {
+      const group = groups.admit(account.id, params.groupId, "member");
+      const thread = groups.addThread(group, account.id, body);
+      feed.record(account.id, "created_thread", { groupId: group.id, title: thread.title });
+      return { thread };
+    },
+    "GET /v1/social/shared/group/:groupId": ({ account, params }) => {
+      groups.admit(account.id, params.groupId, "member");
+      return { shares: [] };
+    },
+  };
+});

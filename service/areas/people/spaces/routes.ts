@@ -1,0 +1,76 @@
+/** Spaces as the web app reaches them, and the links that invite into one. */
+
+import { spacesApi } from "#common/api/spaces.ts";
+import { oneOf } from "#common/normalise.ts";
+import { ROLES, type Space } from "#node/people/members.ts";
+import { notFound, refuse } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAccounts, userOf } from "../../../services/accounts.ts";
+import { createOneTimeTokens } from "../../../services/auth/tokens.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+
+export default defineRoutes(spacesApi, ({ use }) => {
+  const { members, spaces, rooms, invitations } = use(createAccountPeople);
+  const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
+
+  const summarise = ({ id, name, type, role }: Space) => ({
+    id,
+    name,
+    type,
+    role,
+    room_count: rooms.listOfSpace(id).length,
+  });
+  const noSuchMember = () => notFound("This person is not a member.");
+
+  function requireInvitation(token: string) {
+    const link = tokens.read<{ id: string }>("space-invite", token);
+    if (link === "expired") throw refuse(410, "invite_expired", "This invite has expired.");
+    const invitation = link && invitations.find(link.id);
+    if (!invitation) throw refuse(404, "not_found", "This invite is no longer valid.");
+    return invitation;
+  }
+
+  return {
+    "GET /v1/rooms/spaces": ({ account }) => ({ spaces: members.spacesOf(account.id).map(summarise) }),
+    "POST /v1/rooms/spaces": ({ account, body }) => ({ space: summarise(spaces.add(account.id, body)) }),
+
+    "GET /v1/rooms/spaces/:id/members": ({ account, params }) => ({
+      members: members.of(members.admit(account.id, params.id, "read").id).map(({ id, role }) => {
+        const { display_name, handle } = userOf(accounts.get(id));
+        return { user_id: id, display_name, handle, role };
+      }),
+    }),
+    "PATCH /v1/rooms/spaces/:id/members/:userId/role": ({ account, params, body }) => {
+      if (!members.changeRole(account.id, params.id, params.userId, body.role)) throw noSuchMember();
+      return {};
+    },
+    "DELETE /v1/rooms/spaces/:id/members/:userId": ({ account, params }) => {
+      if (!members.remove(account.id, params.id, params.userId)) throw noSuchMember();
+      return {};
+    },
+
+    "POST /v1/rooms/spaces/:id/invites": ({ account, params, body }) => ({
+      expires_at: invitations.invite(account.id, params.id, body.email, oneOf(body.role, ROLES, "member"))
+        .expiresAt,
+    }),
+
+    "GET /v1/invites/:token": ({ params }) => {
+      const { spaceId, role, inviterId, expiresAt } = requireInvitation(params.token);
+      const space = members.admit(inviterId, spaceId, "read");
+      const { name, handle } = userOf(accounts.get(inviterId));
+      return {
+        space_name: space.name,
+        space_type: space.type,
+        ...(name ? { inviter_name: name } : { inviter_handle: handle }),
+        role,
+        expires_at: expiresAt,
+      };
+    },
+
+    "POST /v1/invites/:token/accept": ({ account, params }) => {
+      const invitation = requireInvitation(params.token);
+      invitations.accept(invitation, account.id);
+      return { space_id: invitation.spaceId };
+    },
+  };
+});

@@ -1,0 +1,115 @@
+/** Single sign-on. A valid answer ends at the callback page of the other providers, which asks for the second factor. */
+import { X509Certificate } from "node:crypto";
+import { ssoApi } from "#common/api/people/sso.ts";
+import { badRequest, forbidden, notFound } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { type Account, createAccounts } from "../../../services/accounts.ts";
+import { createSignInTrips } from "../../../services/auth/signInTrips.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+import { createRateLimits } from "../../../services/rateLimits.ts";
+import { createRecords } from "../../../services/records.ts";
+import { createServiceProvider, type StoredSsoConfig } from "./serviceProvider.ts";
+
+const RECORD = "sso-config";
+
+function readCertificate(pem: string): string {
+  try {
+    return new X509Certificate(pem).toString();
+  } catch {
+    throw badRequest(
+      "The certificate could not be read. Paste it in PEM format, with its first and last line.",
+    );
+  }
+}
+
+function requireOwnOrganisation(account: Account, org: string): void {
+  if (org !== account.id) throw notFound();
+}
+
+export default defineRoutes(ssoApi, ({ config: { webOrigin }, log, use }) => {
+  const [accounts, records, limits] = [use(createAccounts), use(createRecords), use(createRateLimits)];
+  const [trips, serviceProvider] = [use(createSignInTrips), use(createServiceProvider)];
+  const { teams, members } = use(createAccountPeople);
+  const findConfig = (org: string) => records.find<StoredSsoConfig>(org, RECORD);
+
+  function requireOrganisation(org: string): void {
+    const owner: Account | undefined = accounts.get(org);
+    if (!owner || !accounts.isAdmin(owner)) throw notFound("This organisation does not exist.");
+  }
+
+  function requireConfig(org: string): StoredSsoConfig {
+    requireOrganisation(org);
+    const config = findConfig(org);
+    if (!config) throw notFound("Single sign-on is not set up yet. Save its configuration first.");
+    return config;
+  }
+
+  /** An operator reads the service's mails and so reaches every account anyway. Others have to show the domain is theirs. */
+  const mayClaimDomain = (admin: Account, domain: string) =>
+    accounts.isOperator(admin) || (admin.email_verified_at !== null && admin.email.endsWith(`@${domain}`));
+
+  /** An administrator chooses the provider, and so could sign in as anybody that it may vouch for. */
+  function requireRightToVouch(admin: Account, domain: string, account: Account): void {
+    if (!mayClaimDomain(admin, domain)) throw new Error("The email domain is not the administrator's.");
+    if (account.id === admin.id) return;
+    // Anybody can register an address, and would share the account with its owner from then on.
+    if (account.email_verified_at === null) throw new Error("Its address is not confirmed.");
+    if (accounts.isOperator(admin)) return;
+    if (accounts.isOperator(account))
+      throw new Error("It names an operator, and the organisation's administrator is none.");
+    // A domain can be that of a public mail service.
+    if (!teams.list(admin.id).some(({ id, ownerId }) => ownerId === admin.id && members.find(account.id, id)))
+      throw new Error("Its account has joined no team of the administrator.");
+  }
+
+  /** The code for the account that the answer vouches for. Why one is refused is for the operator's log alone. */
+  async function issueCode(org: string, state: string, answer: string): Promise<string> {
+    const config = requireConfig(org);
+    try {
+      const account = accounts.find(await serviceProvider.readEmail(org, config, state, answer));
+      if (!account) throw new Error("Its address has no account.");
+      requireRightToVouch(accounts.get(org), config.email_domain, account);
+      return trips.issueCode(account.id, state);
+    } catch (failure) {
+      log(`A single sign-on answer was refused: ${JSON.stringify((failure as Error).message.slice(0, 300))}`);
+      return "refused";
+    }
+  }
+
+  return {
+    "GET /sso/orgs/:org": ({ account, params }) => {
+      requireOwnOrganisation(account, params.org);
+      const stored = findConfig(params.org);
+      return { sso_configs: (stored ? [stored] : []).map(({ saml_idp_cert: _, ...config }) => config) };
+    },
+    "POST /sso/orgs/:org/sso-config": ({ account, params, body }) => {
+      requireOwnOrganisation(account, params.org);
+      if (!mayClaimDomain(account, body.email_domain))
+        throw forbidden("Only an operator can name another domain than that of their own confirmed address.");
+      const pem = body.saml_idp_cert ?? findConfig(params.org)?.saml_idp_cert;
+      if (!pem) throw badRequest("Identity provider certificate is required for initial setup");
+      records.put(params.org, RECORD, { ...body, saml_idp_cert: readCertificate(pem) });
+      return {};
+    },
+
+    "GET /sso/saml/metadata/:org": ({ params: { org }, c }) => {
+      requireOrganisation(org);
+      return c.body(serviceProvider.writeMetadata(org, findConfig(org)), 200, {
+        "Content-Type": "application/xml",
+      });
+    },
+    "GET /sso/saml/login/:org": async ({ params: { org }, c }) => {
+      const config = requireConfig(org);
+      limits.take(`sso ${org}`, 300);
+      return c.redirect(
+        await serviceProvider.requestLogin(org, config, trips.begin(c, { provider: "saml" })),
+      );
+    },
+    "POST /sso/saml/acs/:org": async ({ params: { org }, c }) => {
+      const form = new URLSearchParams(await c.req.text());
+      const state = form.get("RelayState") ?? "";
+      const code = await issueCode(org, state, form.get("SAMLResponse") ?? "");
+      return c.redirect(`${webOrigin}/oauth/callback?${new URLSearchParams({ code, state })}`, 303);
+    },
+  };
+});

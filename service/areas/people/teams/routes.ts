@@ -1,0 +1,144 @@
+/** The team page's endpoints. The teams are those of the desktop window. */
+import { type TeamRecord, teamsApi } from "#common/api/people/teams.ts";
+import type { Project } from "#common/api/projects.ts";
+import { TEAM_KEY_VENDORS, type TeamLockedFields } from "#common/people/teams.ts";
+import type { Right, Space } from "#node/people/members.ts";
+import { badRequest, forbidden, notFound } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import type { Account } from "../../../services/accounts.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+import { createProjects } from "../../../services/projects.ts";
+import { createTeamMemory } from "../../../services/teams/teamMemory.ts";
+import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
+import { spaceRoleOf, teamRoleOf } from "./roles.ts";
+import { createTeamSpend } from "./spend.ts";
+
+export default defineRoutes(teamsApi, ({ use }) => {
+  const { teams, spaces, members, invitations } = use(createAccountPeople);
+  const [settings, memory, projects] = [use(createTeamSettings), use(createTeamMemory), use(createProjects)];
+  const reportTeamSpend = use(createTeamSpend);
+
+  const admit = ({ account, params }: { account: Account; params: { id: string } }, right: Right) =>
+    teams.admit(account.id, params.id, right);
+
+  const describe = ({ id, name, role, ownerId }: Space, account: Account): TeamRecord => ({
+    id,
+    name,
+    role: teamRoleOf(role, ownerId === account.id),
+    memberCount: members.of(id).length,
+    role_override_matrix: JSON.stringify(settings.overrides.read(id)),
+  });
+
+  const describeProject = ({ id, title, created_at }: Project, team: Space) => ({
+    id,
+    name: title,
+    memberCount: members.of(team.id).length,
+    created_at,
+  });
+
+  return {
+    "GET /v1/teams": ({ account }) => ({
+      teams: teams.list(account.id).map((team) => describe(team, account)),
+    }),
+    "POST /v1/teams": ({ account, body }) => ({ team: describe(teams.add(account.id, body.name), account) }),
+    "GET /v1/teams/binding-locks": ({ account }) => ({
+      locked_fields: Object.assign({}, ...settings.listBindingLocks(account.id).map(({ locks }) => locks)),
+    }),
+    "PATCH /v1/teams/:id": (request) => {
+      const team = admit(request, "manage");
+      const { name = team.name, role_override_matrix: matrix } = request.body;
+      spaces.change(team, { name });
+      if (matrix) settings.overrides.write(team.id, matrix);
+      return { team: describe({ ...team, name }, request.account) };
+    },
+
+    "GET /v1/teams/:id/members": (request) => {
+      const team = admit(request, "read");
+      return {
+        members: members.of(team.id).map(({ id, email, role, joinedAt }) => ({
+          user_id: id,
+          email,
+          role: teamRoleOf(role, id === team.ownerId),
+          joined_at: joinedAt,
+        })),
+      };
+    },
+    "DELETE /v1/teams/:id/members/:memberId": (request) => {
+      if (!members.remove(request.account.id, admit(request, "read").id, request.params.memberId))
+        throw notFound("This person is not a member.");
+      return {};
+    },
+    "POST /v1/teams/:id/invite": (request) => {
+      const [team, { account, body }] = [admit(request, "write"), request];
+      if (team.ownerId !== account.id && team.role !== "project_admin")
+        throw forbidden("Only the team's administrator and project administrators can invite here.");
+      invitations.invite(account.id, team.id, body.email, body.role);
+      return {};
+    },
+    "GET /v1/teams/:id/invites": (request) => ({
+      invites: invitations.pendingIn(admit(request, "manage").id).map(({ id, email, role, expiresAt }) => ({
+        id,
+        email,
+        role: teamRoleOf(role),
+        expires_at: expiresAt,
+      })),
+    }),
+    "POST /v1/teams/:id/invites": (request) => {
+      const { account, body } = request;
+      invitations.invite(account.id, admit(request, "manage").id, body.email, spaceRoleOf(body.role));
+      return {};
+    },
+    "DELETE /v1/teams/:id/invites/:inviteId": (request) => {
+      if (!invitations.revoke(admit(request, "manage").id, request.params.inviteId))
+        throw notFound("This invite is no longer pending.");
+      return {};
+    },
+
+    "GET /v1/teams/:id/keys": (request) => ({ keys: settings.listKeys(admit(request, "manage").id) }),
+    "POST /v1/teams/:id/keys/:vendor": (request) => {
+      const [team, { params, body }] = [admit(request, "manage"), request];
+      if (!TEAM_KEY_VENDORS.has(params.vendor))
+        throw badRequest("A team cannot share a key for this vendor.");
+      settings.saveKey(team.id, params.vendor, body.key, body.label || null);
+      return {};
+    },
+    "DELETE /v1/teams/:id/keys/:vendor": (request) => {
+      if (!settings.removeKey(admit(request, "manage").id, request.params.vendor))
+        throw notFound("The team has no key for this vendor.");
+      return {};
+    },
+
+    "GET /v1/teams/:id/locked-fields": (request) => ({
+      locked_fields: settings.lockedFields.read(admit(request, "read").id),
+    }),
+    "PUT /v1/teams/:id/locked-fields": async (request) => {
+      // The page lists the fields in the order in which they were locked, and the checked body has lost it.
+      const sent = JSON.parse((await request.c.req.text()) || "{}") as TeamLockedFields;
+      settings.lockedFields.write(admit(request, "manage").id, sent);
+      return {};
+    },
+
+    "GET /v1/teams/:id/projects": (request) => {
+      const team = admit(request, "read");
+      return { projects: projects.listOfTeam(team.id).map((project) => describeProject(project, team)) };
+    },
+    "POST /v1/teams/:id/projects": (request) => {
+      const team = admit(request, "write");
+      return {
+        project: describeProject(projects.add({ teamId: team.id }, { title: request.body.name }), team),
+      };
+    },
+
+    "GET /v1/teams/:id/memory": (request) => ({ memories: memory.list(admit(request, "read").id) }),
+    "POST /v1/teams/:id/memory": (request) => ({
+      memory: memory.add(admit(request, "write").id, request.account.id, request.body.content),
+    }),
+    "DELETE /v1/teams/:id/memory/:memoryId": (request) => {
+      if (!memory.remove(admit(request, "write").id, request.params.memoryId))
+        throw notFound("This memory is gone already.");
+      return {};
+    },
+
+    "GET /v1/admin/analytics/team-spend": ({ account }) => reportTeamSpend(account.id),
+  };
+});

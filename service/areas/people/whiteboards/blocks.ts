@@ -1,0 +1,85 @@
+/** The blocks of boards. An open board is changed in memory and written in batches: a key press is a change. */
+import {
+  BLOCK_TOO_LARGE,
+  type BlockChange,
+  MAX_BLOCK_LENGTH,
+  type WhiteboardBlock,
+} from "#common/people/whiteboards.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { refuse } from "../../../errors.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+
+const MAX_BLOCKS = 2_000;
+const MAX_BOARD_LENGTH = 8_000_000;
+
+interface StoredBlock {
+  readonly id: string;
+  readonly position: number;
+  readonly json: string;
+}
+
+export type OpenBlocks = ReturnType<ReturnType<typeof createBlocks>["open"]>;
+
+export function createBlocks({ db, use }: ServiceContext) {
+  const people = use(createAccountPeople);
+  migrate(db, "whiteboard-blocks", [
+    `CREATE TABLE whiteboard_blocks (
+      board_id TEXT NOT NULL REFERENCES whiteboards ON DELETE CASCADE, id TEXT NOT NULL, position INTEGER NOT NULL,
+      json TEXT NOT NULL, PRIMARY KEY (board_id, id)
+    ) STRICT`,
+  ]);
+  const select = db.prepare<[string], StoredBlock>(
+    "SELECT id, position, json FROM whiteboard_blocks WHERE board_id = ? ORDER BY position",
+  );
+  const upsert = db.prepare(
+    "INSERT OR REPLACE INTO whiteboard_blocks VALUES ($boardId, $id, $position, $json)",
+  );
+  const remove = db.prepare("DELETE FROM whiteboard_blocks WHERE board_id = ? AND id = ?");
+
+  return {
+    open(boardId: string) {
+      const stored = select.all(boardId);
+      const blocks = new Map(stored.map((block) => [block.id, block]));
+      const unsavedIds = new Set<string>();
+      let length = stored.reduce((sum, { json }) => sum + json.length, 0);
+      let lastPosition = stored.at(-1)?.position ?? 0;
+
+      return {
+        list: (): WhiteboardBlock[] => [...blocks.values()].map(({ json }) => JSON.parse(json)),
+
+        /** Refuses what would make the block or the board too large. */
+        apply(change: BlockChange): void {
+          const { object_id: id } = change;
+          const before = blocks.get(id);
+          const json = change.type === "object_update" ? JSON.stringify(change.data) : "";
+          const nextLength = length + json.length - (before?.json.length ?? 0);
+          if (json.length > MAX_BLOCK_LENGTH) throw refuse(413, "too_large", BLOCK_TOO_LARGE);
+          if (json && (nextLength > MAX_BOARD_LENGTH || (!before && blocks.size >= MAX_BLOCKS)))
+            throw refuse(
+              413,
+              "too_large",
+              "This whiteboard is full. Delete some blocks, or start a new one.",
+            );
+          if (json) blocks.set(id, { id, json, position: before?.position ?? ++lastPosition });
+          else blocks.delete(id);
+          length = nextLength;
+          unsavedIds.add(id);
+        },
+
+        save(): void {
+          // The board goes with the account of its last participant.
+          if (unsavedIds.size === 0 || !people.holds(boardId)) return;
+          db.transaction(() => {
+            for (const id of unsavedIds) {
+              const block = blocks.get(id);
+              if (block) upsert.run({ ...block, boardId });
+              else remove.run(boardId, id);
+            }
+          })();
+          unsavedIds.clear();
+        },
+      };
+    },
+  };
+}

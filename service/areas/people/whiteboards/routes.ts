@@ -1,0 +1,133 @@
+/** Block whiteboards and their participants. */
+import {
+  type WhiteboardParticipant,
+  type WhiteboardSummary,
+  whiteboardsApi,
+} from "#common/api/people/whiteboards.ts";
+import type { Participant } from "#node/people/boardParticipants.ts";
+import { BOARD_RIGHTS, type Board, type BoardRight } from "#node/people/boards.ts";
+import { forbidden, notFound } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
+import { createAccounts, userOf } from "../../../services/accounts.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+import { createBoardInvitations } from "./invitations.ts";
+import { createLiveBoards } from "./liveBoards.ts";
+
+/** An open page sends a heartbeat every 20 s. */
+const ACTIVE_MS = 45_000;
+const IDLE_MS = 5 * 60_000;
+
+const PERMISSIONS: Record<BoardRight, readonly string[]> = {
+  read: ["view"],
+  write: ["edit_blocks", "ask_ai"],
+  manage: ["manage_people"],
+  own: ["archive"],
+};
+
+export default defineRoutes(whiteboardsApi, ({ db, now, use }) => {
+  const { blockBoards: boards, boardParticipants: participants } = use(createAccountPeople);
+  const [accounts, live, invitations] = [
+    use(createAccounts),
+    use(createLiveBoards),
+    use(createBoardInvitations),
+  ];
+
+  use(createAccountExport).add((accountId) => ({
+    block_whiteboards: boards
+      .list(accountId)
+      .map(({ id, title, status, role }) => ({ id, title, status, role, blocks: live.listBlocks(id) })),
+  }));
+
+  function summarise({ id, title, status, role }: Board, accountId: string): WhiteboardSummary {
+    const guest = role === "guest" ? participants.find(id, accountId) : undefined;
+    return { id, title, status, pause_ai: Boolean(guest?.sponsorId && guest.spentUsd >= guest.spendCapUsd) };
+  }
+
+  function describe(participant: Participant, showsEmail: boolean): WhiteboardParticipant {
+    const { id, display_name, handle, email } = userOf(accounts.get(participant.accountId));
+    const silentMs = now() - Date.parse(participant.lastActiveAt);
+    return {
+      user_id: id,
+      display_name: display_name || handle,
+      handle,
+      ...(showsEmail && { email }),
+      email_visible: showsEmail,
+      role: participant.role,
+      presence: silentMs < ACTIVE_MS ? "active" : silentMs < IDLE_MS ? "idle" : "away",
+      muted_cursor: participant.mutedCursor === 1,
+      permissions: BOARD_RIGHTS[participant.role].flatMap((right) => PERMISSIONS[right]),
+      joined_at: participant.joinedAt,
+      last_active_at: participant.lastActiveAt,
+    };
+  }
+
+  function requireManaged(accountId: string, { id, userId }: { id: string; userId: string }): Participant {
+    const participant = participants.find(boards.admit(accountId, id, "manage").id, userId);
+    if (!participant) throw notFound("This person does not take part.");
+    if (participant.role === "owner") throw forbidden("The owner cannot be changed or removed.");
+    return participant;
+  }
+
+  const addBoard = db.transaction((accountId: string, title: string): Board => {
+    const id = boards.add({ accountId }, title);
+    participants.add(id, accountId, { role: "owner" });
+    return boards.admit(accountId, id, "own");
+  });
+
+  return {
+    "GET /v1/whiteboards": ({ account }) => ({
+      whiteboards: boards.list(account.id).map((board) => summarise(board, account.id)),
+    }),
+    "POST /v1/whiteboards": ({ account, body }) => summarise(addBoard(account.id, body.title), account.id),
+    "GET /v1/whiteboards/:id": ({ account, params }) => {
+      const board = boards.admit(account.id, params.id, "read");
+      participants.markActive(board.id, account.id);
+      return { ...summarise(board, account.id), blocks: live.listBlocks(board.id), my_role: board.role };
+    },
+    "PATCH /v1/whiteboards/:id": ({ account, params, body }) => {
+      boards.change(boards.admitToActive(account.id, params.id, "write"), body);
+      return {};
+    },
+    "DELETE /v1/whiteboards/:id": ({ account, params }) => {
+      boards.change(boards.admit(account.id, params.id, "own"), { status: "archived" });
+      return {};
+    },
+
+    "POST /v1/whiteboards/:id/invite": ({ account, params, body }) => {
+      const board = boards.admitToActive(account.id, params.id, "manage");
+      if (!body.email) return { token: invitations.createLink(board, account, body.expiresInHours) };
+      invitations.inviteGuest(board, account, { email: body.email, spendCapUsd: body.spend_cap_usd });
+      return {};
+    },
+    "POST /v1/whiteboards/join": ({ account, body }) => ({ id: invitations.accept(body.token, account) }),
+
+    "GET /v1/whiteboards/:id/participants": ({ account, params }) => {
+      const { id, role } = boards.admit(account.id, params.id, "read");
+      // The page asks for this list and the board at once, and must not find its own user away.
+      participants.markActive(id, account.id);
+      const isManager = BOARD_RIGHTS[role].includes("manage");
+      return {
+        participants: participants
+          .list(id)
+          .map((one) => describe(one, isManager || one.accountId === account.id)),
+      };
+    },
+    "POST /v1/whiteboards/:id/participants/heartbeat": ({ account, params }) => {
+      participants.markActive(boards.admit(account.id, params.id, "read").id, account.id);
+      return {};
+    },
+    "PATCH /v1/whiteboards/:id/participants/:userId": ({ account, params, body }) => {
+      const participant = requireManaged(account.id, params);
+      const { role = participant.role, muted_cursor = participant.mutedCursor } = body;
+      participants.save({ ...participant, role, mutedCursor: Number(muted_cursor) });
+      live.refreshParticipant(params.id, params.userId);
+      return {};
+    },
+    "DELETE /v1/whiteboards/:id/participants/:userId": ({ account, params }) => {
+      participants.remove(requireManaged(account.id, params));
+      live.refreshParticipant(params.id, params.userId);
+      return {};
+    },
+  };
+});

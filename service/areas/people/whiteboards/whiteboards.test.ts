@@ -1,0 +1,122 @@
+import { on, once } from "node:events";
+import { expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { MAX_BLOCK_LENGTH } from "#common/people/whiteboards.ts";
+import { WEB } from "../../../testing/testCloud.ts";
+import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { remember } from "../../memory/testing/memories.ts";
+
+const scene = setUpChatScene();
+
+async function dial(id: string, headers: Record<string, string>) {
+  const { origin } = await scene.cloud.openLine();
+  return new WebSocket(`${origin.replace("http", "ws")}/ws/whiteboard/${id}`, { headers });
+}
+
+async function connect(id: string, user: ChatUser) {
+  const socket = await dial(id, { origin: WEB, cookie: user.cookieHeader() });
+  const frames = on(socket, "message");
+  await once(socket, "open");
+  async function next(): Promise<Record<string, unknown>> {
+    const frame = JSON.parse(String((await frames.next()).value[0]));
+    return frame.type === "saved" ? next() : frame;
+  }
+  const send = (frame: object) => socket.send(JSON.stringify(frame));
+  const write = (text: string) =>
+    send({ type: "object_update", object_id: "a", data: { id: "a", type: "new", text } });
+  return { socket, next, send, write };
+}
+
+async function shareBoard() {
+  const [ada, ben] = [await scene.newUser(), await scene.newUser()];
+  const { id } = (await ada.post("/v1/whiteboards", { title: "Board" })).body;
+  return { ada, ben, id, path: `/v1/whiteboards/${id}` };
+}
+
+test("the socket checks origin, session and membership, and each client lists its own format", async () => {
+  const { ada, ben, id } = await shareBoard();
+  const { whiteboard } = (await ada.post("/v1/people/CREATE_WHITEBOARD", { title: "Document" })).body;
+  for (const [board, origin, cookie, status] of [
+    [id, "https://evil.example", ada.cookieHeader(), 403],
+    [id, WEB, "", 401],
+    [id, WEB, ben.cookieHeader(), 404],
+    [whiteboard.id, WEB, ada.cookieHeader(), 404],
+  ])
+    expect((await once(await dial(board, { origin, cookie }), "error"))[0].message).toContain(status);
+  expect((await ada.get("/v1/whiteboards")).body.whiteboards).toMatchObject([{ id }]);
+  expect((await ada.post("/v1/people/LIST_WHITEBOARDS")).body.whiteboards).toMatchObject([
+    { id: whiteboard.id },
+  ]);
+});
+
+test("changes are confirmed and relayed or else refused, and a removed member goes at once", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  const link = (await ada.post(`${path}/invite`)).body;
+  await ben.post("/v1/whiteboards/join", link);
+  expect((await (await scene.newUser()).post("/v1/whiteboards/join", link)).status).toBe(404);
+  const [adas, bens] = [await connect(id, ada), await connect(id, ben)];
+
+  bens.write("kept");
+  expect(await bens.next()).toEqual({ type: "ack", object_id: "a" });
+  expect(await adas.next()).toMatchObject({ type: "object_update", data: { text: "kept" } });
+  bens.send({ type: "cursor", x: 1, y: 2 });
+  expect(await adas.next()).toMatchObject({ type: "cursor", user_id: ben.id });
+
+  async function expectRefusal(text: string, reason: RegExp) {
+    bens.write(text);
+    expect(await bens.next()).toMatchObject({ type: "refused", message: expect.stringMatching(reason) });
+    expect(await bens.next()).toMatchObject({ type: "snapshot", objects: [{ text: "kept" }] });
+  }
+  await expectRefusal("x".repeat(MAX_BLOCK_LENGTH), /too large/);
+  await ada.patch(`${path}/participants/${ben.id}`, { role: "viewer" });
+  await expectRefusal("a viewer's", /not change/);
+
+  const closed = once(bens.socket, "close");
+  await ada.delete(`${path}/participants/${ben.id}`);
+  expect(await bens.next()).toEqual({ type: "removed" });
+  expect(await adas.next()).toEqual({ type: "presence_leave", user_id: ben.id });
+  await closed;
+  await ada.delete(path);
+  adas.write("archived");
+  expect(await adas.next()).toMatchObject({ type: "refused" });
+});
+
+test("junk frames change nothing, and a socket whose session has ended gets no further change", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  await ben.post("/v1/whiteboards/join", (await ada.post(`${path}/invite`)).body);
+  const [adas, bens] = [await connect(id, ada), await connect(id, ben)];
+  const deep = `${"[".repeat(50_000)}${"]".repeat(50_000)}`;
+  bens.socket.send(`{"type":"object_update","object_id":"a","data":{"id":"a","type":"x","deep":${deep}}}`);
+  bens.socket.send("{");
+  bens.send({ type: "object_update", object_id: "a", data: { id: "b", type: "x" } });
+  bens.send({ type: "removed" });
+  bens.send({ type: "cursor", x: 1, y: 2, user_id: ada.id });
+  expect(await adas.next()).toMatchObject({ type: "cursor", user_id: ben.id });
+  expect((await ada.get(path)).body.blocks).toEqual([]);
+
+  const heard: string[] = [];
+  bens.socket.on("message", (data) => heard.push(String(data)));
+  const closed = once(bens.socket, "close");
+  await ben.post("/v1/auth/logout");
+  adas.write("after the sign-out");
+  expect([(await closed)[0], heard]).toEqual([1008, []]);
+});
+
+test("an AI block is redacted and reads no memory, and a guest spends the inviter's budget up to the cap", async () => {
+  const { ada, ben, id, path } = await shareBoard();
+  await remember(ada, "My geese are called Waddle");
+  const question = { prompt: "My geese, kim@example.org?", stream: false, whiteboard_id: id };
+  await ada.post("/v1/orchestrate", { ...question, endpoints: keysFor("openai") });
+  expect(scene.lastQuestion().raw).not.toMatch(/Waddle|kim@/);
+  expect((await ben.post("/v1/orchestrate", question)).status).toBe(404);
+
+  await ada.post(`${path}/invite`, { email: ben.email, spend_cap_usd: 1 });
+  const token = scene.cloud.lastLink().replace("/join/", "");
+  expect((await (await scene.newUser()).post("/v1/whiteboards/join", { token })).status).toBe(403);
+  await ben.post("/v1/whiteboards/join", { token });
+  scene.vendors.answerNext({ text: "Costly.", outputTokens: 10_000_000 });
+  expect((await ben.post("/v1/orchestrate", question)).body).toEqual({ content: "Costly." });
+  expect([ada.listCalls().length, ben.listCalls().length]).toEqual([2, 0]);
+  expect((await ben.post("/v1/orchestrate", question)).body.error).toBe("guest_cap_reached");
+  expect((await ben.get(path)).body.pause_ai).toBe(true);
+});

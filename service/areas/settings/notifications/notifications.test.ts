@@ -1,0 +1,112 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
+import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createScheduler } from "../../../services/scheduler.ts";
+import { register, startTestCloud, type TestAccount, type TestCloud } from "../../../testing/testCloud.ts";
+
+const KIND_OF_TIER = { safety: "budget_alert", direct: "agent_approval", activity: "run_result" } as const;
+type Tier = keyof typeof KIND_OF_TIER;
+const ROOM = { kind: "room", id: "r1" };
+
+let cloud: TestCloud;
+let account: TestAccount;
+beforeEach(async () => {
+  cloud = startTestCloud();
+  cloud.clock.now = Date.parse("2027-01-15T22:30:00Z");
+  account = await register(cloud, "ada@example.org");
+});
+afterEach(() => cloud.close());
+
+const save = (prefs: object) => account.patch("/v1/account/notification-prefs", prefs);
+const notify = (tier: Tier) =>
+  cloud
+    .use(createNotifications)
+    .notify(account.id, { kind: KIND_OF_TIER[tier], title: "News", body: "", scope: ROOM });
+const mails = () => cloud.use(createMailbox).list();
+const delivered = () => [
+  ...cloud
+    .use(createNotifications)
+    .list(account.id, 10)
+    .map(() => "in_app"),
+  ...mails().flatMap(({ subject }) => (subject === "News" ? "email" : [])),
+];
+async function pass(ms: number) {
+  cloud.clock.now += ms;
+  await cloud.use(createScheduler).runDue();
+}
+const quiet = (start: string, end: string) => ({
+  quiet_hours: { enabled: true, start, end, tz: "Europe/Berlin" },
+});
+
+test.each<[Tier, object, string[]]>([
+  ["direct", {}, ["in_app", "email"]],
+  ["activity", {}, ["in_app"]],
+  ["direct", { tiers: { direct: { enabled: false } } }, []],
+  ["direct", { tiers: { direct: { channels: ["email", "sms"] } } }, ["email"]],
+  ["activity", { event_overrides: { run_result: { channels: ["email"] } } }, ["email"]],
+  ["direct", { event_overrides: { agent_approval: { channels: [] } } }, []],
+  ["direct", quiet("22:00", "23:00"), ["in_app", "email"]],
+  ["safety", { tiers: { safety: { enabled: false } }, ...quiet("23:00", "07:00") }, ["in_app", "email"]],
+])("a %s notice under %j arrives by %j", async (tier, prefs, channels) => {
+  expect((await save(prefs)).status).toBe(200);
+  notify(tier);
+  expect(delivered()).toEqual(channels);
+});
+
+test.each([
+  [["email", "in_app"], 1, 1],
+  [["in_app"], 0, 1],
+  [[], 0, 0],
+])(
+  "an invitation with the channels %j is mailed %i times and shown %i times",
+  async (channels, mailed, shown) => {
+    await save({ event_overrides: { invitation: { channels } } });
+    const ben = await register(cloud, "ben@example.org");
+    const { team } = (await ben.post("/v1/people/CREATE_TEAM", { name: "Library" })).body;
+    await ben.post("/v1/people/INVITE_TEAM_MEMBER", { id: team.id, email: account.email });
+    expect(mails().filter(({ subject }) => subject.startsWith("Join Library"))).toHaveLength(mailed);
+    expect(delivered()).toHaveLength(shown);
+  },
+);
+
+test("quiet hours hold a notice back until they end in the account's time zone", async () => {
+  await save(quiet("23:00", "07:00"));
+  notify("direct");
+  await pass(7.5 * 3_600_000 - 1);
+  expect(delivered()).toEqual([]);
+  await pass(1);
+  expect(delivered()).toEqual(["in_app", "email"]);
+});
+
+test("a muted room is silent until it is unmuted", async () => {
+  cloud.use(createNotificationRules).mute(account.id, ROOM);
+  notify("direct");
+  expect([delivered(), (await account.get("/v1/rooms/mutes")).body.mutes]).toEqual([
+    [],
+    [{ scope_kind: "room", scope_id: "r1" }],
+  ]);
+  await account.delete("/v1/rooms/mutes/room/r1");
+  notify("activity");
+  expect(delivered()).toEqual(["in_app"]);
+});
+
+test("a notice that waits for the end of the quiet hours lies encrypted", async () => {
+  await save(quiet("22:00", "07:00"));
+  cloud
+    .use(createNotifications)
+    .notify(account.id, { kind: "run_result", title: "Geese", body: "Twelve geese" });
+  expect([delivered(), cloud.db.serialize().includes("Twelve geese")]).toEqual([[], false]);
+});
+
+test("activity is rolled up into one mail, at the digest's cadence", async () => {
+  await save({ tiers: { digest: { cadence: "weekly" } } });
+  const digests = () => mails().filter(({ subject }) => subject.startsWith("Your digest"));
+  notify("activity");
+  await pass(6 * DAY_MS);
+  notify("activity");
+  expect(digests()).toEqual([]);
+  await pass(DAY_MS);
+  expect(digests()).toMatchObject([{ subject: "Your digest: 2 updates", text: "News\nNews" }]);
+});

@@ -1,0 +1,61 @@
+/** The account's own bucket with its migration, and the administrator's bucket with its test. */
+import { randomUUID } from "node:crypto";
+import { type SharedBucketInput, type StorageTestResult, storageApi } from "#common/api/settings/storage.ts";
+import { messageOf } from "#node/errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { type BucketFields, createBuckets } from "../../../services/buckets/buckets.ts";
+import { createBucketCopies } from "../../../services/buckets/copies.ts";
+import { type BucketAccess, deleteObject, putObject } from "../../../services/buckets/s3.ts";
+
+const toFields = ({ access_key_id, secret_key, region = "", ...place }: SharedBucketInput): BucketFields => ({
+  ...place,
+  region,
+  accessKeyId: access_key_id,
+  secretAccessKey: secret_key,
+});
+
+async function testBucket(access: BucketAccess): Promise<StorageTestResult> {
+  const name = `corvane/connection-test-${randomUUID()}`;
+  const started = performance.now();
+  try {
+    await putObject(access, name, Buffer.from("Corvane can write here."));
+    await deleteObject(access, name);
+    return { ok: true, latency_ms: Math.round(performance.now() - started) };
+  } catch (failure) {
+    return { ok: false, error: messageOf(failure) };
+  }
+}
+
+export default defineRoutes(storageApi, ({ use }) => {
+  const [buckets, copies] = [use(createBuckets), use(createBucketCopies)];
+  return {
+    "GET /v1/auth/storage-config": ({ account }) => ({ storageConfig: buckets.describe(account.id) }),
+    "PUT /v1/auth/storage-config": ({ account, body }) => {
+      if (body) buckets.save(account.id, body);
+      else buckets.remove(account.id);
+      return {};
+    },
+    "GET /v1/byok/migrate": ({ account }) => ({ migration: copies.findMigration(account.id) }),
+    "POST /v1/byok/migrate": ({ account }) => ({ total_count: copies.startMigration(account.id) }),
+
+    "GET /v1/storage/": () => {
+      const stored = buckets.describe(null);
+      if (!stored) return { config: null };
+      const { provider, endpoint, bucket, region } = stored;
+      return { config: { provider, endpoint, bucket, ...(region && { region }) } };
+    },
+    "PUT /v1/storage/": ({ body }) => {
+      buckets.save(null, toFields(body));
+      return {};
+    },
+    "POST /v1/storage/test": ({ body }) => {
+      if (body) return testBucket({ ...toFields(body), allowsPrivateAddress: true });
+      const stored = buckets.find(null);
+      return stored ? testBucket(buckets.unlock(stored)) : { ok: false, error: "No storage is connected." };
+    },
+    "DELETE /v1/storage/": () => {
+      buckets.remove(null);
+      return {};
+    },
+  };
+});

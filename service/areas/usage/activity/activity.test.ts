@@ -1,0 +1,151 @@
+/** What real turns leave in the account's own lists, and in the leaderboard. */
+import { expect, test } from "vitest";
+import { createBlock } from "#common/dwp/ruleBlocks.ts";
+import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { toJsonLines } from "../../../files.ts";
+import { createAccounts } from "../../../services/accounts.ts";
+import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createTeamSettings } from "../../../services/teams/teamSettings.ts";
+import { register } from "../../../testing/testCloud.ts";
+import { type ChatUser, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { noteCall, startWorkScene, toolCall } from "../../work/testing/workScene.ts";
+import { bookCall } from "../testing/calls.ts";
+
+const scene = setUpChatScene();
+const listRows = async (user: ChatUser) => (await user.get("/v1/analytics/activity?limit=200")).body.rows;
+
+test("a turn's preview holds no secret, and goes with its conversation or with private encryption", async () => {
+  const user = await scene.newUser();
+  await user.ask({ prompt: "Check DB_PASSWORD=hunter2hunter2 for me" });
+  const [row] = await listRows(user);
+  expect(row).toMatchObject({
+    prompt_preview: expect.stringMatching(/^Check .*\] for me$/),
+    redactionCount: 1,
+  });
+  expect(row.trace_text).toContain("generate");
+  expect((await user.get("/v1/analytics/privacy-stats")).body.dlp_hits).toBe(1);
+  expect(JSON.stringify([row, (await user.get("/v1/trace")).body])).not.toContain("hunter2");
+
+  scene.cloud.use(createConversations).remove(user.id, "s1");
+  expect((await listRows(user))[0]).not.toHaveProperty("prompt_preview");
+  await user.ask();
+  scene.cloud.use(createAccounts).setEncryption(user.id, { salt: "x", recoveryCodeHashes: [] });
+  expect((await listRows(user))[0]).not.toHaveProperty("prompt_preview");
+});
+
+test.each([
+  ["private", {}, { "X-DW-Privacy-Mode": "private" }],
+  ["kept out of the history", { prompt_options: { unsaved: true } }, {}],
+])("a turn that is %s leaves no preview", async (_, body, headers) => {
+  const user = await scene.newUser();
+  await user.ask(body, headers);
+  expect((await listRows(user))[0]).not.toHaveProperty("prompt_preview");
+});
+
+test("the preview of a conversation that was never uploaded goes after a day", async () => {
+  const { ada, runDueAt } = await startWorkScene();
+  const readLog = async (browser: Pick<typeof ada, "get">) => (await browser.get("/v1/trace")).text;
+  const browser = await runDueAt("2031-05-05T08:00Z");
+  await browser.post("/v1/orchestrate", { prompt: "Geese", mode: "single", session_id: "s1" });
+  expect(await readLog(browser)).toContain("Geese");
+  expect(await readLog(await runDueAt("2031-05-06T08:00Z"))).not.toContain("Geese");
+});
+
+test("an incognito turn counts in the totals and stands in no list", async () => {
+  const user = await scene.newUser();
+  await user.ask({ prompt_options: { ephemeral: true } });
+  expect((await user.get("/v1/analytics/summary")).body).toMatchObject({
+    totals: { calls: 1 },
+    top_expensive: [],
+  });
+  expect([
+    await listRows(user),
+    (await user.get("/v1/trace")).body,
+    (await user.get("/v1/analytics/traces")).body,
+  ]).toEqual([[], [], []]);
+});
+
+test("messages that were left out of a long conversation are booked as savings", async () => {
+  const user = await scene.newUser();
+  const context = Array.from({ length: 40 }, (_, at) => ({
+    role: at % 2 ? "assistant" : "user",
+    content: "word ".repeat(1_000),
+  }));
+  const { body } = await user.ask({ context });
+  expect((await user.get("/v1/finops/token-savings")).body).toMatchObject([
+    {
+      reuse_kind: "history_compression",
+      total_tokens_saved: body.compaction_stats.total_saved,
+      event_count: 1,
+    },
+  ]);
+});
+
+test("the tool audit names the vendor that asked, and also holds what the user denied", async () => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  for (const reply of [toolCall("read_spending"), noteCall("Barley"), "Done."]) vendors.answerNext(reply);
+  const { runId } = (await ada.post("/v1/agents/run", { goal: "Go" })).body;
+  await ada.post(`/v1/agents/approvals/${runId}`, { decision: "deny" });
+
+  const { body: events } = await ada.get("/v1/tool-audit/events?vendor=openai");
+  expect(events).toMatchObject([
+    { tool_name: "write_workspace_note", status: "policy-blocked" },
+    { tool_name: "read_spending", status: "ok" },
+  ]);
+  expect((await ada.get("/v1/tool-audit/export")).text).toBe(toJsonLines(events));
+  expect((await ada.get("/v1/tool-audit/events?vendor=mistral")).body).toEqual([]);
+  const ben = await register(cloud, "ben@example.org");
+  expect((await ben.get("/v1/tool-audit/events")).body).toEqual([]);
+});
+
+test("a blocked prompt and a blocked answer count once each, and the administrator sees what is in force", async () => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  const trigger = createBlock("prompt_phrase", { phrases: "Falcon" });
+  const yaml = generateRuleYaml("No birds", [trigger], [], [createBlock("block", { message: "Not here." })]);
+  await ada.post("/v1/dwp/import", { yaml });
+  await ada.post("/v1/orchestrate", { prompt: "About Falcon", mode: "single" });
+  vendors.answerNext("It is Falcon.");
+  expect((await ada.post("/v1/orchestrate", { prompt: "Which?", mode: "single" })).body.answer).toBe(
+    "Not here.",
+  );
+
+  expect((await ada.get("/v1/analytics/privacy-stats")).body.policy_blocks).toBe(2);
+  expect((await ada.get("/v1/analytics/summary")).body.totals.calls).toBe(1);
+  expect((await ada.get("/audit/events?status=policy-blocked")).body.events).toHaveLength(2);
+  const { team } = (await ada.post("/v1/people/CREATE_TEAM", { name: "Farm" })).body;
+  cloud.use(createTeamSettings).lockedFields.write(team.id, { max_tokens: 512 });
+  expect((await ada.get("/v1/admin/analytics/policy-compliance")).body).toMatchObject({
+    policy_blocks_month: 2,
+    policy_templates: ["No birds"],
+    locked_fields: { max_tokens: 512 },
+  });
+});
+
+test("ratings reach the learning panel, and the public leaderboard for catalogue models with ten of them", async () => {
+  const user = await scene.newUser();
+  for (const [modelId, count] of [
+    ["gpt-4o", 10],
+    ["gpt-4o-mini", 9],
+    ["acme-internal", 10],
+  ] as const)
+    for (let n = 0; n < count; n += 1) {
+      const id = bookCall(scene.cloud, user.id, { modelId, taskClass: "code.review" });
+      scene.cloud.db
+        .prepare("UPDATE calls SET rating = ? WHERE id = ?")
+        .run(modelId === "gpt-4o" && n < 7 ? 5 : 1, id);
+    }
+  const { body, headers } = await scene.cloud
+    .browser({ origin: "https://elsewhere.example" })
+    .get("/v1/telemetry/leaderboard");
+  expect(body.by_task_class).toEqual({ code_review: [{ model: "gpt-4o", win_rate: 0.7, sample_count: 10 }] });
+  expect(headers.get("access-control-allow-origin")).toBe("*");
+  expect((await user.get("/v1/analytics/learning-state")).body.task_classes).toMatchObject([
+    {
+      label: "Code review",
+      status: "converging",
+      top_model: "openai:gpt-4o",
+      win_rate: 0.7,
+      total_trials: 29,
+    },
+  ]);
+});

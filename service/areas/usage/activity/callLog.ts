@@ -1,0 +1,164 @@
+/** An account's single calls to models, in the forms of the activity log, the traces and a session's costs. */
+import type {
+  ActivityRow,
+  RecentTrace,
+  SessionCosts,
+  StageNote,
+  TraceEvent,
+} from "#common/api/usage/activity.ts";
+import { roundUsd, sumBy, sumByKey } from "#common/figures.ts";
+import { isoDate } from "#node/commands.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { notFound } from "../../../errors.ts";
+import { createConversations } from "../../../services/conversations/conversations.ts";
+import { createCalls, DESKTOP_PURPOSE } from "../../../services/ledger/calls.ts";
+import { createTurnNotes } from "../../../services/ledger/turnNotes.ts";
+import { createProjects } from "../../../services/projects.ts";
+
+interface Call {
+  id: string;
+  at: number;
+  project_id: string | null;
+  conversation_id: string | null;
+  turn_id: string | null;
+  purpose: string;
+  task_class: string | null;
+  role: string | null;
+  vendor: string;
+  model: string;
+  input_tokens: number;
+  output_tokens: number;
+  cost_usd: number;
+  latency_ms: number;
+  status: string;
+  secret_redactions: number;
+  personal_redactions: number;
+}
+
+const pinOf = ({ vendor, model }: Call) => `${vendor}:${model}`;
+
+const describeStage = ({ label, skipped, detail, duration_ms }: StageNote) =>
+  [skipped ? "—" : "✓", label, detail, duration_ms !== null && `${duration_ms}ms`].filter(Boolean).join("  ");
+
+/** An escalation is a call that took over from a failed one. */
+const countEscalations = (turn: readonly Call[]) =>
+  turn.slice(0, -1).filter(({ status }) => status === "error").length;
+
+export function createCallLog({ db, use }: ServiceContext) {
+  use(createCalls);
+  const [notes, projects, conversations] = [
+    use(createTurnNotes),
+    use(createProjects),
+    use(createConversations),
+  ];
+  const LISTED = "SELECT * FROM calls WHERE account_id = $accountId AND privacy_mode != 'incognito'";
+  const SENT = `${LISTED} AND status != 'policy-blocked'`;
+  const NEWEST = "ORDER BY at DESC, key DESC LIMIT $limit";
+  const selectNewest = db.prepare<[object], Call>(`${SENT} AND at >= $since ${NEWEST}`);
+  const selectWithBlocked = db.prepare<[object], Call>(
+    `${LISTED} AND vendor = coalesce($vendor, vendor) ${NEWEST}`,
+  );
+  const selectOfTurn = db.prepare<[object], Call>(`${SENT} AND turn_id = $id ORDER BY key`);
+  const selectOfSession = db.prepare<[object], Call>(`${SENT} AND conversation_id = $id ORDER BY at, key`);
+
+  function toActivityRow(
+    accountId: string,
+    call: Call,
+    projectTitles: Map<string | null, string>,
+  ): ActivityRow {
+    const turn = call.turn_id ? selectOfTurn.all({ accountId, id: call.turn_id }) : [call];
+    const note = notes.find(accountId, call.turn_id);
+    // A call is booked when it ends.
+    const startedAt = Math.min(...turn.map(({ at, latency_ms }) => at - latency_ms));
+    return {
+      id: call.id,
+      at: isoDate(call.at),
+      model: pinOf(call),
+      attribution: turn.map((part) => ({ model: pinOf(part), role: part.role ?? "answer" })),
+      task_class: call.task_class,
+      context:
+        projectTitles.get(call.project_id) ?? (call.purpose === DESKTOP_PURPOSE ? "desktop" : "personal"),
+      cost: roundUsd(call.cost_usd),
+      latency_ms: call.latency_ms,
+      redactionCount: call.secret_redactions + call.personal_redactions,
+      ...(note && { prompt_preview: note.preview, trace_text: note.stages.map(describeStage).join("\n") }),
+      summary: {
+        model_calls: turn.length,
+        escalations: countEscalations(turn),
+        total_cost_usd: roundUsd(sumBy(turn, (part) => part.cost_usd)),
+        total_ms: Math.max(...turn.map(({ at }) => at)) - startedAt,
+      },
+    };
+  }
+
+  function listOfSession(accountId: string, id: string): Call[] {
+    const calls = selectOfSession.all({ accountId, id });
+    if (calls.length === 0 && !conversations.find(accountId, id)) throw notFound("There is no such session.");
+    return calls;
+  }
+
+  return {
+    listActivity(accountId: string, since: number, limit: number): ActivityRow[] {
+      const titles = new Map<string | null, string>(
+        projects.list(accountId).map(({ id, title }) => [id, title]),
+      );
+      return selectNewest
+        .all({ accountId, since, limit })
+        .map((call) => toActivityRow(accountId, call, titles));
+    },
+
+    listTraces: (accountId: string, limit: number): RecentTrace[] =>
+      selectNewest.all({ accountId, since: 0, limit }).map((call) => ({
+        session_id: call.conversation_id ?? call.turn_id ?? call.id,
+        created_at: isoDate(call.at),
+        vendor: call.vendor,
+        model: call.model,
+        cost_usd: roundUsd(call.cost_usd),
+        latency_ms: call.latency_ms,
+        tokens_in: call.input_tokens,
+        tokens_out: call.output_tokens,
+        cache_hit: false,
+        stages: notes.find(accountId, call.turn_id)?.stages ?? [],
+      })),
+
+    listEvents: (accountId: string, vendor: string | undefined, limit: number): TraceEvent[] =>
+      selectWithBlocked.all({ accountId, vendor: vendor || null, limit }).map((call) => {
+        const excerpt = notes.find(accountId, call.turn_id)?.preview;
+        const action = [call.purpose, call.model].filter(Boolean).join(" · ");
+        return {
+          occurred_at: isoDate(call.at),
+          vendor: call.vendor,
+          action,
+          status: call.status,
+          ...(excerpt && { excerpt }),
+        };
+      }),
+
+    listOfSession,
+
+    sumSession(accountId: string, id: string): SessionCosts {
+      const calls = listOfSession(accountId, id);
+      const byModel = sumByKey(
+        calls,
+        (call) => call.model,
+        (call) => call.cost_usd,
+      );
+      return {
+        events: calls.map(({ model, role, purpose, vendor, cost_usd }, index) => ({
+          call_index: index + 1,
+          model,
+          description: role ?? purpose,
+          type: "model_call",
+          vendor,
+          metadata: { cache_hit: false },
+          cost_usd: roundUsd(cost_usd),
+        })),
+        totals: {
+          cost_usd: roundUsd(sumBy(calls, (call) => call.cost_usd)),
+          cache_hits: 0,
+          by_model: Object.fromEntries([...byModel].map(([model, cost]) => [model, roundUsd(cost)])),
+        },
+      };
+    },
+  };
+}

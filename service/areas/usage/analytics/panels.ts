@@ -1,0 +1,140 @@
+/** The figures of the analytics page's panels. `days` counts back from today. */
+import type {
+  FinopsSpendSummary,
+  LatencyStats,
+  LearnedTaskClass,
+  PersonalAnalytics,
+  PrivacyEventType,
+  PrivacyStats,
+  QualitySignals,
+} from "#common/api/usage/analytics.ts";
+import { percentOf, roundAmounts, roundTo, roundUsd, sumBy } from "#common/figures.ts";
+import { summarizeBanditStates } from "#common/learning.ts";
+import { dayKey, readPeriodStart, startOfMonth } from "#common/periods.ts";
+import { pluralize } from "#common/text.ts";
+import { isoDate } from "#node/commands.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createCallReports } from "../../../services/ledger/callReports.ts";
+import { createLearning } from "../../../services/ledger/learning.ts";
+import { createSafetyEvents } from "../../../services/ledger/safetyEvents.ts";
+import { forecastMonth } from "../forecast.ts";
+
+/** What the flat-rate subscriptions cost that the page compares with: $20 for 30 days. */
+const FLAT_RATE_USD_PER_DAY = 20 / 30;
+const TOP = 10;
+const EVENTS_PER_TYPE = 25;
+
+const SAFE_SUMMARIES: Record<PrivacyEventType, (count: number, vendor: string) => string> = {
+  dlp: (count, vendor) => `${pluralize(count, "secret")} hidden from ${vendor}`,
+  pii: (count, vendor) => `${pluralize(count, "personal detail")} hidden from ${vendor}`,
+  injection: (count) => `${pluralize(count, "injection attempt")} held back`,
+  policy: () => "A request was blocked by a policy",
+};
+
+export function createPanels({ now, use }: ServiceContext) {
+  const [reports, safetyEvents] = [use(createCallReports), use(createSafetyEvents)];
+  const learning = use(createLearning);
+  const scopeOf = (accountId: string, days: number) => ({ accountId, since: readPeriodStart(days, now()) });
+
+  return {
+    personal(accountId: string, days: number): PersonalAnalytics {
+      const scope = scopeOf(accountId, days);
+      const vendors = reports.group(scope, ["vendor"], ["cost_usd"], { top: "cost_usd" });
+      const { avg_rating, ...speed } = reports.sum({ ...scope, only: "answered" }, [
+        "avg_rating",
+        "p50_ms",
+        "p95_ms",
+      ]);
+      const total = sumBy(vendors, (row) => row.cost_usd);
+      const saved = roundUsd(Math.max(0, days * FLAT_RATE_USD_PER_DAY - total));
+      return {
+        cost: { total_usd: roundUsd(total), by_vendor: vendors.map(roundAmounts) },
+        quality: { avg_rating: roundTo(avg_rating, 1) || null },
+        speed,
+        savings_calculator: vendors.length > 0 ? { vs_chatgpt_plus: saved, vs_claude_pro: saved } : null,
+        top_models: reports
+          .group(scope, ["model"], ["calls", "cost_usd"], { top: "calls", limit: TOP })
+          .map(roundAmounts),
+        top_tasks: reports.group(scope, ["task_class"], ["calls"], { top: "calls", limit: TOP }),
+      };
+    },
+
+    finops(accountId: string, days: number): FinopsSpendSummary {
+      const scope = scopeOf(accountId, days);
+      const { forecast, monthUsd, dailyUsd } = forecastMonth(reports, { accountId }, now());
+      return {
+        daily_breakdown: reports
+          .group(scope, ["day", "vendor"], ["cost_usd"])
+          .map((row) => roundAmounts({ ...row, day: dayKey(row.day) })),
+        top_conversations: reports
+          .group({ ...scope, only: "inConversation" }, ["conversation_id"], ["calls", "cost_usd"], {
+            top: "cost_usd",
+            limit: 5,
+          })
+          .map(({ conversation_id, ...figures }) =>
+            roundAmounts({ session_id: String(conversation_id), ...figures }),
+          ),
+        monthly_total_usd: monthUsd,
+        forecast_usd: forecast.projected_cost_usd,
+        daily_avg_usd: dailyUsd,
+      };
+    },
+
+    privacy(accountId: string): PrivacyStats {
+      const scope = { accountId, since: startOfMonth(now()) };
+      const events = (Object.keys(SAFE_SUMMARIES) as PrivacyEventType[])
+        .flatMap((type) => safetyEvents.list(type, scope, EVENTS_PER_TYPE))
+        .map(({ id, type, count, vendor, at }) => ({
+          id: `${id} ${type}`,
+          type,
+          safe_summary: SAFE_SUMMARIES[type](count, vendor),
+          timestamp: isoDate(at),
+        }));
+      return { ...safetyEvents.count(scope), events };
+    },
+
+    /** Every share is of all answers, as the page counts the negative one. */
+    quality(accountId: string, days: number): QualitySignals {
+      const scope = { ...scopeOf(accountId, days), only: "answered" } as const;
+      const vendors = reports.group(scope, ["vendor"], ["calls", "liked", "disliked", "retried", "copied"]);
+      const sum = (measure: Exclude<keyof (typeof vendors)[number], "vendor">) =>
+        sumBy(vendors, (row) => row[measure]);
+      const total = sum("calls");
+      return {
+        total,
+        thumbs_up_pct: percentOf(sum("liked"), total),
+        thumbs_down: sum("disliked"),
+        retry_pct: percentOf(sum("retried"), total),
+        copy_pct: percentOf(sum("copied"), total),
+        by_vendor: vendors.map(({ vendor, liked, calls }) => ({
+          vendor,
+          thumbs_up_pct: percentOf(liked, calls),
+        })),
+      };
+    },
+
+    learning(accountId: string): LearnedTaskClass[] {
+      const arms = learning.listStates(accountId);
+      return summarizeBanditStates(arms).map(({ task_class, n, state, preferred_arm }) => {
+        const { alpha = 1, beta = 1 } =
+          arms.find((arm) => arm.task_class === task_class && arm.arm_id === preferred_arm) ?? {};
+        return {
+          task_class,
+          label: task_class.replace(/[._]/g, " ").replace(/^./, (letter) => letter.toUpperCase()),
+          status: state,
+          top_model: preferred_arm,
+          win_rate: roundTo((alpha - 1) / Math.max(1, alpha + beta - 2), 4),
+          total_trials: n,
+        };
+      });
+    },
+
+    latency(accountId: string, days: number): LatencyStats {
+      const scope = { ...scopeOf(accountId, days), only: "answered" } as const;
+      const by_vendor = reports.group(scope, ["vendor"], ["p50_ms", "p95_ms"]);
+      // The service keeps no cache of answers.
+      const cache = { cache_hit_pct: 0, avg_cache_saved_ms: 0 };
+      return { ...(by_vendor.length > 0 && reports.sum(scope, ["p50_ms", "p95_ms"])), ...cache, by_vendor };
+    },
+  };
+}

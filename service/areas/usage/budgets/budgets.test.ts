@@ -1,0 +1,128 @@
+/** Budgets against real turns: what they stop, and whom they tell. */
+import { expect, test } from "vitest";
+import { startOfMonth } from "#common/periods.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
+import { createAssistant } from "../../../services/assistant/assistant.ts";
+import { createEnvelopes } from "../../../services/budgets/budgetRules.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { startWorkScene, toolCall } from "../../work/testing/workScene.ts";
+import { bookCall, MONTHLY_RULE } from "../testing/calls.ts";
+
+const scene = setUpChatScene({ CORVANE_VENDOR_KEY_OPENAI: TEST_KEY });
+
+async function newUserWithRule(rule = {}) {
+  const user = await scene.newUser();
+  const { id } = (await user.post("/v1/finops/budgets", { ...MONTHLY_RULE, ...rule })).body.rule;
+  const spend = (costUsd: number) => bookCall(scene.cloud, user.id, { costUsd });
+  return { ...user, rulePath: `/v1/finops/budgets/${id}`, spend };
+}
+
+test("a hard cap stops chat, research, agents and routines, and each says why", async () => {
+  const { ada, cloud, vendors, runDueAt } = await startWorkScene();
+  const browser = await runDueAt("2031-05-05T08:00Z");
+  const yaml = 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\nschedule: {cron: "0 9 * * *"}';
+  const routine = `/v1/routines/${(await browser.post("/v1/routines/import", { yaml })).body.routine.id}`;
+  await browser.patch(`${routine}/enable`);
+  await browser.post("/v1/finops/budgets", MONTHLY_RULE);
+  bookCall(cloud, ada.id, { costUsd: 10 });
+
+  const replies = {
+    chat: await browser.post("/v1/orchestrate", { prompt: "Go", mode: "single" }),
+    research: await browser.post("/v1/research", { prompt: "Go", models: [null, null] }),
+    debate: await browser.post("/v1/devezezaze/debate", { question: "Go" }),
+    agent: await browser.post("/v1/agents/run", { goal: "Go" }),
+    routine: await browser.post(`${routine}/run-now`),
+  };
+  for (const [name, { text }] of Object.entries(replies))
+    expect(text, name).toContain("Your monthly budget has reached its limit of $10.00.");
+  const later = await runDueAt("2031-05-05T09:00Z");
+  expect((await later.get(`${routine}/history`)).body.runs).toMatchObject([
+    { status: "error" },
+    { status: "error" },
+  ]);
+  expect(vendors.questions).toEqual([]);
+});
+
+test("an agent that reaches the cap takes no further step", async () => {
+  const { ada, vendors } = await startWorkScene();
+  await ada.post("/v1/finops/budgets", { ...MONTHLY_RULE, metric: "tokens", quota_tokens: 5_000 });
+  vendors.answerNext({ text: toolCall("read_spending"), outputTokens: 5_000 });
+  expect((await ada.post("/v1/agents/run", { goal: "Go" })).body).toMatchObject({
+    status: "failed",
+    output: expect.stringContaining("has reached its limit"),
+  });
+  expect(vendors.questions).toHaveLength(1);
+});
+
+test("of twenty requests at once, only those that fit reach the vendor", async () => {
+  const assistant = scene.cloud.use(createAssistant);
+  const user = await newUserWithRule();
+  const request = { accountId: user.id, purpose: "agent", prompt: "Go", pin: "openai:gpt-4o" };
+  const { expectedUsd } = (await assistant.plan(request)).route;
+  await user.put(user.rulePath, { ...MONTHLY_RULE, quota_usd: expectedUsd * 3.5 });
+  const outcomes = await Promise.allSettled(Array.from({ length: 20 }, () => assistant.ask(request)));
+  expect(outcomes.filter(({ status }) => status === "fulfilled")).toHaveLength(3);
+  expect(scene.vendors.questions).toHaveLength(3);
+});
+
+test.each([
+  ["warn", 1.5, false],
+  ["soft-block", 0.9, false],
+  ["soft-block", 1, true],
+  ["hard-block", 0.5, false],
+  ["hard-block", 0.9, true],
+] as const)(
+  "a project's envelope of $1 with %s, after $%d, refuses a call of $0.20: %s",
+  async (on_breach, costUsd, isRefused) => {
+    const user = await scene.newUser();
+    const projectId = (await user.post("/v1/projects", { title: "Farm" })).body.project.id;
+    scene.cloud
+      .use(createEnvelopes)
+      .put({ scope: "project", scope_id: projectId, period: "weekly", cap_usd: 1, on_breach });
+    bookCall(scene.cloud, user.id, { projectId, costUsd });
+    const { check } = scene.cloud.use(createBudgets);
+    expect(check({ accountId: user.id, projectId, expectedUsd: 0.2 }) !== undefined).toBe(isRefused);
+    expect(check({ accountId: user.id, expectedUsd: 0.2 }), "outside the project").toBeUndefined();
+  },
+);
+
+test("an edit keeps a rule switched off and clears a quota that it leaves out", async () => {
+  const user = await newUserWithRule({ enabled: false, quota_tokens: 5 });
+  await user.put(user.rulePath, MONTHLY_RULE);
+  const { rules } = (await user.get("/v1/finops/budgets")).body;
+  expect(rules).toEqual([{ ...MONTHLY_RULE, id: expect.any(String), enabled: false }]);
+});
+
+test("the mode follows the spending, and each level notifies once a period, by the rule's channels", async () => {
+  const user = await newUserWithRule({ notify_email: true });
+  const quiet = await newUserWithRule({ notify_inapp: false });
+  const titlesOf = (id: string) =>
+    scene.cloud
+      .use(createNotifications)
+      .list(id, 10)
+      .map(({ title }) => title);
+  const countMails = (email: string) =>
+    scene.cloud
+      .use(createMailbox)
+      .list()
+      .filter(({ to, subject }) => to === email && subject.startsWith("Budget")).length;
+  const modes = [];
+  for (const costUsd of [7, 1, 0.5, 1.25, 1, 1]) {
+    user.spend(costUsd);
+    quiet.spend(costUsd);
+    modes.push((await user.get("/v1/account/budget/state")).body.mode);
+  }
+  expect(modes).toEqual(["normal", "constrained", "constrained", "critical", "critical", "critical"]);
+  expect(titlesOf(user.id)).toEqual(["Budget limit reached", "Budget warning"]);
+  expect([countMails(user.email), countMails(quiet.email), titlesOf(quiet.id)]).toEqual([2, 0, []]);
+  expect((await user.get("/v1/finops/export.csv?type=budget-alerts&range=cycle")).text).toContain(
+    "warning,Your monthly budget,cost_usd,8,10",
+  );
+
+  scene.cloud.clock.now = startOfMonth(scene.cloud.clock.now, 1);
+  user.spend(8);
+  expect(titlesOf(user.id)).toHaveLength(3);
+});

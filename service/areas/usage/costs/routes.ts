@@ -1,0 +1,131 @@
+/** Costs and savings of an account or of one of its teams, and their exports. */
+import type { Context } from "hono";
+import { costsApi, type SavedTokens } from "#common/api/usage/costs.ts";
+import { roundAmounts, roundUsd } from "#common/figures.ts";
+import { dayKey, readPeriodStart } from "#common/periods.ts";
+import { isoDate } from "#node/commands.ts";
+import { CSV, fileReply, toCsv } from "../../../files.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createBudgetAlerts } from "../../../services/budgets/budgetAlerts.ts";
+import { createBudgets } from "../../../services/budgets/budgets.ts";
+import { type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
+import { createAccountPeople } from "../../../services/people.ts";
+import { forecastMonth } from "../forecast.ts";
+import { createSpend, SPEND_FIGURES } from "./spend.ts";
+import { renderSpendPdf } from "./spendPdf.ts";
+
+const CONTEXT_KEYS = {
+  project_id: "project_id",
+  task_id: "work_item_id",
+  conversation_id: "conversation_id",
+} as const;
+const SAVINGS = ["tokens_saved", "cost_saved_usd", "calls"] as const;
+const DETAIL_KEYS = ["day", "vendor", "model", "purpose", "task_class", "key_source"] as const;
+const DETAIL_FIGURES = [
+  "calls",
+  "tokens_in",
+  "tokens_out",
+  "cost_usd",
+  "tokens_saved",
+  "cost_saved_usd",
+] as const;
+
+const toSavedTokens = (row: Record<(typeof SAVINGS)[number], number>): SavedTokens => ({
+  total_tokens_saved: row.tokens_saved,
+  total_cost_saved: roundUsd(row.cost_saved_usd),
+  event_count: row.calls,
+});
+
+export default defineRoutes(costsApi, ({ now, use }) => {
+  const [reports, spend, { members }] = [use(createCallReports), use(createSpend), use(createAccountPeople)];
+  const [budgets, alerts] = [use(createBudgets), use(createBudgetAlerts)];
+  const startOf = (range: string) => readPeriodStart(range, now());
+
+  /** The account's own calls, or those of the workspace that the request names, if the account belongs to it. */
+  function admitOwner(accountId: string, c: Context): CallScope {
+    const teamId = c.req.header("x-workspace-id");
+    return teamId ? { teamId: members.admit(accountId, teamId, "read", "workspace").id } : { accountId };
+  }
+
+  const savingsOf = (accountId: string) => ({ accountId, since: startOf("30d"), only: "saving" }) as const;
+
+  const csvWriters = {
+    "spend-detail": (accountId: string, since: number) =>
+      toCsv(
+        [...DETAIL_KEYS, ...DETAIL_FIGURES],
+        reports
+          .group({ accountId, since }, DETAIL_KEYS, DETAIL_FIGURES)
+          .map((row) => ({ ...row, day: dayKey(row.day) })),
+      ),
+    "spend-summary": (accountId: string, since: number) =>
+      toCsv(
+        ["vendor", ...SPEND_FIGURES],
+        reports.group({ accountId, since }, ["vendor"], SPEND_FIGURES, { top: "cost_usd" }),
+      ),
+    "budget-alerts": (accountId: string, since: number) =>
+      toCsv(
+        ["at", "level", "budget", "metric", "used", "quota"],
+        alerts.list(accountId, since).map((alert) => ({ ...alert, at: isoDate(alert.at) })),
+      ),
+  };
+
+  return {
+    "GET /v1/finops/breakdown": ({ account, query, c }) =>
+      spend.breakDown(
+        account.id,
+        { ...admitOwner(account.id, c), since: startOf(query.range) },
+        query.dimension,
+      ),
+
+    "GET /v1/finops/timeseries": ({ account, query: { metric, granularity, range }, c }) => ({
+      buckets: spend.listBuckets(
+        account.id,
+        { ...admitOwner(account.id, c), since: startOf(range) },
+        metric,
+        granularity,
+      ),
+    }),
+
+    "GET /v1/finops/forecast": ({ account, c }) =>
+      forecastMonth(reports, admitOwner(account.id, c), now()).forecast,
+
+    "GET /v1/finops/state": ({ account, c }) => {
+      const owner = admitOwner(account.id, c);
+      const {
+        tokens,
+        calls: _,
+        ...cycle
+      } = reports.sum({ ...owner, since: startOf("cycle") }, SPEND_FIGURES);
+      const tokens_quota = owner.teamId ? null : budgets.findTokenQuota(account.id);
+      return { ...roundAmounts(cycle), tokens_used: tokens, tokens_quota };
+    },
+
+    "GET /v1/finops/token-savings": ({ account }) =>
+      reports
+        .group(savingsOf(account.id), ["vendor", "reuse_kind"], SAVINGS, { top: "tokens_saved" })
+        .map((row) => ({ vendor: row.vendor, reuse_kind: String(row.reuse_kind), ...toSavedTokens(row) })),
+
+    "GET /v1/finops/token-savings/by-context": ({ account, query }) => {
+      const key = CONTEXT_KEYS[query.group_by];
+      return reports
+        .group(savingsOf(account.id), [key], SAVINGS, { top: "tokens_saved", limit: 100 })
+        .flatMap((row) => (row[key] === null ? [] : { context_id: row[key], ...toSavedTokens(row) }));
+    },
+
+    "GET /v1/finops/export.csv": ({ account, query: { type, range } }) =>
+      fileReply(`corvane-${type}-${range}.csv`, CSV, csvWriters[type](account.id, startOf(range))),
+
+    "GET /v1/finops/export.pdf": async ({ account, query: { range } }) => {
+      const scope = { accountId: account.id, since: startOf(range) };
+      const pdf = await renderSpendPdf({
+        account: account.email,
+        period: `${dayKey(scope.since)} to ${dayKey(now())}`,
+        tables: {
+          Vendor: spend.breakDown(account.id, scope, "vendor"),
+          Model: spend.breakDown(account.id, scope, "model"),
+        },
+      });
+      return fileReply(`corvane-spend-${range}.pdf`, "application/pdf", pdf);
+    },
+  };
+});

@@ -1,0 +1,86 @@
+/** Spending by vendor, model, persona, task class or member, as sums and over time. */
+import type { Breakdown, Dimension, SpendBucket, SpendFigures } from "#common/api/usage/costs.ts";
+import { groupBy, roundAmounts, roundUsd, sumBy, sumByKey } from "#common/figures.ts";
+import { DAY_MS, dayKey, listSteps, startOfDay, startOfWeek } from "#common/periods.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createAccounts } from "../../../services/accounts.ts";
+import { type CallKey, type CallScope, createCallReports } from "../../../services/ledger/callReports.ts";
+import { createRecords } from "../../../services/records.ts";
+
+export const SPEND_FIGURES = ["tokens", "tokens_saved", "cost_usd", "cost_saved_usd", "calls"] as const;
+
+const KEYS = {
+  vendor: "vendor",
+  model: "model",
+  persona: "persona_id",
+  task_class: "task_class",
+  workspace_member: "account_id",
+} as const satisfies Record<Dimension, CallKey>;
+const DIMENSIONS = Object.keys(KEYS) as Dimension[];
+
+const STEPS = {
+  day: { startOf: startOfDay, length: DAY_MS },
+  week: { startOf: startOfWeek, length: 7 * DAY_MS },
+};
+
+function addFigures(rows: readonly SpendFigures[]): SpendFigures {
+  const sums = SPEND_FIGURES.map((figure) => [figure, sumBy(rows, (row) => row[figure])]);
+  return roundAmounts(Object.fromEntries(sums));
+}
+
+export function createSpend({ now, use }: ServiceContext) {
+  const [reports, accounts, records] = [use(createCallReports), use(createAccounts), use(createRecords)];
+
+  /** Names a dimension's values for one viewer, who knows only their own personas. */
+  function createNamer(viewerId: string) {
+    const personas = new Map(
+      records.list<{ id: string; name: string }>(viewerId, "persona").map(({ id, name }) => [id, name]),
+    );
+    const emails = new Map<string, string>();
+    return (dimension: Dimension, value: string | null): string => {
+      if (value === null) return "No persona";
+      if (dimension === "persona") return personas.get(value) ?? value;
+      if (dimension !== "workspace_member") return value;
+      if (!emails.has(value)) emails.set(value, accounts.get(value).email);
+      return emails.get(value) ?? value;
+    };
+  }
+
+  return {
+    breakDown(viewerId: string, scope: CallScope, dimension: Dimension): Breakdown {
+      const [key, nameOf] = [KEYS[dimension], createNamer(viewerId)];
+      const groups = reports.group(scope, [key], SPEND_FIGURES, { top: "cost_usd" });
+      return {
+        rows: groups.map((group) => ({ dimension: nameOf(dimension, group[key]), ...addFigures([group]) })),
+        totals: addFigures(groups),
+      };
+    },
+
+    listBuckets(
+      viewerId: string,
+      scope: CallScope & { since: number },
+      metric: "cost_usd" | "tokens",
+      granularity: keyof typeof STEPS,
+    ): SpendBucket[] {
+      const groups = reports.group(scope, ["day", ...Object.values(KEYS)], [metric]);
+      if (groups.length === 0) return [];
+      const [{ startOf, length }, nameOf] = [STEPS[granularity], createNamer(viewerId)];
+      const byStart = groupBy(groups, ({ day }) => startOf(day));
+      return listSteps(startOf(scope.since), now(), length).map((start) => {
+        const rows = byStart.get(start) ?? [];
+        const shares = DIMENSIONS.flatMap((dimension) => [
+          ...sumByKey(
+            rows,
+            (row) => nameOf(dimension, row[KEYS[dimension]]),
+            (row) => row[metric],
+          ),
+        ]);
+        return {
+          ...Object.fromEntries(shares.map(([name, sum]) => [name, roundUsd(sum)])),
+          date: dayKey(start),
+          [metric]: roundUsd(sumBy(rows, (row) => row[metric])),
+        };
+      });
+    },
+  };
+}

@@ -1,0 +1,36 @@
+/** The account's keys for model vendors. */
+
+import { type StoredVendorKey, vendorKeysApi } from "#common/api/vendorKeys.ts";
+import { acceptsKey } from "#node/vendors/call.ts";
+import { isVendorId } from "#node/vendors/vendors.ts";
+import { defineRoutes } from "../../routes.ts";
+import { createAccounts } from "../../services/accounts.ts";
+import { createKeys } from "../../services/assistant/keys.ts";
+import { createRecords } from "../../services/records.ts";
+
+export default defineRoutes(vendorKeysApi, ({ config, use }) => {
+  const [accounts, records, keys] = [use(createAccounts), use(createRecords), use(createKeys)];
+  return {
+    "POST /v1/byok/validate": async ({ body: { vendor, key }, signal }) => ({
+      valid:
+        isVendorId(vendor) &&
+        (await acceptsKey({ vendor, credential: key }, { origins: config.vendorOrigins, signal })),
+    }),
+
+    "GET /v1/byok": ({ account }) => ({ vendors: records.list<StoredVendorKey>(account.id, "vendor-key") }),
+    "GET /v1/byok/:vendor": ({ account, params }) =>
+      records.find<StoredVendorKey>(account.id, "vendor-key", params.vendor) ?? {},
+
+    "POST /v1/byok/:vendor": ({ account, params: { vendor }, body: { encryption_salt, ...body } }) => {
+      accounts.requireCurrentEncryption(account.id, { knownSalt: encryption_salt });
+      records.put(account.id, "vendor-key", { vendor, ...body }, vendor);
+      return {};
+    },
+
+    "DELETE /v1/byok/:vendor": ({ account, params }) => {
+      records.remove(account.id, "vendor-key", params.vendor);
+      keys.forget(account.id, params.vendor);
+      return {};
+    },
+  };
+});

@@ -1,0 +1,248 @@
+/**
+ * Runs agents in the service. Only a running run lives in memory: one that waits for approval is stored and picked up
+ * by the decision, and one that was running when the service ended has failed.
+ */
+import { randomUUID } from "node:crypto";
+import type { ApprovalDecisionResult, Decision } from "#common/api/work/agents.ts";
+import { type AgentHost, beginLoop, runLoop, settleCall, writeInstructions } from "#node/agents/loop.ts";
+import { isoDate } from "#node/commands.ts";
+import { isCodedError, messageOf } from "#node/errors.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { notFound, refuse } from "../../../errors.ts";
+import { createCalls } from "../../../services/ledger/calls.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
+import { createWorkTools, type ServiceTool } from "../tools.ts";
+import { createRunStore, isOpen, presentRun, type StoredRun } from "./runStore.ts";
+
+const PLACE = "of the user's Corvane account";
+const CUT_OFF = "The service was stopped during this run.";
+const STOPPED = "The run was stopped.";
+const NOTICE_LENGTH = 500;
+
+export interface RunOrder extends Pick<StoredRun, "accountId" | "agent" | "task"> {
+  readonly goal: string;
+}
+
+type Host = AgentHost<ServiceTool>;
+
+const writeGoal = ({ agent, goal }: RunOrder) => [agent.instructions, goal].filter(Boolean).join("\n\n");
+
+const budgetOf = ({ id: runId, accountId, agent, task }: StoredRun): RunBudget => ({
+  runId,
+  accountId,
+  ...task,
+  purpose: task ? "task" : "agent",
+  limitUsd: agent.maxCostUsd,
+});
+
+export function createAgentRuns({ db, now, log, use, onClose }: ServiceContext) {
+  const [store, model, tools] = [use(createRunStore), use(createMeteredModel), use(createWorkTools)];
+  const [calls, notifications] = [use(createCalls), use(createNotifications)];
+  const running = new Map<string, { stop: AbortController; done: Promise<unknown> }>();
+  const listeners: ((run: StoredRun) => void)[] = [];
+  let isClosing = false;
+
+  /** The ledger also knows the calls that failed, and those of a web search. */
+  function readLedger(run: StoredRun, turn: number): void {
+    for (const call of calls.listOfTurn(run.accountId, run.id).slice(run.modelsUsed.length)) {
+      const { vendor, modelId, keySource, ...figures } = call;
+      run.modelsUsed.push({ turn, used: `${vendor}:${modelId}`, ...figures });
+      run.isOnOwnKey ||= keySource !== "shared";
+    }
+  }
+
+  /** A user who started a run by hand sees its outcome on the page; a task has notices of its own. */
+  function notify({ accountId, agent, approval, output, startedBy, status, task }: StoredRun): void {
+    const name = agent.name ?? "An agent";
+    const path = "/app/agents";
+    if (approval && startedBy !== "user") {
+      const body = `It wants to use ${approval.name}.`;
+      notifications.notify(accountId, {
+        kind: "agent_approval",
+        title: `${name} waits for your approval`,
+        body,
+        path,
+        ...(task && { scope: { kind: "project", id: task.projectId } }),
+      });
+    } else if (startedBy === "schedule" && (status === "completed" || status === "failed")) {
+      const title = `${name} ${status === "failed" ? "failed" : "has finished"}`;
+      notifications.notify(accountId, {
+        kind: "run_result",
+        title,
+        body: output.slice(0, NOTICE_LENGTH),
+        path,
+      });
+    }
+  }
+
+  const commit = db.transaction((run: StoredRun) => {
+    if (!store.save(run)) return;
+    for (const listener of listeners) listener(run);
+    notify(run);
+  });
+
+  function finish(run: StoredRun, status: StoredRun["status"], output: string): void {
+    Object.assign(run, { status, output, approval: null });
+    Object.assign(run.loop, { messages: [], prompt: "" });
+    readLedger(run, run.loop.steps + 1);
+    commit(run);
+  }
+
+  function failAsCutOff(run: StoredRun): void {
+    run.wasCutOff = true;
+    finish(run, "failed", CUT_OFF);
+  }
+
+  function hostFor(run: StoredRun, signal: AbortSignal): Host {
+    const { agent, task } = run;
+    const budget = budgetOf(run);
+    return {
+      place: PLACE,
+      maxSteps: agent.maxSteps,
+      signal,
+      listTools: () =>
+        tools.listFor(budget).filter((tool) => tool.isAvailable && agent.tools.includes(tool.name)),
+      async askModel(question) {
+        const layers = task && (["project"] as const);
+        const { text, cut } = await model.ask(budget, {
+          ...question,
+          layers,
+          pin: agent.modelRef ?? undefined,
+          signal,
+        });
+        readLedger(run, run.loop.steps + 1);
+        return { content: text, cut };
+      },
+      async runTool(tool, input) {
+        const call = { action: tool.name, ok: false };
+        run.toolCalls.push(call);
+        try {
+          const result = await tool.run(input, signal);
+          call.ok = true;
+          return result;
+        } finally {
+          readLedger(run, run.loop.steps);
+        }
+      },
+      onProgress: () => void store.save(run),
+    };
+  }
+
+  async function advance(run: StoredRun, host: Host, first?: (host: Host) => Promise<void>): Promise<void> {
+    try {
+      await first?.(host);
+      const outcome = await runLoop(run.loop, host);
+      host.signal.throwIfAborted();
+      if ("answer" in outcome) return finish(run, "completed", outcome.answer);
+      run.status = "awaiting_approval";
+      run.approval = { ...outcome.call, id: randomUUID(), sideEffects: outcome.tool.sideEffects };
+      commit(run);
+    } catch (failure) {
+      if (isClosing) return failAsCutOff(run);
+      if (host.signal.aborted) return finish(run, "cancelled", STOPPED);
+      if (isCodedError(failure)) return finish(run, "failed", failure.message);
+      log(`An agent failed: ${messageOf(failure)}`);
+      finish(run, "failed", "The run could not be completed.");
+    }
+  }
+
+  /** Resolves when the run has ended or waits. It goes on when the request that started it has gone. */
+  async function drive(run: StoredRun, first?: (host: Host) => Promise<void>): Promise<StoredRun> {
+    const stop = new AbortController();
+    const done = advance(run, hostFor(run, stop.signal), first).finally(() => running.delete(run.id));
+    running.set(run.id, { stop, done });
+    await done;
+    return run;
+  }
+
+  for (const run of store.listRunningOfAll()) failAsCutOff(run);
+  onClose(() => {
+    isClosing = true;
+    for (const { stop } of running.values()) stop.abort();
+    return Promise.allSettled([...running.values()].map(({ done }) => done));
+  });
+
+  return {
+    /** Called in the transaction that stores a run's new status. */
+    onChange: (listener: (run: StoredRun) => void) => void listeners.push(listener),
+
+    /** Checks that the run is the account's own. */
+    admit(accountId: string, id: string): StoredRun {
+      const run = store.find(id);
+      if (run?.accountId !== accountId) throw notFound();
+      return run;
+    },
+
+    /** The model that would take the first step, and its expected cost. Refuses where no model can. */
+    estimate(order: RunOrder) {
+      const { accountId, agent, task } = order;
+      const offered = tools.describe(accountId).filter(({ name }) => agent.tools.includes(name));
+      return model.estimate({
+        accountId,
+        ...task,
+        purpose: "agent",
+        prompt: beginLoop("").prompt,
+        instructions: writeInstructions(PLACE, writeGoal(order), offered),
+        pin: agent.modelRef ?? undefined,
+      });
+    },
+
+    start(order: RunOrder, startedBy: StoredRun["startedBy"], id: string = randomUUID()): Promise<StoredRun> {
+      const { accountId, agent, task } = order;
+      const run: StoredRun = {
+        id,
+        accountId,
+        agent,
+        task,
+        startedBy,
+        createdAt: isoDate(now()),
+        loop: beginLoop(writeGoal(order)),
+        status: "running",
+        output: "",
+        approval: null,
+        decisions: 0,
+        toolCalls: [],
+        modelsUsed: [],
+        isOnOwnKey: false,
+        wasCutOff: false,
+      };
+      store.add(run);
+      return drive(run);
+    },
+
+    async decide(
+      run: StoredRun,
+      decision: Decision,
+      approvalId: string | undefined,
+    ): Promise<ApprovalDecisionResult> {
+      const { approval } = run;
+      if (!approval || (approvalId === undefined ? run.decisions > 0 : approvalId !== approval.id))
+        throw refuse(409, "approval_gone", "This action no longer waits for an answer.");
+      // The approval is used up on the disk before the action runs, so that a crash cannot repeat it.
+      Object.assign(run, { status: "running", approval: null, decisions: run.decisions + 1 });
+      commit(run);
+      const isApproved = decision === "approve";
+      if (!isApproved) tools.recordDenial(budgetOf(run), approval.name);
+      let actionResult: unknown = null;
+      await drive(run, async (host) => {
+        const result = await settleCall(run.loop, host, approval, isApproved);
+        if (isApproved) actionResult = result;
+      });
+      return {
+        actionName: approval.name,
+        status: isApproved ? "approved" : "denied",
+        actionResult,
+        run: presentRun(run),
+      };
+    },
+
+    /** Resolves when the run has ended. */
+    async stop(id: string): Promise<void> {
+      running.get(id)?.stop.abort();
+      await running.get(id)?.done;
+      const run = store.find(id);
+      if (run && isOpen(run)) finish(run, "cancelled", STOPPED);
+    },
+  };
+}

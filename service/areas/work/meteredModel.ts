@@ -1,0 +1,76 @@
+/** The model as a run asks it: every call is booked under the run, and none may take it past its cost limit. */
+import { roundUsd, sumBy } from "#common/figures.ts";
+import { type Member, modelOf } from "#node/models/askModels.ts";
+import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { costOf, describeModel } from "#node/vendors/catalogue.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
+import { createAssistant } from "../../services/assistant/assistant.ts";
+import { pinOf } from "../../services/assistant/models.ts";
+import { noKey } from "../../services/assistant/refusals.ts";
+import type { TurnRequest, TurnResult } from "../../services/assistant/types.ts";
+import { createCalls } from "../../services/ledger/calls.ts";
+
+/** Below this an answer would only be cut off. */
+const MIN_OUTPUT_TOKENS = 256;
+const MAX_OUTPUT_TOKENS = 8_192;
+
+/** Who pays for a run, and how much at the most. */
+export interface RunBudget extends Pick<TurnRequest, "accountId" | "purpose" | "projectId" | "workItemId"> {
+  readonly runId: string;
+  readonly limitUsd: number;
+}
+
+type Question = Omit<TurnRequest, "accountId" | "purpose">;
+
+export function createMeteredModel({ use }: ServiceContext) {
+  const [assistant, calls] = [use(createAssistant), use(createCalls)];
+
+  const sumSpent = ({ accountId, runId }: Pick<RunBudget, "accountId" | "runId">) =>
+    roundUsd(sumBy(calls.listOfTurn(accountId, runId), ({ costUsd }) => costUsd));
+
+  /** Unlike the chat, a run has nobody to tell that another model stood in for the one that was named. */
+  async function plan(request: TurnRequest) {
+    const routed = await assistant.plan(request);
+    const { fallback, model_switched } = routed.route.notices;
+    if (fallback) throw noKey(fallback.from);
+    if (model_switched) throw refuse(400, "unknown_model", `There is no model called "${request.pin}".`);
+    return routed;
+  }
+
+  return {
+    sumSpent,
+
+    /** The model that would answer, and what one answer is expected to cost. */
+    async estimate(request: TurnRequest) {
+      const { route } = await plan(request);
+      const model = modelOf(route.members[0]);
+      return { pin: pinOf(model), name: describeModel(model).displayName, stepUsd: route.expectedUsd };
+    },
+
+    async ask({ limitUsd, ...run }: RunBudget, question: Question): Promise<TurnResult> {
+      const routed = await plan({ ...question, ...run });
+      const { members, fallbacks, expectedTokens, expectedUsd, settings } = routed.route;
+      const leftUsd = limitUsd - sumSpent(run);
+      const priceOf = (member: Member, outputTokens: number) =>
+        costOf(modelOf(member), expectedTokens - OUTPUT_TOKENS, outputTokens);
+
+      let maxTokens = settings.maxTokens ?? MAX_OUTPUT_TOKENS;
+      while (maxTokens >= MIN_OUTPUT_TOKENS && priceOf(members[0], maxTokens) > leftUsd)
+        maxTokens = Math.floor(maxTokens * 0.9);
+      if (maxTokens < MIN_OUTPUT_TOKENS)
+        throw refuse(
+          402,
+          "run_cost_limit",
+          `The run stopped before it went over its cost limit of $${limitUsd.toFixed(2)}.`,
+        );
+      const route = {
+        ...routed.route,
+        expectedUsd: Math.min(expectedUsd, priceOf(members[0], maxTokens)),
+        settings: { ...settings, maxTokens },
+        fallbacks: fallbacks.filter((member) => priceOf(member, maxTokens) <= leftUsd),
+      };
+      return assistant.run({ ...routed, route });
+    },
+  };
+}

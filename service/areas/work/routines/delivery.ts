@@ -1,0 +1,70 @@
+/** Brings a scheduled run's result to its owner: as a notification, and by mail where the routine asks for it. */
+import type { RoutineDocument } from "#node/routines/document.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { badRequest } from "../../../errors.ts";
+import { createAccounts } from "../../../services/accounts.ts";
+import { createMailbox } from "../../../services/mailbox.ts";
+import { createNotifications } from "../../../services/notifications/notifications.ts";
+import { createScheduler } from "../../../services/scheduler.ts";
+import { findNextTime } from "../schedules.ts";
+import { createRoutineStore, type StoredRoutine } from "./store.ts";
+
+const JOB_KIND = "routine-delivery";
+const CHANNELS = ["email", "notification"];
+const QUIET_HOURS = /^([01]?\d|2[0-3]):([0-5]\d) ?- ?([01]?\d|2[0-3]):([0-5]\d)$/;
+const NOTICE_LENGTH = 2_000;
+
+export function requireDeliverable({ deliveries, quietHours }: RoutineDocument): void {
+  const other = deliveries.find((type) => !CHANNELS.includes(type));
+  if (other)
+    throw badRequest(`This service cannot deliver by ${other}. It delivers by email and as a notification.`);
+  if (quietHours && !QUIET_HOURS.test(quietHours))
+    throw badRequest('"quiet_hours" must look like "22:00-07:00".');
+}
+
+/** The end of the quiet hours while they last, in the routine's time zone; otherwise `now`. */
+function findDeliveryTime({ quietHours = "", timezone }: RoutineDocument, now: number): number {
+  const [, fromHour, fromMinute, toHour, toMinute] = QUIET_HOURS.exec(quietHours) ?? [];
+  if (!fromHour) return now;
+  const start = findNextTime({ cron: `${fromMinute} ${fromHour} * * *`, timezone }, now) ?? now;
+  const end = findNextTime({ cron: `${toMinute} ${toHour} * * *`, timezone }, now) ?? now;
+  return end < start ? end : now;
+}
+
+export function createRoutineDelivery({ now, use }: ServiceContext) {
+  const [store, scheduler, accounts] = [use(createRoutineStore), use(createScheduler), use(createAccounts)];
+  const [notifications, mailbox] = [use(createNotifications), use(createMailbox)];
+
+  function send(accountId: string, runId: string): void {
+    const run = store.findRun(accountId, runId);
+    const routine = run && store.find(accountId, run.routineId);
+    if (!routine) return;
+    const isSuccess = run.status === "success";
+    const title = isSuccess ? routine.name : `${routine.name} failed`;
+    const path = "/app/routines";
+    const isMailed = isSuccess && routine.deliveries.includes("email");
+    notifications.notify(accountId, {
+      kind: "run_result",
+      title,
+      body: run.text.slice(0, NOTICE_LENGTH),
+      path,
+      isMailed,
+    });
+    // Never to an address that the document names: an imported routine could mail the account's memory to anybody.
+    if (isMailed)
+      mailbox.send({
+        to: accounts.get(accountId).email,
+        subject: routine.subject ?? title,
+        text: run.text,
+        path,
+      });
+  }
+  scheduler.handle(JOB_KIND, ({ accountId, key }) => send(accountId ?? "", key));
+
+  return function deliver(routine: StoredRoutine, runId: string): void {
+    const dueAt = findDeliveryTime(routine, now());
+    if (dueAt > now())
+      scheduler.schedule({ kind: JOB_KIND, key: runId, dueAt, accountId: routine.accountId });
+    else send(routine.accountId, runId);
+  };
+}

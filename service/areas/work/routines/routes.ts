@@ -1,0 +1,68 @@
+import { type RoutineRun, routinesApi } from "#common/api/work/routines.ts";
+import { refuse } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createRoutines } from "./routines.ts";
+import { createRoutineStore, type RoutineRunRecord } from "./store.ts";
+
+const PREVIEW_LENGTH = 4_000;
+
+const presentRun = ({ id, status, startedAt, costCents, text }: RoutineRunRecord): RoutineRun => ({
+  id,
+  status,
+  started_at: startedAt,
+  cost_cents: costCents,
+  ...(status === "success" ? { output_preview: text.slice(0, PREVIEW_LENGTH) } : { error_message: text }),
+});
+
+export default defineRoutes(routinesApi, ({ db, use }) => {
+  const [routines, store] = [use(createRoutines), use(createRoutineStore)];
+
+  return {
+    "GET /v1/routines": ({ account }) => ({ routines: routines.list(account.id) }),
+    "POST /v1/routines/import": ({ account, body }) => routines.add(account.id, body.yaml, body.runner),
+    "PATCH /v1/routines/:id/enable": ({ account, params }) => ({
+      routine: routines.save({ ...store.get(account.id, params.id), enabled: true }),
+    }),
+    "PATCH /v1/routines/:id/disable": ({ account, params }) => ({
+      routine: routines.save({ ...store.get(account.id, params.id), enabled: false }),
+    }),
+    "PATCH /v1/routines/bulk-timezone": ({ account, body: { timezone, routine_ids } }) => {
+      db.transaction(() => {
+        for (const id of routine_ids) routines.save({ ...store.get(account.id, id), timezone });
+      })();
+      return {};
+    },
+    "DELETE /v1/routines/:id": ({ account, params }) => {
+      routines.remove(store.get(account.id, params.id));
+      return {};
+    },
+
+    "POST /v1/routines/:id/run-now": async ({ account, params }) => {
+      const { id, status, text, costCents } = await routines.run(store.get(account.id, params.id));
+      if (status !== "success") throw refuse(422, "routine_failed", text);
+      return { run_id: id, output: text, cost_cents: costCents };
+    },
+    "GET /v1/routines/:id/source": ({ account, params }) =>
+      routines.readSource(store.get(account.id, params.id)),
+    "POST /v1/routines/:id/claim": ({ account, params, body }) => ({
+      source: routines.claimDueRun(store.get(account.id, params.id), body.runner_key),
+    }),
+    "POST /v1/routines/:id/runs": ({ account, params, body }) => {
+      routines.addComputerRun(store.get(account.id, params.id), body);
+      return {};
+    },
+    "GET /v1/routines/:id/history": ({ account, params, query }) => ({
+      runs: store.listRuns(store.get(account.id, params.id), query.limit).map(presentRun),
+    }),
+
+    "POST /v1/routines/feedback": ({ account, body }) => {
+      store.rate(account.id, body.run_id, body.signal);
+      return {};
+    },
+    "GET /v1/routines/feedback/memory": ({ account }) => ({ topics: store.listInterests(account.id) }),
+    "DELETE /v1/routines/feedback/memory": ({ account }) => {
+      store.forgetRatings(account.id);
+      return {};
+    },
+  };
+});

@@ -1,0 +1,187 @@
+/** Imports and schedules an account's routines, and runs those that no computer of the account runs. */
+import { randomUUID } from "node:crypto";
+import type { ComputerRun, InterestTopic, Routine, RoutineSource } from "#common/api/work/routines.ts";
+import { roundTo } from "#common/figures.ts";
+import { isoDate } from "#node/commands.ts";
+import { parseRoutine, writeRoutine } from "#node/routines/document.ts";
+import { executeRoutine, type RoutineHost } from "#node/routines/execute.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
+import { withCutNote } from "#node/vendors/stopReasons.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { badRequest, refuse } from "../../../errors.ts";
+import { createPreferences } from "../../../services/preferences.ts";
+import { createMeteredModel, type RunBudget } from "../meteredModel.ts";
+import { createCronJobs, findNextTime, requireValidSchedule } from "../schedules.ts";
+import { createWorkTools } from "../tools.ts";
+import { createRoutineDelivery, requireDeliverable } from "./delivery.ts";
+import { createRoutineStore, type StoredRoutine } from "./store.ts";
+
+const scheduleOf = ({ schedule, timezone }: StoredRoutine) => ({ cron: schedule, timezone });
+
+function describeInterests(interests: readonly InterestTopic[]): string {
+  const sentence = (lead: string, sign: number) => {
+    const topics = interests.filter(({ weight }) => Math.sign(weight) === sign).map(({ topic }) => topic);
+    return topics.length > 0 ? `${lead}: ${topics.join("; ")}.\n` : "";
+  };
+  return (
+    sentence("The user liked earlier results about", 1) +
+    sentence("The user disliked earlier results about", -1)
+  );
+}
+
+/** Worked out from the inputs: what the document claims under `outbound_hosts` binds nothing. */
+function listOutboundHosts({ inputs }: StoredRoutine): string[] {
+  const hosts = inputs.flatMap(({ type, url = "" }) => {
+    if (type === "search") return "api.perplexity.ai";
+    if (type === "memory") return [];
+    if (!URL.canParse(url) || !/^https?:/i.test(url))
+      throw badRequest(`"${url}" is no address of a web page.`);
+    return new URL(url).host;
+  });
+  return [...new Set(hosts)];
+}
+
+export function createRoutines(context: ServiceContext) {
+  const { db, log, now, use, onClose } = context;
+  const [store, deliver, jobs] = [
+    use(createRoutineStore),
+    use(createRoutineDelivery),
+    createCronJobs(context, "routine"),
+  ];
+  const [model, tools, preferences] = [use(createMeteredModel), use(createWorkTools), use(createPreferences)];
+  const running = new Map<string, Promise<unknown>>();
+  const closing = new AbortController();
+  onClose(() => {
+    closing.abort();
+    return Promise.allSettled(running.values());
+  });
+
+  const plan = (routine: StoredRoutine) =>
+    jobs.plan(
+      routine.accountId,
+      routine.id,
+      routine.enabled && !routine.runner ? scheduleOf(routine) : undefined,
+    );
+
+  function present(routine: StoredRoutine): Routine {
+    const lastRun = store.findLastRun(routine);
+    return {
+      id: routine.id,
+      name: routine.name,
+      description: routine.description,
+      enabled: routine.enabled,
+      last_status: lastRun?.status ?? null,
+      last_run_at: lastRun?.startedAt ?? null,
+      schedule_cron: routine.schedule,
+      timezone: routine.timezone,
+      next_run_at: routine.dueAt ? isoDate(routine.dueAt) : jobs.findNextRun(routine.id),
+      dwp_id: routine.dwpId,
+      budget_cents_per_run: routine.budgetCentsPerRun,
+      runner: routine.runner ?? null,
+    };
+  }
+
+  const readSource = (routine: StoredRoutine): RoutineSource => ({
+    yaml: routine.yaml ?? writeRoutine(routine),
+    instructions: describeInterests(store.listInterests(routine.accountId)),
+  });
+
+  /** The next run counts from now. */
+  const save: (routine: StoredRoutine) => Routine = db.transaction((given: StoredRoutine): Routine => {
+    const schedule = scheduleOf(given);
+    requireValidSchedule(schedule);
+    const routine = {
+      ...given,
+      dueAt: given.enabled && given.runner ? findNextTime(schedule, now()) : undefined,
+    };
+    store.put(routine);
+    plan(routine);
+    return present(routine);
+  });
+
+  const hostFor = (budget: RunBudget): RoutineHost<{ content: string }> => ({
+    log,
+    findAction: (name) => tools.listFor(budget).find((tool) => tool.name === name),
+    async askModel({ prompt, context: material, signal }) {
+      const instructions = describeInterests(store.listInterests(budget.accountId));
+      return { content: withCutNote(await model.ask(budget, { prompt, material, instructions, signal })) };
+    },
+  });
+
+  async function carryOut(routine: StoredRoutine) {
+    const { accountId, budgetCentsPerRun } = routine;
+    const budget = { accountId, runId: randomUUID(), purpose: "routine", limitUsd: budgetCentsPerRun / 100 };
+    store.beginRun(routine, budget.runId);
+    const outcome = await executeRoutine(routine, hostFor(budget), closing.signal);
+    const run = {
+      id: budget.runId,
+      accountId,
+      status: outcome.status,
+      costCents: roundTo(model.sumSpent(budget) * 100, 4),
+      text: outcome.status === "success" ? outcome.output : outcome.errorMessage,
+    };
+    store.endRun(run);
+    return run;
+  }
+
+  function run(routine: StoredRoutine) {
+    if (running.has(routine.id)) throw refuse(409, "routine_running", "This routine is running already.");
+    const done = carryOut(routine).finally(() => running.delete(routine.id));
+    running.set(routine.id, done);
+    return done;
+  }
+
+  jobs.handle(async (accountId, id) => {
+    const routine = store.find(accountId, id);
+    if (!routine) return;
+    plan(routine);
+    if (!running.has(id)) deliver(routine, (await run(routine)).id);
+  });
+
+  return {
+    run,
+    save,
+    readSource,
+    list: (accountId: string): Routine[] => store.list(accountId).map(present),
+
+    /** A known document takes the place of its earlier version, and moves to the importer. A new one waits to be enabled. */
+    add(accountId: string, yaml: string, computer?: { key: string; name: string }) {
+      const document = parseRoutine(yaml, preferences.get(accountId).profile_timezone || "UTC");
+      requireDeliverable(document);
+      const known = store.list(accountId).find(({ dwpId }) => dwpId === document.dwpId);
+      const routine = {
+        ...document,
+        accountId,
+        id: known?.id ?? randomUUID(),
+        enabled: known?.enabled ?? false,
+        yaml,
+        ...(computer && { runner: { id: sha256Hex(computer.key), name: computer.name } }),
+      };
+      return { outbound_hosts: listOutboundHosts(routine), routine: save(routine) };
+    },
+
+    claimDueRun(routine: StoredRoutine, runnerKey: string): RoutineSource | null {
+      if (routine.runner?.id !== sha256Hex(runnerKey) || (routine.dueAt ?? Infinity) > now()) return null;
+      save(routine);
+      return readSource(routine);
+    },
+
+    addComputerRun(routine: StoredRoutine, { id, status, text, ...run }: ComputerRun): void {
+      const isNew = store.addFinishedRun({
+        id,
+        routineId: routine.id,
+        accountId: routine.accountId,
+        status,
+        startedAt: isoDate(Date.parse(run.started_at)),
+        costCents: roundTo(run.cost_cents, 4),
+        text,
+      });
+      if (isNew && run.is_scheduled) deliver(routine, id);
+    },
+
+    remove(routine: StoredRoutine): void {
+      store.remove(routine);
+      plan({ ...routine, enabled: false });
+    },
+  };
+}

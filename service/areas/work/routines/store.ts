@@ -1,0 +1,189 @@
+/** An account's routines and their runs. What a routine says and what it answered is encrypted at rest. */
+import type { FeedbackSignal, InterestTopic, RoutineRunner } from "#common/api/work/routines.ts";
+import { DAY_MS } from "#common/periods.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { RoutineDocument } from "#node/routines/document.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { notFound } from "../../../errors.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
+import { createEncryption } from "../../../services/encryption.ts";
+
+const KEPT_RUNS = 100;
+const SIGNAL_LIFE_MS = 14 * DAY_MS;
+
+export interface StoredRoutine extends RoutineDocument {
+  readonly id: string;
+  readonly accountId: string;
+  readonly enabled: boolean;
+  /** As it was written. The first release did not keep it. */
+  readonly yaml?: string;
+  /** The computer that keeps its schedule. Without one the service does. */
+  readonly runner?: RoutineRunner;
+  /** When that computer may claim the next run. The service's own runs are jobs of its scheduler. */
+  readonly dueAt?: number | undefined;
+}
+
+export interface RoutineRunRecord {
+  readonly id: string;
+  readonly routineId: string;
+  readonly accountId: string;
+  readonly status: "running" | "success" | "error";
+  readonly startedAt: string;
+  /** Null when the run was cut off. */
+  readonly costCents: number | null;
+  /** The output, or why there is none. */
+  readonly text: string;
+}
+
+const TABLES = `CREATE TABLE routines (
+  key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  sealed BLOB NOT NULL
+) STRICT;
+CREATE INDEX routines_by_account ON routines (account_id);
+CREATE TABLE routine_runs (
+  key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, routine_id TEXT NOT NULL REFERENCES routines (id) ON DELETE CASCADE,
+  account_id TEXT NOT NULL, status TEXT NOT NULL, started_at TEXT NOT NULL, cost_cents REAL, sealed BLOB,
+  signal INTEGER, signalled_at INTEGER
+) STRICT;
+CREATE INDEX routine_runs_by_routine ON routine_runs (routine_id, key)`;
+
+const RUN_COLUMNS = `id, routine_id AS routineId, account_id AS accountId, status, started_at AS startedAt,
+  cost_cents AS costCents, sealed`;
+type RunRow = Omit<RoutineRunRecord, "text"> & { sealed: Buffer | null };
+
+/** What a rating of the routine's output is about: what it looks up, or else its name. */
+function topicsOf({ inputs, name }: RoutineDocument): string[] {
+  const queries = inputs.flatMap(({ query }) => query ?? []);
+  return queries.length > 0 ? [...new Set(queries)] : [name];
+}
+
+export function createRoutineStore({ db, now, use }: ServiceContext) {
+  const encryption = use(createEncryption);
+  migrate(db, "routines", [TABLES]);
+  // Runs live in the process, so those of an earlier one were cut off.
+  db.exec("UPDATE routine_runs SET status = 'error' WHERE status = 'running'");
+
+  const selectAll = db
+    .prepare<[string], Buffer>("SELECT sealed FROM routines WHERE account_id = ? ORDER BY key")
+    .pluck();
+  const selectOne = db
+    .prepare<[string, string], Buffer>("SELECT sealed FROM routines WHERE account_id = ? AND id = ?")
+    .pluck();
+  const upsert = db.prepare(
+    "INSERT INTO routines (id, account_id, sealed) VALUES (?, ?, ?) ON CONFLICT (id) DO UPDATE SET sealed = excluded.sealed",
+  );
+  const remove = db.prepare("DELETE FROM routines WHERE id = ?");
+  const selectRun = db.prepare<[string, string], RunRow>(
+    `SELECT ${RUN_COLUMNS} FROM routine_runs WHERE account_id = ? AND id = ?`,
+  );
+  const selectRuns = db.prepare<[string, number], RunRow>(
+    `SELECT ${RUN_COLUMNS} FROM routine_runs WHERE routine_id = ? AND status != 'running'
+     ORDER BY started_at DESC, key DESC LIMIT ?`,
+  );
+  const insertRun = db.prepare(
+    "INSERT INTO routine_runs (id, routine_id, account_id, status, started_at) VALUES (?, ?, ?, 'running', ?)",
+  );
+  const insertFinishedRun = db.prepare(
+    `INSERT OR IGNORE INTO routine_runs (id, routine_id, account_id, status, started_at, cost_cents, sealed)
+     VALUES ($id, $routineId, $accountId, $status, $startedAt, $costCents, $sealed)`,
+  );
+  const selectLastRun = db.prepare<[string], Pick<RoutineRunRecord, "status" | "startedAt">>(
+    `SELECT status, started_at AS startedAt FROM routine_runs WHERE routine_id = ? AND status != 'running'
+     ORDER BY started_at DESC, key DESC LIMIT 1`,
+  );
+  const updateRun = db.prepare("UPDATE routine_runs SET status = ?, cost_cents = ?, sealed = ? WHERE id = ?");
+  const trimRuns = db.prepare(
+    `DELETE FROM routine_runs WHERE key IN (
+       SELECT key FROM routine_runs WHERE routine_id = ? ORDER BY key DESC LIMIT -1 OFFSET ${KEPT_RUNS})`,
+  );
+  const updateSignal = db.prepare(
+    "UPDATE routine_runs SET signal = ?, signalled_at = ? WHERE account_id = ? AND id = ?",
+  );
+  const clearSignals = db.prepare(
+    "UPDATE routine_runs SET signal = NULL, signalled_at = NULL WHERE routine_id IN (SELECT id FROM routines WHERE account_id = ?)",
+  );
+  const sumSignals = db.prepare<[string, number], Omit<InterestTopic, "topic">>(
+    "SELECT total(signal) AS weight, count(*) AS signals FROM routine_runs WHERE routine_id = ? AND signalled_at > ?",
+  );
+
+  const list = (accountId: string) =>
+    selectAll.all(accountId).map((sealed) => encryption.decryptJson<StoredRoutine>(accountId, sealed));
+
+  function find(accountId: string, id: string): StoredRoutine | undefined {
+    const sealed = selectOne.get(accountId, id);
+    return sealed && encryption.decryptJson<StoredRoutine>(accountId, sealed);
+  }
+
+  const openRun = ({ sealed, ...run }: RunRow): RoutineRunRecord => ({
+    ...run,
+    text: sealed ? encryption.decrypt(run.accountId, sealed) : "The service was stopped during this run.",
+  });
+  /** The finished ones, the latest first. */
+  const listRuns = ({ id }: StoredRoutine, limit: number) => selectRuns.all(id, limit).map(openRun);
+
+  use(createAccountExport).add((accountId) => ({
+    routines: list(accountId).map((routine) => ({ ...routine, runs: listRuns(routine, KEPT_RUNS) })),
+  }));
+
+  return {
+    list,
+    find,
+    listRuns,
+    get(accountId: string, id: string): StoredRoutine {
+      const routine = find(accountId, id);
+      if (!routine) throw notFound("That routine no longer exists.");
+      return routine;
+    },
+    put: (routine: StoredRoutine): void =>
+      void upsert.run(routine.id, routine.accountId, encryption.encryptJson(routine.accountId, routine)),
+    remove: ({ id }: StoredRoutine): void => void remove.run(id),
+
+    findRun(accountId: string, id: string): RoutineRunRecord | undefined {
+      const row = selectRun.get(accountId, id);
+      return row && openRun(row);
+    },
+    findLastRun: ({ id }: StoredRoutine) => selectLastRun.get(id),
+    /** False when the run is known already. */
+    addFinishedRun({ text, ...run }: RoutineRunRecord): boolean {
+      const { changes } = insertFinishedRun.run({ ...run, sealed: encryption.encrypt(run.accountId, text) });
+      trimRuns.run(run.routineId);
+      return changes > 0;
+    },
+    beginRun({ id, accountId }: StoredRoutine, runId: string): void {
+      insertRun.run(runId, id, accountId, isoDate(now()));
+      trimRuns.run(id);
+    },
+    /** The routine may have been deleted meanwhile. */
+    endRun({
+      id,
+      accountId,
+      status,
+      costCents,
+      text,
+    }: Omit<RoutineRunRecord, "routineId" | "startedAt">): void {
+      if (selectRun.get(accountId, id))
+        updateRun.run(status, costCents, encryption.encrypt(accountId, text), id);
+    },
+
+    /** A second rating of a run replaces the first. */
+    rate(accountId: string, runId: string, signal: FeedbackSignal): void {
+      if (updateSignal.run(signal === "thumbs_up" ? 1 : -1, now(), accountId, runId).changes === 0)
+        throw notFound();
+    },
+    forgetRatings: (accountId: string): void => void clearSignals.run(accountId),
+    /** The most liked first. */
+    listInterests(accountId: string): InterestTopic[] {
+      const interests = new Map<string, InterestTopic>();
+      for (const routine of list(accountId)) {
+        const sum = sumSignals.get(routine.id, now() - SIGNAL_LIFE_MS);
+        if (!sum?.signals) continue;
+        for (const topic of topicsOf(routine)) {
+          const { weight = 0, signals = 0 } = interests.get(topic) ?? {};
+          interests.set(topic, { topic, weight: weight + sum.weight, signals: signals + sum.signals });
+        }
+      }
+      return [...interests.values()].sort((a, b) => b.weight - a.weight);
+    },
+  };
+}

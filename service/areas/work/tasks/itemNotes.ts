@@ -1,0 +1,52 @@
+/** The comments and the attached links of a task. */
+import { randomUUID } from "node:crypto";
+import type { WorkAttachment, WorkComment } from "#common/api/work/tasks.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { notFound } from "../../../errors.ts";
+import { createWorkItems, type Item } from "./items.ts";
+
+export function createItemNotes({ db, now, use }: ServiceContext) {
+  use(createWorkItems);
+  migrate(db, "work-item-notes", [
+    `CREATE TABLE work_comments (
+      key INTEGER PRIMARY KEY, id TEXT NOT NULL, item_id TEXT NOT NULL REFERENCES work_items (id) ON DELETE CASCADE,
+      body TEXT NOT NULL, attempt_id TEXT, created_at TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX work_comments_by_item ON work_comments (item_id);
+    CREATE TABLE work_attachments (
+      key INTEGER PRIMARY KEY, id TEXT NOT NULL, item_id TEXT NOT NULL REFERENCES work_items (id) ON DELETE CASCADE,
+      name TEXT NOT NULL, url TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX work_attachments_by_item ON work_attachments (item_id)`,
+  ]);
+  const selectComments = db.prepare<[string], WorkComment>(
+    "SELECT id, body, attempt_id, created_at FROM work_comments WHERE item_id = ? ORDER BY key",
+  );
+  const insertComment = db.prepare(
+    "INSERT INTO work_comments (id, item_id, body, attempt_id, created_at) VALUES (?, ?, ?, ?, ?)",
+  );
+  const selectAttachments = db.prepare<[string], WorkAttachment>(
+    "SELECT id, name, url FROM work_attachments WHERE item_id = ? ORDER BY key",
+  );
+  const insertAttachment = db.prepare(
+    "INSERT INTO work_attachments (id, item_id, name, url) VALUES (?, ?, ?, ?)",
+  );
+  const removeAttachment = db.prepare("DELETE FROM work_attachments WHERE item_id = ? AND id = ?");
+
+  return {
+    listComments: (item: Item) => selectComments.all(item.id),
+    addComment: (item: Item, body: string, attemptId: string | null = null): void =>
+      void insertComment.run(randomUUID(), item.id, body, attemptId, isoDate(now())),
+    listAttachments: (item: Item) => selectAttachments.all(item.id),
+    addAttachment(item: Item, { name, url }: Omit<WorkAttachment, "id">): WorkAttachment {
+      const id = randomUUID();
+      insertAttachment.run(id, item.id, name, url);
+      return { id, name, url };
+    },
+    removeAttachment(item: Item, id: string): void {
+      if (removeAttachment.run(item.id, id).changes === 0) throw notFound();
+    },
+  };
+}

@@ -1,0 +1,184 @@
+/** A project's tasks and what they wait for. Every change needs the task's present revision and gives it a new one. */
+import { randomUUID } from "node:crypto";
+import type { Assignment, WorkItem } from "#common/api/work/tasks.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { Right } from "#node/people/members.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { badRequest, notFound, refuse } from "../../../errors.ts";
+import { createProjects } from "../../../services/projects.ts";
+
+export interface Item extends WorkItem {
+  readonly assignment: Assignment;
+  readonly revision: number;
+  /** An approval step of a workflow, which no agent may do. */
+  readonly needs_person: boolean;
+}
+
+export type NewItem = Pick<Item, "title"> &
+  Partial<
+    Pick<Item, "description" | "acceptance_criteria" | "priority" | "labels" | "due_at" | "needs_person">
+  > & {
+    /** Names the tracker's issue that it was imported from. */
+    readonly source?: string;
+  };
+
+/** `after` holds the positions of the earlier tasks in its list that it waits for. */
+type ChainedItem = NewItem & { readonly after: readonly number[] };
+
+type Row = Omit<Item, "assignment" | "labels" | "needs_person"> & {
+  assignment: string;
+  labels: string;
+  needs_person: number;
+};
+
+const TABLES = `CREATE TABLE work_items (
+  key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, project_id TEXT NOT NULL REFERENCES projects (id) ON DELETE CASCADE,
+  title TEXT NOT NULL, description TEXT, acceptance_criteria TEXT, priority TEXT NOT NULL, business_status TEXT NOT NULL,
+  assignment TEXT NOT NULL, labels TEXT NOT NULL, due_at TEXT, needs_person INTEGER NOT NULL, revision INTEGER NOT NULL,
+  created_at TEXT NOT NULL, accepted_at TEXT, changed_at INTEGER NOT NULL, source TEXT,
+  is_archived INTEGER NOT NULL DEFAULT 0, UNIQUE (project_id, source)
+) STRICT;
+CREATE INDEX work_items_by_change ON work_items (project_id, changed_at);
+CREATE TABLE work_dependencies (
+  item_id TEXT NOT NULL REFERENCES work_items (id) ON DELETE CASCADE,
+  blocker_id TEXT NOT NULL REFERENCES work_items (id) ON DELETE CASCADE, PRIMARY KEY (item_id, blocker_id)
+) STRICT, WITHOUT ROWID;
+CREATE INDEX work_dependencies_by_blocker ON work_dependencies (blocker_id)`;
+
+const COLUMNS = `id, project_id, title, description, acceptance_criteria, priority, business_status, assignment, labels,
+  due_at, needs_person, revision, created_at, accepted_at`;
+const IS_OPEN_BLOCKER = "blocker.business_status != 'done' AND NOT blocker.is_archived";
+
+const fromRow = (row: Row): Item => ({
+  ...row,
+  assignment: JSON.parse(row.assignment),
+  labels: JSON.parse(row.labels),
+  needs_person: row.needs_person === 1,
+});
+
+export function requireRevision(item: Item, revision: unknown): void {
+  if (revision !== item.revision)
+    throw refuse(409, "revision_conflict", "Someone changed this task meanwhile.");
+}
+
+export function createWorkItems({ db, now, use }: ServiceContext) {
+  const projects = use(createProjects);
+  migrate(db, "work-items", [TABLES]);
+  const select = <Values extends unknown[]>(rest: string) =>
+    db.prepare<Values, Row>(`SELECT ${COLUMNS} FROM work_items WHERE NOT is_archived AND ${rest}`);
+  const selectOne = select<[string]>("id = ?");
+  const selectLatest = select<[string, number]>("project_id = ? ORDER BY changed_at DESC, key DESC LIMIT ?");
+  const selectFirst = select<[string, number]>("project_id = ? ORDER BY key LIMIT ?");
+  const selectSource = db.prepare("SELECT 1 FROM work_items WHERE project_id = ? AND source = ?");
+  const insert = db.prepare(
+    `INSERT INTO work_items (${COLUMNS}, changed_at, source) VALUES (${COLUMNS.replace(/\w+/g, "$$$&")}, $changed_at, $source)`,
+  );
+  const update = db.prepare(
+    `UPDATE work_items SET title = $title, description = $description, acceptance_criteria = $acceptance_criteria,
+       priority = $priority, business_status = $business_status, assignment = $assignment, labels = $labels,
+       revision = $revision, accepted_at = $accepted_at, changed_at = $changed_at WHERE id = $id`,
+  );
+  const archive = db.prepare("UPDATE work_items SET is_archived = 1 WHERE id = ?");
+  const selectBlockers = db.prepare<[string], { id: string; title: string }>(
+    `SELECT blocker.id, blocker.title FROM work_dependencies JOIN work_items blocker ON blocker.id = blocker_id
+     WHERE item_id = ? AND ${IS_OPEN_BLOCKER} ORDER BY blocker.key`,
+  );
+  const selectWaits = db
+    .prepare<[string], [itemId: string, blockerId: string]>(
+      `SELECT item_id, blocker_id FROM work_dependencies JOIN work_items blocker ON blocker.id = blocker_id
+       WHERE blocker.project_id = ? AND ${IS_OPEN_BLOCKER}`,
+    )
+    .raw();
+  const selectReaches = db.prepare(
+    `WITH RECURSIVE chain (id) AS (
+       SELECT ? UNION SELECT blocker_id FROM work_dependencies JOIN chain ON item_id = chain.id
+     ) SELECT 1 FROM chain WHERE id = ?`,
+  );
+  const insertWait = db.prepare("INSERT OR IGNORE INTO work_dependencies VALUES (?, ?)");
+  const removeWait = db.prepare("DELETE FROM work_dependencies WHERE item_id = ? AND blocker_id = ?");
+
+  const toRow = (item: Item) => ({
+    ...item,
+    assignment: JSON.stringify(item.assignment),
+    labels: JSON.stringify(item.labels),
+    needs_person: Number(item.needs_person),
+    changed_at: now(),
+  });
+
+  function find(id: string): Item | undefined {
+    const row = selectOne.get(id);
+    return row && fromRow(row);
+  }
+
+  function add(projectId: string, { source, ...fields }: NewItem): Item {
+    const item: Item = {
+      id: randomUUID(),
+      project_id: projectId,
+      description: null,
+      acceptance_criteria: null,
+      priority: "medium",
+      business_status: "backlog",
+      assignment: { kind: "unassigned" },
+      labels: [],
+      due_at: null,
+      needs_person: false,
+      ...fields,
+      revision: 1,
+      created_at: isoDate(now()),
+      accepted_at: null,
+    };
+    insert.run({ ...toRow(item), source: source ?? null });
+    return item;
+  }
+
+  return {
+    find,
+    add,
+    listLatest: (projectId: string, limit: number) => selectLatest.all(projectId, limit).map(fromRow),
+    /** In the order in which they were made; -1 for all. */
+    listFirst: (projectId: string, limit: number) => selectFirst.all(projectId, limit).map(fromRow),
+    /** Also of an archived task, so that the next import does not bring it back. */
+    hasSource: (projectId: string, source: string): boolean =>
+      selectSource.get(projectId, source) !== undefined,
+
+    /** Checks the right in the task's project. */
+    admit(accountId: string, id: string, right: Right): Item {
+      const item = find(id);
+      if (!item) throw notFound();
+      projects.admit(accountId, item.project_id, right);
+      return item;
+    },
+
+    addChained: db.transaction((projectId: string, tasks: readonly ChainedItem[]) => {
+      const added: Item[] = [];
+      for (const { after, ...fields } of tasks) {
+        const item = add(projectId, fields);
+        for (const position of after) insertWait.run(item.id, added[position]?.id);
+        added.push(item);
+      }
+      return added;
+    }) as (projectId: string, tasks: readonly ChainedItem[]) => Item[],
+
+    /** No `await` may stand between reading the task and this. */
+    update(item: Item, change: Partial<Item>): Item {
+      const changed = { ...item, ...change, revision: item.revision + 1 };
+      update.run(toRow(changed));
+      return changed;
+    },
+    archive: ({ id }: Item): void => void archive.run(id),
+
+    listOpenBlockers: ({ id }: Item) => selectBlockers.all(id),
+    /** Of the whole project: which task waits for which unfinished one. */
+    listWaits: (projectId: string) => selectWaits.all(projectId),
+    requireUnblocked({ id }: Item): void {
+      if (selectBlockers.get(id)) throw refuse(409, "blocked", "This task waits on other tasks.");
+    },
+    addBlocker(item: Item, blockerId: string): void {
+      if (find(blockerId)?.project_id !== item.project_id) throw notFound();
+      if (selectReaches.get(blockerId, item.id)) throw badRequest("These tasks would wait for each other.");
+      insertWait.run(item.id, blockerId);
+    },
+    removeBlocker: ({ id }: Item, blockerId: string): void => void removeWait.run(id, blockerId),
+  };
+}

@@ -1,0 +1,222 @@
+/** The board and the task page. */
+import { randomUUID } from "node:crypto";
+import { type Assignment, type ItemChange, tasksApi, type WorkView } from "#common/api/work/tasks.ts";
+import { DAY_MS, startOfDay } from "#common/periods.ts";
+import { MAX_PLANNED_ITEMS, type WorkStatus } from "#common/work.ts";
+import { isoDate } from "#node/commands.ts";
+import { badRequest, notFound, refuse } from "../../../errors.ts";
+import { defineRoutes } from "../../../routes.ts";
+import { createAccountExport } from "../../../services/accountExport.ts";
+import { createProjects } from "../../../services/projects.ts";
+import { createSavedAgents } from "../agents/savedAgents.ts";
+import { createProjectRecords } from "../projectRecords.ts";
+import { createAttempts } from "./attempts.ts";
+import { createItemNotes } from "./itemNotes.ts";
+import { createWorkItems, type Item, requireRevision } from "./items.ts";
+import { buildPlan, type SavedGroup } from "./plan.ts";
+import { buildReport, writeReportCsv } from "./report.ts";
+import { TEMPLATES } from "./templates.ts";
+
+export default defineRoutes(tasksApi, ({ now, use }) => {
+  const [projects, items, notes] = [use(createProjects), use(createWorkItems), use(createItemNotes)];
+  const [attempts, agents, openList] = [
+    use(createAttempts),
+    use(createSavedAgents),
+    use(createProjectRecords),
+  ];
+  const [views, groups] = [
+    openList<WorkView>("views", 50),
+    openList<SavedGroup>("milestones and cycles", 200),
+  ];
+
+  use(createAccountExport).add((accountId) => ({
+    work: projects.list(accountId).map(({ id }) => ({
+      project_id: id,
+      views: views.list(id),
+      milestones: groups.list(id),
+      items: items.listFirst(id, -1).map((item) => ({
+        ...item,
+        executions: attempts.list(item),
+        comments: notes.listComments(item),
+        attachments: notes.listAttachments(item),
+      })),
+    })),
+  }));
+
+  function requireMovable(item: Item, to: WorkStatus): void {
+    if (to === "done") throw badRequest("A task becomes done only when its result is accepted.");
+    if (item.business_status === "done") throw refuse(409, "already_done", "A task that is done stays done.");
+    if (to === "in_progress" || to === "review") items.requireUnblocked(item);
+  }
+
+  /** A teammate's agent may stay, but only one's own can be chosen. */
+  function requireAssignable(accountId: string, item: Item, { kind, ref }: Assignment): Assignment {
+    if (kind === "agent" && (item.assignment.kind !== kind || item.assignment.ref !== ref)) {
+      if (item.needs_person) throw badRequest("An approval step belongs to a person.");
+      if (!agents.find(accountId, ref ?? "")) throw badRequest("Choose one of your agents.");
+    }
+    return kind === "unassigned" || !ref ? { kind } : { kind, ref };
+  }
+
+  function changeItem(
+    accountId: string,
+    item: Item,
+    { revision, assignment, labels, ...fields }: ItemChange,
+  ): Item {
+    requireRevision(item, revision);
+    if (fields.business_status && fields.business_status !== item.business_status)
+      requireMovable(item, fields.business_status);
+    return items.update(item, {
+      ...(fields as Partial<Item>),
+      ...(assignment && { assignment: requireAssignable(accountId, item, assignment) }),
+      ...(labels && { labels: [...new Set(labels)] }),
+    });
+  }
+
+  /** The tasks that plan and report count. */
+  function readCounted(accountId: string, projectId: string) {
+    const first = items.listFirst(projects.admit(accountId, projectId, "read").id, MAX_PLANNED_ITEMS + 1);
+    return { counted: first.slice(0, MAX_PLANNED_ITEMS), truncated: first.length > MAX_PLANNED_ITEMS };
+  }
+
+  return {
+    "GET /v1/work-management/projects/:projectId/items": ({ account, params, query }) => ({
+      items: items.listLatest(projects.admit(account.id, params.projectId, "read").id, query.limit),
+    }),
+    "POST /v1/work-management/projects/:projectId/items": ({ account, params, body }) => ({
+      item: items.add(projects.admit(account.id, params.projectId, "write").id, body),
+    }),
+    "GET /v1/work-management/items/:itemId": ({ account, params }) => {
+      const item = items.admit(account.id, params.itemId, "read");
+      return { item, open_blockers: items.listOpenBlockers(item), executions: attempts.list(item) };
+    },
+    "PATCH /v1/work-management/items/:itemId": ({ account, params, body }) => ({
+      item: changeItem(account.id, items.admit(account.id, params.itemId, "write"), body),
+    }),
+    "DELETE /v1/work-management/items/:itemId": ({ account, params }) => {
+      const item = items.admit(account.id, params.itemId, "write");
+      attempts.requireIdle(item);
+      items.archive(item);
+      return {};
+    },
+    "POST /v1/work-management/items/:itemId/accept": ({ account, params, body }) => {
+      const item = items.admit(account.id, params.itemId, "write");
+      requireRevision(item, body.revision);
+      if (item.business_status !== "review")
+        throw refuse(409, "not_in_review", "Only a task that needs review can be accepted.");
+      items.requireUnblocked(item);
+      attempts.requireIdle(item);
+      return { item: items.update(item, { business_status: "done", accepted_at: isoDate(now()) }) };
+    },
+    "POST /v1/work-management/items/:itemId/dependencies": ({ account, params, body }) => {
+      items.addBlocker(items.admit(account.id, params.itemId, "write"), body.blocked_by_id);
+      return {};
+    },
+    "DELETE /v1/work-management/items/:itemId/dependencies/:blockerId": ({ account, params }) => {
+      items.removeBlocker(items.admit(account.id, params.itemId, "write"), params.blockerId);
+      return {};
+    },
+
+    "POST /v1/work-management/items/:itemId/quote": async ({ account, params, body }) => ({
+      quote: await attempts.quote(
+        account.id,
+        items.admit(account.id, params.itemId, "write"),
+        body.execution_policy,
+      ),
+    }),
+    "POST /v1/work-management/items/:itemId/execute": ({ account, params, body }) => {
+      const item = items.admit(account.id, params.itemId, "write");
+      return { execution: attempts.start(account.id, item, body.execution_policy, body.idempotency_key) };
+    },
+    "POST /v1/work-management/items/:itemId/executions/:attemptId/refresh": ({ account, params }) => ({
+      execution: attempts.refresh(items.admit(account.id, params.itemId, "read"), params.attemptId),
+    }),
+    "POST /v1/work-management/items/:itemId/executions/:attemptId/stop": async ({ account, params }) => {
+      await attempts.stop(items.admit(account.id, params.itemId, "write"), params.attemptId);
+      return {};
+    },
+
+    "GET /v1/work-management/items/:itemId/comments": ({ account, params }) => ({
+      comments: notes.listComments(items.admit(account.id, params.itemId, "read")),
+    }),
+    "POST /v1/work-management/items/:itemId/comments": ({ account, params, body }) => {
+      notes.addComment(items.admit(account.id, params.itemId, "write"), body.body);
+      return {};
+    },
+    "GET /v1/work-management/items/:itemId/attachments": ({ account, params }) => ({
+      attachments: notes.listAttachments(items.admit(account.id, params.itemId, "read")),
+    }),
+    "POST /v1/work-management/items/:itemId/attachments": ({ account, params, body }) => ({
+      attachment: notes.addAttachment(items.admit(account.id, params.itemId, "write"), body),
+    }),
+    "DELETE /v1/work-management/items/:itemId/attachments/:id": ({ account, params }) => {
+      notes.removeAttachment(items.admit(account.id, params.itemId, "write"), params.id);
+      return {};
+    },
+
+    "GET /v1/work-management/projects/:projectId/views": ({ account, params }) => ({
+      views: views.list(projects.admit(account.id, params.projectId, "read").id),
+    }),
+    "POST /v1/work-management/projects/:projectId/views": ({ account, params, body }) => {
+      const project = projects.admit(account.id, params.projectId, "write");
+      const known = views.list(project.id).find(({ name }) => name === body.name);
+      return { view: views.put(project.id, { id: known?.id ?? randomUUID(), ...body }) };
+    },
+    "DELETE /v1/work-management/views/:id": ({ account, params }) => {
+      views.remove(views.admit(account.id, params.id, "write").record.id);
+      return {};
+    },
+
+    "GET /v1/work-management/projects/:projectId/plan": ({ account, params: { projectId } }) => {
+      const { counted, truncated } = readCounted(account.id, projectId);
+      const plan = buildPlan(counted, items.listWaits(projectId), groups.list(projectId), now());
+      // An agent's id says nothing to a reader.
+      const capacity = plan.capacity.map((row) =>
+        row.kind === "agent" ? { ...row, ref: agents.find(account.id, row.ref ?? "")?.name } : row,
+      );
+      return { ...plan, capacity, truncated };
+    },
+    "GET /v1/work-management/projects/:projectId/report": ({ account, params: { projectId } }) => {
+      const { counted, truncated } = readCounted(account.id, projectId);
+      return { ...buildReport(counted, attempts.listOfProject(projectId)), truncated };
+    },
+    "GET /v1/work-management/projects/:projectId/report.csv": ({ account, params, c }) => {
+      const { id } = projects.admit(account.id, params.projectId, "read");
+      return c.body(writeReportCsv(items.listFirst(id, -1), attempts.listOfProject(id)), 200, {
+        "Content-Type": "text/csv; charset=utf-8",
+        "Content-Disposition": 'attachment; filename="work-report.csv"',
+      });
+    },
+
+    "GET /v1/work-management/projects/:projectId/milestones": ({ account, params }) => ({
+      milestones: groups.list(projects.admit(account.id, params.projectId, "read").id),
+    }),
+    "PUT /v1/work-management/projects/:projectId/milestones": ({ account, params, body }) => {
+      const project = projects.admit(account.id, params.projectId, "write");
+      const known = groups
+        .list(project.id)
+        .find(({ kind, name }) => kind === body.kind && name === body.name);
+      groups.put(project.id, { id: known?.id ?? randomUUID(), ...body });
+      return {};
+    },
+    "DELETE /v1/work-management/milestones/:id": ({ account, params }) => {
+      groups.remove(groups.admit(account.id, params.id, "write").record.id);
+      return {};
+    },
+
+    "GET /v1/work-management/templates": () => ({
+      templates: TEMPLATES.map(({ tasks, ...template }) => ({ ...template, task_count: tasks.length })),
+    }),
+    "POST /v1/work-management/projects/:projectId/templates/:key/instantiate": ({ account, params }) => {
+      const project = projects.admit(account.id, params.projectId, "write");
+      const template = TEMPLATES.find(({ key }) => key === params.key);
+      if (!template) throw notFound();
+      const tasks = template.tasks.map(([title, days, after]) => ({
+        title,
+        after,
+        due_at: isoDate(startOfDay(now()) + days * DAY_MS),
+      }));
+      return { items: items.addChained(project.id, tasks) };
+    },
+  };
+});

@@ -1,0 +1,150 @@
+import { expect, test } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
+import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
+import { createProjects } from "../../../services/projects.ts";
+import { register } from "../../../testing/testCloud.ts";
+import { noteCall, startWorkScene, WORK } from "../testing/workScene.ts";
+
+const start = (key: string, policy: object = { modelSelection: "auto" }) => ({
+  execution_policy: policy,
+  idempotency_key: key,
+});
+
+async function startWithTask() {
+  const scene = await startWorkScene();
+  const item = await scene.addTask("Count the geese");
+  const path = `${WORK}/items/${item.id}`;
+  const read = async () => (await scene.ada.get(path)).body;
+  const untilAttempt = (status: string) =>
+    expect.poll(async () => (await read()).executions.at(-1).execution_status).toBe(status);
+  return { ...scene, item, path, read, untilAttempt };
+}
+
+test("an attempt's result becomes a comment, and the report counts it after acceptance", async () => {
+  const { ada, vendors, project, path, read, untilAttempt } = await startWithTask();
+  await ada.post(`${path}/execute`, start("first", { modelSelection: "pinned", modelRef: "no such model" }));
+  await untilAttempt("failed");
+  vendors.answerNext("Twelve geese.");
+  await Promise.all([
+    ada.post(`${path}/execute`, start("second")),
+    ada.post(`${path}/execute`, start("second")),
+  ]);
+  await untilAttempt("completed");
+  await ada.post(`${path}/execute`, start("second"));
+
+  const { item, executions } = await read();
+  expect([item.business_status, executions.length, vendors.questions.length]).toEqual(["review", 2, 1]);
+  expect((await ada.get(`${path}/comments`)).body.comments).toMatchObject([
+    { body: expect.stringContaining("no such model") },
+    { body: "Twelve geese." },
+  ]);
+  expect((await ada.post(`${path}/accept`, { revision: item.revision })).body.item.business_status).toBe(
+    "done",
+  );
+  expect(executions[1].cost_usd).toBeGreaterThan(0);
+  expect((await ada.get(`${project}/report`)).body).toMatchObject({
+    accepted_outcomes: 1,
+    quality: { first_pass_acceptance: 0, retry_rate: 0.5, breakdown: [{ attempts: 2, failed_attempts: 1 }] },
+    cost: { complete: true, known_cost_usd: executions[1].cost_usd },
+  });
+});
+
+test("an attempt that waits for approval can be stopped, and one that a kill cut off has failed", async () => {
+  const { ada, vendors, path, untilAttempt, restartAfterKill } = await startWithTask();
+  vendors.answerNext(noteCall("Twelve"));
+  const { execution } = (await ada.post(`${path}/execute`, start("first"))).body;
+  await untilAttempt("blocked");
+  expect((await ada.post(`${path}/execute`, start("other"))).status).toBe(409);
+  await ada.post(`${path}/executions/${execution.attempt_id}/stop`);
+  expect((await ada.get("/v1/agents")).body.pendingApprovals).toEqual([]);
+
+  vendors.answerNext({ text: "Never", ending: "stall" });
+  await Promise.all([vendors.nextQuestion(), ada.post(`${path}/execute`, start("second"))]);
+  expect((await (await restartAfterKill()).get(path)).body).toMatchObject({
+    item: { business_status: "ready" },
+    executions: [{ execution_status: "stopped" }, { execution_status: "failed", cost_usd: null }],
+  });
+});
+
+test("a muted project sends no notice of its tasks, until it is unmuted", async () => {
+  const { cloud, ada, vendors, projectId, path, untilAttempt } = await startWithTask();
+  cloud.use(createNotificationRules).mute(ada.id, { kind: "project", id: projectId });
+  vendors.answerNext(noteCall("Twelve"));
+  const { execution } = (await ada.post(`${path}/execute`, start("first"))).body;
+  await untilAttempt("blocked");
+  await ada.post(`${path}/executions/${execution.attempt_id}/stop`);
+  await ada.post(`${path}/execute`, start("second", { modelSelection: "pinned", modelRef: "no such model" }));
+  await untilAttempt("failed");
+  await ada.delete(`/v1/rooms/mutes/project/${projectId}`);
+  await ada.post(`${path}/execute`, start("third"));
+  await untilAttempt("completed");
+  expect((await ada.get("/v1/notifications")).body.notifications).toMatchObject([
+    { title: "A task needs your review" },
+  ]);
+});
+
+test("of two changes to one revision the second is refused, and no move leads to done", async () => {
+  const { ada, item, path } = await startWithTask();
+  const change = (fields: object) => ada.patch(path, { revision: item.revision, ...fields });
+  expect((await change({ business_status: "done" })).status).toBe(400);
+  expect((await ada.post(`${path}/accept`, { revision: item.revision })).status).toBe(409);
+  const replies = await Promise.all([change({ title: "Mine" }), change({ title: "Theirs" })]);
+  expect(replies.map(({ body }) => body.item?.title ?? body.error)).toEqual(["Mine", "revision_conflict"]);
+});
+
+test("blockers hold a task back and order the plan, until they are done", async () => {
+  const { ada, cloud, project, addTask } = await startWorkScene();
+  const loose = await addTask("Loose end");
+  const [a, b, c, d] = (await ada.post(`${project}/templates/research/instantiate`)).body.items;
+  const wait = (item: { id: string }, blocker: { id: string }) =>
+    ada.post(`${WORK}/items/${item.id}/dependencies`, { blocked_by_id: blocker.id });
+  expect((await wait(a, d)).status).toBe(400);
+  await wait(a, loose);
+  expect((await ada.post(`${WORK}/items/${a.id}/execute`, start("key"))).body.error).toBe("blocked");
+  const plan = async () => (await ada.get(`${project}/plan`)).body;
+  const ids = [loose, a, b, c, d].map(({ id }) => id);
+  expect(await plan()).toMatchObject({
+    timeline: ids.map((id) => ({ id })),
+    critical_path: ids,
+    summary: { open: 5, blocked: 4, unscheduled: 1, overdue: 0 },
+  });
+
+  const { item } = (
+    await ada.patch(`${WORK}/items/${loose.id}`, {
+      revision: loose.revision,
+      business_status: "review",
+      labels: ["cycle:One"],
+    })
+  ).body;
+  await ada.post(`${WORK}/items/${loose.id}/accept`, { revision: item.revision });
+  cloud.db
+    .prepare("UPDATE work_items SET due_at = ? WHERE id = ?")
+    .run(new Date(Date.parse(a.due_at) - 2 * DAY_MS).toISOString(), a.id);
+  expect(await plan()).toMatchObject({
+    summary: { open: 4, blocked: 3, overdue: 1 },
+    cycles: [{ name: "One", done: 1, total: 1 }],
+  });
+});
+
+test("in a team a viewer only reads, and a run reads nothing private of its starter", async () => {
+  const { ada, cloud, vendors } = await startWorkScene();
+  const ben = await register(cloud, "ben@example.org");
+  const { space } = (await ada.post("/v1/rooms/spaces", { name: "Farm" })).body;
+  await ada.post(`/v1/rooms/spaces/${space.id}/invites`, { email: ben.email, role: "viewer" });
+  await ben.post(`/v1/invites/${cloud.lastLink().split("/").at(-1)}/accept`);
+  const project = cloud.use(createProjects).add({ teamId: space.id }, { title: "Shared" });
+  const { item } = (await ada.post(`${WORK}/projects/${project.id}/items`, { title: "Count" })).body;
+  const path = `${WORK}/items/${item.id}`;
+
+  expect([(await ben.get(path)).status, (await ben.post(`${path}/execute`, start("key"))).status]).toEqual([
+    200, 403,
+  ]);
+  const [question] = await Promise.all([vendors.nextQuestion(), ada.post(`${path}/execute`, start("key"))]);
+  expect(question.system).not.toMatch(/read_context_memory|read_spending/);
+});
+
+test("the report file carries no formula", async () => {
+  const { ada, project, addTask } = await startWorkScene();
+  await addTask('=HYPERLINK("https://evil.example")');
+  expect((await ada.get(`${project}/report.csv`)).text.split("\r\n")[1]).toMatch(/^"'=HYPERLINK\(""https/);
+});

@@ -1,0 +1,63 @@
+/** What every factory of the service takes, and how factories find each other. */
+import type { Database } from "#node/database.ts";
+import type { VendorId } from "#node/vendors/vendors.ts";
+
+export interface ServiceConfig {
+  /** Where the web app is opened. */
+  readonly webOrigin: string;
+  /** The built web app. */
+  readonly webFolder: string;
+  /** The desktop window's own origins, which may call the service across sites. */
+  readonly desktopOrigins: readonly string[];
+  /** Other addresses for the model vendors, see `originsFromEnvironment`. */
+  readonly vendorOrigins: Partial<Record<VendorId, string>>;
+  /** Another address for GitHub's API, for tests. */
+  readonly githubOrigin?: string;
+  /** The operator's settings. Nothing in the service reads `process.env` itself. */
+  readonly env: NodeJS.ProcessEnv;
+}
+
+export interface ServiceContext {
+  readonly db: Database;
+  readonly now: () => number;
+  readonly log: (line: string) => void;
+  readonly config: ServiceConfig;
+  /** Makes a service once and returns it. */
+  readonly use: <Service>(create: (context: ServiceContext) => Service) => Service;
+  /** For timers and connections. The database is still open when the listener runs. */
+  readonly onClose: (listener: () => unknown) => void;
+}
+
+export type ServiceOptions = Pick<ServiceContext, "db"> &
+  Partial<Pick<ServiceContext, "now" | "log">> &
+  Pick<ServiceConfig, "webOrigin" | "webFolder"> &
+  Partial<ServiceConfig>;
+
+export function createContext({ db, now = Date.now, log = () => {}, ...config }: ServiceOptions) {
+  const services = new Map<unknown, unknown>();
+  const underway = new Set<unknown>();
+  const closeListeners: (() => unknown)[] = [];
+
+  function use<Service>(create: (context: ServiceContext) => Service): Service {
+    if (!services.has(create)) {
+      if (underway.has(create)) throw new Error(`${create.name} needs itself to start.`);
+      underway.add(create);
+      services.set(create, create(context));
+    }
+    return services.get(create) as Service;
+  }
+
+  const context: ServiceContext = {
+    db,
+    now,
+    log,
+    config: { desktopOrigins: [], vendorOrigins: {}, env: {}, ...config },
+    use,
+    onClose: (listener) => void closeListeners.push(listener),
+  };
+
+  async function close(): Promise<void> {
+    for (const listener of closeListeners.splice(0).reverse()) await listener();
+  }
+  return { context, close };
+}

@@ -1,0 +1,49 @@
+/** Middleware that decides from where the service may be called. */
+import type { Context, MiddlewareHandler } from "hono";
+import { bodyLimit } from "hono/body-limit";
+import { isLoopbackHost } from "#node/privateAddress.ts";
+import { refuse } from "./errors.ts";
+
+/** Blocks DNS rebinding: only loopback host names are served. */
+export const requireLoopbackHost: MiddlewareHandler = async (c, next) => {
+  if (!isLoopbackHost(new URL(c.req.url).hostname))
+    throw refuse(421, "wrong_host", "This service answers on this computer only.");
+  return next();
+};
+
+export const securityHeaders: MiddlewareHandler = async (c, next) => {
+  await next();
+  c.header("X-Content-Type-Options", "nosniff");
+  c.header("Referrer-Policy", "no-referrer");
+};
+
+/** Whether a browser made the request for a page of somebody else's. A GET may come without `Origin`. */
+export function isFromOtherSite(c: Context, trustedOrigins: readonly string[]): boolean {
+  const [origin, site] = [c.req.header("origin"), c.req.header("sec-fetch-site")];
+  if (site === "same-origin") return false;
+  if (origin === undefined) return site === "cross-site" || site === "same-site";
+  return origin !== new URL(c.req.url).origin && !trustedOrigins.includes(origin);
+}
+
+/** Blocks cross-site request forgery: browsers also send the session's cookies with other sites' requests. */
+export const csrfGuard =
+  (trustedOrigins: readonly string[]): MiddlewareHandler =>
+  async (c, next) => {
+    if (!["GET", "HEAD"].includes(c.req.method) && isFromOtherSite(c, trustedOrigins))
+      throw refuse(403, "wrong_origin", "This page may not use the service.");
+    return next();
+  };
+
+/** Replies hold an account's data, of which a browser would keep copies on the disk. */
+export const noStore: MiddlewareHandler = async (c, next) => {
+  await next();
+  if (c.req.method === "GET") c.header("Cache-Control", "no-store");
+};
+
+export const limitBody = (maxSize: number): MiddlewareHandler =>
+  bodyLimit({
+    maxSize,
+    onError: () => {
+      throw refuse(413, "too_large", "That is too large to send.");
+    },
+  });

@@ -1,0 +1,73 @@
+/** What the router does for every contract: order of paths, parsing, refusals. */
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { z } from "zod";
+import { type Contract, reply } from "#common/api/contract.ts";
+import { createRouter } from "./router.ts";
+import { defineRoutes } from "./routes.ts";
+import { register, startTestCloud, type TestAccount, type TestCloud, WEB } from "./testing/testCloud.ts";
+
+let cloud: TestCloud;
+let ada: TestAccount;
+beforeAll(async () => {
+  cloud = startTestCloud();
+  ada = await register(cloud, "ada@example.org");
+});
+afterAll(() => cloud.close());
+
+const keysApi = {
+  "GET /keys/:vendor": { access: "public", reply: reply<string>() },
+  "GET /keys/migrate": {
+    access: "public",
+    alias: ["GET /old/migrate"],
+    query: z.object({ n: z.coerce.number().default(1) }),
+    reply: reply<string>(),
+  },
+} satisfies Contract;
+
+const keyRoutes = defineRoutes(keysApi, () => ({
+  "GET /keys/:vendor": ({ params }) => `vendor ${params.vendor}`,
+  "GET /keys/migrate": ({ query }) => `migrate ${query.n}`,
+}));
+
+test("a fixed word wins over a parameter, an alias reaches the same handler, a path exists once", async () => {
+  const { app } = cloud.use((context) => createRouter(context, keyRoutes(context)));
+  const paths = ["/keys/a%2Fb", "/keys/migrate", "/api/old/migrate?n=3"];
+  expect(await Promise.all(paths.map(async (path) => (await app.request(path)).json()))).toEqual([
+    "vendor a/b",
+    "migrate 1",
+    "migrate 3",
+  ]);
+  expect(() =>
+    cloud.use((context) => createRouter(context, [...keyRoutes(context), ...keyRoutes(context)])),
+  ).toThrow("GET /keys/:vendor is declared twice.");
+});
+
+test.each([
+  [{}, '"title" is missing.'],
+  [{ title: "  " }, '"title" is missing.'],
+  [{ title: "x".repeat(201) }, '"title" is longer than 200 characters.'],
+  [{ title: "x", system_prompt: 5 }, '"system_prompt" must be a text.'],
+  [{ title: "x", preferred_vendors: [null] }, '"preferred_vendors.0" must be a text.'],
+  [[], "The request must be an object."],
+])(
+  "a body that breaks its contract is refused with a sentence, and nothing is stored: %j",
+  async (body, message) => {
+    expect(await ada.post("/v1/projects", body)).toMatchObject({ status: 400, body: { message } });
+    expect((await ada.get("/v1/projects")).body.projects).toEqual([]);
+  },
+);
+
+test("no endpoint fails on JSON that is broken or nested without end", async () => {
+  const failed: string[] = [];
+  for (const body of ["{", `{"a":${"[".repeat(20_000)}${"]".repeat(20_000)}}`])
+    for (const { method, path } of cloud.endpoints) {
+      if (method === "GET" || path.endsWith("/logout")) continue;
+      const { status } = await cloud.request(WEB + path.replace(/:\w+/g, "x"), {
+        method,
+        body,
+        headers: { cookie: ada.cookieHeader() },
+      });
+      if (status === 500) failed.push(`${method} ${path}`);
+    }
+  expect(failed).toEqual([]);
+});

@@ -1,0 +1,88 @@
+/** Mounts routes: checks `access`, parses query and body, and turns a handler's result into the reply. */
+
+import { type Context, Hono } from "hono";
+import { type Access, DEFAULT_MAX_BODY_BYTES, type Endpoint, splitRouteKey } from "#common/api/contract.ts";
+import type { ServiceContext } from "./context.ts";
+import { forbidden, refuse } from "./errors.ts";
+import { csrfGuard, limitBody, noStore } from "./guards.ts";
+import { parseInput, readJson } from "./requests.ts";
+import type { Route } from "./routes.ts";
+import { createAccounts } from "./services/accounts.ts";
+import { isApplicationKey } from "./services/auth/sessions.ts";
+import { createSignIn } from "./services/auth/signIn.ts";
+import { createErasure } from "./services/erasure.ts";
+import { createRateLimits } from "./services/rateLimits.ts";
+
+export interface MountedEndpoint {
+  readonly method: string;
+  readonly path: string;
+  readonly access: Access;
+}
+
+/** Sorts fixed words before parameters, so that `/keys/:vendor` can't swallow `/keys/migrate`. */
+const specificityOf = (path: string) => path.replace(/\/(:?)[^/]*/g, (_, colon) => (colon ? "1" : "0"));
+
+function listSpellings(routes: readonly Route[]) {
+  const spellings = routes.flatMap((route) =>
+    [route.key, ...(route.endpoint.alias ?? [])].map((key) => {
+      const [method, path] = splitRouteKey(key);
+      return { method, path, route };
+    }),
+  );
+  const seen = new Set<string>();
+  for (const { method, path } of spellings) {
+    const shape = `${method} ${path.replace(/:\w+/g, ":")}`;
+    if (seen.has(shape)) throw new Error(`${method} ${path} is declared twice.`);
+    seen.add(shape);
+  }
+  return spellings.sort((a, b) => specificityOf(a.path).localeCompare(specificityOf(b.path)));
+}
+
+export function createRouter({ use, config }: ServiceContext, routes: readonly Route[]) {
+  const [accounts, signIn] = [use(createAccounts), use(createSignIn)];
+  const [erasure, limits] = [use(createErasure), use(createRateLimits)];
+  const app = new Hono();
+  const endpoints: MountedEndpoint[] = [];
+
+  function requireAccess(c: Context, { access, sessionOnly }: Endpoint) {
+    const session = signIn.sessionOf(c);
+    if (!session) {
+      if (access === "public") return {};
+      throw refuse(401, "unauthorized", "Sign in first.");
+    }
+    if (sessionOnly && isApplicationKey(session))
+      throw forbidden("An application key may not do that. Sign in instead.");
+    const account = accounts.get(session.account_id);
+    if (access === "admin" && !accounts.isAdmin(account)) throw forbidden("Only administrators may do that.");
+    if (access === "operator" && !accounts.isOperator(account))
+      throw forbidden("Only operators may do that.");
+    return { account, session };
+  }
+
+  async function serve(c: Context, { endpoint, handle }: Route): Promise<Response> {
+    const caller = requireAccess(c, endpoint);
+    const request = {
+      ...caller,
+      params: c.req.param(),
+      query: endpoint.query && parseInput(endpoint.query, c.req.query()),
+      body: endpoint.body && parseInput(endpoint.body, readJson(await c.req.text())),
+      signal: c.req.raw.signal,
+      c,
+    };
+    const result = await (endpoint.isHeavy
+      ? limits.takeTime(caller.account?.id ?? "", () => handle(request))
+      : handle(request));
+    if (endpoint.erases || c.req.method === "DELETE") erasure.eraseDeleted();
+    return result instanceof Response ? result : c.json(result);
+  }
+
+  const blockOtherSites = csrfGuard(config.desktopOrigins);
+  for (const { method, path, route } of listSpellings(routes)) {
+    const { access, acceptsOtherSites, maxBodyBytes = DEFAULT_MAX_BODY_BYTES } = route.endpoint;
+    const guards = acceptsOtherSites ? ([noStore] as const) : ([noStore, blockOtherSites] as const);
+    // The web app puts /api in front of every path when it has no other address for the service.
+    app.on(method, [path, `/api${path}`], ...guards, limitBody(maxBodyBytes), (c) => serve(c, route));
+    endpoints.push({ method, path, access });
+  }
+  return { app, endpoints };
+}

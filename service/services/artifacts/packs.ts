@@ -1,0 +1,134 @@
+/** Packs: the built-in ones, which install copies of their members, and an account's own, which switch theirs on. */
+
+import type { Artifact } from "#common/api/artifacts.ts";
+import type { Pack } from "#common/api/rules.ts";
+import { defaultForm, formToArtifactBody, slugify } from "#common/dwp/artifactForm.ts";
+import { formToYaml } from "#common/dwp/writeArtifact.ts";
+import { asRecord, capList, oneOf, textList } from "#common/normalise.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { forbidden, notFound, refuse } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
+import type { Account } from "../accounts.ts";
+import { createArtifacts, type NewArtifact } from "./artifacts.ts";
+import { BUILT_IN_ARTIFACTS } from "./builtIn.ts";
+import { BUILT_IN_PACKS, type BuiltInPack } from "./builtInPacks.ts";
+
+/** A restricted pack without a disclaimer could never be installed. */
+const OWN_DISCLAIMER = "You marked this pack as restricted.";
+
+function listMembers({ members, persona }: BuiltInPack): NewArtifact[] {
+  const copies = BUILT_IN_ARTIFACTS.filter(({ slug }) => members.includes(slug));
+  if (!persona) return copies;
+  const slug = slugify(persona.name);
+  const form = { ...defaultForm("persona"), ...persona, id: `@driftwell/${slug}` };
+  const { id: artifact_id, name, version, description } = form;
+  const [body, source_yaml] = [formToArtifactBody("persona", form), formToYaml("persona", form)];
+  return [
+    ...copies,
+    { kind: "persona", artifact_id, slug, name, version, description, tags: [], body, source_yaml },
+  ];
+}
+
+function countMembers(members: readonly { kind: string }[]) {
+  const count = (wanted: string) => members.filter(({ kind }) => kind === wanted).length;
+  return {
+    persona_count: count("persona"),
+    policy_count: count("policy"),
+    guideline_count: count("guideline"),
+  };
+}
+
+export function createRulePacks({ db, use }: ServiceContext) {
+  const artifacts = use(createArtifacts);
+  migrate(db, "rule-packs", [
+    `CREATE TABLE rule_pack_installs (
+      pack_id TEXT NOT NULL, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, PRIMARY KEY (pack_id, account_id)
+    ) STRICT, WITHOUT ROWID`,
+  ]);
+  const countInstalls = db
+    .prepare<[string], number>("SELECT count(*) FROM rule_pack_installs WHERE pack_id = ?")
+    .pluck();
+  const insertInstall = db.prepare("INSERT OR IGNORE INTO rule_pack_installs VALUES (?, ?)");
+  const selectInstalled = db
+    .prepare<[string], string>("SELECT pack_id FROM rule_pack_installs WHERE account_id = ?")
+    .pluck();
+  use(createAccountExport).add((accountId) => ({ installed_packs: selectInstalled.all(accountId) }));
+
+  /** References to what is gone are passed over. */
+  const resolveRefs = (accountId: string, { body }: Artifact): Artifact[] =>
+    capList(body.artifact_refs, 200, (entry) => {
+      const { kind, id, slug } = asRecord(entry);
+      return (
+        (id ? artifacts.find(accountId, String(id), String(kind)) : undefined) ??
+        artifacts.findBySlug(accountId, String(kind), String(slug)) ??
+        artifacts.find(accountId, String(slug), String(kind))
+      );
+    });
+
+  function describeBuiltIn(pack: BuiltInPack): Pack {
+    const { members: _, persona: __, ...fields } = pack;
+    return {
+      safety_tier: "safe",
+      family_child_blocked: false,
+      ...fields,
+      ...countMembers(listMembers(pack)),
+      install_count: countInstalls.get(pack.id) ?? 0,
+    };
+  }
+
+  function describeOwn(accountId: string, pack: Artifact): Pack {
+    const safety_tier = oneOf(pack.body.safety_tier, ["caution", "restricted"], "safe" as const);
+    return {
+      id: pack.id,
+      name: pack.name || pack.slug,
+      description: pack.description,
+      profile_tags: textList(pack.body.tags, 50, 100),
+      safety_tier,
+      ...(safety_tier === "restricted" && { restricted_disclaimer: OWN_DISCLAIMER }),
+      family_child_blocked: false,
+      ...countMembers(resolveRefs(accountId, pack)),
+      install_count: countInstalls.get(pack.id) ?? 0,
+    };
+  }
+
+  const list = (accountId: string): Pack[] => [
+    ...BUILT_IN_PACKS.map(describeBuiltIn),
+    ...artifacts.list(accountId, "pack").map((pack) => describeOwn(accountId, pack)),
+  ];
+  const find = (accountId: string, id: string) => list(accountId).find((pack) => pack.id === id);
+
+  /** What the account has of a member already stays as it is, and is switched on. */
+  function installMember(accountId: string, member: NewArtifact, source: string): void {
+    const own = artifacts.findOwn(accountId, member.artifact_id ?? member.slug, member.kind);
+    if (own) artifacts.setEnabled(own, true);
+    else artifacts.save(accountId, { ...member, source });
+  }
+
+  return {
+    list,
+    find,
+
+    /** Checks the account's age and acknowledgement. All members are installed, or none. */
+    install({ id: accountId, is_child }: Account, id: string, isAcknowledged: boolean): void {
+      const pack = find(accountId, id);
+      if (!pack) throw notFound("There is no such pack.");
+      if (pack.family_child_blocked && is_child)
+        throw forbidden("This pack is not available for child accounts.");
+      if (pack.safety_tier === "restricted" && !isAcknowledged)
+        throw refuse(
+          409,
+          "acknowledgement_required",
+          "This pack is restricted. Acknowledge its disclaimer first.",
+        );
+      const builtIn = BUILT_IN_PACKS.find((offered) => offered.id === id);
+      const members = builtIn
+        ? listMembers(builtIn)
+        : resolveRefs(accountId, artifacts.admit(accountId, id, "pack", "read"));
+      db.transaction(() => {
+        for (const member of members) installMember(accountId, member, id);
+        insertInstall.run(id, accountId);
+      })();
+    },
+  };
+}

@@ -1,0 +1,168 @@
+/**
+ * The service's only way to a model. Whatever asks, its question passes the same steps, each a module in `steps/`:
+ * classify, policy_pre, retrieve, route, generate, policy_post, save. So keys, budgets, redaction and booking hold
+ * for all. Failures are refusals (`refusals.ts`) whose message is for the user.
+ */
+import type { TraceStage } from "#common/chat/wire.ts";
+import type { Questions } from "#node/models/askModels.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
+import { createAudit } from "../audit.ts";
+import { createBudgets } from "../budgets/budgets.ts";
+import { createKeys, type KeyRequest, type VendorKey } from "./keys.ts";
+import { createLedger, type TurnLedger } from "./ledger.ts";
+import { explainBreach } from "./refusals.ts";
+import { buildReply } from "./reply.ts";
+import { createTurnResolver } from "./resolveTurn.ts";
+import { classify } from "./steps/classify.ts";
+import { createGenerate, type RoutedTurn } from "./steps/generate.ts";
+import { createPolicyPost } from "./steps/policyPost.ts";
+import { createPolicyPre } from "./steps/policyPre.ts";
+import { createRetrieve, type Retrieved } from "./steps/retrieve.ts";
+import { createRoute, type PanelPlan, type Route, type Seat } from "./steps/route.ts";
+import { createSave } from "./steps/save.ts";
+import { createTrace } from "./trace.ts";
+import type { Turn, TurnListener, TurnRequest, TurnResult } from "./types.ts";
+
+/** What a caller of `askPanel` works with. */
+export interface Panel {
+  /** Asks the members; each question carries the turn's instructions and is booked. */
+  readonly questions: Questions;
+  readonly seats: readonly Seat[];
+  readonly members: Route["members"];
+  /** The request's prompt, fit to leave. Any other text of the user must pass `screen` first. */
+  readonly prompt: string;
+  screen(text: string): string;
+  /** Every text of a model must pass this before the user sees it. */
+  present(text: string): string;
+  /** What the calls so far have used. */
+  readonly sum: TurnLedger["sum"];
+  elapsedMs(): number;
+}
+
+export function createAssistant({ now, use }: ServiceContext) {
+  const [resolveTurn, keys, ledgers, budgets] = [
+    use(createTurnResolver),
+    use(createKeys),
+    use(createLedger),
+    use(createBudgets),
+  ];
+  const audit = use(createAudit);
+  const [policyPre, retrieve, route] = [use(createPolicyPre), use(createRetrieve), use(createRoute)];
+  const [generate, policyPost, save] = [use(createGenerate), use(createPolicyPost), use(createSave)];
+
+  /** The steps that cost nothing. */
+  async function plan<R extends Route>(
+    request: TurnRequest,
+    chooseRoute: (turn: Turn, retrieved: Retrieved, taskClass: string) => R,
+    onStage?: (stage: TraceStage) => void,
+  ): Promise<RoutedTurn<R>> {
+    const turn = resolveTurn(request);
+    const trace = createTrace(now, turn.signal);
+    if (onStage) trace.watch(onStage);
+    const { classification } = await trace.step("classify", () => classify(turn));
+    const taskClass = classification.task_class;
+    const screened = await trace.step("policy_pre", () => policyPre.run(turn, classification));
+    const retrieved = await trace.step("retrieve", () => retrieve.run(turn, screened));
+    const chosen = await trace.step("route", () =>
+      chooseRoute(screened.policies.restrictVendors(), retrieved, taskClass),
+    );
+    // A call on a team's key counts against that team, also outside its projects.
+    const billed = {
+      ...turn,
+      teamId: turn.teamId ?? (chosen.members[0]?.connection as VendorKey | undefined)?.teamId,
+    };
+    const ledger = ledgers.open(billed, {
+      taskClass,
+      countRedactions: screened.countRedactions,
+      compactedTokens: retrieved.compaction?.total_saved ?? 0,
+    });
+    return { turn: billed, screened, retrieved, route: chosen, ledger, trace };
+  }
+
+  /** Checks the cost gates and the budgets, and holds the expected cost in them until the returned function is called. */
+  function reserveBudget({ turn, screened, route: { expectedUsd, expectedTokens } }: RoutedTurn): () => void {
+    if (turn.maxCostUsd !== undefined && expectedUsd > turn.maxCostUsd)
+      throw refuse(402, "cost_cap_exceeded", "This would cost more than its limit allows.");
+    screened.policies.checkCost(expectedUsd);
+    const { accountId, teamId, projectId, privacyMode } = turn;
+    const expense = { accountId, teamId, projectId, expectedUsd, expectedTokens };
+    const breach = budgets.check(expense);
+    // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.
+    if (breach && !breach.canConfirm)
+      audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
+    if (breach && !(breach.canConfirm && turn.isCostConfirmed)) throw explainBreach(breach, expectedUsd);
+    return budgets.reserve(expense);
+  }
+
+  async function answer(routed: RoutedTurn, listener: TurnListener): Promise<TurnResult> {
+    const { trace, ledger } = routed;
+    const generated = await trace.step("generate", () => generate.run(routed, listener));
+    const presented = await trace.step("policy_post", () => policyPost.run(routed, generated.answer));
+    const reply = buildReply(routed, presented.answer);
+    const { messageId } = await trace.step("save", () => save.run(routed, reply));
+    const { content, cut, vendor, modelId, latencyMs } = presented.answer;
+    return {
+      text: content,
+      cut,
+      vendor,
+      modelId,
+      usage: {
+        inputTokens: ledger.sum("inputTokens"),
+        outputTokens: ledger.sum("outputTokens"),
+        costUsd: ledger.sum("costUsd"),
+        latencyMs,
+      },
+      reply: {
+        ...reply,
+        ...(messageId && { message_id: messageId }),
+        trace_stages: trace.stages(),
+        timeline: trace.timeline(),
+      },
+    };
+  }
+
+  /** Over a budget this throws at once, so that a caller can refuse before it opens a stream. */
+  function run(routed: RoutedTurn, listener: TurnListener = {}): Promise<TurnResult> {
+    const release = reserveBudget(routed);
+    return answer(routed, listener).finally(release);
+  }
+
+  const planPanel = (request: TurnRequest, panel: PanelPlan) =>
+    plan(request, (...given) => route.runForPanel(...given, panel));
+
+  return {
+    /** One question and its answer. */
+    ask: async (request: TurnRequest, listener?: TurnListener): Promise<TurnResult> =>
+      run(await plan(request, route.run), listener),
+
+    /** The two halves of `ask`, for a caller that shows the route or the expected cost first. */
+    plan: (request: TurnRequest, onStage?: (stage: TraceStage) => void) => plan(request, route.run, onStage),
+    run,
+
+    /** Several models, conducted by the caller: comparisons, debates, reviews. */
+    async askPanel<Result>(
+      request: TurnRequest,
+      seating: PanelPlan,
+      conduct: (panel: Panel) => Promise<Result>,
+    ) {
+      const routed = await planPanel(request, seating);
+      const release = reserveBudget(routed);
+      const panel = {
+        seats: routed.route.seats,
+        members: routed.route.members,
+        prompt: routed.retrieved.prompt,
+        screen: routed.screened.screen,
+        present: (text: string) => policyPost.present(routed, text),
+        sum: routed.ledger.sum,
+        elapsedMs: routed.trace.elapsedMs,
+      };
+      const conducted = generate.runPanel(routed, (questions) => conduct({ ...panel, questions }));
+      return (await conducted.finally(release)).result;
+    },
+    planPanel,
+
+    /** The vendors whose models the account can be given at the moment. */
+    listVendors: (request: KeyRequest) => keys.resolve(request).map(({ vendor }) => vendor),
+  };
+}

@@ -1,0 +1,74 @@
+/** The text files of a conversation, kept encrypted so that its later turns still know them. No originals are kept. */
+
+import { DAY_MS } from "#common/periods.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createConversations } from "../conversations/conversations.ts";
+import { createEncryption } from "../encryption.ts";
+import type { TextFile } from "./types.ts";
+
+/** Of one conversation, in characters. The newest files that fit are kept. */
+const MAX_KEPT = 200_000;
+
+export function createAttachedTexts({ db, now, use }: ServiceContext) {
+  const [encryption, conversations] = [use(createEncryption), use(createConversations)];
+  migrate(db, "attached-texts", [
+    `CREATE TABLE attached_texts (
+      account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, conversation_id TEXT NOT NULL,
+      files BLOB NOT NULL, changed_at INTEGER NOT NULL, PRIMARY KEY (account_id, conversation_id)
+    ) STRICT`,
+  ]);
+  const OF_CONVERSATION = "WHERE account_id = ? AND conversation_id = ?";
+  const select = db
+    .prepare<[string, string], Buffer>(`SELECT files FROM attached_texts ${OF_CONVERSATION}`)
+    .pluck();
+  const selectIds = db
+    .prepare<[string], string>("SELECT conversation_id FROM attached_texts WHERE account_id = ?")
+    .pluck();
+  const store = db.prepare("INSERT OR REPLACE INTO attached_texts VALUES (?, ?, ?, ?)");
+  const remove = db.prepare(`DELETE FROM attached_texts ${OF_CONVERSATION}`);
+
+  const removeOrphans = db.prepare(
+    `DELETE FROM attached_texts AS kept WHERE changed_at < ? AND NOT EXISTS
+     (SELECT 1 FROM conversations WHERE account_id = kept.account_id AND id = kept.conversation_id)`,
+  );
+
+  conversations.onRemoved((accountId, id) => remove.run(accountId, id));
+  // A conversation that goes on in Private mode leaves nothing that the service can read.
+  conversations.onSaved((accountId, id) => {
+    if (conversations.find(accountId, id)?.encrypted) remove.run(accountId, id);
+  });
+  // A chat with history switched off never uploads its conversation, so nobody could delete its files.
+  removeOrphans.run(now() - DAY_MS);
+
+  function list(accountId: string, conversationId: string): TextFile[] {
+    const sealed = select.get(accountId, conversationId);
+    return sealed ? encryption.decryptJson<TextFile[]>(accountId, sealed) : [];
+  }
+
+  function* listAll(accountId: string) {
+    for (const id of selectIds.all(accountId)) yield { conversation_id: id, files: list(accountId, id) };
+  }
+  use(createAccountExport).add((accountId) => ({ attached_texts: listAll(accountId) }));
+
+  return {
+    list,
+
+    /** A file replaces an earlier one of its name. Returns how many of the new files are kept. */
+    add(accountId: string, conversationId: string, files: readonly TextFile[]): number {
+      const earlier = list(accountId, conversationId).filter(
+        (old) => !files.some(({ name }) => name === old.name),
+      );
+      const kept: TextFile[] = [];
+      let room = MAX_KEPT;
+      for (const file of [...files, ...earlier]) {
+        if (file.text.length > room) continue;
+        kept.push(file);
+        room -= file.text.length;
+      }
+      store.run(accountId, conversationId, encryption.encryptJson(accountId, kept), now());
+      return files.filter((file) => kept.includes(file)).length;
+    },
+  };
+}

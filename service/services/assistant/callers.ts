@@ -1,0 +1,21 @@
+/** What a request that asks a model says about its caller: the privacy mode, and the caller's own keys. */
+import type { Context } from "hono";
+import type { TurnBody } from "#common/api/chat.ts";
+import { oneOf } from "#common/normalise.ts";
+import type { VendorConnection } from "#node/vendors/call.ts";
+import { isVendorId } from "#node/vendors/vendors.ts";
+import type { PrivacyMode } from "./types.ts";
+
+export const readPrivacyMode = (c: Context): PrivacyMode =>
+  oneOf(c.req.header("X-DW-Privacy-Mode"), ["private", "incognito"], "smart" as const);
+
+/** Undefined when the request brings none, so that the remembered ones count. */
+export function readKeys(endpoints: TurnBody["endpoints"] = {}): VendorConnection[] | undefined {
+  const keys = Object.entries(endpoints).flatMap(
+    ([vendor, { api_key, endpoint, deployment, api_version }]) =>
+      isVendorId(vendor) && api_key
+        ? [{ vendor, credential: api_key, endpoint, deployment, apiVersion: api_version }]
+        : [],
+  );
+  return keys.length > 0 ? keys : undefined;
+}

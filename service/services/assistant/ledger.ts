@@ -1,0 +1,98 @@
+/** Books each call of a turn in the ledger and the audit log, failed and stopped ones too: vendors bill them. */
+import type { AnsweredCall } from "#node/vendors/call.ts";
+import { costOf } from "#node/vendors/catalogue.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createAudit } from "../audit.ts";
+import { createCalls } from "../ledger/calls.ts";
+import type { VendorKey } from "./keys.ts";
+import type { Turn } from "./types.ts";
+
+export interface BookedCall extends AnsweredCall {
+  readonly role: string;
+  readonly keySource: VendorKey["source"];
+  /** Of a call that failed; "ABORTED" for one that was stopped. */
+  readonly errorCode?: string;
+}
+
+export type TurnLedger = ReturnType<ReturnType<typeof createLedger>["open"]>;
+
+const ROLES = new Map([
+  ["Combine", "synthesizer"],
+  ["Verify", "verifier"],
+]);
+
+/** A call's part in its turn, from the label of its stage. */
+export const roleOf = (label: string): string => ROLES.get(label) ?? label.toLowerCase().replaceAll(" ", "_");
+
+export function createLedger({ use }: ServiceContext) {
+  const [calls, audit] = [use(createCalls), use(createAudit)];
+
+  return {
+    open(
+      turn: Turn,
+      details: { taskClass: string; countRedactions(): Record<string, number>; compactedTokens: number },
+    ) {
+      const { accountId, purpose, privacyMode, teamId, projectId } = turn;
+      const booked: BookedCall[] = [];
+      const sum = (
+        figure: "inputTokens" | "outputTokens" | "costUsd" | "cacheReadTokens" | "reasoningTokens",
+      ) => booked.reduce((total, call) => total + (call[figure] ?? 0), 0);
+
+      /** Every call that answered would have been sent the messages that were left out. */
+      function savingOf(call: BookedCall) {
+        const tokens = call.role === "answer" && !call.errorCode ? details.compactedTokens : 0;
+        return tokens > 0
+          ? ({ kind: "history_compression", tokens, costUsd: costOf(call, tokens, 0) } as const)
+          : undefined;
+      }
+
+      function describe(call: BookedCall) {
+        const redactions = details.countRedactions();
+        return {
+          conversationId: turn.conversationId,
+          turnId: turn.runId ?? turn.id,
+          turnIndex: turn.turnIndex,
+          workItemId: turn.workItemId,
+          personaId: turn.personaId,
+          taskClass: details.taskClass,
+          role: call.role,
+          saved: savingOf(call),
+          // Counted once for the turn, however many models saw it.
+          redactions: booked.length === 0 && Object.keys(redactions).length > 0 ? redactions : undefined,
+        };
+      }
+
+      return {
+        booked: booked as readonly BookedCall[],
+        sum,
+
+        book(call: BookedCall): void {
+          const { vendor, modelId, keySource, inputTokens, outputTokens, costUsd, latencyMs } = call;
+          const status = call.errorCode ? "error" : "ok";
+          const shared = { accountId, vendor, modelId, status, privacyMode } as const;
+          calls.book({
+            ...shared,
+            purpose,
+            teamId,
+            projectId,
+            keySource,
+            inputTokens,
+            outputTokens,
+            costUsd,
+            latencyMs,
+            // An incognito turn leaves only the figures that limits need.
+            ...(privacyMode !== "incognito" && describe(call)),
+          });
+          audit.append({
+            ...shared,
+            kind: "model_call",
+            callType: keySource === "shared" ? "managed" : "byok",
+            tokensIn: inputTokens,
+            tokensOut: outputTokens,
+          });
+          booked.push(call);
+        },
+      };
+    },
+  };
+}

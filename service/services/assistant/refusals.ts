@@ -1,0 +1,68 @@
+/**
+ * Why a turn gets no answer, as the clients read it. The chat takes a refusal that mentions an API key, billing or
+ * a quota for a vendor's, and tries another vendor: only `explainVendorFailure` may use those words.
+ */
+import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { isCodedError } from "#node/errors.ts";
+import { vendorOf } from "#node/vendors/chatModels.ts";
+import { Refusal, refuse } from "../../errors.ts";
+import type { Breach } from "../budgets/budgets.ts";
+import type { BookedCall } from "./ledger.ts";
+
+export const NO_KEY = "byok_key_missing";
+
+export const noKey = (vendorLabel = "a model vendor") =>
+  refuse(
+    402,
+    NO_KEY,
+    `The service has no key for ${vendorLabel}. Add yours in the settings, under Models and connections. Outside the chat it serves for 30 minutes after each chat message.`,
+  );
+
+/** Thrown when the user may agree to go over the limit for one message; see `isCostConfirmed`. */
+export class CostNeedsConfirmation extends Refusal {
+  readonly expectedUsd: number;
+
+  constructor(message: string, expectedUsd: number) {
+    super(402, "cost_cap_exceeded", message);
+    this.expectedUsd = expectedUsd;
+  }
+}
+
+export function explainBreach({ limit, canConfirm, message }: Breach, expectedUsd: number): Refusal {
+  if (canConfirm) return new CostNeedsConfirmation(message, expectedUsd);
+  return refuse(402, limit === "per_message" ? "cost_cap_exceeded" : "budget_exceeded", message);
+}
+
+const STATUSES = new Map<string, ContentfulStatusCode>([
+  ["PROVIDER_AUTH", 403],
+  ["PROVIDER_QUOTA", 402],
+  ["PROVIDER_RATE_LIMITED", 429],
+  ["PROVIDER_TIMEOUT", 504],
+  ["PROVIDER_REFUSED", 422],
+]);
+
+/** A vendor's failure as a refusal with the code "provider_…". Any other failure stays as it is. */
+export function explainVendorFailure(failure: unknown, calls: readonly BookedCall[]): unknown {
+  if (!isCodedError(failure) || !failure.code.startsWith("PROVIDER_")) return failure;
+  const { code, message } = failure;
+  const call = calls.find(({ errorCode }) => errorCode === code);
+  const status = STATUSES.get(code) ?? 502;
+  if (call && (code === "PROVIDER_AUTH" || code === "PROVIDER_QUOTA")) {
+    const { label } = vendorOf(call.vendor);
+    if (call.keySource !== "own") {
+      const owner = call.keySource === "team" ? "The team's" : "The operator's shared";
+      return refuse(
+        503,
+        "managed_mode_unavailable",
+        `${owner} key for ${label} does not work at the moment.`,
+      );
+    }
+    if (code === "PROVIDER_AUTH")
+      return refuse(
+        status,
+        "provider_auth",
+        `${label} does not accept the API key. Replace it under Providers.`,
+      );
+  }
+  return refuse(status, code.toLowerCase(), message);
+}

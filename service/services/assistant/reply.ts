@@ -1,0 +1,124 @@
+/** A finished turn as the chat reads it. Every figure comes from the calls that were booked. */
+import type { OrchestrateResult } from "#common/chat/wire.ts";
+import type { TurnAnswer } from "#node/models/chatModes.ts";
+import { verificationReply } from "#node/models/verify.ts";
+import { CUT_NOTES, withCutNote } from "#node/vendors/stopReasons.ts";
+import { roleOf } from "./ledger.ts";
+import { pinOf } from "./models.ts";
+import type { RoutedTurn } from "./steps/generate.ts";
+
+/** What the models wrote on the way, in the form that the mode's card shows. */
+function describeContributions({ mode, contributions }: TurnAnswer): OrchestrateResult {
+  const textOf = (wanted: string) => {
+    const found = contributions.find(({ label }) => label === wanted);
+    return found ? withCutNote(found) : "";
+  };
+  if (mode === "drift")
+    return { stages: { draft: textOf("Draft"), critique: textOf("Critique"), refined: textOf("Refine") } };
+  if (mode !== "council" && mode !== "debate") return {};
+  const voices = contributions.filter(({ label }) => label !== "Combine" && label !== "Judge");
+  return {
+    council_responses: voices.map((voice) => ({
+      vendor: voice.vendor,
+      model: voice.modelId,
+      content: withCutNote(voice),
+    })),
+  };
+}
+
+/** Says so when another vendor had to answer for the chosen one. */
+function describeFallback({ vendor, mode, stages: [first] }: TurnAnswer): OrchestrateResult {
+  if (mode !== "single" || !first?.errorCode) return {};
+  return first.errorCode === "PROVIDER_RATE_LIMITED"
+    ? { rate_limit_fallback: { original_vendor: first.vendor, fallback_vendor: vendor } }
+    : { fallback: { from: first.vendor, to: vendor, reason: first.errorCode.toLowerCase() } };
+}
+
+/** The author first: the chat names the answer after that entry. */
+function describeAttribution({ vendor, modelId, contributions }: TurnAnswer) {
+  const entries = contributions.map((given) => ({
+    vendor: given.vendor,
+    model: given.modelId,
+    role: roleOf(given.label),
+  }));
+  const author = entries.findLast((entry) => entry.vendor === vendor && entry.model === modelId);
+  return author ? [author, ...entries.filter((entry) => entry !== author)] : entries;
+}
+
+function describeRedactions({ screened }: RoutedTurn): OrchestrateResult {
+  const counts = Object.entries(screened.countRedactions());
+  return {
+    policy_redacted_count: counts.reduce((sum, [, count]) => sum + count, 0),
+    redactions: counts.map(([type, count]) => ({
+      type,
+      count,
+      field: type,
+      reason: `${count} hidden from the vendor`,
+    })),
+    policy_actions: screened.listActions(),
+  };
+}
+
+export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateResult {
+  const { turn, retrieved, route, ledger, trace } = routed;
+  const [inputTokens, outputTokens, costUsd] = [
+    ledger.sum("inputTokens"),
+    ledger.sum("outputTokens"),
+    ledger.sum("costUsd"),
+  ];
+  const [cachedTokens, reasoningTokens] = [ledger.sum("cacheReadTokens"), ledger.sum("reasoningTokens")];
+  const totalMs = trace.elapsedMs();
+  const author = ledger.booked.findLast(({ vendor }) => vendor === answer.vendor);
+  const { tone, length } = turn.style ?? {};
+  return {
+    answer: answer.content,
+    content: answer.content,
+    ...(answer.cut && { interrupted: CUT_NOTES[answer.cut] }),
+    vendor: answer.vendor,
+    model: pinOf(answer),
+    ...(author && { key_owner: author.keySource }),
+    mode: turn.mode === "auto" ? answer.mode : turn.mode,
+    usage: {
+      input_tokens: inputTokens,
+      output_tokens: outputTokens,
+      total_tokens: inputTokens + outputTokens,
+      cost_usd: costUsd,
+      latency_ms: totalMs,
+      ...(cachedTokens > 0 && { cache_read_tokens: cachedTokens }),
+      ...(reasoningTokens > 0 && { reasoning_tokens: reasoningTokens }),
+    },
+    latency_ms: totalMs,
+    cache_hit: false,
+    summary: { escalations: 0, total_cost_usd: costUsd, total_ms: totalMs },
+    timing: {
+      scope: "completion",
+      total_ms: totalMs,
+      provider_ms: answer.latencyMs,
+      driftwell_overhead_ms: Math.max(totalMs - answer.latencyMs, 0),
+    },
+    attribution: describeAttribution(answer),
+    model_calls: ledger.booked
+      .filter(({ errorCode }) => !errorCode)
+      .map(({ vendor, modelId, role, latencyMs, costUsd }) => ({
+        vendor,
+        model: modelId,
+        role,
+        latency_ms: latencyMs,
+        cost_usd: costUsd,
+      })),
+    ...describeContributions(answer),
+    ...(answer.sources.length > 0 && { search_results: { sources: [...answer.sources] } }),
+    ...(answer.verification && { verification: verificationReply(answer.verification) }),
+    context_meta: retrieved.contextMeta,
+    ...(retrieved.compaction && { compaction_stats: retrieved.compaction }),
+    ...((tone || length) && {
+      prompt_engineering: { ...(tone && { tone }), ...(length && { length_target: length }) },
+    }),
+    ...describeRedactions(routed),
+    routing_decision: route.decision,
+    ...route.notices,
+    ...describeFallback(answer),
+    trace_stages: trace.stages(),
+    timeline: trace.timeline(),
+  };
+}

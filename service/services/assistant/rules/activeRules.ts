@@ -1,0 +1,48 @@
+/** The rules that hold for an account at the moment: those of its enabled policies whose conditions it meets, in order. */
+import type { Artifact } from "#common/api/artifacts.ts";
+import { DAY_MS } from "#common/periods.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createAccounts } from "../../accounts.ts";
+import { createArtifacts } from "../../artifacts/artifacts.ts";
+import { type ConditionType, type Phase, type Rule, readPolicy } from "../../artifacts/policy.ts";
+import { createReport } from "../../artifacts/report.ts";
+import { createAccountPeople } from "../../people.ts";
+
+export interface ActiveRule extends Rule {
+  readonly policy: Artifact;
+  readonly phases: readonly Phase[];
+}
+
+const YEAR_MS = 365.2425 * DAY_MS;
+
+export function createActiveRules({ now, use }: ServiceContext) {
+  const [accounts, artifacts, { members }] = [
+    use(createAccounts),
+    use(createArtifacts),
+    use(createAccountPeople),
+  ];
+
+  function describeAccount(accountId: string): Record<ConditionType, string> {
+    const { is_child, date_of_birth } = accounts.get(accountId);
+    const age = date_of_birth ? (now() - Date.parse(date_of_birth)) / YEAR_MS : undefined;
+    const presetByAge = age === undefined ? undefined : age < 13 ? "child" : age < 18 ? "teen" : "adult";
+    const type = is_child ? "child" : "adult";
+    return {
+      account_type: type,
+      user_age_preset: presetByAge ?? type,
+      // The service sells no plans: an account is in a team, or it is free.
+      user_plan: members.spacesOf(accountId).some(({ teamType }) => teamType !== null) ? "team" : "free",
+    };
+  }
+
+  return function listActiveRules(accountId: string): ActiveRule[] {
+    const policies = artifacts.listEnabled(accountId, "policy");
+    if (policies.length === 0) return [];
+    const facts = describeAccount(accountId);
+    return policies.flatMap((policy) => {
+      const { conditions, phases, rules } = readPolicy(policy.body, createReport());
+      if (!conditions.every(({ type, value }) => facts[type] === value)) return [];
+      return rules.map((rule) => ({ ...rule, policy, phases }));
+    });
+  };
+}

@@ -1,0 +1,183 @@
+/** An account's policies at work in one turn. Rules run in their order, each on the text that the one before left. */
+import type { PolicyAction } from "#common/chat/wire.ts";
+import { VENDOR_IDS } from "#node/vendors/vendors.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { refuse } from "../../../errors.ts";
+import type { ActionType, Phase } from "../../artifacts/policy.ts";
+import { createKeys } from "../keys.ts";
+import { parsePin } from "../models.ts";
+import type { Turn } from "../types.ts";
+import { type ActiveRule, createActiveRules } from "./activeRules.ts";
+import { createRuleAlerts } from "./alerts.ts";
+import { createMatcher, createMatchingLimit, replaceMatches } from "./matchers.ts";
+
+const MASK = "[REDACTED]";
+const REMOVED = "[This message was kept back by one of the user's rules.]";
+const DEFAULT_REDIRECT = "Suggest a safe alternative.";
+/** A search for literal words takes at most their length times the text's. Below this, the watchdog would cost more. */
+const WATCHED_WORK = 1_000_000;
+
+export interface CheckedAnswer {
+  /** Redacted; of a blocked answer, the rule's message. */
+  readonly text: string;
+  readonly isBlocked: boolean;
+  /** What the answer must be rewritten to do. */
+  readonly redirects: readonly string[];
+}
+
+export type TurnPolicies = ReturnType<ReturnType<typeof createPolicies>["open"]>;
+
+const findAction = ({ actions }: ActiveRule, wanted: ActionType) =>
+  actions.find(({ type }) => type === wanted);
+const explainBlock = (rule: ActiveRule) =>
+  findAction(rule, "block")?.value || `Your rule "${rule.policy.name}" blocks this.`;
+
+export function createPolicies({ use }: ServiceContext) {
+  const [listActiveRules, { alert, bookBlock }, keys] = [
+    use(createActiveRules),
+    use(createRuleAlerts),
+    use(createKeys),
+  ];
+
+  function open(turn: Turn) {
+    const rules = turn.appliesPolicies === false ? [] : listActiveRules(turn.accountId);
+    const withinLimit = createMatchingLimit();
+    const matchers = new Map(rules.map((rule) => [rule, createMatcher(rule.trigger)]));
+    const textRules = (phase: Phase) =>
+      rules.filter((rule) => matchers.get(rule) && rule.phases.includes(phase));
+    const [inputRules, answerRules] = [textRules("pre"), textRules("post")];
+    const matched = new Set<ActiveRule>();
+    /** The rules whose redirect the model is told before it answers. */
+    const redirected = new Map<ActiveRule, string>();
+
+    let hasBlockedAnswer = false;
+
+    /** A private turn gets the plain wording: the rule's own has not passed the device's search for names. */
+    const readRedirect = ({ value }: { value?: string | undefined }) =>
+      (turn.privacyMode !== "private" && value) || DEFAULT_REDIRECT;
+
+    function findMatches(rule: ActiveRule, text: string) {
+      const find = () => [...(matchers.get(rule)?.(text) ?? [])];
+      const work = text.length * JSON.stringify(rule.trigger).length;
+      return rule.trigger.type === "pattern" || work > WATCHED_WORK ? withinLimit(find) : find();
+    }
+
+    /** A rule tells of its match once in a turn. */
+    function report(rule: ActiveRule): void {
+      if (!matched.has(rule)) for (const action of rule.actions) alert(turn, rule.policy, action);
+      matched.add(rule);
+    }
+
+    function block(message: string): never {
+      bookBlock(turn);
+      throw refuse(403, "policy_blocked", message);
+    }
+
+    function actBeforeAnswer(rule: ActiveRule): void {
+      report(rule);
+      if (findAction(rule, "block")) block(explainBlock(rule));
+      const redirect = findAction(rule, "redirect");
+      if (redirect) redirected.set(rule, readRedirect(redirect));
+    }
+
+    /** Calls `onMatch` for each rule that matches, until it answers "stop". */
+    function runRules(
+      given: readonly ActiveRule[],
+      text: string,
+      onMatch: (rule: ActiveRule) => unknown,
+    ): string {
+      let current = text;
+      for (const rule of given) {
+        const spans = findMatches(rule, current);
+        if (spans.length === 0) continue;
+        if (onMatch(rule) === "stop") break;
+        const redact = findAction(rule, "redact");
+        const isSecret = findAction(rule, "block") && rule.trigger.type !== "banned_topics";
+        if (redact || isSecret) current = replaceMatches(current, spans, redact?.value || MASK);
+      }
+      return current;
+    }
+
+    return {
+      /** For what the user sends in this turn. It may refuse the turn. */
+      checkInput: (text: string): string => runRules(inputRules, text, actBeforeAnswer),
+
+      /** For instructions and memories, which refuse nothing: what a rule blocks is masked in them. */
+      mask: (text: string): string => runRules(inputRules, text, () => {}),
+
+      /** The chat keeps a message that was blocked, and sends it along with the next one. */
+      maskEarlierMessage(text: string): string {
+        let isBlocked = false;
+        const masked = runRules(inputRules, text, (rule) => {
+          isBlocked ||= findAction(rule, "block") !== undefined;
+        });
+        return isBlocked ? REMOVED : masked;
+      },
+
+      /** The turn without the vendors that an allowlist leaves out. Refuses when the picked one, or all, are among them. */
+      restrictVendors(): Turn {
+        let blockedVendors = turn.routing?.blockedVendors ?? [];
+        for (const rule of rules) {
+          if (rule.trigger.type !== "vendor_allowlist") continue;
+          const { vendors } = rule.trigger;
+          blockedVendors = [...blockedVendors, ...VENDOR_IDS.filter((vendor) => !vendors.includes(vendor))];
+          const reachable = keys.resolve(turn);
+          const picked = parsePin(turn.pin ?? "", reachable)?.vendor;
+          const leavesNone =
+            reachable.length > 0 && reachable.every(({ vendor }) => blockedVendors.includes(vendor));
+          if (!leavesNone && (!picked || vendors.includes(picked))) continue;
+          report(rule);
+          block(
+            findAction(rule, "block")?.value ||
+              `Your rule "${rule.policy.name}" lets only these vendors answer: ${vendors.join(", ")}.`,
+          );
+        }
+        return blockedVendors.length > 0 ? { ...turn, routing: { ...turn.routing, blockedVendors } } : turn;
+      },
+
+      /** It may refuse the turn. */
+      checkCost(expectedUsd: number): void {
+        for (const rule of rules)
+          if (rule.trigger.type === "cost_gate" && expectedUsd > rule.trigger.thresholdUsd)
+            actBeforeAnswer(rule);
+      },
+
+      listRedirects: (): string[] => [...new Set(redirected.values())],
+
+      /** Such an answer must be whole before the user sees any of it. */
+      mayChangeAnswer: answerRules.some(({ actions }) =>
+        actions.some(({ type }) => ["block", "redact", "redirect"].includes(type)),
+      ),
+
+      checkAnswer(answer: string): CheckedAnswer {
+        const redirects: string[] = [];
+        let blocker: ActiveRule | undefined;
+        const text = runRules(answerRules, answer, (rule) => {
+          report(rule);
+          const redirect = findAction(rule, "redirect");
+          if (redirect && !redirected.has(rule)) redirects.push(readRedirect(redirect));
+          if (findAction(rule, "block")) blocker = rule;
+          return blocker && "stop";
+        });
+        // Several texts of one turn may be blocked; the reports count the turn.
+        if (blocker && !hasBlockedAnswer) bookBlock(turn);
+        hasBlockedAnswer ||= blocker !== undefined;
+        return blocker
+          ? { text: explainBlock(blocker), isBlocked: true, redirects: [] }
+          : { text, isBlocked: false, redirects };
+      },
+
+      /** For the trace. */
+      listActions: (): PolicyAction[] =>
+        [...matched].flatMap(({ actions, policy }) =>
+          actions.map(({ type }) => ({ action: type, code: policy.slug })),
+        ),
+      listNames: (): string[] => [...new Set(rules.map(({ policy }) => policy.name))],
+    };
+  }
+
+  return { open };
+}
+
+export const describeRedirect = (redirect: string): string =>
+  `One of the user's own rules keeps this subject out. Do not answer it as asked. Instead: ${redirect}`;

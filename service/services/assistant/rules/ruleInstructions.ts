@@ -1,0 +1,72 @@
+/** What the rules library adds to a turn's instructions: its enabled guidelines, and the playbooks that the prompt starts. */
+import type { Artifact } from "#common/api/artifacts.ts";
+import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
+import { slugify } from "#common/dwp/artifactForm.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createArtifacts } from "../../artifacts/artifacts.ts";
+import { createArtifactTexts } from "../../artifacts/artifactTexts.ts";
+import { BUILT_IN_ARTIFACTS } from "../../artifacts/builtIn.ts";
+import { readGuideline } from "../../artifacts/guideline.ts";
+import { readPlaybook } from "../../artifacts/playbook.ts";
+import { createReport } from "../../artifacts/report.ts";
+import type { Instruction, Turn } from "../types.ts";
+import { createMatchingLimit, findWords } from "./matchers.ts";
+
+const CAPABILITY_COMMAND = /(?<!\S)\/capability +(\S+)/g;
+/** Triggers are looked for at the start of a long prompt only. */
+const SEARCHED_LENGTH = 20_000;
+
+function isTriggered(
+  { body }: Artifact,
+  prompt: string,
+  withinLimit: ReturnType<typeof createMatchingLimit>,
+): boolean {
+  const { mode, patterns = [] } = readPlaybook(body, createReport()).trigger ?? {};
+  if (mode === "always") return true;
+  if (patterns.length === 0) return false;
+  if (mode === "intent" && patterns.includes(classifyPrompt(prompt).task_class)) return true;
+  return withinLimit(() => [...findWords(patterns)(prompt)]).length > 0;
+}
+
+export function createRuleInstructions({ use }: ServiceContext) {
+  const [artifacts, texts] = [use(createArtifacts), use(createArtifactTexts)];
+
+  function listPlaybooks({ accountId, layers, purpose, prompt }: Turn): Artifact[] {
+    const start = prompt.slice(0, SEARCHED_LENGTH);
+    const usesTriggers = layers.includes("guidelines");
+    const named =
+      usesTriggers || purpose === "chat"
+        ? [...start.matchAll(CAPABILITY_COMMAND)].map(([, name = ""]) => slugify(name))
+        : [];
+    if (!usesTriggers && named.length === 0) return [];
+    const isNamed = ({ slug, name }: Artifact) =>
+      [slug, slugify(name)].some((word) => word !== "" && named.includes(word));
+    const own = artifacts.list(accountId, "playbook");
+    // The account's own playbook stands in for the built-in one of its name, also when it is switched off.
+    const builtIn = BUILT_IN_ARTIFACTS.filter(
+      ({ kind, slug }) => kind === "playbook" && !own.some((playbook) => playbook.slug === slug),
+    );
+    const withinLimit = createMatchingLimit();
+    return [...own, ...builtIn].filter(
+      (playbook) =>
+        playbook.enabled &&
+        (isNamed(playbook) || (usesTriggers && isTriggered(playbook, start, withinLimit))),
+    );
+  }
+
+  return function listRuleInstructions(turn: Turn): Instruction[] {
+    const guidelines = turn.layers.includes("guidelines")
+      ? artifacts.listEnabled(turn.accountId, "guideline")
+      : [];
+    return [
+      ...guidelines.map(({ name, body }) => {
+        const { instruction, rewrites } = readGuideline(body, createReport());
+        return { artifactName: name, text: instruction, rewrites };
+      }),
+      ...listPlaybooks(turn).map((playbook) => ({
+        artifactName: playbook.name,
+        text: texts.describe(turn.accountId, playbook),
+      })),
+    ].flatMap((instruction) => (instruction.text ? { ...instruction, kind: "primitives" as const } : []));
+  };
+}

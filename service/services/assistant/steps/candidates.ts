@@ -1,0 +1,97 @@
+/** Which models a turn would ask by itself, the best first, each with the reason for its place. */
+
+import type { BudgetState } from "#common/api/budgets.ts";
+import { dedupeMembers, modelOf } from "#node/models/askModels.ts";
+import { type Capability, supports } from "#node/vendors/capabilities.ts";
+import { isPdf } from "#node/vendors/requestFormats.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createLearning } from "../../ledger/learning.ts";
+import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
+import type { VendorKey } from "../keys.ts";
+import { isFree, type KeyedMember, listReachable, parsePin, priceLevelOf, reach } from "../models.ts";
+import type { Turn } from "../types.ts";
+
+export interface Candidate extends KeyedMember {
+  readonly reason: string;
+}
+
+export interface RoutingFacts {
+  readonly keys: readonly VendorKey[];
+  readonly budgetMode: BudgetState["mode"];
+  readonly taskClass: string;
+}
+
+const because = (reason: string, members: readonly KeyedMember[]): Candidate[] =>
+  members.map((member) => ({ ...member, reason }));
+
+/** The first kind of the turn's files that the model cannot read. */
+export const findUnreadable = ({ mediaFiles = [] }: Turn, member: KeyedMember): Capability | undefined =>
+  mediaFiles
+    .map((file) => (isPdf(file) ? "pdf" : "pictures"))
+    .find((kind) => !supports(modelOf(member), kind));
+
+export function createCandidates({ use }: ServiceContext) {
+  const learning = use(createLearning);
+
+  /** What the request and the account wish for, as pins or vendors, the strongest wish first. */
+  function listWishes(turn: Turn, taskClass: string): [reason: string, pins: readonly string[]][] {
+    const { accountId, routing, project, preferences } = turn;
+    // "One AI, always" promises the same model every time.
+    const locked = findSoleVendor(turn) ? undefined : learning.findLockedModel(accountId, taskClass);
+    const { default_model, favorite_models = [], favorite_vendors = [] } = preferences;
+    const pinOf = ({ vendor, model_id }: { vendor: string; model_id: string }) => `${vendor}:${model_id}`;
+    return [
+      ["preferred for this request", routing?.preferred ?? []],
+      ["a preferred vendor of the project", project?.preferred_vendors ?? []],
+      ["your default model", default_model ? [pinOf(default_model)] : []],
+      ["the model that your ratings have locked in for such tasks", locked ? [locked] : []],
+      ["one of your favourite models", favorite_models.map(pinOf)],
+      ["one of your favourite vendors", favorite_vendors],
+    ];
+  }
+
+  return {
+    list(turn: Turn, facts: RoutingFacts): Candidate[] {
+      const { budgetMode, taskClass } = facts;
+      const soleVendor = findSoleVendor(turn);
+      const allKeys = facts.keys.filter(({ vendor }) => !soleVendor || vendor === soleVendor);
+      const { quality, webSearch, blockedModels = [] } = turn.routing ?? {};
+      // The operator's key is a last resort: it answers by itself only for who has no other.
+      const others = allKeys.filter(({ source }) => source !== "shared");
+      const keys = others.length > 0 ? others : allKeys;
+      const offered = listReachable(keys).filter((member) => !isFree(modelOf(member)));
+      const byPrice = offered.filter(priceLevelOf).sort((a, b) => priceLevelOf(a) - priceLevelOf(b));
+      const searching = offered.filter((member) => supports(modelOf(member), "webSearch"));
+      const wished = listWishes(turn, taskClass).flatMap(([reason, pins]) =>
+        because(
+          reason,
+          pins.flatMap((pin) => reach(parsePin(pin, allKeys), allKeys) ?? []),
+        ),
+      );
+      const ranked = [
+        ...because("it can search the web", webSearch ? searching : []),
+        ...because(
+          `the cheapest model, as the budget is ${budgetMode}`,
+          budgetMode === "normal" ? [] : byPrice,
+        ),
+        ...because("the cheapest model, as asked", quality === "cheap" ? byPrice : []),
+        ...because(
+          "the tier of your chosen vendor that fits the task",
+          soleVendor ? pickByComplexity(turn, byPrice) : [],
+        ),
+        ...wished,
+        ...because("the strongest model, as asked", quality === "careful" ? [...byPrice].reverse() : []),
+        ...because(
+          soleVendor ? "your chosen vendor's default" : "the first fitting model of a vendor with a key",
+          offered,
+        ),
+      ];
+      return dedupeMembers(ranked).filter(
+        (member) =>
+          !blockedModels.includes(member.modelId) &&
+          !(turn.privacyMode !== "smart" && isFree(modelOf(member))) &&
+          !findUnreadable(turn, member),
+      );
+    },
+  };
+}

@@ -1,0 +1,25 @@
+/** The step "classify": what kind of task the prompt is. The ledger, policies and routing go by it. */
+import { classifyPrompt, type PromptClassification } from "#common/classifier/classifyPrompt.ts";
+import { estimateTokens } from "#node/vendors/catalogue.ts";
+import type { StepResult, Turn } from "../types.ts";
+
+export interface Classified extends StepResult {
+  readonly classification: PromptClassification;
+}
+
+export function classify({
+  prompt,
+  messages = [],
+  textFiles = [],
+  mediaFiles = [],
+  routing,
+}: Turn): Classified {
+  const context = [...messages.map(({ content }) => content), ...textFiles.map(({ text }) => text)];
+  const classification = classifyPrompt(prompt, {
+    attachments: mediaFiles.map(({ mediaType }) => ({ type: mediaType })),
+    userFlag: routing?.quality,
+    contextSizeTokens: estimateTokens(context.reduce((sum, text) => sum + text.length, 0)),
+  });
+  const { task_class, complexity, stakes } = classification;
+  return { classification, trace: { detail: `${task_class} · ${complexity} · ${stakes} stakes` } };
+}

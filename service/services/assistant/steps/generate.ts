@@ -1,0 +1,143 @@
+/** The step "generate": the only place where the service calls a vendor for an answer. Every call is booked. */
+import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
+import { createQuestions, type QuestionOptions, type Questions, type Stage } from "#node/models/askModels.ts";
+import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
+import type { AnsweredCall } from "#node/vendors/call.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { refuse } from "../../../errors.ts";
+import { roleOf, type TurnLedger } from "../ledger.ts";
+import { pinOf } from "../models.ts";
+import { explainVendorFailure } from "../refusals.ts";
+import { describeRedirect } from "../rules/policies.ts";
+import type { Trace } from "../trace.ts";
+import type { StepResult, Turn, TurnListener } from "../types.ts";
+import type { Screened } from "./policyPre.ts";
+import type { Retrieved } from "./retrieve.ts";
+import type { Route } from "./route.ts";
+
+/** A turn that has passed every step before this one. */
+export interface RoutedTurn<R extends Route = Route> {
+  readonly turn: Turn;
+  readonly screened: Screened;
+  readonly retrieved: Retrieved;
+  readonly route: R;
+  readonly ledger: TurnLedger;
+  readonly trace: Trace;
+}
+
+export interface Generated extends StepResult {
+  /** Its texts still hold the turn's placeholders. */
+  readonly answer: TurnAnswer;
+}
+
+/** A streamed turn shows that it is alive, so it may take long. Any other must end before its client gives up. */
+const STREAMED_TIMEOUT_MS = 10 * 60_000;
+const IDLE_TIMEOUT_MS = 80_000;
+const STAGE_STATUSES = { running: "running", completed: "done", failed: "failed" } as const;
+
+export function createGenerate({ config, onClose }: ServiceContext) {
+  const closing = new AbortController();
+  const running = new Set<Promise<unknown>>();
+  // Calls that are cut off by the service's end are still booked, so the database must wait for them.
+  onClose(() => {
+    closing.abort();
+    return Promise.allSettled(running);
+  });
+
+  function questionOptionsOf({
+    turn,
+    screened,
+    retrieved,
+    route,
+    ledger,
+    trace,
+  }: RoutedTurn): QuestionOptions {
+    const keySourceOf = ({ vendor }: AnsweredCall) =>
+      [...route.members, ...route.fallbacks].find(({ connection }) => connection.vendor === vendor)
+        ?.connection.source ?? "own";
+    const book = (call: AnsweredCall, label: string, errorCode?: string) =>
+      ledger.book({
+        ...call,
+        role: roleOf(label),
+        keySource: keySourceOf(call),
+        ...(errorCode && { errorCode }),
+      });
+
+    function reportCall(stage: Stage, index: number): void {
+      // The one call of a plain answer is the step itself.
+      if (route.mode === "single" && index === 0 && stage.status !== "failed") return;
+      const { label, detail, status } = stage;
+      const id = `${roleOf(label)}_${index + 1}`;
+      trace.report({ stage: id, label, detail, status: STAGE_STATUSES[status] });
+    }
+
+    const redirects = screened.policies
+      .listRedirects()
+      .map((text) => screened.screen(describeRedirect(text)));
+    return {
+      ...route.settings,
+      members: route.members,
+      system: [retrieved.system, route.instruction, ...redirects].filter(Boolean).join("\n\n"),
+      messages: retrieved.messages,
+      files: (turn.mediaFiles ?? []).map((file) => ({ ...file, name: screened.screen(file.name) })),
+      origins: config.vendorOrigins,
+      signal: turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal,
+      ...(turn.timeoutMs && { timeoutMs: turn.timeoutMs }),
+      onCall: book,
+      onFailedCall: ({ code, ...call }, label) => book(call, label, code),
+      onStage: reportCall,
+    };
+  }
+
+  async function watch<Result>({ turn, ledger }: RoutedTurn, work: Promise<Result>) {
+    running.add(work);
+    try {
+      const result = await work;
+      const figures = {
+        tokens_in: ledger.sum("inputTokens"),
+        tokens_out: ledger.sum("outputTokens"),
+        cost: ledger.sum("costUsd"),
+      };
+      return { result, figures };
+    } catch (failure) {
+      if (turn.signal?.aborted || closing.signal.aborted)
+        throw refuse(408, "cancelled", "The turn was stopped.");
+      throw explainVendorFailure(failure, ledger.booked);
+    } finally {
+      running.delete(work);
+    }
+  }
+
+  return {
+    async run(routed: RoutedTurn, { onText }: TurnListener): Promise<Generated> {
+      const { turn, screened, retrieved, route } = routed;
+      // What a rule may still change is not shown piece by piece.
+      const isHeldBack =
+        screened.policies.mayChangeAnswer || retrieved.instructions.some(({ rewrites }) => rewrites);
+      const revealer = onText && createStreamRevealer(screened.reveal, isHeldBack ? () => {} : onText);
+      const conducted = conductTurn({
+        ...(revealer && {
+          onText: revealer.push,
+          timeoutMs: STREAMED_TIMEOUT_MS,
+          idleTimeoutMs: IDLE_TIMEOUT_MS,
+        }),
+        ...questionOptionsOf(routed),
+        prompt: retrieved.prompt,
+        mode: route.mode,
+        fallbacks: route.fallbacks,
+        verifyLevel: turn.verifyLevel ?? "off",
+      });
+      const { result: answer, figures } = await watch(routed, conducted).finally(revealer?.flush);
+      return {
+        answer,
+        trace: { ...figures, model: pinOf(answer), ...(answer.cut && { detail: "cut off" }) },
+      };
+    },
+
+    /** Lets the caller put its own questions to the route's models. */
+    async runPanel<Result>(routed: RoutedTurn, conduct: (questions: Questions) => Promise<Result>) {
+      const { result, figures } = await watch(routed, conduct(createQuestions(questionOptionsOf(routed))));
+      return { result, trace: figures };
+    },
+  };
+}

@@ -1,0 +1,86 @@
+/** The step "policy_post": makes what the models wrote fit for the user. Every text of a model passes `present`. */
+
+import { modelOf } from "#node/models/askModels.ts";
+import { type TurnAnswer, wrapInTag } from "#node/models/chatModes.ts";
+import { mapVerificationTexts } from "#node/models/verify.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { describeRedirect } from "../rules/policies.ts";
+import type { StepResult } from "../types.ts";
+import { createGenerate, type RoutedTurn } from "./generate.ts";
+
+export interface Presented extends StepResult {
+  readonly answer: TurnAnswer;
+}
+
+const WITHHELD = "One of your rules keeps this answer back.";
+const REWRITE_TASK =
+  "Rewrite the answer so that it follows the rules. Keep its language and its placeholders in square brackets, and reply with the new text alone.";
+
+export function createPolicyPost({ use }: ServiceContext) {
+  const generate = use(createGenerate);
+
+  /** Placeholders that the page has made itself, such as [PERSON_001], stay as they are. */
+  const check = ({ screened }: RoutedTurn, text: string) =>
+    screened.policies.checkAnswer(screened.reveal(text));
+
+  function present(routed: RoutedTurn, text: string): string {
+    const checked = check(routed, text);
+    return checked.redirects.length > 0 ? WITHHELD : checked.text;
+  }
+
+  /** One more call, to the answer's author. Undefined when it fails or is cut off. */
+  async function rewrite(routed: RoutedTurn, answer: TurnAnswer, rules: readonly string[]) {
+    const { members, fallbacks } = routed.route;
+    const author =
+      [...members, ...fallbacks].find((member) => modelOf(member).vendor === answer.vendor) ?? members[0];
+    const task = [
+      REWRITE_TASK,
+      wrapInTag("rules", routed.screened.screen(rules.join("\n\n"))),
+      wrapInTag("answer", answer.content),
+    ].join("\n\n");
+    const { result } = await generate.runPanel(routed, ({ ask, attempt }) =>
+      attempt(() => ask("Rewrite", author, task, { alone: true, last: true })),
+    );
+    return result && !result.cut ? result.text : undefined;
+  }
+
+  async function presentAnswer(routed: RoutedTurn, answer: TurnAnswer) {
+    const { text, isBlocked, redirects } = check(routed, answer.content);
+    if (isBlocked) return { content: text, detail: "blocked by a rule" };
+    const guidelines = routed.retrieved.instructions.flatMap(({ text, rewrites }) => (rewrites ? text : []));
+    const rules = [...guidelines, ...redirects.map(describeRedirect)];
+    if (rules.length === 0) {
+      const isRedacted = text !== routed.screened.reveal(answer.content);
+      return {
+        content: text,
+        detail: isRedacted
+          ? "redacted by a rule"
+          : text === answer.content
+            ? undefined
+            : "hidden details restored",
+      };
+    }
+    const rewritten = await rewrite(routed, answer, rules);
+    if (rewritten === undefined)
+      return { content: redirects.length > 0 ? WITHHELD : text, detail: "the rewrite failed" };
+    return { content: check(routed, rewritten).text, detail: "rewritten to follow your rules" };
+  }
+
+  return {
+    present,
+
+    async run(routed: RoutedTurn, answer: TurnAnswer): Promise<Presented> {
+      const show = (text: string) => present(routed, text);
+      const { content, detail } = await presentAnswer(routed, answer);
+      return {
+        answer: {
+          ...answer,
+          content,
+          contributions: answer.contributions.map((given) => ({ ...given, text: show(given.text) })),
+          ...(answer.verification && { verification: mapVerificationTexts(answer.verification, show) }),
+        },
+        trace: detail ? { detail } : { status: "skipped", detail: "nothing to change" },
+      };
+    },
+  };
+}

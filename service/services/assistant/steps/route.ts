@@ -1,0 +1,263 @@
+/** The step "route": chooses the mode and the models, says why, and works out what the turn is expected to cost. */
+
+import type { OrchestrateResult } from "#common/chat/wire.ts";
+import type { ChatMode } from "#common/vocabulary.ts";
+import { dedupeMembers, describeMember, isSameMember, modelOf, PANEL_SIZE } from "#node/models/askModels.ts";
+import { modeFor } from "#node/models/chatModes.ts";
+import { countCalls, estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
+import { costOf, describeModel, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
+import { vendorOf } from "#node/vendors/chatModels.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { refuse } from "../../../errors.ts";
+import { createBudgets } from "../../budgets/budgets.ts";
+import { findAccountMode, findSoleVendor } from "../aiMode.ts";
+import { createKeys } from "../keys.ts";
+import { isFree, type KeyedMember, parsePin, pinOf, reach } from "../models.ts";
+import { noKey } from "../refusals.ts";
+import type { StepResult, Turn } from "../types.ts";
+import { type Candidate, createCandidates, findUnreadable, type RoutingFacts } from "./candidates.ts";
+import { BE_BRIEF } from "./instructions.ts";
+import type { Retrieved } from "./retrieve.ts";
+
+export interface Route extends StepResult {
+  readonly mode: Exclude<ChatMode, "auto">;
+  readonly members: readonly [KeyedMember, ...KeyedMember[]];
+  readonly fallbacks: readonly KeyedMember[];
+  readonly settings: AnswerSettings;
+  /** Added to the instructions. */
+  readonly instruction: string | undefined;
+  readonly expectedUsd: number;
+  readonly expectedTokens: number;
+  readonly callCount: number;
+  readonly decision: string;
+  /** What was asked for and the model cannot take, under the request's names. */
+  readonly ignored: readonly string[];
+  readonly notices: Pick<OrchestrateResult, "fallback" | "model_switched" | "budget_warning">;
+}
+
+export interface PanelPlan {
+  /** A pin for each seat; null leaves the choice to the service. */
+  readonly pins: readonly (string | null)[];
+  /** Seats are added, as far as there are models, until this many can be asked. */
+  readonly minMembers: number;
+  /** When the models run out, the first one takes the seats that are left; otherwise these are dropped. */
+  readonly repeatsModels?: boolean;
+  /** For the estimate. */
+  readonly callsPerMember: number;
+}
+
+/** `member` is missing where no key reaches the model that was named. */
+export interface Seat {
+  readonly pin: string;
+  readonly member: KeyedMember | undefined;
+}
+
+export interface PanelRoute extends Route {
+  readonly seats: readonly Seat[];
+}
+
+const DEFAULT_PANEL_SIZE = 3;
+const CRITICAL_MAX_TOKENS = 512;
+const FILE_KINDS = { pdf: "PDFs", pictures: "pictures" } as Record<string, string>;
+
+const countCharacters = ({ system, prompt, messages }: Retrieved) =>
+  messages.reduce((sum, { content }) => sum + content.length, system.length + prompt.length);
+
+function requireFit(turn: Turn, member: KeyedMember, characters: number): void {
+  const model = modelOf(member);
+  if (turn.privacyMode !== "smart" && isFree(model))
+    throw refuse(
+      403,
+      "free_model_not_private",
+      `Free models are disabled in ${turn.privacyMode} mode. Pick another model.`,
+    );
+  const unreadable = findUnreadable(turn, member);
+  if (unreadable)
+    throw refuse(
+      400,
+      "files_not_supported",
+      `${describeMember(member)} cannot read ${FILE_KINDS[unreadable]}. Pick another model, or remove the file.`,
+    );
+  if (estimateTokens(characters) > (describeModel(model).contextWindow ?? Number.POSITIVE_INFINITY))
+    throw refuse(
+      413,
+      "too_long",
+      `This is more text than ${describeMember(member)} can read. Send less, or pick another model.`,
+    );
+}
+
+function explainNoCandidate(turn: Turn, { keys }: RoutingFacts) {
+  const { mediaFiles = [] } = turn;
+  const soleVendor = findSoleVendor(turn);
+  if (soleVendor && !keys.some(({ vendor }) => vendor === soleVendor))
+    return noKey(`${vendorOf(soleVendor).label}, which your AI mode names`);
+  if (keys.length === 0) return noKey();
+  return mediaFiles.length > 0
+    ? refuse(
+        400,
+        "files_not_supported",
+        "None of your models can read these files. Remove them, or add a vendor whose models can.",
+      )
+    : refuse(400, "no_model", "None of your models may answer this.");
+}
+
+/** The pinned model. Where it cannot be had, its vendor's default or nobody, with a notice that says so. */
+function resolvePin(
+  pin: string,
+  { keys }: RoutingFacts,
+): { pinned?: Candidate; missing?: string; unknown?: string } {
+  const choice = parsePin(pin, keys);
+  const member = reach(choice, keys);
+  if (member) return { pinned: { ...member, reason: "your picked or default model" } };
+  if (choice && keys.length > 0 && keys.every(({ source }) => source === "shared")) {
+    const allowed = listModels().filter((model) => keys.some(({ vendor }) => vendor === model.vendor));
+    throw refuse(
+      403,
+      "keyless_model_not_allowed",
+      "The shared key does not reach that model. Pick another one, or add your own key under Providers.",
+      { allowed_models: allowed.map(pinOf) },
+    );
+  }
+  const substitute = choice && reach({ vendor: choice.vendor }, keys);
+  if (substitute)
+    return {
+      pinned: { ...substitute, reason: "its vendor's default, as the picked model is not known" },
+      unknown: pin,
+    };
+  return choice ? { missing: choice.vendor } : { unknown: pin };
+}
+
+function listIgnored({ settings = {}, routing }: Turn, member: KeyedMember): string[] {
+  const asked = [
+    ["top_p", "topP", settings.topP !== undefined],
+    ["reasoning", "reasoning", settings.reasoning !== undefined],
+    ["web_search", "webSearch", routing?.webSearch === true],
+  ] as const;
+  return asked.flatMap(([name, needs, isSet]) => (isSet && !supports(modelOf(member), needs) ? [name] : []));
+}
+
+/** What a tight budget does to any turn. */
+function applyBudget({ settings = {} }: Turn, { budgetMode }: RoutingFacts) {
+  if (budgetMode !== "critical") return { settings, instruction: undefined };
+  const maxTokens = Math.min(settings.maxTokens ?? CRITICAL_MAX_TOKENS, CRITICAL_MAX_TOKENS);
+  return { settings: { ...settings, maxTokens }, instruction: BE_BRIEF };
+}
+
+function chooseMode(turn: Turn, facts: RoutingFacts, pinned: boolean, ranked: readonly Candidate[]) {
+  const { mode, prompt, routing } = turn;
+  if (mode !== "auto") return mode === "ensemble" ? "drift" : mode;
+  const staysSingle = pinned || facts.budgetMode !== "normal" || routing?.quality === "cheap";
+  return staysSingle ? "single" : (findAccountMode(turn) ?? modeFor(prompt, ranked));
+}
+
+function chooseMembers(
+  { preferences }: Turn,
+  mode: Route["mode"],
+  [first, ...others]: readonly [Candidate, ...Candidate[]],
+) {
+  const { count = DEFAULT_PANEL_SIZE, vendors = [] } = preferences.mode_config?.[mode] ?? {};
+  const allowed = others.filter(
+    ({ connection }) => vendors.length === 0 || vendors.includes(connection.vendor),
+  );
+  return [first, ...allowed.slice(0, Math.min(Math.max(count, 2), PANEL_SIZE) - 1)] as const;
+}
+
+/** One model of each other vendor: what failed at one model of a vendor mostly fails at the next. */
+const chooseFallbacks = (ranked: readonly Candidate[]) =>
+  ranked.filter(
+    (member, at) =>
+      at > 0 && ranked.findIndex(({ connection }) => connection.vendor === member.connection.vendor) === at,
+  );
+
+export function createRoute({ use }: ServiceContext) {
+  const [keys, budgets, candidates] = [use(createKeys), use(createBudgets), use(createCandidates)];
+
+  const gatherFacts = (turn: Turn, taskClass: string): RoutingFacts => ({
+    keys: keys.resolve(turn).filter(({ vendor }) => !turn.routing?.blockedVendors?.includes(vendor)),
+    budgetMode: budgets.readState(turn.accountId).mode,
+    taskClass,
+  });
+
+  function run(turn: Turn, retrieved: Retrieved, taskClass: string): Route {
+    const facts = gatherFacts(turn, taskClass);
+    const { pinned, missing, unknown } = turn.pin
+      ? resolvePin(turn.pin, facts)
+      : ({} as ReturnType<typeof resolvePin>);
+    const [first, ...others] = dedupeMembers([...(pinned ? [pinned] : []), ...candidates.list(turn, facts)]);
+    if (!first) throw explainNoCandidate(turn, facts);
+    const characters = countCharacters(retrieved);
+    requireFit(turn, first, characters);
+
+    const mode = chooseMode(turn, facts, pinned !== undefined, [first, ...others]);
+    const members = chooseMembers(turn, mode, [first, ...others]);
+    const budgeted = applyBudget(turn, facts);
+    const planned = { mode, members, characters, maxTokens: budgeted.settings.maxTokens };
+    const reviewUsd = turn.verifyLevel === "full" ? estimateCost({ ...planned, mode: "single" }) : 0;
+    const model = modelOf(first);
+    const warning = budgets.findWarning(turn);
+    const takesNoTemperature = turn.settings?.temperature !== undefined && !supports(model, "temperature");
+    return {
+      mode,
+      members,
+      fallbacks: pinned ? [] : chooseFallbacks([first, ...others]),
+      ...budgeted,
+      expectedUsd: estimateCost(planned) + reviewUsd,
+      expectedTokens: countCalls(planned) * (estimateTokens(characters) + OUTPUT_TOKENS),
+      callCount: countCalls(planned),
+      decision: `${describeMember(first)}: ${first.reason}.${takesNoTemperature ? " It takes no temperature." : ""}`,
+      ignored: listIgnored(turn, first),
+      notices: {
+        ...(missing && { fallback: { from: missing, to: model.vendor, reason: "no_vendor_key" } }),
+        ...(unknown && { model_switched: { previous_vendor: unknown, new_vendor: pinOf(model) } }),
+        ...(warning && { budget_warning: warning }),
+      },
+      trace: { detail: `${mode} · ${first.reason}`, model: pinOf(model) },
+    };
+  }
+
+  /** The same for a caller that names its seats and conducts the models itself. */
+  function runForPanel(turn: Turn, retrieved: Retrieved, taskClass: string, plan: PanelPlan): PanelRoute {
+    const facts = gatherFacts(turn, taskClass);
+    const named = plan.pins.map((pin) => (pin ? reach(parsePin(pin, facts.keys), facts.keys) : undefined));
+    const ranked = candidates.list(turn, facts);
+    const unseated = ranked.filter((member) => !named.some((other) => other && isSameMember(other, member)));
+    const seatOf = (member: KeyedMember): Seat => ({ pin: pinOf(modelOf(member)), member });
+    const seats = plan.pins.flatMap((pin, at) => {
+      const member = pin ? named[at] : (unseated.shift() ?? (plan.repeatsModels ? ranked[0] : undefined));
+      return member ? [seatOf(member)] : pin ? [{ pin, member }] : [];
+    });
+    const lacking = plan.minMembers - seats.filter(({ member }) => member).length;
+    seats.push(...unseated.slice(0, Math.max(lacking, 0)).map(seatOf));
+
+    const [first, ...others] = seats.flatMap(({ member }) => member ?? []);
+    if (!first) {
+      const vendor = parsePin(seats[0]?.pin ?? "")?.vendor;
+      throw vendor ? noKey(vendorOf(vendor).label) : explainNoCandidate(turn, facts);
+    }
+    const members = [first, ...others] as const;
+    const characters = countCharacters(retrieved);
+    for (const member of members) requireFit(turn, member, characters);
+    const onceUsd = members.reduce(
+      (sum, member) => sum + costOf(modelOf(member), estimateTokens(characters), OUTPUT_TOKENS),
+      0,
+    );
+    const decision = members.map(describeMember).join(", ");
+    return {
+      mode: "compare",
+      seats,
+      members,
+      fallbacks: [],
+      ...applyBudget(turn, facts),
+      expectedUsd: onceUsd * plan.callsPerMember,
+      expectedTokens: members.length * plan.callsPerMember * (estimateTokens(characters) + OUTPUT_TOKENS),
+      callCount: members.length * plan.callsPerMember,
+      decision,
+      ignored: [],
+      notices: {},
+      trace: { detail: decision },
+    };
+  }
+
+  return { run, runForPanel };
+}

@@ -1,0 +1,107 @@
+/** The step "save": what the service keeps of a chat turn. The page uploads the conversation itself. */
+import type { OrchestrateResult } from "#common/chat/wire.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createAccounts } from "../../accounts.ts";
+import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
+import { createTurnNotes } from "../../ledger/turnNotes.ts";
+import { createAttachedTexts } from "../attachedTexts.ts";
+import { createRecentAnswers } from "../recentAnswers.ts";
+import type { StepResult, Turn } from "../types.ts";
+import type { RoutedTurn } from "./generate.ts";
+
+export interface Saved extends StepResult {
+  /** Under this id the answer can be rewritten for an hour. */
+  readonly messageId?: string;
+}
+
+/** Figures and decisions only: no word of the prompt, the answer or a memory. */
+function traceOf(reply: OrchestrateResult) {
+  const { vendor, model, mode, usage, latency_ms, cache_hit, timing, timeline, routing_decision } = reply;
+  const { policy_actions, redactions, prompt_engineering, compaction_stats } = reply;
+  return {
+    stages: reply.trace_stages?.map(({ sources: _, ...stage }) => stage),
+    context_meta: { ...reply.context_meta, sources: undefined },
+    tokens_in: usage?.input_tokens,
+    tokens_out: usage?.output_tokens,
+    cache_read_tokens: usage?.cache_read_tokens,
+    cost_usd: usage?.cost_usd,
+    ...{ vendor, model, mode, latency_ms, cache_hit, timing, timeline, routing_decision },
+    ...{ policy_actions, redactions, prompt_engineering, compaction_stats },
+  };
+}
+
+function snapshotOf(
+  { turn, screened, retrieved, route, ledger }: RoutedTurn,
+  reply: OrchestrateResult,
+): TurnNotes["snapshot"] {
+  const attempts = route.mode === "single" ? ledger.booked.filter(({ role }) => role === "answer") : [];
+  return {
+    ...(turn.personaId && { persona_id: turn.personaId }),
+    vendor: reply.vendor ?? "",
+    model: reply.model ?? "",
+    privacy_mode: turn.privacyMode,
+    call_mode: reply.key_owner === "shared" ? "managed" : "byok",
+    tokens_in: ledger.sum("inputTokens"),
+    tokens_out: ledger.sum("outputTokens"),
+    cost_usd: ledger.sum("costUsd"),
+    latency_ms: reply.latency_ms ?? 0,
+    artifacts_active: [
+      ...screened.policies.listNames(),
+      ...retrieved.instructions.flatMap(({ artifactName }) => artifactName ?? []),
+    ],
+    fallback_chain: attempts.map(({ vendor, modelId, errorCode, latencyMs }) => ({
+      vendor,
+      model: modelId,
+      reason: errorCode?.toLowerCase() ?? "success",
+      latency_ms: latencyMs,
+    })),
+  };
+}
+
+export function createSave({ use }: ServiceContext) {
+  const [accounts, turns] = [use(createAccounts), use(createConversationTurns)];
+  const [attachedTexts, recentAnswers] = [use(createAttachedTexts), use(createRecentAnswers)];
+  const turnNotes = use(createTurnNotes);
+
+  /** The questions before this one. A turn that is sent without them counts as the newest. */
+  const countEarlierTurns = ({ accountId, messages = [], layers }: Turn, conversationId: string) =>
+    messages.length > 0 || layers.includes("history")
+      ? messages.filter(({ role }) => role === "user").length
+      : turns.snapshotsOf(accountId, conversationId).length;
+
+  return {
+    /** `reply` is the finished answer with the trace of all earlier steps. */
+    run(routed: RoutedTurn, reply: OrchestrateResult): Saved {
+      const { turn } = routed;
+      const { accountId, conversationId, teamId, privacyMode, textFiles = [] } = turn;
+      if (privacyMode === "incognito") return { trace: { status: "skipped", detail: "incognito" } };
+      if (!conversationId || turn.purpose !== "chat") return { trace: { status: "skipped" } };
+      turns.record(accountId, conversationId, {
+        turnIndex: countEarlierTurns(turn, conversationId),
+        snapshot: snapshotOf(routed, reply),
+        trace: traceOf(reply),
+      });
+
+      // With private encryption the service may hold no word of a conversation.
+      const mayKeepText = privacyMode === "smart" && accounts.get(accountId).encryption_mode === "shared";
+      if (!mayKeepText) return { trace: { detail: "trace only" } };
+      recentAnswers.keep(turn.id, { accountId, conversationId, teamId, text: reply.answer ?? "" });
+      const stages = reply.trace_stages ?? [];
+      if (!turn.isUnsaved)
+        turnNotes.keep({
+          accountId,
+          conversationId,
+          turnId: turn.runId ?? turn.id,
+          prompt: routed.screened.prompt,
+          stages,
+        });
+      if (!turn.remembersFiles || textFiles.length === 0)
+        return { messageId: turn.id, trace: { detail: "trace" } };
+      const kept = attachedTexts.add(accountId, conversationId, textFiles);
+      return {
+        messageId: turn.id,
+        trace: { detail: `trace, and ${kept} of ${textFiles.length} text files` },
+      };
+    },
+  };
+}

@@ -1,0 +1,71 @@
+/** Lets the fields that the account's teams have locked win over a turn, and names the teams whose memory it gets. */
+import { oneOf } from "#common/normalise.ts";
+import type { TeamLockedFields } from "#common/people/teams.ts";
+import { REASONING_EFFORTS } from "#node/vendors/capabilities.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
+import { type Account, createAccounts } from "../accounts.ts";
+import { createTeamSettings } from "../teams/teamSettings.ts";
+import type { Turn } from "./types.ts";
+
+type OwnTurn = Omit<Turn, "memoryTeamIds">;
+
+/** The chat's settings exist in these turns alone. Policies and the cap on tokens hold for every turn. */
+const CHAT_PURPOSES = ["chat", "estimate"];
+
+/** For a turn that would not be saved: what its user can do about that. */
+function adviseOnSaving(
+  { privacyMode, isUnsaved }: OwnTurn,
+  { encryption_mode }: Account,
+): string | undefined {
+  if (privacyMode === "incognito") return "Leave incognito to go on.";
+  if (privacyMode === "private" && encryption_mode !== "private")
+    return "Leave private mode, or switch on end-to-end encryption.";
+  return isUnsaved ? "Reload the page to go on." : undefined;
+}
+
+function lockChatSettings(turn: OwnTurn, locks: TeamLockedFields): OwnTurn {
+  // No lock takes memory or a web search into a private turn.
+  const isSmart = turn.privacyMode === "smart";
+  const reasoning = oneOf(locks.reasoning, REASONING_EFFORTS, undefined);
+  return {
+    ...turn,
+    ...(locks.reasoning && { settings: { ...turn.settings, reasoning } }),
+    ...(locks.web_search && isSmart && { routing: { ...turn.routing, webSearch: true } }),
+    ...(locks.apply_memory && isSmart && { layers: [...new Set([...turn.layers, "memory" as const])] }),
+  };
+}
+
+function applyLocks(turn: OwnTurn, locks: TeamLockedFields): OwnTurn {
+  const locked = CHAT_PURPOSES.includes(turn.purpose) ? lockChatSettings(turn, locks) : turn;
+  const { max_tokens: cap } = locks;
+  return {
+    ...locked,
+    ...(locks.apply_policy && { appliesPolicies: true }),
+    ...(cap && {
+      settings: { ...locked.settings, maxTokens: Math.min(cap, turn.settings?.maxTokens ?? cap) },
+    }),
+  };
+}
+
+export function createTeamRules({ use }: ServiceContext) {
+  const [teamSettings, accounts] = [use(createTeamSettings), use(createAccounts)];
+
+  return function applyTeamRules(turn: OwnTurn): Turn {
+    const teams = teamSettings.listBindingLocks(turn.accountId);
+    const mustSave = turn.purpose === "chat" && teams.some(({ locks }) => locks.save_history);
+    const advice = mustSave && adviseOnSaving(turn, accounts.get(turn.accountId));
+    if (advice)
+      throw refuse(403, "history_locked", `Your team requires conversations to be saved. ${advice}`);
+    const isSmartChat = turn.privacyMode === "smart" && CHAT_PURPOSES.includes(turn.purpose);
+    const remembered = teams.filter(
+      ({ teamId, locks }) =>
+        (teamId === turn.teamId && turn.layers.includes("team")) || (locks.inject_context && isSmartChat),
+    );
+    return {
+      // The team of longest standing comes last, so that making a team of one's own lifts no lock.
+      ...teams.reduce((locked, { locks }) => applyLocks(locked, locks), turn),
+      memoryTeamIds: remembered.map(({ teamId }) => teamId),
+    };
+  };
+}

@@ -1,0 +1,169 @@
+/** What a caller asks of the assistant, and what the steps of a turn hand to each other. */
+import type { Persona } from "#common/api/personas.ts";
+import type { Project } from "#common/api/projects.ts";
+import type { OrchestrateResult, TraceStage } from "#common/chat/wire.ts";
+import type { AccountPreferences } from "#common/preferences.ts";
+import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
+import type { AnsweredCall, VendorConnection } from "#node/vendors/call.ts";
+import type { AnswerSettings } from "#node/vendors/capabilities.ts";
+import type { MediaFile, Message } from "#node/vendors/requestFormats.ts";
+import type { CutReason } from "#node/vendors/stopReasons.ts";
+
+export interface Instruction {
+  /** The line of the composer's token meter that counts it. */
+  readonly kind: "persona" | "goals" | "family" | "primitives" | "other";
+  readonly text: string;
+  /** The guideline or playbook that it comes from. */
+  readonly artifactName?: string;
+  /** The finished answer is rewritten to follow it. */
+  readonly rewrites?: boolean;
+}
+
+/** Every field may be left out or undefined. */
+type Optional<Fields> = { readonly [Name in keyof Fields]?: Fields[Name] | undefined };
+
+export type PrivacyMode = "smart" | "private" | "incognito";
+
+/** The kinds of saved context that a turn can be given. */
+export const CONTEXT_LAYERS = [
+  "profile",
+  "project",
+  "guidelines",
+  "goals",
+  "memory",
+  "history",
+  "team",
+] as const;
+export type ContextLayer = (typeof CONTEXT_LAYERS)[number];
+
+export interface TextFile {
+  readonly name: string;
+  readonly text: string;
+}
+
+export type RetrievalOptions = Optional<{
+  /** "smart" when left out; also "recent", "manual", "minimal", "aggressive" and "full". */
+  strategy: string;
+  pinnedSourceIds: readonly string[];
+  excludedSourceIds: readonly string[];
+  /** All earlier messages are sent, however many they are. */
+  keepsAllMessages: boolean;
+}>;
+
+export type RoutingOptions = Optional<{
+  /** Pins or vendors to try first, in this order. */
+  preferred: readonly string[];
+  blockedVendors: readonly string[];
+  /** Bare model ids. */
+  blockedModels: readonly string[];
+  /** "cheap" takes the cheapest model whatever the account prefers; "careful" the strongest, where it prefers none. */
+  quality: "cheap" | "careful";
+  webSearch: boolean;
+}>;
+
+export type StyleOptions = Optional<{
+  tone: string;
+  length: string;
+  /** The ids of the quick toggles that are on. */
+  toggles: readonly string[];
+}>;
+
+export interface TurnRequest
+  extends Optional<{
+    /** The caller's own instructions to the model. */
+    instructions: string;
+    /** What the model should know. It is marked as material, so that it is not taken for instructions. */
+    material: string;
+    messages: readonly Message[];
+    textFiles: readonly TextFile[];
+    mediaFiles: readonly MediaFile[];
+    /** None when left out: the model then knows nothing about the account. */
+    layers: readonly ContextLayer[];
+    /** Stands in for the account's saved profile. */
+    profile: string;
+    /** Stand in for the saved instructions, by the ids of `listForDevice`. */
+    redactedInstructions: Readonly<Record<string, string>>;
+    retrieval: RetrievalOptions;
+    style: StyleOptions;
+
+    /** "single" when left out. */
+    mode: ChatMode;
+    /** "vendor:model", a vendor alone, or a model's name. A pinned model gets no fallbacks. */
+    pin: string;
+    routing: RoutingOptions;
+    settings: AnswerSettings;
+    verifyLevel: VerifyLevel;
+    /** The keys that came with the request; left out, the remembered ones count. */
+    keys: readonly VendorConnection[];
+
+    privacyMode: PrivacyMode;
+    /** "as-written" skips the account's own redaction outside private mode; "always" redacts even when that is off. */
+    redaction: "as-written" | "always";
+    /** False skips the account's own policies. */
+    appliesPolicies: boolean;
+
+    /** A turn that is expected to cost more is refused. */
+    maxCostUsd: number;
+    /** The user has agreed to go over the limit for one message. */
+    isCostConfirmed: boolean;
+
+    /** The caller has checked that the account may act in this team. A team's project brings its team. */
+    teamId: string;
+    projectId: string;
+    conversationId: string;
+    /** How many messages of the conversation stand before this turn. */
+    turnIndex: number;
+    /** Groups the calls of several turns in the ledger, such as those of one agent run. */
+    runId: string;
+    workItemId: string;
+    /** Left out, the active persona answers a turn that has the layer "profile". */
+    personaId: string;
+    remembersFiles: boolean;
+    /** Kept out of the history, so the activity log gets no preview of it. */
+    isUnsaved: boolean;
+    /** Aborting it ends the vendor's request. */
+    signal: AbortSignal;
+    timeoutMs: number;
+  }> {
+  /** Whose settings hold and whose budget pays. */
+  readonly accountId: string;
+  /** What asks, for the ledger: "chat", "research", "agent", "routine", "room", "help" and the like. */
+  readonly purpose: string;
+  readonly prompt: string;
+}
+
+/** A request with its defaults filled in and the account's settings loaded. */
+export interface Turn extends TurnRequest {
+  readonly id: string;
+  readonly mode: ChatMode;
+  readonly privacyMode: PrivacyMode;
+  readonly layers: readonly ContextLayer[];
+  readonly preferences: Partial<AccountPreferences>;
+  readonly project: Project | undefined;
+  /** The teams whose memory the model gets. */
+  readonly memoryTeamIds: readonly string[];
+  /** Undefined for the built-in one, which adds nothing. */
+  readonly persona: Persona | undefined;
+}
+
+/** What a step says about itself in the trace. Its status is "done" unless it names another. */
+export interface StepResult {
+  readonly trace: Omit<TraceStage, "stage">;
+}
+
+export interface TurnListener {
+  /** Gets the answer piece by piece. The finished text can differ from the pieces, and holds over them. */
+  readonly onText?: (piece: string) => void;
+}
+
+export interface TurnResult {
+  /** Show `withCutNote(result)` where nothing else says that an answer is cut. */
+  readonly text: string;
+  readonly cut: CutReason | undefined;
+  readonly vendor: string;
+  readonly modelId: string;
+  /** Of all calls together, failed ones included. */
+  readonly usage: Pick<AnsweredCall, "inputTokens" | "outputTokens" | "costUsd" | "latencyMs">;
+  /** Everything that the chat shows of an answer. */
+  readonly reply: OrchestrateResult;
+}

@@ -1,0 +1,182 @@
+/**
+ * The audit log: an append-only chain in which each entry's hash covers the one before it. It holds no content, and
+ * names an account only by a random pseudonym, so deleting the account breaks nothing and leaves nothing personal.
+ */
+
+import { createHash, randomUUID } from "node:crypto";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../context.ts";
+import { createAccountExport } from "./accountExport.ts";
+
+/** Stands as `prev_hash` in the first entry. */
+const GENESIS_HASH = "0".repeat(64);
+
+export interface NewAuditEvent {
+  readonly accountId: string;
+  readonly kind: "model_call" | "tool_call" | "admin_change" | "flagged_event";
+  readonly status?: "ok" | "error" | "policy-blocked" | "truncated";
+  /** The tool that ran, the setting that changed, or the severity of a flag. Never a value. */
+  readonly action?: string;
+  readonly vendor?: string;
+  readonly modelId?: string;
+  readonly callType?: "managed" | "byok";
+  readonly tokensIn?: number;
+  readonly tokensOut?: number;
+  readonly privacyMode?: string;
+}
+
+/** What an entry's hash covers, in this order. */
+const HASHED_FIELDS = [
+  "id",
+  "occurred_at",
+  "actor",
+  "kind",
+  "action",
+  "vendor",
+  "model_id",
+  "call_type",
+  "tokens_in",
+  "tokens_out",
+  "status",
+  "privacy_mode",
+  "prev_hash",
+] as const;
+
+interface HashedEntry {
+  id: number;
+  occurred_at: string;
+  actor: string;
+  kind: NewAuditEvent["kind"];
+  action: string | null;
+  vendor: string | null;
+  model_id: string | null;
+  call_type: string | null;
+  tokens_in: number | null;
+  tokens_out: number | null;
+  status: string;
+  privacy_mode: string | null;
+  prev_hash: string;
+}
+export type AuditEntry = HashedEntry & { readonly hash: string };
+
+const FILTERS = {
+  actor: "actor = $actor",
+  kind: "kind = $kind",
+  vendor: "vendor = $vendor",
+  call_type: "call_type = $call_type",
+  status: "status = $status",
+  after: "occurred_at >= $after",
+  before: "occurred_at <= $before",
+  notInPrivacyMode: "privacy_mode IS NOT $notInPrivacyMode",
+};
+
+/** Times are written as `toISOString` writes them. */
+export type AuditQuery = { readonly [Name in keyof typeof FILTERS]?: string | undefined } & {
+  readonly limit?: number;
+  readonly offset?: number;
+};
+
+/** SHA-256 of the entry's JSON without `hash`, so that a reader of the exported file can repeat it. */
+const hashEntry = (entry: HashedEntry) =>
+  createHash("sha256")
+    .update(JSON.stringify(entry, [...HASHED_FIELDS]))
+    .digest("hex");
+
+export function createAudit({ db, now, use }: ServiceContext) {
+  migrate(db, "audit", [
+    `CREATE TABLE audit_events (
+      id INTEGER PRIMARY KEY, occurred_at TEXT NOT NULL, actor TEXT NOT NULL, kind TEXT NOT NULL, action TEXT,
+      vendor TEXT, model_id TEXT, call_type TEXT, tokens_in INTEGER, tokens_out INTEGER, status TEXT NOT NULL,
+      privacy_mode TEXT, prev_hash TEXT NOT NULL, hash TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX audit_events_by_actor ON audit_events (actor, kind, id);
+    CREATE TABLE audit_actors (
+      account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, actor TEXT NOT NULL
+    ) STRICT`,
+  ]);
+  const insert = db.prepare(
+    `INSERT INTO audit_events (${HASHED_FIELDS}, hash) VALUES (${HASHED_FIELDS.map((field) => `$${field}`)}, $hash)`,
+  );
+  const selectLast = db.prepare<[], { id: number; hash: string }>(
+    "SELECT id, hash FROM audit_events ORDER BY id DESC LIMIT 1",
+  );
+  const selectAll = db.prepare<[], AuditEntry>("SELECT * FROM audit_events ORDER BY id");
+  const selectActor = db
+    .prepare<[string], string>("SELECT actor FROM audit_actors WHERE account_id = ?")
+    .pluck();
+  // The account may be gone by the time its last call ends.
+  const insertActor = db.prepare("INSERT INTO audit_actors SELECT id, ? FROM accounts WHERE id = ?");
+
+  const selectPage = db.prepare<[string, number], AuditEntry>(
+    "SELECT * FROM audit_events WHERE actor = ? AND id > ? ORDER BY id LIMIT 5000",
+  );
+  function* exportOf(accountId: string) {
+    const actor = selectActor.get(accountId) ?? "";
+    for (
+      let page = selectPage.all(actor, 0);
+      page.length > 0;
+      page = selectPage.all(actor, page.at(-1)?.id ?? 0)
+    )
+      yield* page;
+  }
+  use(createAccountExport).add((accountId) => ({ audit_events: exportOf(accountId) }));
+
+  function ensureActor(accountId: string): string {
+    const known = selectActor.get(accountId);
+    if (known) return known;
+    const actor = randomUUID();
+    insertActor.run(actor, accountId);
+    return actor;
+  }
+
+  return {
+    append(event: NewAuditEvent): void {
+      const last = selectLast.get();
+      const entry: HashedEntry = {
+        id: (last?.id ?? 0) + 1,
+        occurred_at: new Date(now()).toISOString(),
+        actor: ensureActor(event.accountId),
+        kind: event.kind,
+        action: event.action ?? null,
+        vendor: event.vendor ?? null,
+        model_id: event.modelId ?? null,
+        call_type: event.callType ?? null,
+        tokens_in: event.tokensIn ?? null,
+        tokens_out: event.tokensOut ?? null,
+        status: event.status ?? "ok",
+        privacy_mode: event.privacyMode ?? null,
+        prev_hash: last?.hash ?? GENESIS_HASH,
+      };
+      insert.run({ ...entry, hash: hashEntry(entry) });
+    },
+
+    /** For exports that name an account which may have no entry yet. */
+    ensureActor,
+    /** The pseudonym under which an account stands in the log. */
+    findActor: (accountId: string): string | undefined => selectActor.get(accountId),
+
+    /** The newest first. */
+    list(query: AuditQuery): AuditEntry[] {
+      const conditions = Object.entries(FILTERS).flatMap(([name, sql]) =>
+        query[name as keyof AuditQuery] ? sql : [],
+      );
+      return db
+        .prepare<[object], AuditEntry>(
+          `SELECT * FROM audit_events WHERE ${["TRUE", ...conditions].join(" AND ")}
+           ORDER BY id DESC LIMIT $limit OFFSET $offset`,
+        )
+        .all({ limit: -1, offset: 0, ...query });
+    },
+
+    /** Walks the whole chain. `root` is the hash of its last entry. */
+    verify(): { isIntact: boolean; count: number; root: string } {
+      const result = { isIntact: true, count: 0, root: GENESIS_HASH };
+      for (const entry of selectAll.iterate()) {
+        result.isIntact &&= entry.prev_hash === result.root && entry.hash === hashEntry(entry);
+        result.count += 1;
+        result.root = entry.hash;
+      }
+      return result;
+    },
+  };
+}

@@ -1,0 +1,44 @@
+/** Who may register: the first visitor, who runs the service, and after that whoever was invited, to the service or into a space. */
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
+import { createAccounts } from "../accounts.ts";
+import { createMailbox } from "../mailbox.ts";
+import { createAccountPeople } from "../people.ts";
+
+export function createInvitations({ db, now, use }: ServiceContext) {
+  const [accounts, mailbox, people] = [use(createAccounts), use(createMailbox), use(createAccountPeople)];
+  migrate(db, "invitations", [
+    `CREATE TABLE IF NOT EXISTS invitations (email TEXT PRIMARY KEY, invited_at INTEGER NOT NULL) STRICT;
+    CREATE TABLE IF NOT EXISTS parental_consents (email TEXT PRIMARY KEY, given_at INTEGER NOT NULL) STRICT`,
+    `CREATE TRIGGER invitations_of_account AFTER DELETE ON accounts BEGIN
+      DELETE FROM invitations WHERE email = old.email;
+      DELETE FROM parental_consents WHERE email = old.email;
+    END`,
+  ]);
+  const invited = db.prepare("SELECT 1 FROM invitations WHERE email = ?");
+  const consented = db.prepare("SELECT 1 FROM parental_consents WHERE email = ?");
+
+  return {
+    areNeeded: () => !accounts.isEmpty(),
+
+    invite(email: string): void {
+      db.prepare("INSERT OR IGNORE INTO invitations VALUES (?, ?)").run(email, now());
+      mailbox.send({
+        to: email,
+        subject: "Your invitation to Corvane",
+        text: "You can create your account now, with exactly this email address.",
+        path: "/register",
+      });
+    },
+
+    check(email: string): void {
+      if (!accounts.isEmpty() && !invited.get(email) && !people.invitations.isPendingFor(email))
+        throw refuse(403, "invite_required", "This email address has not been invited.");
+    },
+
+    hasParentalConsent: (email: string): boolean => consented.get(email) !== undefined,
+    giveParentalConsent: (email: string) =>
+      void db.prepare("INSERT OR IGNORE INTO parental_consents VALUES (?, ?)").run(email, now()),
+  };
+}

@@ -1,0 +1,155 @@
+/**
+ * Who is signed in where. A browser holds its two tokens in cookies that live equally long; a desktop holds a
+ * short-lived one and renews it. Only hashes of them are stored.
+ */
+import { randomUUID } from "node:crypto";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { refuse } from "../../errors.ts";
+import { hashToken, newToken } from "./tokens.ts";
+
+export interface Session {
+  readonly id: string;
+  readonly account_id: string;
+  readonly name: string;
+  readonly platform: string;
+  readonly created_at: number;
+  readonly last_seen_at: number;
+  readonly remembered: 0 | 1;
+  readonly was_used: 0 | 1;
+}
+
+export interface Device {
+  readonly name: string;
+  readonly platform: string;
+  readonly remembered: boolean;
+  /** Names the sign-in flow that the session is for. The unused session of an earlier attempt ends: its tokens never arrived. */
+  readonly flow?: string;
+}
+
+export interface Grant {
+  readonly accessToken: string;
+  readonly refreshToken: string;
+  readonly remembered: boolean;
+}
+
+const APPLICATION_KEY = "application-key";
+const NEVER = Number.MAX_SAFE_INTEGER;
+
+export const isApplicationKey = ({ platform }: Session): boolean => platform === APPLICATION_KEY;
+
+const MINUTE = 60_000;
+const DAY = 24 * 60 * MINUTE;
+/** Requests that were on their way while the tokens changed, and an answer that got lost. */
+const GRACE = MINUTE;
+
+const lifetimeOf = ({ platform, remembered }: Pick<Session, "platform" | "remembered">) => {
+  if (platform === "desktop") return { access: 60 * MINUTE, refresh: 90 * DAY };
+  const both = remembered ? 30 * DAY : DAY;
+  return { access: both, refresh: both };
+};
+
+export function createSessions({ db, now }: ServiceContext) {
+  migrate(db, "sessions", [
+    `CREATE TABLE IF NOT EXISTS sessions (
+    id TEXT PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, name TEXT NOT NULL,
+    platform TEXT NOT NULL, created_at INTEGER NOT NULL, last_seen_at INTEGER NOT NULL, remembered INTEGER NOT NULL,
+    flow TEXT UNIQUE
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS sessions_by_account ON sessions (account_id);
+  CREATE TABLE IF NOT EXISTS session_tokens (
+    hash TEXT PRIMARY KEY, session_id TEXT NOT NULL REFERENCES sessions ON DELETE CASCADE, kind TEXT NOT NULL,
+    expires_at INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS session_tokens_by_session ON session_tokens (session_id)`,
+    "ALTER TABLE sessions ADD COLUMN was_used INTEGER NOT NULL DEFAULT 1",
+  ]);
+
+  const insert =
+    db.prepare(`INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered, flow, was_used)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, 0)`);
+  const endUnusedFlow = db.prepare("DELETE FROM sessions WHERE flow = ? AND was_used = 0");
+  const ofFlow = db.prepare("SELECT 1 FROM sessions WHERE flow = ?");
+  const markUsed = db.prepare("UPDATE sessions SET was_used = 1 WHERE id = ?");
+  const find = db.prepare<[string, string, number], Session>(
+    `SELECT sessions.* FROM session_tokens JOIN sessions ON id = session_id
+     WHERE hash = ? AND kind = ? AND expires_at > ?`,
+  );
+  const lasting = db.prepare("SELECT 1 FROM session_tokens WHERE session_id = ? AND expires_at > ?");
+  const addToken = db.prepare("INSERT INTO session_tokens VALUES (?, ?, ?, ?)");
+  const retire = db.prepare("UPDATE session_tokens SET expires_at = min(expires_at, ?) WHERE session_id = ?");
+  const clean = db.prepare(
+    "DELETE FROM sessions WHERE NOT EXISTS (SELECT 1 FROM session_tokens WHERE session_id = id AND expires_at > ?)",
+  );
+  const seen = db.prepare("UPDATE sessions SET last_seen_at = ? WHERE id = ?");
+  const extend = db.prepare(
+    "UPDATE session_tokens SET expires_at = ? WHERE session_id = ? AND expires_at > ?",
+  );
+  const end = db.prepare("DELETE FROM sessions WHERE id = ? AND account_id = ?");
+
+  const issue = db.transaction((session: Pick<Session, "id" | "platform" | "remembered">): Grant => {
+    const { access, refresh } = lifetimeOf(session);
+    const [accessToken, refreshToken] = [newToken(), newToken()];
+    retire.run(now() + GRACE, session.id);
+    addToken.run(hashToken(accessToken), session.id, "access", now() + access);
+    addToken.run(hashToken(refreshToken), session.id, "refresh", now() + refresh);
+    return { accessToken, refreshToken, remembered: session.remembered === 1 };
+  });
+
+  const start = db.transaction((accountId: string, device: Device): Grant => {
+    const { name, platform, flow } = device;
+    const session = { id: randomUUID(), platform, remembered: device.remembered ? 1 : 0 } as const;
+    const flowHash = flow === undefined ? null : hashToken(`${accountId} ${flow}`);
+    clean.run(now());
+    endUnusedFlow.run(flowHash);
+    if (ofFlow.get(flowHash))
+      throw refuse(409, "already_authorized", "This desktop is signed in already. You can close this tab.");
+    insert.run(session.id, accountId, name, platform, now(), now(), session.remembered, flowHash);
+    return issue(session);
+  });
+
+  return {
+    start: (accountId: string, device: Device): Grant => start(accountId, device),
+
+    /** A session whose one token is an application key. It is never renewed, and is no device. Answers its id. */
+    startForKey(accountId: string, key: string, expiresAt: number | null): string {
+      const id = randomUUID();
+      db.prepare(
+        "INSERT INTO sessions (id, account_id, name, platform, created_at, last_seen_at, remembered) VALUES (?, ?, '', ?, ?, ?, 0)",
+      ).run(id, accountId, APPLICATION_KEY, now(), now());
+      addToken.run(hashToken(key), id, "access", expiresAt ?? NEVER);
+      return id;
+    },
+
+    /** The session of an access token. Using a browser's session keeps it alive. */
+    find(accessToken: string): Session | undefined {
+      const session = find.get(hashToken(accessToken), "access", now());
+      if (session?.was_used === 0) markUsed.run(session.id);
+      if (session && now() - session.last_seen_at > MINUTE) {
+        seen.run(now(), session.id);
+        if (session.platform !== "desktop" && !isApplicationKey(session))
+          extend.run(now() + lifetimeOf(session).refresh, session.id, now() + GRACE);
+      }
+      return session;
+    },
+
+    isOpen: (id: string): boolean => lasting.get(id, now()) !== undefined,
+
+    findByRefresh: (refreshToken: string) => find.get(hashToken(refreshToken), "refresh", now()),
+
+    renew(refreshToken: string): Grant | undefined {
+      const session = find.get(hashToken(refreshToken), "refresh", now());
+      return session && issue(session);
+    },
+
+    list: (accountId: string) =>
+      db
+        .prepare<[string], Session>("SELECT * FROM sessions WHERE account_id = ? ORDER BY last_seen_at DESC")
+        .all(accountId)
+        .filter((session) => !isApplicationKey(session)),
+
+    end: (accountId: string, id: string): boolean => end.run(id, accountId).changes > 0,
+    endAll: (accountId: string) =>
+      void db.prepare("DELETE FROM sessions WHERE account_id = ?").run(accountId),
+  };
+}

@@ -1,0 +1,74 @@
+/** Secrets that the service hands out and recognises later without keeping them. */
+import { randomBytes } from "node:crypto";
+import { migrate } from "#node/database.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
+import type { ServiceContext } from "../../context.ts";
+
+export const newToken = (): string => randomBytes(32).toString("base64url");
+export const hashToken = (token: string): string => sha256Hex(token);
+
+export type TokenKind =
+  | "verify-email"
+  | "password-reset"
+  | "magic-login"
+  | "parental-consent"
+  | "space-invite"
+  | "whiteboard-invite"
+  | "sso-request"
+  | "sso-answer"
+  | "expense"
+  | "oauth-state"
+  | "oauth-second-factor";
+
+export function createOneTimeTokens({ db, now }: ServiceContext) {
+  migrate(db, "one-time-tokens", [
+    `CREATE TABLE IF NOT EXISTS one_time_tokens (
+    hash TEXT PRIMARY KEY, kind TEXT NOT NULL, data TEXT NOT NULL, expires_at INTEGER NOT NULL,
+    account_id TEXT REFERENCES accounts ON DELETE CASCADE
+  ) STRICT`,
+  ]);
+  const insert = db.prepare("INSERT INTO one_time_tokens VALUES (?, ?, ?, ?, ?)");
+  const find = db.prepare<[string, string], { data: string; expires_at: number }>(
+    "SELECT data, expires_at FROM one_time_tokens WHERE hash = ? AND kind = ?",
+  );
+  const drop = db.prepare("DELETE FROM one_time_tokens WHERE hash = ?");
+  // Kept for a while after their end, so that an expired link can be told from one that never was.
+  const clean = db.prepare("DELETE FROM one_time_tokens WHERE expires_at < ?");
+
+  return {
+    issue(
+      kind: TokenKind,
+      data: object,
+      {
+        minutes,
+        accountId = null,
+        token = newToken(),
+      }: {
+        minutes: number;
+        /** The token ends with this account. */
+        accountId?: string | null;
+        token?: string;
+      },
+    ): string {
+      clean.run(now() - 30 * 24 * 3_600_000);
+      insert.run(hashToken(token), kind, JSON.stringify(data), now() + minutes * 60_000, accountId);
+      return token;
+    },
+
+    /** What the token was issued for; "expired" for one that came too late. */
+    read<T>(kind: TokenKind, token: unknown): T | "expired" | undefined {
+      const row = typeof token === "string" ? find.get(hashToken(token), kind) : undefined;
+      return row && (row.expires_at > now() ? (JSON.parse(row.data) as T) : "expired");
+    },
+
+    spend: (token: string) => void drop.run(hashToken(token)),
+
+    hasValid: (kind: TokenKind, accountId: string): boolean =>
+      db
+        .prepare("SELECT 1 FROM one_time_tokens WHERE kind = ? AND account_id = ? AND expires_at > ?")
+        .get(kind, accountId, now()) !== undefined,
+
+    revoke: (kind: TokenKind, accountId: string) =>
+      void db.prepare("DELETE FROM one_time_tokens WHERE kind = ? AND account_id = ?").run(kind, accountId),
+  };
+}

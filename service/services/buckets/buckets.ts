@@ -1,0 +1,82 @@
+/** The buckets that get copies of conversations: an account's own, and the administrator's for all without one. */
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { badRequest } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createAccounts } from "../accounts.ts";
+import { createEncryption } from "../encryption.ts";
+import { type BucketAccess, isPrivateEndpoint } from "./s3.ts";
+
+/** An account's id, or null for the administrator's bucket. */
+export type BucketOwner = string | null;
+
+export type BucketFields = Omit<BucketAccess, "allowsPrivateAddress"> & { readonly provider: string };
+
+export interface Bucket extends Omit<BucketFields, "secretAccessKey"> {
+  readonly id: number;
+  readonly owner: BucketOwner;
+  readonly secret: Buffer;
+}
+
+const COLUMNS =
+  "id, account_id AS owner, provider, endpoint, bucket, region, access_key_id AS accessKeyId, secret";
+
+export function createBuckets({ db, use }: ServiceContext) {
+  const [accounts, encryption] = [use(createAccounts), use(createEncryption)];
+  migrate(db, "buckets", [
+    `CREATE TABLE buckets (
+      id INTEGER PRIMARY KEY AUTOINCREMENT, account_id TEXT UNIQUE REFERENCES accounts ON DELETE CASCADE,
+      provider TEXT NOT NULL, endpoint TEXT NOT NULL, bucket TEXT NOT NULL, region TEXT NOT NULL,
+      access_key_id TEXT NOT NULL, secret BLOB NOT NULL
+    ) STRICT`,
+  ]);
+  const selectByOwner = db.prepare<[BucketOwner], Bucket>(
+    `SELECT ${COLUMNS} FROM buckets WHERE account_id IS ?`,
+  );
+  const selectById = db.prepare<[number], Bucket>(`SELECT ${COLUMNS} FROM buckets WHERE id = ?`);
+  const upsert = db.prepare(
+    `INSERT INTO buckets VALUES ($id, $owner, $provider, $endpoint, $bucket, $region, $accessKeyId, $secret)
+     ON CONFLICT (id) DO UPDATE SET provider = $provider, region = $region, access_key_id = $accessKeyId, secret = $secret`,
+  );
+  const remove = db.prepare("DELETE FROM buckets WHERE account_id IS ?");
+
+  const allowsPrivateAddress = (owner: BucketOwner) =>
+    owner === null || accounts.isAdmin(accounts.get(owner));
+
+  /** Another endpoint or bucket is a new one, which holds no copies yet. */
+  const save = db.transaction((owner: BucketOwner, { secretAccessKey, ...fields }: BucketFields) => {
+    if (isPrivateEndpoint(fields.endpoint) && !allowsPrivateAddress(owner))
+      throw badRequest("The endpoint must be a public address. Only an administrator may use a private one.");
+    const stored = selectByOwner.get(owner);
+    const secret = secretAccessKey ? encryption.encryptShared(secretAccessKey) : stored?.secret;
+    if (!secret) throw badRequest("Enter the secret access key.");
+    const isSame = stored?.endpoint === fields.endpoint && stored.bucket === fields.bucket;
+    if (!isSame) remove.run(owner);
+    upsert.run({ ...fields, id: isSame ? stored.id : null, owner, secret });
+  });
+
+  /** A bucket as its owner may see it: never the secret. */
+  function describe(owner: BucketOwner) {
+    const stored = selectByOwner.get(owner);
+    if (!stored) return null;
+    const { provider, endpoint, bucket, accessKeyId, region } = stored;
+    return { provider, endpoint, bucket, accessKeyId, region };
+  }
+  use(createAccountExport).add((accountId) => ({ custom_storage: describe(accountId) }));
+
+  return {
+    describe,
+    find: (owner: BucketOwner): Bucket | undefined => selectByOwner.get(owner),
+    findById: (id: number): Bucket | undefined => selectById.get(id),
+    /** An empty secret keeps the stored one. */
+    save: (owner: BucketOwner, fields: BucketFields): void => save(owner, fields),
+    /** The objects stay where they are. */
+    remove: (owner: BucketOwner): void => void remove.run(owner),
+
+    unlock: (bucket: Bucket): BucketAccess => ({
+      ...bucket,
+      secretAccessKey: encryption.decryptShared(bucket.secret),
+      allowsPrivateAddress: allowsPrivateAddress(bucket.owner),
+    }),
+  };
+}

@@ -1,0 +1,77 @@
+/** The budgets that are set: an account's own rules, and the administrators' envelopes. `budgets.ts` applies them. */
+
+import { randomUUID } from "node:crypto";
+import type { BudgetRule, BudgetRuleFields, Envelope, EnvelopeFields } from "#common/api/budgets.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { badRequest, notFound } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createProjects } from "../projects.ts";
+import { createRecords } from "../records.ts";
+
+const RULE = "budget-rule";
+/** Each rule is a query before every call. */
+const MAX_RULES = 20;
+
+export function createBudgetRules({ use }: ServiceContext) {
+  const records = use(createRecords);
+  const list = (accountId: string) => records.list<BudgetRule>(accountId, RULE);
+
+  return {
+    list,
+    add(accountId: string, fields: BudgetRuleFields): BudgetRule {
+      if (list(accountId).length >= MAX_RULES)
+        throw badRequest(`You can have up to ${MAX_RULES} budget rules.`);
+      const rule = { ...fields, id: randomUUID(), enabled: fields.enabled ?? true };
+      records.put(accountId, RULE, rule, rule.id);
+      return rule;
+    },
+    replace(accountId: string, id: string, fields: BudgetRuleFields): void {
+      const { enabled } = records.get<BudgetRule>(accountId, RULE, id);
+      records.put(accountId, RULE, { ...fields, id, enabled: fields.enabled ?? enabled }, id);
+    },
+    remove(accountId: string, id: string): void {
+      if (!records.remove(accountId, RULE, id)) throw notFound();
+    },
+  };
+}
+
+const OWNER_COLUMNS = { user: "account_id", team: "team_id", project: "project_id" } as const;
+const OWNER_TABLES = { user: "accounts", team: "spaces", project: "projects" } as const;
+
+export function createEnvelopes({ db, use }: ServiceContext) {
+  use(createProjects);
+  migrate(db, "budget-envelopes", [
+    `CREATE TABLE budget_envelopes (
+      id TEXT NOT NULL UNIQUE, scope TEXT NOT NULL, scope_id TEXT NOT NULL, period TEXT NOT NULL,
+      cap_usd REAL NOT NULL, on_breach TEXT NOT NULL, account_id TEXT REFERENCES accounts ON DELETE CASCADE,
+      team_id TEXT REFERENCES spaces ON DELETE CASCADE, project_id TEXT REFERENCES projects (id) ON DELETE CASCADE,
+      UNIQUE (scope_id, scope, period)
+    ) STRICT`,
+  ]);
+  const SELECT = "SELECT id, scope, scope_id, period, cap_usd, on_breach FROM budget_envelopes";
+  const selectAll = db.prepare<[], Envelope>(`${SELECT} ORDER BY rowid`);
+  const selectOf = db.prepare<unknown[], Envelope>(`${SELECT} WHERE scope_id IN (?, ?, ?)`);
+  const remove = db.prepare("DELETE FROM budget_envelopes WHERE id = ?");
+  use(createAccountExport).add((accountId) => ({ budget_envelopes: selectOf.all(accountId, null, null) }));
+
+  return {
+    list: () => selectAll.all(),
+    listFor: (payer: { accountId: string; teamId?: string | undefined; projectId?: string | undefined }) =>
+      selectOf.all(payer.accountId, payer.teamId ?? null, payer.projectId ?? null),
+
+    put(fields: EnvelopeFields): void {
+      // A cap on a mistyped id would look set and bind nobody.
+      if (!db.prepare(`SELECT 1 FROM ${OWNER_TABLES[fields.scope]} WHERE id = ?`).get(fields.scope_id))
+        throw badRequest(`There is no ${fields.scope} with that ID.`);
+      db.prepare(
+        `INSERT INTO budget_envelopes (id, scope, scope_id, period, cap_usd, on_breach, ${OWNER_COLUMNS[fields.scope]})
+         VALUES ($id, $scope, $scope_id, $period, $cap_usd, $on_breach, $scope_id)
+         ON CONFLICT (scope_id, scope, period) DO UPDATE SET cap_usd = $cap_usd, on_breach = $on_breach`,
+      ).run({ ...fields, id: randomUUID() });
+    },
+    remove(id: string): void {
+      if (remove.run(id).changes === 0) throw notFound();
+    },
+  };
+}

@@ -1,0 +1,181 @@
+/** What an account may spend on models. `check` is the one place that says whether a call is within it. */
+import type { BudgetState, Envelope, SpendLimits } from "#common/api/budgets.ts";
+import { roundUsd } from "#common/figures.ts";
+import { DAY_MS, HOUR_MS, startOfBudgetPeriod, startOfDay, startOfMonth } from "#common/periods.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createCallReports } from "../ledger/callReports.ts";
+import { createCalls } from "../ledger/calls.ts";
+import { createRecords } from "../records.ts";
+import { createBudgetAlerts } from "./budgetAlerts.ts";
+import {
+  type Cap,
+  capOfEnvelope,
+  capsOfLimits,
+  capsOfRule,
+  describeUse,
+  formatAmount,
+} from "./budgetCaps.ts";
+import { createBudgetRules, createEnvelopes } from "./budgetRules.ts";
+
+interface Payer {
+  readonly accountId: string;
+  readonly teamId?: string | undefined;
+  readonly projectId?: string | undefined;
+}
+
+export interface Expense extends Payer {
+  readonly expectedUsd: number;
+  readonly expectedTokens?: number | undefined;
+}
+
+export interface Breach {
+  readonly limit: "per_message" | Cap["limit"];
+  /** Whether the owner may send the message all the same, after a confirmation. */
+  readonly canConfirm: boolean;
+  /** For the user. */
+  readonly message: string;
+}
+
+const NO_LIMITS: SpendLimits = {
+  per_message_usd: null,
+  per_day_usd: null,
+  per_month_usd: null,
+  on_limit: "ask",
+};
+
+/** Shares of the monthly hard limit. A rule's own warning level takes the place of the first. */
+const CONSTRAINED_FROM = 0.8;
+const CRITICAL_FROM = 0.95;
+
+const isMonthly = ({ period }: Cap) => period === "monthly" || period === "cycle";
+const lowestOf = (amounts: readonly (number | null)[]) =>
+  amounts.reduce(
+    (lowest, amount) => (lowest === null || (amount !== null && amount < lowest) ? amount : lowest),
+    null,
+  );
+
+export function createBudgets({ now, use }: ServiceContext) {
+  const [calls, reports, records] = [use(createCalls), use(createCallReports), use(createRecords)];
+  const [rules, envelopes, alerts] = [use(createBudgetRules), use(createEnvelopes), use(createBudgetAlerts)];
+  /** Calls that are on their way and not booked yet. Without them, requests that come at once would all pass. */
+  const reservations = new Set<Expense>();
+
+  const findLimits = (accountId: string) => records.find<SpendLimits>(accountId, "spend-limits") ?? NO_LIMITS;
+  const spentSince = (accountId: string, since: number) => calls.sumSince(accountId, since).costUsd;
+
+  const listCaps = (payer: Payer): Cap[] => [
+    ...capsOfLimits(payer.accountId, findLimits(payer.accountId)),
+    ...rules.list(payer.accountId).flatMap((rule) => capsOfRule(payer.accountId, rule)),
+    ...envelopes.listFor(payer).map(capOfEnvelope),
+  ];
+
+  const sumUsed = ({ owner, period, metric }: Cap) =>
+    reports.sum({ ...owner, since: startOfBudgetPeriod(period, now()) }, [metric])[metric];
+
+  function sumExpected({ owner, metric }: Cap, expenses: Iterable<Expense>): number {
+    const fields = Object.keys(owner) as (keyof Cap["owner"])[];
+    return [...expenses]
+      .filter((expense) => fields.every((field) => expense[field] === owner[field]))
+      .reduce((sum, held) => sum + (metric === "tokens" ? (held.expectedTokens ?? 0) : held.expectedUsd), 0);
+  }
+
+  function checkCap(cap: Cap, expense: Expense): Breach | undefined {
+    if (cap.blockAt === null) return undefined;
+    const used = sumUsed(cap);
+    const committed = used + sumExpected(cap, reservations);
+    const expected = cap.letsLastCallPass ? 0 : sumExpected(cap, [expense]);
+    // A limit of $0 leaves the free models.
+    const isReached = cap.blockAt > 0 && committed >= cap.blockAt;
+    if (!isReached && committed + expected <= cap.blockAt) return undefined;
+    // Requests that merely wait for each other, or one that is too large, are no reason for an alert.
+    if (used >= cap.blockAt) alerts.raise(expense.accountId, cap, "limit", used);
+    const limit = `its limit of ${formatAmount(cap, cap.blockAt)}`;
+    const message = used >= cap.blockAt ? `has reached ${limit}` : `would go over ${limit} with this request`;
+    return { limit: cap.limit, canConfirm: false, message: `${cap.name} ${message}.` };
+  }
+
+  calls.onBooked((call) => {
+    for (const cap of listCaps(call)) {
+      const used = sumUsed(cap);
+      if (cap.blockAt !== null && used >= cap.blockAt) alerts.raise(call.accountId, cap, "limit", used);
+      else if (cap.warnAt !== null && used >= cap.warnAt) alerts.raise(call.accountId, cap, "warning", used);
+    }
+  });
+
+  function readState(accountId: string): BudgetState {
+    const caps = listCaps({ accountId }).filter((cap) => isMonthly(cap) && cap.metric === "cost_usd");
+    const [hard, soft] = [lowestOf(caps.map((cap) => cap.blockAt)), lowestOf(caps.map((cap) => cap.warnAt))];
+    const spent = spentSince(accountId, startOfMonth(now()));
+    const perHour = spentSince(accountId, now() - DAY_MS) / 24;
+    const ratio = hard ? spent / hard : 0;
+    const isConstrained = soft === null ? ratio >= CONSTRAINED_FROM : spent >= soft;
+    const runsOutAt =
+      hard && perHour > 0 && spent < hard ? now() + ((hard - spent) / perHour) * HOUR_MS : Infinity;
+    return {
+      mode: ratio >= CRITICAL_FROM ? "critical" : isConstrained ? "constrained" : "normal",
+      spend_ratio: { monthly: roundUsd(ratio) },
+      current_spend: {
+        this_month: roundUsd(spent),
+        today: roundUsd(spentSince(accountId, startOfDay(now()))),
+      },
+      hard_limit: hard === null ? null : { monthly: roundUsd(hard) },
+      soft_limit: soft === null ? null : { monthly: roundUsd(soft) },
+      burn_rate_per_hour: roundUsd(perHour),
+      projected_exhaustion_at: runsOutAt < startOfMonth(now(), 1) ? new Date(runsOutAt).toISOString() : null,
+    };
+  }
+
+  return {
+    /** The limits, beside what was spent this day and this month. */
+    readLimits: (accountId: string) => ({
+      ...findLimits(accountId),
+      spent_today_usd: spentSince(accountId, startOfDay(now())),
+      spent_month_usd: spentSince(accountId, startOfMonth(now())),
+    }),
+    setLimits: (accountId: string, limits: SpendLimits) => records.put(accountId, "spend-limits", limits),
+    readState,
+    sumEnvelope: (envelope: Envelope) => sumUsed(capOfEnvelope(envelope)),
+
+    /** The account's own caps, each with what it has used in its present period. */
+    listStandings: (accountId: string) => listCaps({ accountId }).map((cap) => ({ cap, used: sumUsed(cap) })),
+
+    /** The lowest of the account's monthly token quotas. */
+    findTokenQuota: (accountId: string): number | null =>
+      lowestOf(
+        listCaps({ accountId }).map((cap) => (isMonthly(cap) && cap.metric === "tokens" ? cap.quota : null)),
+      ),
+
+    /** The sentence for the banner under an answer, while a budget stands above its warning level. */
+    findWarning(payer: Payer): string | undefined {
+      for (const cap of listCaps(payer)) {
+        if (cap.warnAt === null || cap.channels?.includes("in_app") === false) continue;
+        const used = sumUsed(cap);
+        if (used >= cap.warnAt) return describeUse(cap, used);
+      }
+      return undefined;
+    },
+
+    /** The limit that the expense would go over, if any. */
+    check(expense: Expense): Breach | undefined {
+      for (const cap of listCaps(expense)) {
+        const breach = checkCap(cap, expense);
+        if (breach) return breach;
+      }
+      const { per_message_usd, on_limit } = findLimits(expense.accountId);
+      if (per_message_usd === null || expense.expectedUsd <= per_message_usd) return undefined;
+      const limit = formatAmount({ metric: "cost_usd" }, per_message_usd);
+      return {
+        limit: "per_message",
+        canConfirm: on_limit === "ask",
+        message: `This message would cost more than your limit of ${limit} for one message.`,
+      };
+    },
+
+    /** Counts the expense until the returned function is called. No `await` may stand between `check` and this. */
+    reserve(expense: Expense): () => void {
+      const held = { ...expense };
+      reservations.add(held);
+      return () => void reservations.delete(held);
+    },
+  };
+}

@@ -1,0 +1,50 @@
+/** The bug reports of users, which the operator reads on the service's local page. */
+import type { BugReport } from "#common/api/help.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../context.ts";
+import { createAccountExport } from "./accountExport.ts";
+import { createEncryption } from "./encryption.ts";
+
+export interface StoredBugReport {
+  readonly at: number;
+  readonly email: string;
+  readonly report: BugReport;
+}
+
+const LISTED = 200;
+
+export function createBugReports({ db, now, use }: ServiceContext) {
+  const encryption = use(createEncryption);
+  migrate(db, "bug-reports", [
+    `CREATE TABLE bug_reports (
+      key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+      client_id TEXT NOT NULL, at INTEGER NOT NULL, report TEXT NOT NULL, UNIQUE (account_id, client_id)
+    ) STRICT`,
+    encryption.encryptColumn("bug_reports", "report"),
+  ]);
+  const insert = db.prepare(
+    "INSERT OR IGNORE INTO bug_reports (account_id, client_id, at, report) VALUES (?, ?, ?, ?)",
+  );
+  const selectLatest = db.prepare<[], { id: string; at: number; email: string; report: string }>(
+    `SELECT id, at, email, report FROM bug_reports JOIN accounts ON accounts.id = account_id
+     ORDER BY bug_reports.key DESC LIMIT ${LISTED}`,
+  );
+  const selectOwn = db.prepare<[string], { at: number; report: string }>(
+    "SELECT at, report FROM bug_reports WHERE account_id = ?",
+  );
+  const open = (accountId: string, cell: string): BugReport =>
+    JSON.parse(encryption.decryptCell(accountId, cell));
+  use(createAccountExport).add((id) => ({
+    bug_reports: selectOwn.all(id).map(({ at, report }) => ({ at, report: open(id, report) })),
+  }));
+
+  return {
+    /** A conversation is kept only when the user said so. */
+    add(accountId: string, report: BugReport): void {
+      const kept = { ...report, context: report.include_context ? report.context : undefined };
+      insert.run(accountId, report.client_id, now(), encryption.encryptCell(accountId, JSON.stringify(kept)));
+    },
+    listLatest: (): StoredBugReport[] =>
+      selectLatest.all().map(({ id, report, ...row }) => ({ ...row, report: open(id, report) })),
+  };
+}

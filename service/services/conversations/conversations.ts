@@ -1,0 +1,202 @@
+/** The account's stored conversations: saving, reading and removing. Finding them is in `search.ts`. */
+import { randomUUID } from "node:crypto";
+import { cutText } from "#common/normalise.ts";
+import { hideSecretsInTitle } from "#common/redaction/titles.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import { embedText } from "#node/embedding.ts";
+import type { ServiceContext } from "../../context.ts";
+import { notFound } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createEncryption } from "../encryption.ts";
+import { createRecords } from "../records.ts";
+import { createBlindIndex, INDEXED_KEYWORDS } from "../search/blindIndex.ts";
+import { keywordsOf } from "../search/words.ts";
+import { createChangeLog } from "./changes.ts";
+import { readPlainConversation } from "./readable.ts";
+import { CONVERSATION_MIGRATIONS } from "./schema.ts";
+
+export interface NewConversation {
+  readonly id?: string | undefined;
+  readonly tool: string;
+  readonly title: string | null;
+  /** End to end: the service never looks into such a blob. */
+  readonly encrypted: boolean;
+  readonly blob: string;
+  readonly privacy?: string | undefined;
+  readonly projectId?: string | null | undefined;
+}
+
+export interface ConversationRow {
+  readonly key: number;
+  readonly id: string;
+  readonly tool: string;
+  readonly title: string | null;
+  readonly encrypted: number;
+  readonly privacy: string;
+  readonly scope: string;
+  readonly project_id: string | null;
+  readonly vendor: string | null;
+  readonly model: string | null;
+  readonly updated_at: number;
+}
+
+type Listener = (accountId: string, conversationId: string) => void;
+
+/** With more keywords than this, they would drown each other in the vector's 256 places. */
+const VECTOR_KEYWORDS = 48;
+
+export const vectorOf = (tokens: readonly string[]): Buffer =>
+  Buffer.from(Float32Array.from(embedText(tokens.slice(0, VECTOR_KEYWORDS).join(" "))).buffer);
+
+export function createConversations({ db, now, use }: ServiceContext) {
+  const [encryption, index, records] = [use(createEncryption), use(createBlindIndex), use(createRecords)];
+  migrate(db, "conversations", CONVERSATION_MIGRATIONS);
+  const changeLog = createChangeLog(db);
+  const savedListeners: Listener[] = [];
+  const removedListeners: Listener[] = [];
+
+  const upsert = db
+    .prepare<[object], number>(
+      `INSERT INTO conversations (account_id, id, tool, title, search_text, encrypted, privacy, project_id, vendor, model, updated_at)
+       VALUES ($accountId, $id, $tool, $title, $searchText, $encrypted, $privacy, $projectId, $vendor, $model, $updatedAt)
+       ON CONFLICT (account_id, id) DO UPDATE SET tool = $tool, title = $title, search_text = $searchText,
+         encrypted = $encrypted, privacy = $privacy, project_id = $projectId, vendor = $vendor, model = $model,
+         updated_at = $updatedAt
+       RETURNING key`,
+    )
+    .pluck();
+  const putBody = db.prepare("INSERT OR REPLACE INTO conversation_bodies VALUES (?, ?)");
+  const dropVector = db.prepare("DELETE FROM conversation_vectors WHERE key = ?");
+  const dropWords = db.prepare("DELETE FROM conversation_words WHERE rowid = ?");
+  const putVector = db.prepare("INSERT INTO conversation_vectors VALUES (?, ?)");
+  const putWords = db.prepare("INSERT INTO conversation_words (rowid, tokens) VALUES (?, ?)");
+  const one = db.prepare<[string, string], ConversationRow>(
+    "SELECT * FROM conversations WHERE account_id = ? AND id = ?",
+  );
+  const every = db.prepare<[string], ConversationRow>(
+    "SELECT * FROM conversations WHERE account_id = ? ORDER BY updated_at DESC, key DESC",
+  );
+  const countAll = db
+    .prepare<[string], number>("SELECT count(*) FROM conversations WHERE account_id = ?")
+    .pluck();
+  const body = db.prepare<[number], Buffer>("SELECT body FROM conversation_bodies WHERE key = ?").pluck();
+  const bodyStart = db
+    .prepare<[number], string>("SELECT hex(substr(body, 1, 12)) FROM conversation_bodies WHERE key = ?")
+    .pluck();
+  const drop = db.prepare("DELETE FROM conversations WHERE account_id = ? AND id = ?");
+  const updateScope = db.prepare("UPDATE conversations SET scope = ? WHERE key = ?");
+
+  const write = db.transaction(
+    (accountId: string, id: string, given: NewConversation, updatedAt?: number) => {
+      const plain = given.encrypted ? undefined : readPlainConversation(given.blob);
+      const title = given.title && hideSecretsInTitle(given.title);
+      const key = upsert.get({
+        accountId,
+        id,
+        tool: given.tool,
+        title,
+        searchText: `${title ?? ""}\n${given.tool}`.toLowerCase(),
+        encrypted: Number(given.encrypted),
+        privacy: given.privacy ?? (given.encrypted ? "private" : "personal"),
+        projectId: given.projectId ?? null,
+        vendor: plain?.vendor ?? null,
+        model: plain?.model ?? null,
+        updatedAt: updatedAt ?? Math.min(plain?.updatedAt ?? now(), now()),
+      }) as number;
+      changeLog.record(accountId, id);
+      putBody.run(key, encryption.encrypt(accountId, given.blob));
+      dropVector.run(key);
+      dropWords.run(key);
+      if (!plain) return;
+      const keywords = new Set([...keywordsOf(given.title ?? ""), ...keywordsOf(plain.text)]);
+      const tokens = index.tokensOf(accountId, [...keywords].slice(0, INDEXED_KEYWORDS));
+      putVector.run(key, vectorOf(tokens));
+      putWords.run(key, tokens.join(" "));
+    },
+  );
+
+  const erase = db.transaction((accountId: string, id: string): boolean => {
+    const existed = drop.run(accountId, id).changes > 0;
+    if (existed) changeLog.record(accountId, id);
+    return existed;
+  });
+
+  /** Replaces the account's conversation of the same id. Returns the id. */
+  function save(accountId: string, conversation: NewConversation, updatedAt?: number): string {
+    const id = conversation.id ?? randomUUID();
+    write(accountId, id, conversation, updatedAt);
+    for (const listener of savedListeners) listener(accountId, id);
+    return id;
+  }
+
+  function get(accountId: string, id: string): ConversationRow {
+    const row = one.get(accountId, id);
+    if (!row) throw notFound("That conversation no longer exists.");
+    return row;
+  }
+
+  /** The blob as it was uploaded. */
+  const blobOf = (accountId: string, { key }: ConversationRow): string =>
+    encryption.decrypt(accountId, body.get(key) as Buffer);
+
+  function* exportOf(accountId: string) {
+    for (const { id } of every.all(accountId)) {
+      // The download takes its time, and a conversation may be deleted meanwhile.
+      const row = one.get(accountId, id);
+      if (!row) continue;
+      const { tool, title, scope, project_id } = row;
+      const stored = { encrypted: row.encrypted === 1, blob: blobOf(accountId, row) };
+      yield { id, tool, title, scope, project_id, updated_at: isoDate(row.updated_at), ...stored };
+    }
+  }
+  use(createAccountExport).add((accountId) => ({ conversations: exportOf(accountId) }));
+
+  // Earlier versions kept conversations among the records, in the clear.
+  db.transaction(() => {
+    type Kept = { account_id: string; id: string; data: string; changed_at: number };
+    for (const kept of db.prepare<[], Kept>("SELECT * FROM records WHERE kind = 'conversation'").all()) {
+      const { tool, title, blob, encrypted, storageMode } = JSON.parse(kept.data);
+      const conversation = {
+        tool: cutText(tool, 64) || "dw-web",
+        title: cutText(title, 500) || null,
+        encrypted: encrypted === true || storageMode === "e2e",
+        blob: typeof blob === "string" ? blob : blob ? JSON.stringify(blob) : kept.data,
+      };
+      write(kept.account_id, kept.id, conversation, kept.changed_at);
+      records.remove(kept.account_id, "conversation", kept.id);
+    }
+  })();
+
+  return {
+    save,
+    get,
+    blobOf,
+    /** Differs after every save: a stored body begins with a fresh random IV. */
+    revisionOf: ({ key }: ConversationRow): string => bodyStart.get(key) as string,
+    find: (accountId: string, id: string): ConversationRow | undefined => one.get(accountId, id),
+    /** All of them, newest first. Pages use `search.ts`. */
+    listAll: (accountId: string): ConversationRow[] => every.all(accountId),
+    listChanges: changeLog.listSince,
+    count: (accountId: string): number => countAll.get(accountId) ?? 0,
+
+    /** Puts another form of the same conversation in its place, as when its owner has decrypted it. */
+    replaceBlob(accountId: string, id: string, change: Pick<NewConversation, "blob" | "encrypted">): void {
+      const { tool, title, privacy, project_id, updated_at } = get(accountId, id);
+      save(accountId, { id, tool, title, privacy, projectId: project_id, ...change }, updated_at);
+    },
+
+    setScope: (accountId: string, id: string, scope: string) =>
+      void updateScope.run(scope, get(accountId, id).key),
+
+    /** Body, vector, words and shares go with the row; whoever keeps more about a conversation listens. */
+    remove(accountId: string, id: string): boolean {
+      const existed = erase(accountId, id);
+      for (const listener of removedListeners) listener(accountId, id);
+      return existed;
+    },
+
+    onSaved: (listener: Listener) => void savedListeners.push(listener),
+    onRemoved: (listener: Listener) => void removedListeners.push(listener),
+  };
+}

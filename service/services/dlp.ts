@@ -1,0 +1,140 @@
+/**
+ * Data-loss prevention: the administrators' one profile, applied to every account's turns once it is saved. Built-in
+ * findings get pseudonyms, which come back in the answer. Custom findings are replaced for good.
+ */
+import type { CustomPattern, DlpProfile } from "#common/api/admin/dlp.ts";
+import { DETECTORS } from "#common/redaction/detectors.ts";
+import {
+  createPseudonyms,
+  IP_ADDRESS,
+  type Pseudonym,
+  type PseudonymSpan,
+  type Pseudonyms,
+  replaceSpans,
+} from "#common/redaction/pseudonyms.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../context.ts";
+import { badRequest, refuse } from "../errors.ts";
+import { createEncryption } from "./encryption.ts";
+import { CUSTOM_DLP_KIND } from "./ledger/calls.ts";
+import { compilePattern, createPatternCheck, createTimeLimit, escapeRegExp } from "./userPatterns.ts";
+
+export const DEFAULT_DLP_PROFILE: DlpProfile = { tiers: ["regex"], customPatterns: [], customDenylist: [] };
+
+const BUILT_IN = [...DETECTORS.flat(), IP_ADDRESS];
+const MASK = "[REDACTED]";
+/** For all texts of one turn. */
+const TIME_LIMIT_MS = 2_000;
+
+interface CustomRule {
+  readonly rule: PseudonymSpan["rule"];
+  find(text: string): Iterable<readonly [start: number, end: number]>;
+}
+
+function compileCustomPatterns(patterns: readonly CustomPattern[]): CustomRule[] {
+  const findPatternProblem = createPatternCheck();
+  return patterns.map(({ id, label, pattern }) => {
+    const problem = findPatternProblem(pattern);
+    if (problem) throw badRequest(`The pattern "${label}" ${problem}`);
+    return { rule: { id, label }, find: compilePattern(pattern) };
+  });
+}
+
+function compileTerm(term: string): CustomRule {
+  const literal = new RegExp(escapeRegExp(term), "giu");
+  return {
+    rule: { id: "deny_list", label: "Deny list" },
+    find: (text) => [...text.matchAll(literal)].map(({ 0: match, index }) => [index, index + match.length]),
+  };
+}
+
+const compileRules = ({ customPatterns, customDenylist }: DlpProfile) => [
+  ...compileCustomPatterns(customPatterns),
+  ...customDenylist.map(compileTerm),
+];
+
+/** Finds that overlap become one, so that no part of either is left standing. */
+function mergeSpans(spans: readonly PseudonymSpan[]): PseudonymSpan[] {
+  const merged: PseudonymSpan[] = [];
+  for (const span of spans.toSorted((a, b) => a.start - b.start || b.end - a.end)) {
+    const last = merged.at(-1);
+    if (!last || span.start >= last.end) merged.push(span);
+    else if (span.end > last.end)
+      merged[merged.length - 1] = {
+        ...(last.token === MASK ? last : span),
+        start: last.start,
+        end: span.end,
+      };
+  }
+  return merged;
+}
+
+const tooSlow = () =>
+  refuse(422, "dlp_timeout", "This text took too long to check for protected data, so it was not sent.");
+
+function addCustomRules(pseudonyms: Pseudonyms, profile: DlpProfile): Pseudonyms {
+  if (!profile.tiers.includes("custom")) return pseudonyms;
+  // Compiled anew for each turn: an interrupted search may leave a pattern's caches half written.
+  const rules = compileRules(profile);
+  const masked = new Map<string, Pseudonym>();
+  const withinLimit = createTimeLimit(TIME_LIMIT_MS, tooSlow);
+
+  function spans(text: string): PseudonymSpan[] {
+    const masks = withinLimit(() =>
+      rules.flatMap(({ rule, find }) =>
+        [...find(text)].map(([start, end]) => ({ rule, start, end, token: MASK })),
+      ),
+    );
+    const merged = mergeSpans([...pseudonyms.spans(text), ...masks]);
+    for (const { start, end, token } of merged) {
+      const value = text.slice(start, end);
+      if (token === MASK) masked.set(value, { label: CUSTOM_DLP_KIND, token, value });
+    }
+    return merged;
+  }
+
+  return {
+    spans,
+    hide: (text) => replaceSpans(text, spans(text)),
+    reveal: pseudonyms.reveal,
+    get found() {
+      return [...pseudonyms.found, ...masked.values()];
+    },
+  };
+}
+
+export function createDlp({ db, use }: ServiceContext) {
+  const encryption = use(createEncryption);
+  migrate(db, "dlp", [
+    "CREATE TABLE dlp_profile (key INTEGER PRIMARY KEY CHECK (key = 1), profile BLOB NOT NULL) STRICT",
+  ]);
+  const select = db.prepare<[], Buffer>("SELECT profile FROM dlp_profile").pluck();
+  const put = db.prepare("INSERT OR REPLACE INTO dlp_profile VALUES (1, ?)");
+
+  function find(): DlpProfile | undefined {
+    const sealed = select.get();
+    return sealed && JSON.parse(encryption.decryptShared(sealed));
+  }
+
+  /** Takes the place of `createPseudonyms`, and adds the profile's findings to what the account itself hides. */
+  const guard =
+    (profile: DlpProfile | undefined): typeof createPseudonyms =>
+    (mode, extraDetectors = []) =>
+      profile
+        ? addCustomRules(createPseudonyms(mode, [...BUILT_IN, ...extraDetectors]), profile)
+        : createPseudonyms(mode, extraDetectors);
+
+  return {
+    find,
+    /** Refuses patterns that could not be run. The deny list is itself a secret, so the profile is encrypted. */
+    save(profile: DlpProfile): void {
+      if (profile.tiers.includes("semantic"))
+        throw badRequest("The semantic tier is not available on this service.");
+      compileRules(profile);
+      put.run(encryption.encryptShared(JSON.stringify(profile)));
+    },
+    createPseudonyms: (...given: Parameters<typeof createPseudonyms>) => guard(find())(...given),
+    /** What the profile alone finds; before the first save, what the default one would. */
+    preview: (text: string) => guard(find() ?? DEFAULT_DLP_PROFILE)("off").spans(text),
+  };
+}

@@ -1,0 +1,93 @@
+/**
+ * Encryption at rest, with AES-256-GCM. Each account has a key of its own, which goes with the account. These keys
+ * are wrapped by the master key, a file beside the database: a copy of the database alone opens nothing.
+ */
+import { createCipheriv, createDecipheriv, hkdfSync, randomBytes } from "node:crypto";
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../context.ts";
+
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+
+function encrypt(key: Buffer, plain: Buffer): Buffer {
+  const iv = randomBytes(IV_BYTES);
+  const cipher = createCipheriv("aes-256-gcm", key, iv);
+  return Buffer.concat([iv, cipher.update(plain), cipher.final(), cipher.getAuthTag()]);
+}
+
+function decrypt(key: Buffer, sealed: Buffer): Buffer {
+  const decipher = createDecipheriv("aes-256-gcm", key, sealed.subarray(0, IV_BYTES));
+  decipher.setAuthTag(sealed.subarray(-TAG_BYTES));
+  return Buffer.concat([decipher.update(sealed.subarray(IV_BYTES, -TAG_BYTES)), decipher.final()]);
+}
+
+export function createEncryption({ db }: ServiceContext) {
+  migrate(db, "account-keys", [
+    `CREATE TABLE account_keys (
+      account_id TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE, wrapped_key BLOB NOT NULL
+    ) STRICT`,
+  ]);
+  const select = db
+    .prepare<[string], Buffer>("SELECT wrapped_key FROM account_keys WHERE account_id = ?")
+    .pluck();
+  const insert = db.prepare("INSERT INTO account_keys VALUES (?, ?)");
+
+  function loadMasterKey(): Buffer {
+    const file = join(dirname(db.name), "master.key");
+    if (!existsSync(file)) {
+      // A new key would make everything stored so far unreadable without a word.
+      if (db.prepare("SELECT 1 FROM account_keys").get())
+        throw new Error(`${file} is missing. Put it back beside the database: it opens the stored data.`);
+      writeFileSync(`${file}.new`, randomBytes(32), { mode: 0o600, flush: true });
+      renameSync(`${file}.new`, file);
+    }
+    return readFileSync(file);
+  }
+  const masterKey = loadMasterKey();
+
+  function ensureAccountKey(accountId: string): Buffer {
+    const wrapped = select.get(accountId);
+    if (wrapped) return decrypt(masterKey, wrapped);
+    const key = randomBytes(32);
+    insert.run(accountId, encrypt(masterKey, key));
+    return key;
+  }
+
+  const encryptText = (accountId: string, text: string) =>
+    encrypt(ensureAccountKey(accountId), Buffer.from(text));
+  const decryptText = (accountId: string, sealed: Buffer) =>
+    decrypt(ensureAccountKey(accountId), sealed).toString();
+
+  const keyOf = (accountId: string | null) => (accountId === null ? masterKey : ensureAccountKey(accountId));
+  const encryptCell = (accountId: string | null, text: string): string =>
+    encrypt(keyOf(accountId), Buffer.from(text)).toString("base64");
+
+  return {
+    encrypt: encryptText,
+    decrypt: decryptText,
+    encryptJson: (accountId: string, value: unknown): Buffer => encryptText(accountId, JSON.stringify(value)),
+    decryptJson: <T>(accountId: string, sealed: Buffer): T => JSON.parse(decryptText(accountId, sealed)) as T,
+    /** For a TEXT column. Without an account, under the master key. */
+    encryptCell,
+    decryptCell: (accountId: string | null, cell: string): string =>
+      decrypt(keyOf(accountId), Buffer.from(cell, "base64")).toString(),
+    /** A migration step for a TEXT column that was written in the clear. `owner` and `where` are SQL. */
+    encryptColumn:
+      (table: string, column: string, { owner = "account_id", where = "1" } = {}) =>
+      (): void => {
+        const update = db.prepare(`UPDATE ${table} SET ${column} = ? WHERE rowid = ?`);
+        const rows = db.prepare<[], { row: number; accountId: string | null; text: string }>(
+          `SELECT rowid AS row, ${owner} AS accountId, ${column} AS text FROM ${table} WHERE ${where}`,
+        );
+        for (const { row, accountId, text } of rows.all()) update.run(encryptCell(accountId, text), row);
+      },
+    /** A secret of the service for one purpose, the same at every start. */
+    deriveSecret: (purpose: string): string =>
+      Buffer.from(hkdfSync("sha256", masterKey, "", purpose, 32)).toString("base64"),
+    /** For secrets that belong to no single account, such as a team's key. */
+    encryptShared: (text: string): Buffer => encrypt(masterKey, Buffer.from(text)),
+    decryptShared: (sealed: Buffer): string => decrypt(masterKey, sealed).toString(),
+  };
+}

@@ -1,0 +1,34 @@
+/**
+ * Takes deleted data off the disk. SQLite overwrites a deleted row in its page, but the write-ahead log keeps the page's
+ * earlier versions, and a full-text index keeps a deleted entry's words until it is merged.
+ */
+
+import { emptyLog, mergeSearchIndex } from "#node/database.ts";
+import { createYielder } from "#node/yielder.ts";
+import type { ServiceContext } from "../context.ts";
+import { createScheduler } from "./scheduler.ts";
+
+const MERGE_JOB = { kind: "merge-search-indexes", key: "" };
+/** A merge rewrites whole indexes, so one serves all deletions of this time. */
+const MERGE_DELAY_MS = 5 * 60_000;
+
+export function createErasure({ db, now, use }: ServiceContext) {
+  const scheduler = use(createScheduler);
+  const selectIndexes = db
+    .prepare<[], string>("SELECT name FROM sqlite_master WHERE sql LIKE 'CREATE VIRTUAL TABLE % USING fts5%'")
+    .pluck();
+
+  scheduler.handle(MERGE_JOB.kind, async () => {
+    const yieldIfDue = createYielder();
+    for (const index of selectIndexes.all()) await mergeSearchIndex(db, index, yieldIfDue);
+    emptyLog(db);
+  });
+
+  return {
+    eraseDeleted(): void {
+      if (scheduler.findDueTime(MERGE_JOB.kind, MERGE_JOB.key) === undefined)
+        scheduler.schedule({ ...MERGE_JOB, dueAt: now() + MERGE_DELAY_MS });
+      emptyLog(db);
+    },
+  };
+}

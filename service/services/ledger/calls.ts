@@ -1,0 +1,214 @@
+/**
+ * The ledger: one row for each call to a model, figures only. Every report and every limit is a query over this
+ * table; there are no running totals. Traces and previews lie apart.
+ */
+import { randomUUID } from "node:crypto";
+import { SECRETS } from "#common/redaction/detectors.ts";
+import { CERTAIN_PASSWORDS, LIKELY_PASSWORDS } from "#common/redaction/passwords.ts";
+import type { ReuseKind } from "#common/usage.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createAccountExport } from "../accountExport.ts";
+
+/** US dollars per token of the model that savings are measured against. */
+const BASELINE_RATES = { input: 0.000003, output: 0.000015 };
+const EXPORT_PAGE = 1_000;
+
+/** The purpose of the calls that a desktop made itself and reported. Nobody but its owner vouches for them. */
+export const DESKTOP_PURPOSE = "desktop";
+
+/** The kind under which findings of the administrator's own patterns and deny list are booked. */
+export const CUSTOM_DLP_KIND = "Custom DLP rule";
+/** Kinds of redactions that count as secrets. All others are personal details. */
+const SECRET_KINDS = new Set([
+  CUSTOM_DLP_KIND,
+  ...[...SECRETS, ...CERTAIN_PASSWORDS, ...LIKELY_PASSWORDS].flatMap(({ id, label }) => [id, label]),
+]);
+
+export interface NewCall {
+  readonly accountId: string;
+  /** What asked: "chat", "research", "agent", "routine", "room", "help" and the like. */
+  readonly purpose: string;
+  readonly vendor: string;
+  readonly modelId: string;
+  /** Whose key paid: the account's, its team's or the operator's. */
+  readonly keySource: "own" | "team" | "shared";
+  readonly inputTokens: number;
+  readonly outputTokens: number;
+  readonly costUsd: number;
+  readonly latencyMs: number;
+  readonly status?: "ok" | "error" | "policy-blocked";
+  readonly privacyMode?: "smart" | "private" | "incognito";
+  /** A call that is booked again under the same id counts once. */
+  readonly id?: string;
+  readonly at?: number;
+  readonly teamId?: string | undefined;
+  readonly projectId?: string | undefined;
+  readonly conversationId?: string | undefined;
+  /** Shared by all calls of one turn or run. */
+  readonly turnId?: string | undefined;
+  /** How many messages of the conversation stand before the turn. Ratings name a turn by it. */
+  readonly turnIndex?: number | undefined;
+  readonly workItemId?: string | undefined;
+  readonly personaId?: string | undefined;
+  readonly taskClass?: string | undefined;
+  /** The call's part in its turn: "answer", "synthesizer", "verifier" and the like. */
+  readonly role?: string | undefined;
+  /** How many details of each kind were hidden from the vendor. */
+  readonly redactions?: Readonly<Record<string, number>> | undefined;
+  /** How many pieces of outside content were held back as prompt injections. */
+  readonly quarantines?: number | undefined;
+  /** Input that did not have to be sent, and what it would have cost. */
+  readonly saved?:
+    | { readonly kind: ReuseKind; readonly tokens: number; readonly costUsd: number }
+    | undefined;
+}
+
+/** An answer in a conversation, as the chat names it. */
+export interface AnswerRef {
+  readonly accountId: string;
+  readonly conversationId: string;
+  readonly turnIndex: number;
+  /** Any text that holds the model's id; empty when it is not known. */
+  readonly model: string;
+}
+
+type CallFigures = Pick<
+  NewCall,
+  "vendor" | "modelId" | "keySource" | "inputTokens" | "outputTokens" | "costUsd"
+>;
+
+export interface Totals {
+  readonly calls: number;
+  readonly tokens: number;
+  readonly costUsd: number;
+}
+
+const TABLE = `CREATE TABLE calls (
+  key INTEGER PRIMARY KEY, id TEXT NOT NULL, at INTEGER NOT NULL,
+  account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  team_id TEXT, project_id TEXT, conversation_id TEXT, turn_id TEXT, work_item_id TEXT, persona_id TEXT,
+  purpose TEXT NOT NULL, task_class TEXT, role TEXT, vendor TEXT NOT NULL, model TEXT NOT NULL,
+  key_source TEXT NOT NULL, input_tokens INTEGER NOT NULL, output_tokens INTEGER NOT NULL, cost_usd REAL NOT NULL,
+  baseline_cost_usd REAL NOT NULL, latency_ms INTEGER NOT NULL, status TEXT NOT NULL, privacy_mode TEXT NOT NULL,
+  redactions TEXT, rating INTEGER, copied INTEGER NOT NULL DEFAULT 0, retried INTEGER NOT NULL DEFAULT 0,
+  UNIQUE (account_id, id)
+) STRICT;
+CREATE INDEX calls_by_account ON calls (account_id, at);
+CREATE INDEX calls_by_conversation ON calls (account_id, conversation_id, at) WHERE conversation_id IS NOT NULL;
+CREATE INDEX calls_by_team ON calls (team_id, at) WHERE team_id IS NOT NULL;
+CREATE INDEX calls_by_project ON calls (project_id, at) WHERE project_id IS NOT NULL`;
+
+const TAKE_OVER_MODEL_CALLS = `CREATE TABLE IF NOT EXISTS model_calls (
+  account_id, at, vendor, model, input_tokens, output_tokens, cost_usd, latency_ms
+);
+INSERT INTO calls (id, at, account_id, purpose, vendor, model, key_source, input_tokens, output_tokens, cost_usd,
+  baseline_cost_usd, latency_ms, status, privacy_mode)
+SELECT lower(hex(randomblob(16))), at, account_id, 'chat', vendor, model, 'own', input_tokens, output_tokens,
+  cost_usd, input_tokens * 0.000003 + output_tokens * 0.000015, latency_ms, 'ok', 'smart' FROM model_calls;
+DROP TABLE model_calls`;
+
+const ADD_SAVINGS_AND_PROTECTION = `ALTER TABLE calls ADD COLUMN reuse_kind TEXT;
+ALTER TABLE calls ADD COLUMN saved_tokens INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN saved_cost_usd REAL NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN secret_redactions INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN personal_redactions INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE calls ADD COLUMN quarantines INTEGER NOT NULL DEFAULT 0;
+CREATE INDEX calls_by_turn ON calls (account_id, turn_id) WHERE turn_id IS NOT NULL`;
+
+const ADD_TURN_INDEX = "ALTER TABLE calls ADD COLUMN turn_index INTEGER";
+
+const countRedactions = (redactions: NewCall["redactions"], isSecret: boolean) =>
+  Object.entries(redactions ?? {}).reduce(
+    (sum, [kind, count]) => sum + (SECRET_KINDS.has(kind) === isSecret ? count : 0),
+    0,
+  );
+
+export function createCalls({ db, now, use }: ServiceContext) {
+  migrate(db, "calls", [TABLE, TAKE_OVER_MODEL_CALLS, ADD_SAVINGS_AND_PROTECTION, ADD_TURN_INDEX]);
+  const bookedListeners: ((call: NewCall) => void)[] = [];
+  const insert = db.prepare(
+    `INSERT OR IGNORE INTO calls (id, at, account_id, team_id, project_id, conversation_id, turn_id, work_item_id,
+       persona_id, purpose, task_class, role, vendor, model, key_source, input_tokens, output_tokens, cost_usd,
+       baseline_cost_usd, latency_ms, status, privacy_mode, redactions, reuse_kind, saved_tokens, saved_cost_usd,
+       secret_redactions, personal_redactions, quarantines, turn_index)
+     VALUES ($id, $at, $accountId, $teamId, $projectId, $conversationId, $turnId, $workItemId, $personaId, $purpose,
+       $taskClass, $role, $vendor, $modelId, $keySource, $inputTokens, $outputTokens, $costUsd, $baselineCostUsd,
+       $latencyMs, $status, $privacyMode, $redactions, $reuseKind, $savedTokens, $savedCostUsd,
+       $secretRedactions, $personalRedactions, $quarantines, $turnIndex)`,
+  );
+  const selectTotals = db.prepare<[string, number], Totals>(
+    `SELECT count(*) AS calls, total(input_tokens + output_tokens) AS tokens, total(cost_usd) AS costUsd
+     FROM calls WHERE account_id = ? AND at >= ?`,
+  );
+  const selectOfTurn = db.prepare<[string, string], CallFigures>(
+    `SELECT vendor, model AS modelId, key_source AS keySource, input_tokens AS inputTokens,
+       output_tokens AS outputTokens, cost_usd AS costUsd FROM calls WHERE account_id = ? AND turn_id = ? ORDER BY key`,
+  );
+  const selectPage = db.prepare<[string, number, number], { key: number; at: number }>(
+    `SELECT * FROM calls WHERE account_id = ? AND (at, key) > (?, ?) ORDER BY at, key LIMIT ${EXPORT_PAGE}`,
+  );
+
+  /** The call that wrote the answer: the turn's last, unless that one only checked it or another model is named. */
+  const ANSWERING_CALL = `SELECT key FROM calls
+    WHERE account_id = $accountId AND conversation_id = $conversationId AND turn_index = $turnIndex
+      AND status = 'ok' AND role IS NOT 'verifier'
+    ORDER BY instr($model, model) > 0 DESC, key DESC LIMIT 1`;
+  const updateRating = db.prepare(`UPDATE calls SET rating = $rating WHERE key = (${ANSWERING_CALL})`);
+  const updateCopied = db.prepare(`UPDATE calls SET copied = 1 WHERE key = (${ANSWERING_CALL})`);
+  const updateRetried = db.prepare(`UPDATE calls SET retried = 1 WHERE key = (${ANSWERING_CALL})`);
+
+  function* listAll(accountId: string) {
+    for (let last = { at: -1, key: 0 }, isFull = true; isFull; ) {
+      const page = selectPage.all(accountId, last.at, last.key);
+      yield* page;
+      last = page.at(-1) ?? last;
+      isFull = page.length === EXPORT_PAGE;
+    }
+  }
+  use(createAccountExport).add((accountId) => ({ calls: listAll(accountId) }));
+
+  return {
+    /** Returns the call's id. */
+    book(call: NewCall): string {
+      const id = call.id ?? randomUUID();
+      insert.run({
+        ...call,
+        id,
+        at: call.at ?? now(),
+        teamId: call.teamId ?? null,
+        projectId: call.projectId ?? null,
+        conversationId: call.conversationId ?? null,
+        turnId: call.turnId ?? null,
+        turnIndex: call.turnIndex ?? null,
+        workItemId: call.workItemId ?? null,
+        personaId: call.personaId ?? null,
+        taskClass: call.taskClass ?? null,
+        role: call.role ?? null,
+        baselineCostUsd: call.inputTokens * BASELINE_RATES.input + call.outputTokens * BASELINE_RATES.output,
+        latencyMs: Math.round(call.latencyMs),
+        status: call.status ?? "ok",
+        privacyMode: call.privacyMode ?? "smart",
+        redactions: call.redactions ? JSON.stringify(call.redactions) : null,
+        reuseKind: call.saved?.kind ?? null,
+        savedTokens: Math.round(call.saved?.tokens ?? 0),
+        savedCostUsd: call.saved?.costUsd ?? 0,
+        secretRedactions: countRedactions(call.redactions, true),
+        personalRedactions: countRedactions(call.redactions, false),
+        quarantines: call.quarantines ?? 0,
+      });
+      for (const listener of bookedListeners) listener(call);
+      return id;
+    },
+
+    onBooked: (listener: (call: NewCall) => void) => void bookedListeners.push(listener),
+    /** From 1 to 5; a second rating replaces the first. */
+    rate: (answer: AnswerRef, rating: number): void => void updateRating.run({ ...answer, rating }),
+    markCopied: (answer: AnswerRef): void => void updateCopied.run(answer),
+    markRetried: (answer: AnswerRef): void => void updateRetried.run(answer),
+
+    /** The calls of one turn or run, in their order. */
+    listOfTurn: (accountId: string, turnId: string) => selectOfTurn.all(accountId, turnId),
+    sumSince: (accountId: string, since: number) => selectTotals.get(accountId, since) as Totals,
+  };
+}

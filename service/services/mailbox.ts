@@ -1,0 +1,58 @@
+/**
+ * The mails that the service would send. Nothing leaves this computer: they stand on its local page, and encrypted in
+ * the database, because their links open accounts. The log gets address and link only: subject and text can be an account's content.
+ */
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../context.ts";
+import { createEncryption } from "./encryption.ts";
+
+export interface Mail {
+  readonly to: string;
+  readonly subject: string;
+  readonly text: string;
+  /** Path in the web app. */
+  readonly path?: string;
+}
+
+export type SentMail = Mail & { readonly at: number; readonly link?: string };
+
+const KEPT = 100;
+
+export function createMailbox({ db, now, log, use, config: { webOrigin } }: ServiceContext) {
+  const encryption = use(createEncryption);
+  migrate(db, "mailbox", [
+    `CREATE TABLE IF NOT EXISTS mails (key INTEGER PRIMARY KEY, recipient TEXT NOT NULL, mail TEXT NOT NULL) STRICT;
+  CREATE TRIGGER IF NOT EXISTS mails_of_account AFTER DELETE ON accounts BEGIN
+    DELETE FROM mails WHERE recipient = old.email;
+  END`,
+    "ALTER TABLE mails ADD COLUMN account_id TEXT REFERENCES accounts ON DELETE CASCADE",
+    encryption.encryptColumn("mails", "mail", { owner: "NULL" }),
+  ]);
+  const insert = db.prepare("INSERT INTO mails (recipient, mail, account_id) VALUES (?, ?, ?)");
+  const trim = db.prepare("DELETE FROM mails WHERE key <= ?");
+  const latest = db.prepare<[], string>("SELECT mail FROM mails ORDER BY key DESC").pluck();
+  const linked = (mail: Omit<SentMail, "link">): SentMail => ({
+    ...mail,
+    ...(mail.path && { link: webOrigin + mail.path }),
+  });
+
+  return {
+    /** A mail that an account caused and that names it goes with that account. */
+    send(mail: Mail, senderId: string | null = null): void {
+      const sent = { ...mail, at: now() };
+      const { lastInsertRowid } = insert.run(
+        mail.to,
+        encryption.encryptCell(null, JSON.stringify(sent)),
+        senderId,
+      );
+      trim.run(Number(lastInsertRowid) - KEPT);
+      const { link } = linked(sent);
+      const line = `Mail to ${mail.to}: ${link ?? "it stands on the local page."}`;
+      // An address is other people's text, which must neither forge a line of the log nor steer the terminal.
+      log(line.replace(/\p{Cc}+/gu, " "));
+    },
+    /** The latest first. */
+    list: (): readonly SentMail[] =>
+      latest.all().map((mail) => linked(JSON.parse(encryption.decryptCell(null, mail)))),
+  };
+}

@@ -1,0 +1,105 @@
+/** The one way into memory: what the user asserts, captures or shares. Nothing is drawn from chats by itself. */
+import type { AssertionOutcome } from "#common/api/memory.ts";
+import { type MemoryEvidence, memoryBodyText } from "#common/memory.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createMemories } from "./memories.ts";
+import { createMemoryReviews, reword } from "./reviews.ts";
+import { createMemoryScopes } from "./scopes.ts";
+import { createMemorySearch } from "./search.ts";
+import { createMemoryStore, type MemoryState } from "./store.ts";
+import { createWording } from "./wording.ts";
+
+/** What the user states counts for more than what was only clipped from somewhere. */
+const ORIGINS = {
+  assertion: { authority: "user_assertion", trust: 1 },
+  capture: { authority: "user_capture", trust: 0.8 },
+  share: { authority: "shared_content", trust: 0.6 },
+};
+
+export interface Assertion {
+  readonly content: unknown;
+  readonly origin?: keyof typeof ORIGINS;
+  readonly tool?: string;
+  /** What it was taken from. Words that the user typed have no such source. */
+  readonly sourceId?: string;
+  readonly title?: string;
+  /** The account's own, unless another is named. */
+  readonly scope?: { readonly type: string; readonly id: string };
+  /** The memory that this corrects. */
+  readonly targetId?: string | undefined;
+  readonly profileField?: string | undefined;
+  readonly declaredSensitive?: boolean;
+  readonly consent?: boolean | undefined;
+}
+
+const QUOTE_LENGTH = 500;
+
+export function createAssertions({ db, use }: ServiceContext) {
+  const [store, search, scopes] = [use(createMemoryStore), use(createMemorySearch), use(createMemoryScopes)];
+  const [memories, reviews, prepareWording] = [
+    use(createMemories),
+    use(createMemoryReviews),
+    use(createWording),
+  ];
+
+  function remember(accountId: string, assertion: Assertion): AssertionOutcome {
+    const { origin = "assertion", scope: named = { type: "individual", id: accountId } } = assertion;
+    const scope = scopes.admit(accountId, named.type, named.id, "write");
+    // A profile field has one value, so setting it again corrects it.
+    const targetId =
+      assertion.targetId ??
+      (assertion.profileField && search.findProfileFields(scope).get(assertion.profileField)?.id);
+    const target = targetId ? memories.requireChangeable(accountId, targetId) : undefined;
+    const before: MemoryState = target
+      ? store.stateOf(target)
+      : {
+          ...ORIGINS[origin],
+          scope,
+          summary: "",
+          body: "",
+          topics: [],
+          sensitive: false,
+          sources: [],
+          sourceTool: assertion.tool ?? "web",
+          profileField: assertion.profileField ?? null,
+          status: "active",
+          pinned: false,
+          deleted: false,
+          expiresAt: null,
+        };
+
+    const { wording, reviewReason } = prepareWording(accountId, {
+      ...assertion,
+      scopeType: before.scope.type,
+      profileField: before.profileField,
+    });
+    const evidence: MemoryEvidence = {
+      source_type: origin,
+      ...(assertion.sourceId && { source_id: assertion.sourceId }),
+      authority: ORIGINS[origin].authority,
+      relation: target ? "refinement" : "new",
+      evidence_json: memoryBodyText(wording.body).slice(0, QUOTE_LENGTH).toWellFormed(),
+    };
+    const proposed = reword(before, wording, evidence);
+    const change = { accountId, action: target ? "correction" : origin, rationale: "" };
+
+    if (reviewReason) {
+      const memoryId = target?.id ?? store.insert({ ...proposed, status: "pending_review" }, change).id;
+      reviews.queue(accountId, reviewReason, {
+        memoryId,
+        isCorrection: target !== undefined,
+        proposed,
+        evidence,
+      });
+      return { action: "review", memory_id: memoryId };
+    }
+    return target
+      ? { action: "corrected", memory_id: store.revise(target, proposed, change).id }
+      : { action: "created", memory_id: store.insert(proposed, change).id };
+  }
+
+  return {
+    remember: (accountId: string, assertion: Assertion): AssertionOutcome =>
+      db.transaction(remember)(accountId, assertion),
+  };
+}

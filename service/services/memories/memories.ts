@@ -1,0 +1,120 @@
+/** Reading and changing what is remembered. New words come in through `assertions.ts`. */
+import { memoryBodyText } from "#common/memory.ts";
+import type { ServiceContext } from "../../context.ts";
+import { badRequest, notFound, refuse } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createMemoryScopes, type Scope } from "./scopes.ts";
+import { createMemorySearch } from "./search.ts";
+import { createMemoryStore, type MemoryRow, type MemoryState } from "./store.ts";
+import { createTopicPolicies } from "./topicPolicies.ts";
+
+export function createMemories({ now, use }: ServiceContext) {
+  const [store, search] = [use(createMemoryStore), use(createMemorySearch)];
+  const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
+
+  function requireReadable(accountId: string, id: string): { row: MemoryRow; scope: Scope } {
+    const row = store.find(id);
+    const scope = scopes.listReadable(accountId).find((readable) => readable.id === row?.scope_id);
+    if (!row || !scope || (row.status === "pending_review" && row.account_id !== accountId))
+      throw notFound("That memory does not exist.");
+    return { row, scope };
+  }
+
+  function requireChangeable(accountId: string, id: string): MemoryRow {
+    const { row } = requireReadable(accountId, id);
+    scopes.admit(accountId, row.scope_type, row.scope_id, "write");
+    if (row.status === "pending_review")
+      throw refuse(409, "under_review", "This memory waits for your decision in the review inbox.");
+    if (store.stateOf(row).deleted) throw refuse(409, "deleted", "This memory was deleted.");
+    return row;
+  }
+
+  /**
+   * A profile field belongs to its kind of scope; elsewhere the memory is a plain one. The evidence loses its quotes:
+   * they hold earlier wordings, which the other scope's readers were never meant to see.
+   */
+  function placeIn(accountId: string, state: MemoryState, type: string, id: string) {
+    const scope = scopes.admit(accountId, type, id, "write");
+    const sources = state.sources.map(({ evidence_json: _, ...evidence }) => evidence);
+    return { scope, sources, profileField: scope.type === state.scope.type ? state.profileField : null };
+  }
+
+  /** Without the wordings that a memory had in a scope which the account may not read. */
+  function listRevisions(row: MemoryRow, readable: readonly Scope[]) {
+    return store.revisionsOf(row).map((entry) => {
+      const state = store.stateAt(row, entry.revision_number);
+      return { ...entry, body: readable.some(({ id }) => id === state?.scope.id) ? state?.body : undefined };
+    });
+  }
+
+  function* exportOf(accountId: string) {
+    const readable = scopes.listReadable(accountId);
+    let cursor: string | undefined;
+    do {
+      const page = search.list(accountId, { limit: 200, cursor });
+      for (const memory of page.memories) {
+        const row = store.find(memory.id);
+        yield row?.account_id === accountId ? { ...memory, revisions: listRevisions(row, readable) } : memory;
+      }
+      cursor = page.next_cursor ?? undefined;
+    } while (cursor);
+  }
+  use(createAccountExport).add((accountId) => ({ memories: exportOf(accountId) }));
+
+  return {
+    requireChangeable,
+
+    get(accountId: string, id: string) {
+      const { row, scope } = requireReadable(accountId, id);
+      return store.toRecord(row, scope.writable);
+    },
+    revisionsOf: (accountId: string, id: string) => store.revisionsOf(requireReadable(accountId, id).row),
+
+    change(
+      accountId: string,
+      id: string,
+      action: "pin" | "unpin" | "expire" | "withdraw" | "delete",
+      rationale: string,
+    ) {
+      const row = requireChangeable(accountId, id);
+      const effects: Record<typeof action, Partial<MemoryState>> = {
+        pin: { pinned: true },
+        unpin: { pinned: false },
+        expire: { status: row.status === "active" ? "expired" : row.status, expiresAt: now() },
+        withdraw: { status: "tombstoned" },
+        delete: { status: "tombstoned", deleted: true },
+      };
+      store.revise(row, effects[action], { accountId, action, rationale });
+    },
+
+    move(accountId: string, id: string, to: { type: string; id: string }, rationale: string): void {
+      const row = requireChangeable(accountId, id);
+      const place = placeIn(accountId, store.stateOf(row), to.type, to.id);
+      store.revise(row, place, { accountId, action: "reparent", rationale });
+    },
+
+    /** Returns the id of the copy. */
+    copy(accountId: string, id: string, to: { type: string; id: string }, rationale: string): string {
+      const state = store.stateOf(requireChangeable(accountId, id));
+      const place = placeIn(accountId, state, to.type, to.id);
+      if (place.scope.id === state.scope.id) throw badRequest("The memory is in that scope already.");
+      policies.assess(accountId, memoryBodyText(state.body));
+      const sources = [
+        { source_type: "memory", source_id: id, authority: state.authority, relation: "copy" },
+      ];
+      const copy = { ...state, ...place, sources, pinned: false };
+      return store.insert(copy, { accountId, action: "promote", rationale }).id;
+    },
+
+    /** A new revision with all that an earlier one held: words, scope, status and pin. */
+    rollBack(accountId: string, id: string, revision: number, rationale: string): void {
+      const row = requireChangeable(accountId, id);
+      const earlier = store.stateAt(row, revision);
+      if (!earlier) throw notFound("That revision does not exist.");
+      scopes.admit(accountId, earlier.scope.type, earlier.scope.id, "write");
+      policies.assess(accountId, memoryBodyText(earlier.body));
+      const status = earlier.status === "pending_review" ? "active" : earlier.status;
+      store.revise(row, { ...earlier, status }, { accountId, action: "rollback", rationale });
+    },
+  };
+}

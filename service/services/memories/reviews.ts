@@ -1,0 +1,179 @@
+/** Candidates that wait for their author's decision. None of them is used in an answer before it is approved. */
+import { randomUUID } from "node:crypto";
+import {
+  type MemoryDecision,
+  type MemoryEvidence,
+  type MemoryReview,
+  type MemoryReviewState,
+  memoryBodyText,
+} from "#common/memory.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { badRequest, notFound, refuse } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createEncryption } from "../encryption.ts";
+import { createMemories } from "./memories.ts";
+import { createMemoryScopes } from "./scopes.ts";
+import { type Change, createMemoryStore, type MemoryRow, type MemoryState, WORD_FOR_WORD } from "./store.ts";
+import { createWording, type Wording } from "./wording.ts";
+
+interface Candidate {
+  /** The record that waits with the status `pending_review`, or the one that would be corrected. */
+  readonly memoryId: string;
+  readonly isCorrection: boolean;
+  readonly proposed: MemoryState;
+  readonly evidence: MemoryEvidence;
+}
+
+interface ReviewRow {
+  readonly id: string;
+  readonly account_id: string;
+  readonly reason: string;
+  readonly state: MemoryReviewState;
+  readonly decision: MemoryDecision | null;
+  readonly updated_at: number;
+  readonly candidate: Buffer;
+}
+
+export interface Decision {
+  readonly decision: MemoryDecision;
+  readonly rationale: string;
+  readonly content?: string | undefined;
+  readonly target_memory_id?: string | undefined;
+}
+
+const LISTED = 200;
+const KEPT_EVIDENCE = 50;
+
+/** New words for a memory put it back in force, also after it had expired or was withdrawn. */
+export const reword = (state: MemoryState, wording: Wording, evidence: MemoryEvidence): MemoryState => ({
+  ...state,
+  ...wording,
+  sources: [...state.sources, evidence].slice(-KEPT_EVIDENCE),
+  status: "active",
+  expiresAt: null,
+});
+
+export function createMemoryReviews({ db, now, use }: ServiceContext) {
+  const [store, memories, scopes] = [use(createMemoryStore), use(createMemories), use(createMemoryScopes)];
+  const [encryption, prepareWording] = [use(createEncryption), use(createWording)];
+  migrate(db, "memory-reviews", [
+    `CREATE TABLE memory_reviews (
+      key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+      reason TEXT NOT NULL, state TEXT NOT NULL, decision TEXT, updated_at INTEGER NOT NULL, candidate BLOB NOT NULL
+    ) STRICT;
+    CREATE INDEX memory_reviews_by_state ON memory_reviews (account_id, state, key)`,
+  ]);
+  const insert = db.prepare("INSERT INTO memory_reviews VALUES (NULL, ?, ?, ?, 'pending', NULL, ?, ?)");
+  const one = db.prepare<[string, string], ReviewRow>(
+    "SELECT * FROM memory_reviews WHERE account_id = ? AND id = ?",
+  );
+  const inState = db.prepare<[string, string], ReviewRow>(
+    `SELECT * FROM memory_reviews WHERE account_id = ? AND state = ? ORDER BY key DESC LIMIT ${LISTED}`,
+  );
+  const settle = db.prepare("UPDATE memory_reviews SET state = ?, decision = ?, updated_at = ? WHERE id = ?");
+
+  const candidateOf = (row: ReviewRow): Candidate => encryption.decryptJson(row.account_id, row.candidate);
+
+  function requireReview(accountId: string, id: string): ReviewRow {
+    const row = one.get(accountId, id);
+    if (!row) throw notFound("That review does not exist.");
+    return row;
+  }
+
+  function toReview(row: ReviewRow): MemoryReview {
+    const { memoryId, isCorrection, proposed, evidence } = candidateOf(row);
+    return {
+      id: row.id,
+      reason: row.reason,
+      scopeType: proposed.scope.type,
+      sourceTool: proposed.sourceTool,
+      state: row.state,
+      updatedAt: isoDate(row.updated_at),
+      resolutionAction: row.decision,
+      candidate: {
+        content: proposed.body,
+        targetMemoryId: isCorrection ? memoryId : null,
+        relation: evidence.relation,
+        confidence: WORD_FOR_WORD,
+        trust: proposed.trust,
+        sensitivity: proposed.sensitive ? "sensitive" : "private",
+        citations: [{ authority: evidence.authority, quote: memoryBodyText(evidence.evidence_json) }],
+      },
+    };
+  }
+
+  /** The decision is the consent that was missing; a topic set to "never" meanwhile still refuses. */
+  function wordFor(row: MemoryRow, content: unknown, accountId: string, title?: string): Wording {
+    const { profileField, sensitive } = store.stateOf(row);
+    const draft = { content, title, scopeType: row.scope_type, profileField, declaredSensitive: sensitive };
+    return prepareWording(accountId, draft).wording;
+  }
+
+  function accept(
+    { memoryId, isCorrection, proposed, evidence }: Candidate,
+    edited: string | undefined,
+    change: Change,
+  ) {
+    const row = isCorrection ? memories.requireChangeable(change.accountId, memoryId) : store.find(memoryId);
+    if (!row) throw notFound("The project or team of this candidate no longer exists.");
+    scopes.admit(change.accountId, row.scope_type, row.scope_id, "write");
+    const title = edited === undefined ? proposed.summary : undefined;
+    const wording = wordFor(row, edited ?? proposed.body, change.accountId, title);
+    const state = store.stateOf(row);
+    // What the user has edited out must not live on as the evidence's quote.
+    const quoted = edited === undefined ? evidence : { ...evidence, evidence_json: undefined };
+    store.revise(row, reword(isCorrection ? state : { ...state, sources: [] }, wording, quoted), change);
+  }
+
+  function applyDecision(
+    candidate: Candidate,
+    { decision, content, target_memory_id }: Decision,
+    change: Change,
+  ) {
+    if (decision === "approve") return accept(candidate, undefined, change);
+    if (decision === "edit") return accept(candidate, content ?? "", change);
+    if (decision !== "reject") {
+      if (!target_memory_id) throw badRequest("Enter the ID of the existing memory.");
+      const target = memories.requireChangeable(change.accountId, target_memory_id);
+      const state = store.stateOf(target);
+      const merged = [state.body, candidate.proposed.body].map(memoryBodyText).join("\n");
+      const next =
+        decision === "merge"
+          ? reword(state, wordFor(target, merged, change.accountId), {
+              ...candidate.evidence,
+              relation: "merge",
+            })
+          : ({ status: "active", expiresAt: null } as const);
+      store.revise(target, next, change);
+    }
+    if (!candidate.isCorrection) store.discard(candidate.memoryId);
+  }
+
+  const list = (accountId: string, state: MemoryReviewState) => inState.all(accountId, state).map(toReview);
+  use(createAccountExport).add((accountId) => ({
+    memory_reviews: (["pending", "approved", "rejected"] as const).flatMap((state) => list(accountId, state)),
+  }));
+
+  return {
+    list,
+    get: (accountId: string, id: string): MemoryReview => toReview(requireReview(accountId, id)),
+
+    queue: (accountId: string, reason: string, candidate: Candidate): void =>
+      void insert.run(randomUUID(), accountId, reason, now(), encryption.encryptJson(accountId, candidate)),
+
+    decide(accountId: string, id: string, given: Decision): void {
+      const row = requireReview(accountId, id);
+      if (row.state !== "pending") throw refuse(409, "decided", "This candidate has been decided already.");
+      db.transaction(() => {
+        applyDecision(candidateOf(row), given, {
+          accountId,
+          action: given.decision,
+          rationale: given.rationale,
+        });
+        settle.run(given.decision === "reject" ? "rejected" : "approved", given.decision, now(), id);
+      })();
+    },
+  };
+}

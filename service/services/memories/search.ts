@@ -1,0 +1,139 @@
+/** Finds memories, in SQL: pages of the library, the candidates for an answer, profile fields and topics. */
+import type { MemoryRecord } from "#common/memory.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createBlindIndex } from "../search/blindIndex.ts";
+import { splitWords } from "../search/words.ts";
+import { createMemoryScopes, type Scope } from "./scopes.ts";
+import { createMemoryStore, type MemoryRow, prefixTerm } from "./store.ts";
+
+export interface MemoryFilter {
+  readonly status?: string | undefined;
+  readonly expiry?: keyof typeof EXPIRY | undefined;
+  readonly scope_type?: string | undefined;
+  readonly scope_id?: string | undefined;
+  readonly topic?: string | undefined;
+  readonly source_tool?: string | undefined;
+  readonly q?: string | undefined;
+  readonly minimum_trust?: number | undefined;
+  readonly cursor?: string | undefined;
+  readonly limit: number;
+}
+
+const EXPIRY = {
+  active: "(expires_at IS NULL OR expires_at > $now)",
+  expired: "expires_at <= $now",
+  never: "expires_at IS NULL",
+};
+const CONDITIONS = {
+  status: "status = $status",
+  topic: "EXISTS (SELECT 1 FROM json_each(topics) WHERE value = lower($topic))",
+  source_tool: "source_tool = $source_tool COLLATE NOCASE",
+  minimum_trust: "trust >= $minimum_trust",
+};
+const IN_SCOPES = "scope_id IN (SELECT value FROM json_each($scopes))";
+const IN_FORCE = `${IN_SCOPES} AND status = 'active' AND ${EXPIRY.active}`;
+const QUERY_WORDS = 12;
+
+export function createMemorySearch({ db, now, use }: ServiceContext) {
+  const [store, scopes, index] = [use(createMemoryStore), use(createMemoryScopes), use(createBlindIndex)];
+  const within = (readable: readonly Scope[]) => ({
+    scopes: JSON.stringify(readable.map(({ id }) => id)),
+    now: now(),
+  });
+
+  function prepareFindByTerms(condition: string) {
+    const select = db.prepare<[object], MemoryRow>(
+      `SELECT memories.* FROM memory_words CROSS JOIN memories ON key = memory_words.rowid
+       WHERE memory_words MATCH $words AND ${condition} ORDER BY rank, key DESC LIMIT $limit`,
+    );
+    return (readable: readonly Scope[], terms: readonly string[], limit: number): MemoryRow[] => {
+      if (terms.length === 0) return [];
+      const owners = readable.map(({ id }) => id);
+      return select.all({ ...within(readable), limit, words: index.query(owners, terms, "any") });
+    };
+  }
+  function prepareFindByIds(condition: string) {
+    const select = db.prepare<[object], MemoryRow>(
+      `SELECT memories.* FROM json_each($ids) AS wanted CROSS JOIN memories ON memories.id = wanted.value WHERE ${condition}`,
+    );
+    return (readable: readonly Scope[], ids: readonly string[]): MemoryRow[] =>
+      select.all({ ...within(readable), ids: JSON.stringify(ids) });
+  }
+  const standing = db.prepare<[object], MemoryRow>(
+    `SELECT * FROM memories INDEXED BY memories_standing WHERE standing > 0 AND ${IN_FORCE}
+     ORDER BY standing DESC, key DESC LIMIT $limit`,
+  );
+  const profileFields = db.prepare<[object], MemoryRow & { profile_field: string }>(
+    `SELECT * FROM memories WHERE profile_field IS NOT NULL AND ${IN_FORCE} ORDER BY updated_at, key`,
+  );
+  const topics = db.prepare<[object], { topic: string; count: number }>(
+    `SELECT topic.value AS topic, count(*) AS count FROM memories, json_each(topics) AS topic
+     WHERE ${IN_FORCE} AND instr(topic.value, lower($q)) > 0 GROUP BY 1 ORDER BY 2 DESC, 1 LIMIT $limit`,
+  );
+  const countUse = db.prepare("UPDATE memories SET use_count = use_count + 1, last_used_at = ? WHERE id = ?");
+
+  return {
+    /** One page, newest first. A candidate under review is shown to its author alone. */
+    list(accountId: string, filter: MemoryFilter): { memories: MemoryRecord[]; next_cursor: string | null } {
+      const { scope_type, scope_id, expiry, q, cursor, limit } = filter;
+      const readable = scopes
+        .listReadable(accountId)
+        .filter(
+          (scope) =>
+            (!scope_type || scope.type === scope_type) && (!scope_id || scopes.isNamed(scope, scope_id)),
+        );
+      const terms = splitWords(q ?? "")
+        .slice(0, QUERY_WORDS)
+        .map(prefixTerm);
+      if (readable.length === 0 || (q && terms.length === 0)) return { memories: [], next_cursor: null };
+
+      const [source, order] = q
+        ? ["memory_words CROSS JOIN memories ON key = memory_words.rowid", "memory_words.rowid"]
+        : ["memories", "key"];
+      const conditions = [
+        IN_SCOPES,
+        "(status <> 'pending_review' OR account_id = $accountId)",
+        q && "memory_words MATCH $words",
+        expiry && EXPIRY[expiry],
+        cursor && `${order} < $before`,
+        ...Object.entries(CONDITIONS).map(([name, sql]) => filter[name as keyof typeof CONDITIONS] && sql),
+      ].filter(Boolean);
+      const words =
+        q &&
+        index.query(
+          readable.map(({ id }) => id),
+          terms,
+          "all",
+        );
+      const rows = db
+        .prepare<[object], MemoryRow>(
+          `SELECT memories.* FROM ${source} WHERE ${conditions.join(" AND ")} ORDER BY ${order} DESC LIMIT $limit + 1`,
+        )
+        .all({ ...filter, ...within(readable), accountId, words, before: BigInt(cursor ?? 0) });
+
+      const isWritable = (row: MemoryRow) =>
+        readable.some(({ id, writable }) => id === row.scope_id && writable);
+      return {
+        memories: rows.slice(0, limit).map((row) => store.toRecord(row, isWritable(row))),
+        next_cursor: rows.length > limit ? String(rows[limit - 1]?.key) : null,
+      };
+    },
+
+    /** Active memories that hold any of the terms, the best first. */
+    findByTerms: prepareFindByTerms(IN_FORCE),
+    findByIds: prepareFindByIds(IN_FORCE),
+    /** The same two for memories of any status. */
+    findAnyByTerms: prepareFindByTerms(IN_SCOPES),
+    findAnyByIds: prepareFindByIds(IN_SCOPES),
+    /** Those that hold for every answer: the pinned ones, then wishes about the answers themselves. */
+    findStanding: (readable: readonly Scope[], limit: number): MemoryRow[] =>
+      standing.all({ ...within(readable), limit }),
+
+    /** The memory behind each field of a scope's profile; of several, the one changed last. */
+    findProfileFields: (scope: Scope): Map<string, MemoryRow> =>
+      new Map(profileFields.all(within([scope])).map((row) => [row.profile_field, row])),
+    countTopics: (accountId: string, q: string, limit: number) =>
+      topics.all({ ...within(scopes.listReadable(accountId)), q, limit }),
+    countUse: (id: string): void => void countUse.run(now(), id),
+  };
+}

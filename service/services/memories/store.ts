@@ -1,0 +1,229 @@
+/** The tables of memory. Contents are encrypted; every write is a revision with a copy of the state that it made. */
+import { randomUUID } from "node:crypto";
+import {
+  type MemoryEvidence,
+  type MemoryRecord,
+  type MemoryRevision,
+  type MemoryScopeType,
+  type MemoryStatus,
+  memoryBodyText,
+} from "#common/memory.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createEncryption } from "../encryption.ts";
+import { createBlindIndex } from "../search/blindIndex.ts";
+import { keywordsOf, splitWords } from "../search/words.ts";
+import { createMemoryScopes, type Scope } from "./scopes.ts";
+import { ANSWER_STYLE } from "./topics.ts";
+
+const STEPS = [
+  `CREATE TABLE memories (
+    key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    scope_type TEXT NOT NULL, scope_id TEXT NOT NULL, project_id TEXT REFERENCES projects (id) ON DELETE CASCADE,
+    team_id TEXT REFERENCES spaces ON DELETE CASCADE, status TEXT NOT NULL, standing INTEGER NOT NULL,
+    deleted INTEGER NOT NULL, revision INTEGER NOT NULL, topics TEXT NOT NULL, source_tool TEXT NOT NULL,
+    trust REAL NOT NULL, profile_field TEXT, expires_at INTEGER, use_count INTEGER NOT NULL DEFAULT 0,
+    last_used_at INTEGER, created_at INTEGER NOT NULL, updated_at INTEGER NOT NULL, state BLOB NOT NULL
+  ) STRICT;
+  CREATE INDEX memories_by_scope ON memories (scope_id, key);
+  CREATE INDEX memories_by_status ON memories (scope_id, status, key);
+  CREATE INDEX memories_standing ON memories (scope_id, status, standing, key) WHERE standing > 0;
+  CREATE INDEX memories_by_account ON memories (account_id);
+  CREATE INDEX memories_by_project ON memories (project_id) WHERE project_id IS NOT NULL;
+  CREATE INDEX memories_by_team ON memories (team_id) WHERE team_id IS NOT NULL;
+  CREATE TABLE memory_revisions (
+    memory_key INTEGER NOT NULL REFERENCES memories ON DELETE CASCADE, number INTEGER NOT NULL,
+    account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, action TEXT NOT NULL, rationale TEXT NOT NULL,
+    created_at INTEGER NOT NULL, state BLOB NOT NULL, PRIMARY KEY (memory_key, number)
+  ) STRICT;
+  CREATE INDEX memory_revisions_by_account ON memory_revisions (account_id);
+  CREATE VIRTUAL TABLE memory_words USING fts5(tokens, content = '', contentless_delete = 1);
+  CREATE TRIGGER memories_deleted AFTER DELETE ON memories BEGIN
+    DELETE FROM memory_words WHERE rowid = old.key;
+  END`,
+];
+
+/** Everything about a memory that a revision can change. */
+export interface MemoryState {
+  readonly scope: Pick<Scope, "type" | "id" | "projectId">;
+  readonly summary: string;
+  readonly body: unknown;
+  readonly topics: readonly string[];
+  readonly sensitive: boolean;
+  readonly sources: readonly MemoryEvidence[];
+  readonly sourceTool: string;
+  readonly authority: string;
+  readonly trust: number;
+  readonly profileField: string | null;
+  readonly status: MemoryStatus;
+  readonly pinned: boolean;
+  readonly deleted: boolean;
+  readonly expiresAt: number | null;
+}
+
+export interface MemoryRow {
+  readonly key: number;
+  readonly id: string;
+  /** Whose key encrypts it, and with whom it goes. */
+  readonly account_id: string;
+  readonly scope_type: MemoryScopeType;
+  readonly scope_id: string;
+  readonly status: MemoryStatus;
+  readonly revision: number;
+  readonly use_count: number;
+  readonly last_used_at: number | null;
+  readonly created_at: number;
+  readonly updated_at: number;
+  readonly state: Buffer;
+}
+
+export interface Change {
+  readonly accountId: string;
+  readonly action: string;
+  readonly rationale: string;
+}
+
+/** The confidence of every memory: each is stored word for word, none is inferred. */
+export const WORD_FOR_WORD = 1;
+
+const LONGEST_PREFIX = 10;
+
+/** The library is searched while one types, so the index holds the beginnings of words too. */
+export const prefixTerm = (word: string): string => `^${word.slice(0, LONGEST_PREFIX)}`;
+/** A changed memory is also found by the keywords of its earlier revisions. */
+export const revisedTerm = (keyword: string): string => `~${keyword}`;
+export const topicTerm = (topic: string): string => `#${topic}`;
+
+/** A memory's words, with the name of its profile field or the title that it was shared under. */
+export function textOf({ summary, body }: Pick<MemoryState, "summary" | "body">): string {
+  const text = memoryBodyText(body);
+  return text.startsWith(summary.replace(/…$/, "")) ? text : `${summary}: ${text}`;
+}
+
+function termsOf(state: MemoryState): string[] {
+  const text = textOf(state);
+  const prefixes = [...new Set(splitWords(text))].flatMap((word) =>
+    Array.from({ length: Math.min(word.length, LONGEST_PREFIX) }, (_, at) =>
+      prefixTerm(word.slice(0, at + 1)),
+    ),
+  );
+  return [...new Set([...keywordsOf(text), ...state.topics.map(topicTerm), ...prefixes])];
+}
+
+export function createMemoryStore({ db, now, use }: ServiceContext) {
+  const [encryption, index] = [use(createEncryption), use(createBlindIndex)];
+  use(createMemoryScopes);
+  migrate(db, "memories", STEPS);
+
+  const upsert = db.prepare<[object], MemoryRow>(
+    `INSERT INTO memories (id, account_id, scope_type, scope_id, project_id, team_id, status, standing, deleted,
+       revision, topics, source_tool, trust, profile_field, expires_at, created_at, updated_at, state)
+     VALUES ($id, $ownerId, $scopeType, $scopeId, $projectId, $teamId, $status, $standing, $deleted, 1, $topics,
+       $sourceTool, $trust, $profileField, $expiresAt, $now, $now, $state)
+     ON CONFLICT (id) DO UPDATE SET account_id = $ownerId, scope_type = $scopeType, scope_id = $scopeId,
+       project_id = $projectId, team_id = $teamId, status = $status, standing = $standing, deleted = $deleted,
+       revision = revision + 1, topics = $topics, trust = $trust, profile_field = $profileField,
+       expires_at = $expiresAt, updated_at = $now, state = $state
+     RETURNING *`,
+  );
+  const putWords = db.prepare("INSERT OR REPLACE INTO memory_words (rowid, tokens) VALUES (?, ?)");
+  const addRevision = db.prepare("INSERT INTO memory_revisions VALUES (?, ?, ?, ?, ?, ?, ?)");
+  const one = db.prepare<[string], MemoryRow>("SELECT * FROM memories WHERE id = ?");
+  const drop = db.prepare("DELETE FROM memories WHERE id = ?");
+  const revisions = db.prepare<[number], Omit<MemoryRevision, "created_at"> & { created_at: number }>(
+    `SELECT number AS revision_number, action, rationale, created_at FROM memory_revisions
+     WHERE memory_key = ? ORDER BY number DESC`,
+  );
+  const revision = db.prepare<[number, number], Pick<MemoryRow, "account_id" | "state">>(
+    "SELECT account_id, state FROM memory_revisions WHERE memory_key = ? AND number = ?",
+  );
+
+  const states = db.prepare<[number], Pick<MemoryRow, "account_id" | "state">>(
+    "SELECT account_id, state FROM memory_revisions WHERE memory_key = ?",
+  );
+
+  const stateOf = ({ account_id, state }: Pick<MemoryRow, "account_id" | "state">): MemoryState =>
+    encryption.decryptJson(account_id, state);
+
+  const listStates = (row: MemoryRow): MemoryState[] => states.all(row.key).map(stateOf);
+
+  const write = db.transaction((before: MemoryRow | undefined, given: MemoryState, change: Change) => {
+    const { type, id, projectId } = given.scope;
+    const state = { ...given, scope: { type, id, projectId } };
+    // Who takes a memory into another scope becomes its owner, or it would go with the first author's account.
+    const ownerId = before?.scope_id === id ? before.account_id : change.accountId;
+    const sealed = encryption.encryptJson(ownerId, state);
+    const row = upsert.get({
+      id: before?.id ?? randomUUID(),
+      ownerId,
+      scopeType: type,
+      scopeId: id,
+      projectId,
+      teamId: type === "team" ? id : null,
+      status: state.status,
+      standing: state.pinned ? 2 : Number(state.topics.includes(ANSWER_STYLE)),
+      deleted: Number(state.deleted),
+      topics: JSON.stringify(state.topics),
+      sourceTool: state.sourceTool,
+      trust: state.trust,
+      profileField: state.profileField,
+      expiresAt: state.expiresAt,
+      now: now(),
+      state: sealed,
+    }) as MemoryRow;
+    const earlier = before ? keywordsOf(listStates(before).map(textOf).join("\n")) : [];
+    putWords.run(row.key, index.entry(id, [...termsOf(state), ...earlier.map(revisedTerm)]));
+    addRevision.run(row.key, row.revision, ownerId, change.action, change.rationale, now(), sealed);
+    return row;
+  });
+
+  return {
+    stateOf,
+    find: (id: string): MemoryRow | undefined => one.get(id.toLowerCase()),
+    insert: (state: MemoryState, change: Change): MemoryRow => write(undefined, state, change),
+    /** Writes the next revision. Fields that `state` does not name stay. */
+    revise: (row: MemoryRow, state: Partial<MemoryState>, change: Change): MemoryRow =>
+      write(row, { ...stateOf(row), ...state }, change),
+    /** Only for a candidate that was never remembered: a memory keeps its history. */
+    discard: (id: string): void => void drop.run(id),
+
+    revisionsOf: (row: MemoryRow): MemoryRevision[] =>
+      revisions.all(row.key).map((entry) => ({ ...entry, created_at: isoDate(entry.created_at) })),
+
+    /** The state after each revision. */
+    listStates,
+
+    stateAt(row: MemoryRow, number: number): MemoryState | undefined {
+      const found = revision.get(row.key, number);
+      return found && stateOf(found);
+    },
+
+    toRecord(row: MemoryRow, scopeIsWritable: boolean): MemoryRecord {
+      const state = stateOf(row);
+      return {
+        id: row.id,
+        summary: state.summary,
+        body: state.body,
+        scope_type: row.scope_type,
+        scope_id: row.scope_id,
+        status: row.status,
+        pinned: state.pinned,
+        current_revision: row.revision,
+        topics_json: [...state.topics],
+        source_tool: state.sourceTool,
+        sources: [...state.sources],
+        trust: state.trust,
+        confidence: WORD_FOR_WORD,
+        authority: state.authority,
+        sensitivity: state.sensitive ? "sensitive" : "private",
+        expires_at: state.expiresAt === null ? null : isoDate(state.expiresAt),
+        use_count: row.use_count,
+        last_used_at: row.last_used_at === null ? null : isoDate(row.last_used_at),
+        created_at: isoDate(row.created_at),
+        updated_at: isoDate(row.updated_at),
+        can_mutate: scopeIsWritable && !state.deleted && row.status !== "pending_review",
+      };
+    },
+  };
+}

@@ -1,0 +1,54 @@
+/** What the account has decided for each topic: remember it, ask first, or never. */
+import type { TopicPreference } from "#common/memory.ts";
+import type { ServiceContext } from "../../context.ts";
+import { badRequest, refuse } from "../../errors.ts";
+import { createRecords } from "../records.ts";
+import { isSensitiveTopic, topicsOf } from "./topics.ts";
+
+const KIND = "memory-topic";
+const MAX_TOPICS = 200;
+
+export interface Assessment {
+  readonly topics: string[];
+  readonly sensitive: boolean;
+  /** Why the user has to decide before the text is remembered. */
+  readonly reviewReason: "topic_asks_first" | "sensitive_without_consent" | undefined;
+}
+
+export function createTopicPolicies({ use }: ServiceContext) {
+  const records = use(createRecords);
+  const list = (accountId: string) => records.list<TopicPreference>(accountId, KIND);
+
+  return {
+    list,
+
+    set(accountId: string, given: TopicPreference): TopicPreference {
+      const preference = { ...given, topic: given.topic.toLowerCase() };
+      if (!records.find(accountId, KIND, preference.topic) && list(accountId).length >= MAX_TOPICS)
+        throw badRequest(`There can be at most ${MAX_TOPICS} topics.`);
+      records.put(accountId, KIND, preference, preference.topic);
+      return preference;
+    },
+
+    /** Refuses a text about a topic that is never to be remembered. */
+    assess(accountId: string, text: string, { declaredSensitive = false, consent = false } = {}): Assessment {
+      const preferences = list(accountId);
+      const topics = topicsOf(text, preferences);
+      const applying = preferences.filter(({ topic }) => topics.includes(topic));
+      const never = applying.find(({ policy }) => policy === "never");
+      if (never)
+        throw refuse(409, "topic_never", `This was not saved: you chose never to remember "${never.topic}".`);
+
+      const sensitiveTopics = topics.filter(isSensitiveTopic);
+      const isAllowed = (topic: string) =>
+        applying.some((one) => one.topic === topic && one.sensitiveConsent);
+      const lacksConsent = !consent && (declaredSensitive || !sensitiveTopics.every(isAllowed));
+      const asks = applying.some(({ policy }) => policy === "ask");
+      return {
+        topics,
+        sensitive: declaredSensitive || sensitiveTopics.length > 0,
+        reviewReason: asks ? "topic_asks_first" : lacksConsent ? "sensitive_without_consent" : undefined,
+      };
+    },
+  };
+}

@@ -1,0 +1,105 @@
+/** Takes a notice to the channels that the account wants, holds it back in quiet hours, and rolls activity up. */
+
+import { DAY_MS } from "#common/periods.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createAccounts } from "../accounts.ts";
+import { createEncryption } from "../encryption.ts";
+import { createMailbox } from "../mailbox.ts";
+import { createScheduler } from "../scheduler.ts";
+import { createNotificationRules, type Notice, tierOf } from "./notificationRules.ts";
+
+/** Why a notice waits; also the kind of the job that ends the wait. */
+type Queue = "quiet-hours" | "activity-digest";
+
+const LISTED_IN_DIGEST = 20;
+
+export function createNotificationDelivery(
+  { db, now, use }: ServiceContext,
+  showInApp: (accountId: string, notice: Notice) => void,
+) {
+  const [accounts, rules] = [use(createAccounts), use(createNotificationRules)];
+  const [mailbox, scheduler] = [use(createMailbox), use(createScheduler)];
+  const encryption = use(createEncryption);
+  migrate(db, "waiting-notices", [
+    `CREATE TABLE waiting_notices (
+      key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE, queue TEXT NOT NULL,
+      notice TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX waiting_notices_by_account ON waiting_notices (account_id, queue)`,
+    "ALTER TABLE waiting_notices ADD COLUMN sender_id TEXT REFERENCES accounts ON DELETE CASCADE",
+    encryption.encryptColumn("waiting_notices", "notice"),
+  ]);
+  const insert = db.prepare(
+    "INSERT INTO waiting_notices (account_id, queue, notice, sender_id) VALUES (?, ?, ?, ?)",
+  );
+  const takeAll = db.prepare<[string, Queue], { key: number; notice: string }>(
+    "DELETE FROM waiting_notices WHERE account_id = ? AND queue = ? RETURNING key, notice",
+  );
+
+  const selectAll = db
+    .prepare<[string], string>("SELECT notice FROM waiting_notices WHERE account_id = ?")
+    .pluck();
+  const open = (accountId: string, cell: string): Notice =>
+    JSON.parse(encryption.decryptCell(accountId, cell));
+  use(createAccountExport).add((accountId) => ({
+    waiting_notifications: selectAll.all(accountId).map((cell) => open(accountId, cell)),
+  }));
+
+  function enqueue(accountId: string, queue: Queue, notice: Notice, dueAt: number): void {
+    insert.run(
+      accountId,
+      queue,
+      encryption.encryptCell(accountId, JSON.stringify(notice)),
+      notice.senderId ?? null,
+    );
+    const earliest = Math.min(dueAt, scheduler.findDueTime(queue, accountId) ?? dueAt);
+    scheduler.schedule({ kind: queue, key: accountId, accountId, dueAt: earliest });
+  }
+
+  const dequeue = (accountId: string, queue: Queue): Notice[] =>
+    takeAll
+      .all(accountId, queue)
+      .sort((a, b) => a.key - b.key)
+      .map(({ notice }) => open(accountId, notice));
+
+  function deliver(accountId: string, notice: Notice): void {
+    const tier = tierOf(notice.kind);
+    const channels = notice.channels ?? rules.chooseChannels(accountId, notice.kind, notice.scope);
+    if (channels.length === 0) return;
+    const quietUntil = tier === "safety" ? undefined : rules.findEndOfQuietHours(accountId);
+    if (quietUntil) {
+      enqueue(accountId, "quiet-hours", notice, quietUntil);
+      return;
+    }
+    const { kind, title, body, path, senderId } = notice;
+    if (channels.includes("in_app")) showInApp(accountId, notice);
+    if (notice.isMailed) return;
+    if (channels.includes("email"))
+      mailbox.send(
+        { to: accounts.get(accountId).email, subject: title, text: body, ...(path && { path }) },
+        senderId,
+      );
+    else if (tier === "activity") {
+      const days = rules.get(accountId).tiers.digest?.cadence === "weekly" ? 7 : 1;
+      enqueue(accountId, "activity-digest", { kind, title, body: "", senderId }, now() + days * DAY_MS);
+    }
+  }
+
+  scheduler.handle("quiet-hours", ({ key: accountId }) => {
+    for (const notice of dequeue(accountId, "quiet-hours")) deliver(accountId, notice);
+  });
+
+  scheduler.handle("activity-digest", ({ key: accountId }) => {
+    const titles = dequeue(accountId, "activity-digest").map(({ title }) => title);
+    if (titles.length === 0) return;
+    deliver(accountId, {
+      kind: "activity_digest",
+      title: `Your digest: ${titles.length} ${titles.length === 1 ? "update" : "updates"}`,
+      body: titles.slice(-LISTED_IN_DIGEST).join("\n"),
+    });
+  });
+
+  return deliver;
+}

@@ -1,0 +1,36 @@
+/** Teams, spaces, rooms and whiteboards of accounts. An invitation travels by mail, as a link that works once. */
+import { createPeople } from "#node/people/index.ts";
+import { INVITATION_DAYS, type SendInvitation } from "#node/people/invitations.ts";
+import type { ServiceContext } from "../context.ts";
+import { createAccountExport } from "./accountExport.ts";
+import { createAccounts } from "./accounts.ts";
+import { createOneTimeTokens } from "./auth/tokens.ts";
+import { createInvitationMail } from "./invitationMail.ts";
+
+export function createAccountPeople({ db, now, use }: ServiceContext) {
+  const [accounts, tokens] = [use(createAccounts), use(createOneTimeTokens)];
+  const deliver = use(createInvitationMail);
+
+  const sendInvitation: SendInvitation = ({ id, inviterId, email }, space) => {
+    const inviter = accounts.get(inviterId);
+    const token = tokens.issue(
+      "space-invite",
+      { id },
+      { minutes: INVITATION_DAYS * 1_440, accountId: inviterId },
+    );
+    deliver(
+      inviterId,
+      {
+        to: email,
+        subject: `Join ${space.name} on Corvane`,
+        text: `${inviter.name ?? inviter.email} invites you to a shared space.`,
+        path: `/invite/${token}`,
+      },
+      { kind: "space", id: space.id },
+    );
+  };
+
+  const people = createPeople({ db, now, sendInvitation });
+  use(createAccountExport).add(people.exportOf);
+  return people;
+}

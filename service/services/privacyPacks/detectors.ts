@@ -1,0 +1,70 @@
+/** The patterns of privacy packs as detectors of the pseudonymiser. Strangers wrote them: see `userPatterns.ts`. */
+import type { PseudonymizerPackManifest } from "#common/catalogue/manifest.ts";
+import type { Detector } from "#common/redaction/detectors.ts";
+import { detectorsOf } from "#common/redaction/pseudonyms.ts";
+import { detect } from "#common/redaction/redaction.ts";
+import type { RedactionMode } from "#common/vocabulary.ts";
+import { refuse } from "../../errors.ts";
+import { compilePattern, createTimeLimit } from "../userPatterns.ts";
+import { VALIDATORS } from "./validators.ts";
+
+/** For all texts of one turn. */
+const TIME_LIMIT_MS = 2_000;
+
+type Span = readonly [start: number, end: number];
+
+/** The parts of a span that nothing has claimed yet, which it claims. */
+function claimRest(claimed: Uint8Array, [start, end]: Span): Span[] {
+  const parts: [number, number][] = [];
+  for (let at = start; at < end; at++) {
+    if (claimed[at]) continue;
+    const last = parts.at(-1);
+    if (last?.[1] === at) last[1]++;
+    else parts.push([at, at + 1]);
+  }
+  claimed.fill(1, start, end);
+  return parts;
+}
+
+/** "pack:<slug>" for a detector of a pack. */
+export const findPackOf = (detectorId: string): string | undefined => /^pack:[^:]+/.exec(detectorId)?.[0];
+
+/**
+ * For one turn. The pseudonymiser drops a find that overlaps an earlier one, which would leave the rest of it
+ * readable. So each detector finds only the parts of its matches that `mode` and the patterns before it have left.
+ */
+export function createPackDetectors(
+  packs: readonly PseudonymizerPackManifest[],
+  mode: RedactionMode,
+): Detector[] {
+  const patterns = packs.flatMap(({ slug, patterns }) => patterns.map((pattern) => ({ ...pattern, slug })));
+  const withinLimit = createTimeLimit(TIME_LIMIT_MS, () =>
+    refuse(422, "pack_timeout", "A privacy pack took too long on this text, so it was not sent."),
+  );
+  const finders = patterns.map(({ regex, flags }) => compilePattern(regex, flags?.includes("i")));
+  let last: { text: string; spans: Span[][] } | undefined;
+
+  function findAll(text: string): Span[][] {
+    const matches = withinLimit(() =>
+      patterns.map(({ validate }, at) =>
+        [...(finders[at]?.(text) ?? [])].filter(
+          (span) => !validate || VALIDATORS[validate](text.slice(...span)),
+        ),
+      ),
+    );
+    if (matches.every((spans) => spans.length === 0)) return matches;
+    const claimed = new Uint8Array(text.length);
+    for (const { start, end } of detect(text, detectorsOf(mode))) claimed.fill(1, start, end);
+    return matches.map((spans) => spans.flatMap((span) => claimRest(claimed, span)));
+  }
+
+  return patterns.map(({ slug, id, prefix }, at) => ({
+    id: `pack:${slug}:${id}`,
+    // The pseudonymiser makes the placeholder from the label.
+    label: prefix,
+    find(text) {
+      if (last?.text !== text) last = { text, spans: findAll(text) };
+      return last.spans[at] ?? [];
+    },
+  }));
+}

@@ -1,0 +1,125 @@
+/** Projects: an account's own or a team's. Each has a memory scope, and each account may have one active. */
+import { randomUUID } from "node:crypto";
+import type { Project, ProjectFields } from "#common/api/projects.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { Right } from "#node/people/members.ts";
+import type { ServiceContext } from "../context.ts";
+import { notFound } from "../errors.ts";
+import { createAccountExport } from "./accountExport.ts";
+import { createAccountPeople } from "./people.ts";
+import { createRecords } from "./records.ts";
+
+type Row = Omit<Project, "memory_scope_ids" | "preferred_vendors"> & {
+  account_id: string | null;
+  memory_scope_ids: string;
+  preferred_vendors: string;
+};
+
+const COLUMNS = `id, account_id, team_id, title, memory_scope_id, system_prompt, memory_scope_ids, preferred_vendors,
+  created_at, updated_at`;
+
+const STEPS = [
+  `CREATE TABLE projects (
+    key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, account_id TEXT REFERENCES accounts ON DELETE CASCADE,
+    team_id TEXT REFERENCES spaces ON DELETE CASCADE, title TEXT NOT NULL, memory_scope_id TEXT NOT NULL,
+    system_prompt TEXT NOT NULL, memory_scope_ids TEXT NOT NULL, preferred_vendors TEXT NOT NULL,
+    created_at TEXT NOT NULL, updated_at TEXT NOT NULL, CHECK ((account_id IS NULL) != (team_id IS NULL))
+  ) STRICT;
+  CREATE INDEX projects_by_account ON projects (account_id);
+  CREATE INDEX projects_by_team ON projects (team_id);
+  INSERT INTO projects (id, account_id, title, memory_scope_id, system_prompt, memory_scope_ids, preferred_vendors,
+    created_at, updated_at)
+  SELECT id, account_id, data ->> 'title', data ->> 'memory_scope_id', data ->> 'system_prompt',
+    data -> 'memory_scope_ids', data -> 'preferred_vendors', data ->> 'created_at', data ->> 'updated_at'
+  FROM records WHERE kind = 'project' ORDER BY key;
+  DELETE FROM records WHERE kind = 'project'`,
+];
+
+const fromRow = ({ account_id: _, ...row }: Row): Project => ({
+  ...row,
+  memory_scope_ids: JSON.parse(row.memory_scope_ids),
+  preferred_vendors: JSON.parse(row.preferred_vendors),
+});
+
+const toRow = (project: Project) => ({
+  ...project,
+  memory_scope_ids: JSON.stringify(project.memory_scope_ids),
+  preferred_vendors: JSON.stringify(project.preferred_vendors),
+});
+
+export function createProjects({ db, now, use }: ServiceContext) {
+  const [records, { members }] = [use(createRecords), use(createAccountPeople)];
+  migrate(db, "projects", STEPS);
+  const selectOne = db.prepare<[string], Row>(`SELECT ${COLUMNS} FROM projects WHERE id = ?`);
+  const selectOfTeam = db.prepare<[string], Row>(
+    `SELECT ${COLUMNS} FROM projects WHERE team_id = ? ORDER BY key`,
+  );
+  const selectReadable = db.prepare<{ accountId: string }, Row>(
+    `SELECT ${COLUMNS} FROM projects WHERE account_id = $accountId
+       OR team_id IN (SELECT space_id FROM space_members WHERE account_id = $accountId) ORDER BY key`,
+  );
+  const insert = db.prepare(`INSERT INTO projects (${COLUMNS}) VALUES (${COLUMNS.replace(/\w+/g, "$$$&")})`);
+  const update = db.prepare(
+    `UPDATE projects SET title = $title, system_prompt = $system_prompt, memory_scope_ids = $memory_scope_ids,
+       preferred_vendors = $preferred_vendors, updated_at = $updated_at WHERE id = $id`,
+  );
+  const remove = db.prepare("DELETE FROM projects WHERE id = ?");
+
+  /** The project, if the account may read it. */
+  function find(accountId: string, projectId: string): Project | undefined {
+    const row = selectOne.get(projectId);
+    const isReadable = row?.team_id ? members.find(accountId, row.team_id) : row?.account_id === accountId;
+    return row && isReadable ? fromRow(row) : undefined;
+  }
+
+  const list = (accountId: string): Project[] => selectReadable.all({ accountId }).map(fromRow);
+  use(createAccountExport).add((accountId) => ({ projects: list(accountId) }));
+
+  return {
+    find,
+    /** The account's own and those of its teams, in the order in which they were made. */
+    list,
+    listOfTeam: (teamId: string): Project[] => selectOfTeam.all(teamId).map(fromRow),
+
+    /** Checks the right: a stranger gets 404, a member of the project's team without the right 403. */
+    admit(accountId: string, projectId: string, right: Right): Project {
+      const project = find(accountId, projectId);
+      if (!project) throw notFound();
+      if (project.team_id) members.admit(accountId, project.team_id, right, "project");
+      return project;
+    },
+
+    /** For a team's project the caller has checked the right in the team. */
+    add(
+      owner: { accountId: string } | { teamId: string },
+      fields: ProjectFields & { title: string },
+    ): Project {
+      const project: Project = {
+        id: randomUUID(),
+        team_id: "teamId" in owner ? owner.teamId : null,
+        memory_scope_id: randomUUID(),
+        system_prompt: "",
+        memory_scope_ids: [],
+        preferred_vendors: [],
+        ...fields,
+        created_at: isoDate(now()),
+        updated_at: isoDate(now()),
+      };
+      insert.run({ ...toRow(project), account_id: "accountId" in owner ? owner.accountId : null });
+      return project;
+    },
+
+    /** Fields that the change does not name stay. */
+    update: (project: Project, change: ProjectFields): void =>
+      void update.run(toRow({ ...project, ...change, updated_at: isoDate(now()) })),
+    remove: (project: Project): void => void remove.run(project.id),
+
+    findActive(accountId: string): Project | undefined {
+      const active = records.find<{ id: string }>(accountId, "active-project");
+      return active && find(accountId, active.id);
+    },
+    activate: (accountId: string, { id }: Project): void => records.put(accountId, "active-project", { id }),
+    deactivate: (accountId: string): void => void records.remove(accountId, "active-project"),
+  };
+}

@@ -1,0 +1,62 @@
+/** Keeps guessing slow: so many tries within a time, then none until it has passed. */
+
+import { MINUTE_MS } from "#common/periods.ts";
+import type { ServiceContext } from "../context.ts";
+import { refuse } from "../errors.ts";
+import { hashToken } from "./auth/tokens.ts";
+
+/** How long one account may hold the thread within a minute. The work that passes this limit still ends. */
+const HEAVY_MS_A_MINUTE = 5_000;
+
+export function createRateLimits({ now }: Pick<ServiceContext, "now">) {
+  /** When each try stops counting. Keys are hashed, so that long made-up ones weigh no more than others. */
+  const expiries = new Map<string, number[]>();
+  /** The time that each account has used, in the minute that ends at `until`. */
+  const usedTimes = new Map<string, { ms: number; until: number }>();
+  let nextSweep = 0;
+
+  /** Only entries whose time has passed are dropped: a flood of new keys must not end a running limit. */
+  function sweep(): void {
+    nextSweep = now() + MINUTE_MS;
+    for (const [key, times] of expiries) if (times.every((time) => time <= now())) expiries.delete(key);
+    for (const [key, { until }] of usedTimes) if (until <= now()) usedTimes.delete(key);
+  }
+
+  return {
+    /** Counts a try, or refuses it with 429. */
+    take(what: string, most: number, minutes = 1): void {
+      if (now() >= nextSweep) sweep();
+      const key = hashToken(what);
+      const running = (expiries.get(key) ?? []).filter((time) => time > now());
+      if (running.length >= most) {
+        const wait = minutes === 1 ? "a minute" : `${minutes} minutes`;
+        throw refuse(429, "rate_limited", `Too many attempts. Wait ${wait} and try again.`, {
+          retry_after: Math.ceil((Math.min(...running) - now()) / 1_000),
+        });
+      }
+      expiries.set(key, [...running, now() + minutes * MINUTE_MS]);
+    },
+
+    /** Runs synchronous work and counts its time, or refuses with 429 when the account has used up this minute's. */
+    takeTime<Result>(accountId: string, work: () => Result): Result {
+      const started = now();
+      const running = usedTimes.get(accountId);
+      const used = running && running.until > started ? running : { ms: 0, until: started + MINUTE_MS };
+      if (used.ms >= HEAVY_MS_A_MINUTE)
+        throw refuse(
+          429,
+          "rate_limited",
+          "Your last documents took long to check. Wait a minute and try again.",
+          {
+            retry_after: Math.ceil((used.until - started) / 1_000),
+          },
+        );
+      usedTimes.set(accountId, used);
+      try {
+        return work();
+      } finally {
+        used.ms += now() - started;
+      }
+    },
+  };
+}

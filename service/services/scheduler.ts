@@ -1,0 +1,95 @@
+/**
+ * Work that is due at a time: one table, one timer. A job is taken out of the table before it runs, so none runs
+ * twice, also when the service is killed; one that fell due meanwhile runs at the next start. A handler that repeats
+ * schedules its next run before its first `await`, which commits together with the taking.
+ */
+
+import { migrate } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
+import type { ServiceContext } from "../context.ts";
+
+/** The timer looks again this often, because the clock may jump or the computer sleep. */
+const MAX_WAIT_MS = 60_000;
+
+export interface Job {
+  readonly kind: string;
+  /** Names the job among those of its kind, such as a routine's id. */
+  readonly key: string;
+  readonly dueAt: number;
+  /** The job goes with this account. */
+  readonly accountId?: string | null;
+}
+
+export function createScheduler({ db, now, log, onClose }: ServiceContext) {
+  migrate(db, "jobs", [
+    `CREATE TABLE jobs (
+      kind TEXT NOT NULL, key TEXT NOT NULL, due_at INTEGER NOT NULL,
+      account_id TEXT REFERENCES accounts ON DELETE CASCADE, PRIMARY KEY (kind, key)
+    ) STRICT;
+    CREATE INDEX jobs_by_time ON jobs (due_at)`,
+  ]);
+  const upsert = db.prepare("INSERT OR REPLACE INTO jobs VALUES (?, ?, ?, ?)");
+  const remove = db.prepare("DELETE FROM jobs WHERE kind = ? AND key = ?");
+  const removeDue = db.prepare("DELETE FROM jobs WHERE kind = ? AND key = ? AND due_at = ?");
+  const selectDue = db.prepare<[number], Job>(
+    "SELECT kind, key, due_at AS dueAt, account_id AS accountId FROM jobs WHERE due_at <= ? ORDER BY due_at",
+  );
+  const selectFirstTime = db.prepare<[], number | null>("SELECT min(due_at) FROM jobs").pluck();
+  const selectTime = db
+    .prepare<[string, string], number>("SELECT due_at FROM jobs WHERE kind = ? AND key = ?")
+    .pluck();
+
+  const handlers = new Map<string, (job: Job) => unknown>();
+  const running = new Set<Promise<void>>();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isClosed = false;
+
+  function armTimer(): void {
+    clearTimeout(timer);
+    const dueAt = isClosed ? null : (selectFirstTime.get() ?? null);
+    if (dueAt !== null)
+      timer = setTimeout(() => void runDue(), Math.min(Math.max(dueAt - now(), 0), MAX_WAIT_MS));
+  }
+
+  async function runHandler(job: Job): Promise<void> {
+    try {
+      const handler = handlers.get(job.kind);
+      if (!handler) throw new Error("Nothing handles this kind.");
+      await handler(job);
+    } catch (failure) {
+      log(`A job of kind ${job.kind} failed: ${messageOf(failure)}`);
+    }
+  }
+
+  const takeAndStart = db.transaction((job: Job) => {
+    if (removeDue.run(job.kind, job.key, job.dueAt).changes === 0) return;
+    const run = runHandler(job).finally(() => running.delete(run));
+    running.add(run);
+  });
+
+  /** Starts what is due, and resolves when no job runs any more. */
+  async function runDue(): Promise<void> {
+    for (const job of selectDue.all(now())) takeAndStart(job);
+    armTimer();
+    await Promise.all(running);
+  }
+
+  armTimer();
+  onClose(() => {
+    isClosed = true;
+    clearTimeout(timer);
+  });
+
+  return {
+    /** To be called while the service starts, once for each kind. */
+    handle: (kind: string, handler: (job: Job) => unknown): void => void handlers.set(kind, handler),
+    /** Replaces the job of the same kind and key. */
+    schedule({ kind, key, dueAt, accountId = null }: Job): void {
+      upsert.run(kind, key, Math.round(dueAt), accountId);
+      armTimer();
+    },
+    cancel: (kind: string, key: string): void => void remove.run(kind, key),
+    findDueTime: (kind: string, key: string): number | undefined => selectTime.get(kind, key),
+    runDue,
+  };
+}

@@ -1,0 +1,60 @@
+/** WebSockets. A handshake passes none of the HTTP guards, so host, origin and session are checked here. */
+import { type IncomingMessage, STATUS_CODES } from "node:http";
+import type { Duplex } from "node:stream";
+import { type WebSocket, WebSocketServer } from "ws";
+import { isLoopbackHost } from "#node/privateAddress.ts";
+import type { ServiceContext } from "../context.ts";
+import type { Session } from "./auth/sessions.ts";
+import { createSignIn } from "./auth/signIn.ts";
+
+/** Gets the rest of the path. It answers with what takes the open socket, or with nothing for a stranger. */
+export type SocketEndpoint = (id: string, session: Session) => ((socket: WebSocket) => void) | undefined;
+
+/** A larger frame closes its connection with the code 1009. */
+const MAX_FRAME_BYTES = 1_024 * 1_024;
+
+export function createSockets({ config, log, use, onClose }: ServiceContext) {
+  const signIn = use(createSignIn);
+  const endpoints = new Map<string, SocketEndpoint>();
+  let server: WebSocketServer | undefined;
+  onClose(() => {
+    for (const socket of server?.clients ?? []) socket.terminate();
+  });
+
+  /** What takes the socket, or the status of the refusal. */
+  function admit({ url = "", headers: { host, origin = "", cookie } }: IncomingMessage) {
+    const own = `http://${host}`;
+    if (!URL.canParse(own) || !isLoopbackHost(new URL(own).hostname)) return 421;
+    if (![own, config.webOrigin, ...config.desktopOrigins].includes(origin)) return 403;
+    const session = signIn.sessionOfCookies(cookie);
+    if (!session) return 401;
+    const idStart = url.lastIndexOf("/") + 1;
+    return endpoints.get(url.slice(0, idStart))?.(url.slice(idStart), session) ?? 404;
+  }
+
+  return {
+    /** `prefix` ends with the slash before the id. */
+    serve: (prefix: string, endpoint: SocketEndpoint): void => void endpoints.set(prefix, endpoint),
+
+    /** The HTTP server's listener for "upgrade". */
+    upgrade(request: IncomingMessage, connection: Duplex, head: Buffer): void {
+      connection.on("error", () => connection.destroy());
+      const refuse = (status: number) =>
+        connection.end(`HTTP/1.1 ${status} ${STATUS_CODES[status]}\r\nConnection: close\r\n\r\n`, () =>
+          connection.destroy(),
+        );
+      try {
+        const accept = admit(request);
+        if (typeof accept === "number") return void refuse(accept);
+        server ??= new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
+        server.handleUpgrade(request, connection, head, (socket) => {
+          // "close" follows every error.
+          accept(socket.on("error", () => {}));
+        });
+      } catch (failure) {
+        log(`Opening a socket failed: ${(failure as Error).stack}`);
+        refuse(500);
+      }
+    },
+  };
+}

@@ -1,0 +1,198 @@
+/** Texts and web pages that the user has added for answers to draw on. Their content is stored encrypted. */
+
+import { randomUUID } from "node:crypto";
+import type { SourceRecord } from "#common/api/sources.ts";
+import { cutBeforeSecret } from "#common/redaction/cutBeforeSecret.ts";
+import { hideSecretsInTitle } from "#common/redaction/titles.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import { messageOf } from "#node/errors.ts";
+import type { ServiceContext } from "../../context.ts";
+import { badRequest, notFound, refuse } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createEncryption } from "../encryption.ts";
+import { createProjects } from "../projects.ts";
+import { createScheduler } from "../scheduler.ts";
+import { createBlindIndex, INDEXED_KEYWORDS } from "../search/blindIndex.ts";
+import { keywordsOf } from "../search/words.ts";
+import { createSourceReader } from "./reader.ts";
+
+const STEPS = [
+  `CREATE TABLE sources (
+    key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+    project_id TEXT REFERENCES projects (id) ON DELETE CASCADE, type TEXT NOT NULL, title TEXT, url TEXT,
+    status TEXT NOT NULL, error TEXT, size INTEGER NOT NULL DEFAULT 0, ingested_at INTEGER, content BLOB
+  ) STRICT;
+  CREATE INDEX sources_by_account ON sources (account_id, key);
+  CREATE INDEX sources_by_project ON sources (project_id) WHERE project_id IS NOT NULL;
+  CREATE VIRTUAL TABLE source_words USING fts5(tokens, content = '', contentless_delete = 1);
+  CREATE TRIGGER sources_deleted AFTER DELETE ON sources BEGIN
+    DELETE FROM source_words WHERE rowid = old.key;
+  END`,
+];
+
+export interface SourceRow {
+  readonly key: number;
+  readonly id: string;
+  readonly account_id: string;
+  readonly project_id: string | null;
+  readonly type: string;
+  readonly title: string | null;
+  readonly url: string | null;
+  readonly status: string;
+  readonly error: string | null;
+  readonly size: number;
+  readonly ingested_at: number | null;
+}
+
+export interface NewSource {
+  readonly type: string;
+  readonly projectId: string | null;
+  readonly title?: string | undefined;
+  /** Either an address to read, or the text itself. */
+  readonly from: { readonly url: string } | { readonly text: string };
+}
+
+const COLUMNS = "key, id, account_id, project_id, type, title, url, status, error, size, ingested_at";
+const USABLE =
+  "account_id = $accountId AND status = 'ready' AND (project_id IS NULL OR project_id = $projectId)";
+const JOB = "source";
+const MAX_SOURCES = 500;
+
+const toRecord = (row: SourceRow): SourceRecord => ({
+  id: row.id,
+  title: row.title,
+  source_url: row.url,
+  type: row.type,
+  status: row.status,
+  scope: row.project_id ? "project" : "user",
+  content_size: row.size,
+  ingested_at: row.ingested_at === null ? null : isoDate(row.ingested_at),
+  error_message: row.error,
+});
+
+export function createSources({ db, now, use }: ServiceContext) {
+  const [encryption, index] = [use(createEncryption), use(createBlindIndex)];
+  const [scheduler, reader] = [use(createScheduler), use(createSourceReader)];
+  use(createProjects);
+  migrate(db, "sources", STEPS);
+
+  const insert = db.prepare(
+    "INSERT INTO sources (id, account_id, project_id, type, title, url, status) VALUES (?, ?, ?, ?, ?, ?, 'pending')",
+  );
+  const one = db.prepare<[string], SourceRow>(`SELECT ${COLUMNS} FROM sources WHERE id = ?`);
+  const ofAccount = db.prepare<[string], SourceRow>(
+    `SELECT ${COLUMNS} FROM sources WHERE account_id = ? ORDER BY key DESC`,
+  );
+  const content = db.prepare<[number], Buffer | null>("SELECT content FROM sources WHERE key = ?").pluck();
+  const setStatus = db.prepare("UPDATE sources SET status = ?, error = ? WHERE id = ?");
+  const setContent = db.prepare(
+    `UPDATE sources SET status = 'ready', error = NULL, title = coalesce(title, ?), size = ?, ingested_at = ?, content = ?
+     WHERE key = ?`,
+  );
+  const putWords = db.prepare("INSERT OR REPLACE INTO source_words (rowid, tokens) VALUES (?, ?)");
+  const drop = db.prepare("DELETE FROM sources WHERE key = ?");
+  const byWords = db.prepare<[object], SourceRow>(
+    `SELECT ${COLUMNS} FROM source_words CROSS JOIN sources ON key = source_words.rowid
+     WHERE source_words MATCH $words AND ${USABLE} ORDER BY rank LIMIT $limit`,
+  );
+  const usable = db.prepare<[object], SourceRow>(
+    `SELECT ${COLUMNS} FROM sources WHERE id = $id AND ${USABLE}`,
+  );
+
+  /** The source may have been removed while its page was read. */
+  const storeText = db.transaction((id: string, text: string) => {
+    const row = one.get(id);
+    if (!row) return;
+    const firstLine = cutBeforeSecret(text.trim().split("\n", 1)[0] ?? "", 80).toWellFormed();
+    setContent.run(
+      hideSecretsInTitle(firstLine),
+      Buffer.byteLength(text),
+      now(),
+      encryption.encrypt(row.account_id, text),
+      row.key,
+    );
+    const keywords = keywordsOf(`${row.title ?? ""}\n${text}`).slice(0, INDEXED_KEYWORDS);
+    putWords.run(row.key, index.entry(row.account_id, keywords));
+  });
+
+  function scheduleReading({ id, account_id }: SourceRow): void {
+    setStatus.run("pending", null, id);
+    scheduler.schedule({ kind: JOB, key: id, dueAt: now(), accountId: account_id });
+  }
+
+  scheduler.handle(JOB, async ({ key: id }) => {
+    const row = one.get(id);
+    if (!row?.url) return;
+    setStatus.run("ingesting", null, id);
+    await reader.read(row.type, row.url).then(
+      (text) => storeText(id, text),
+      (failure) => setStatus.run("error", messageOf(failure), id),
+    );
+  });
+  // A job is gone once it has started, so a reading that a restart broke off is planned again.
+  for (const row of db
+    .prepare<[], SourceRow>(`SELECT ${COLUMNS} FROM sources WHERE status = 'ingesting'`)
+    .all())
+    scheduleReading(row);
+
+  function requireSource(accountId: string, id: string): SourceRow {
+    const row = one.get(id);
+    if (row?.account_id !== accountId) throw notFound("That source no longer exists.");
+    return row;
+  }
+
+  function textOf(row: SourceRow): string | undefined {
+    const sealed = content.get(row.key);
+    return sealed ? encryption.decrypt(row.account_id, sealed) : undefined;
+  }
+
+  function* exportOf(accountId: string) {
+    for (const row of ofAccount.all(accountId)) yield { ...toRecord(row), content: textOf(row) };
+  }
+  use(createAccountExport).add((accountId) => ({ sources: exportOf(accountId) }));
+
+  return {
+    textOf,
+    list: (accountId: string): SourceRecord[] => ofAccount.all(accountId).map(toRecord),
+
+    add(accountId: string, { type, projectId, title, from }: NewSource): SourceRecord {
+      if (ofAccount.all(accountId).length >= MAX_SOURCES)
+        throw badRequest(`There can be at most ${MAX_SOURCES} sources. Remove one first.`);
+      const id = randomUUID();
+      db.transaction(() => {
+        insert.run(id, accountId, projectId, type, title || null, "url" in from ? from.url : null);
+        if ("text" in from) storeText(id, from.text);
+        else scheduleReading(requireSource(accountId, id));
+      })();
+      return toRecord(requireSource(accountId, id));
+    },
+
+    readAgain(accountId: string, id: string): void {
+      const row = requireSource(accountId, id);
+      if (!row.url) throw badRequest("Only a source with an address can be read again.");
+      if (row.status !== "ingesting") scheduleReading(row);
+    },
+
+    getText(accountId: string, id: string): string {
+      const text = textOf(requireSource(accountId, id));
+      if (text === undefined) throw refuse(409, "not_ready", "This source has not been read yet.");
+      return text;
+    },
+
+    remove(accountId: string, id: string): void {
+      drop.run(requireSource(accountId, id).key);
+      scheduler.cancel(JOB, id);
+    },
+
+    /** Ready sources outside other projects that hold any of the keywords, the best first. */
+    findByKeywords: (
+      accountId: string,
+      keywords: readonly string[],
+      projectId: string | null,
+      limit: number,
+    ) => byWords.all({ accountId, projectId, limit, words: index.query([accountId], keywords, "any") }),
+    findUsable: (accountId: string, id: string, projectId: string | null) =>
+      usable.get({ accountId, id, projectId }),
+  };
+}

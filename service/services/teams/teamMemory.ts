@@ -1,0 +1,52 @@
+/** The facts that a team has noted, encrypted at rest. All of them go along with a question in the team's context. */
+import { randomUUID } from "node:crypto";
+import type { TeamMemory } from "#common/api/people/teams.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../context.ts";
+import { badRequest } from "../../errors.ts";
+import { createAccountExport } from "../accountExport.ts";
+import { createEncryption } from "../encryption.ts";
+import { createAccountPeople } from "../people.ts";
+
+const MAX_FACTS = 100;
+
+export function createTeamMemory({ db, use }: ServiceContext) {
+  const [encryption] = [use(createEncryption), use(createAccountPeople)];
+  migrate(db, "team-memory", [
+    `CREATE TABLE team_memories (
+      key INTEGER PRIMARY KEY, id TEXT NOT NULL, team_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE,
+      sealed_content BLOB NOT NULL
+    ) STRICT;
+    CREATE INDEX team_memories_by_team ON team_memories (team_id, key)`,
+    "ALTER TABLE team_memories ADD COLUMN author_id TEXT REFERENCES accounts ON DELETE SET NULL",
+  ]);
+  const select = db.prepare<[string], { id: string; sealed: Buffer }>(
+    "SELECT id, sealed_content AS sealed FROM team_memories WHERE team_id = ? ORDER BY key",
+  );
+  const selectOfAuthor = db.prepare<[string], { id: string; team_id: string; sealed: Buffer }>(
+    "SELECT id, team_id, sealed_content AS sealed FROM team_memories WHERE author_id = ? ORDER BY key",
+  );
+  const insert = db.prepare(
+    "INSERT INTO team_memories (id, team_id, author_id, sealed_content) VALUES (?, ?, ?, ?)",
+  );
+  const remove = db.prepare("DELETE FROM team_memories WHERE team_id = ? AND id = ?");
+
+  use(createAccountExport).add((accountId) => ({
+    team_memories: selectOfAuthor
+      .all(accountId)
+      .map(({ sealed, ...fact }) => ({ ...fact, content: encryption.decryptShared(sealed) })),
+  }));
+
+  return {
+    list: (teamId: string): TeamMemory[] =>
+      select.all(teamId).map(({ id, sealed }) => ({ id, content: encryption.decryptShared(sealed) })),
+    add(teamId: string, authorId: string, content: string): TeamMemory {
+      if (select.all(teamId).length >= MAX_FACTS)
+        throw badRequest(`A team can keep at most ${MAX_FACTS} facts. Remove one first.`);
+      const id = randomUUID();
+      insert.run(id, teamId, authorId, encryption.encryptShared(content));
+      return { id, content };
+    },
+    remove: (teamId: string, id: string): boolean => remove.run(teamId, id).changes > 0,
+  };
+}

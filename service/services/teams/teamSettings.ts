@@ -1,0 +1,89 @@
+/** What a team shares and enforces: its vendor keys, encrypted, and the settings that it locks for its members. */
+import type { TeamVendorKey } from "#common/api/people/teams.ts";
+import type { OverrideRole, RoleOverrideMatrix, TeamLockedFields } from "#common/people/teams.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { Role, Space } from "#node/people/members.ts";
+import type { VendorId } from "#node/vendors/vendors.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createEncryption } from "../encryption.ts";
+import { createAccountPeople } from "../people.ts";
+
+/** The column of the override matrix that speaks for a role. Viewers override nothing. */
+const OVERRIDE_ROLES: Partial<Record<Role, OverrideRole>> = {
+  admin: "admin",
+  parent: "admin",
+  lead: "admin",
+  project_admin: "member",
+  member: "member",
+  guest: "external",
+};
+
+export function createTeamSettings({ db, now, use }: ServiceContext) {
+  const [encryption, { teams }] = [use(createEncryption), use(createAccountPeople)];
+  migrate(db, "team-settings", [
+    `CREATE TABLE team_keys (
+      team_id TEXT NOT NULL REFERENCES spaces ON DELETE CASCADE, vendor TEXT NOT NULL, sealed_key BLOB NOT NULL,
+      label TEXT, created_at TEXT NOT NULL, updated_at TEXT NOT NULL, PRIMARY KEY (team_id, vendor)
+    ) STRICT;
+    CREATE TABLE team_policies (
+      team_id TEXT PRIMARY KEY REFERENCES spaces ON DELETE CASCADE, locked_fields TEXT NOT NULL DEFAULT '{}',
+      overrides TEXT NOT NULL DEFAULT '{}'
+    ) STRICT`,
+  ]);
+  const selectKeys = db.prepare<[string], TeamVendorKey>(
+    "SELECT vendor, label, created_at, updated_at FROM team_keys WHERE team_id = ? ORDER BY updated_at, rowid",
+  );
+  const selectKeysOfMember = db.prepare<[string], { teamId: string; vendor: VendorId; sealed: Buffer }>(
+    `SELECT team_id AS teamId, vendor, sealed_key AS sealed FROM team_keys JOIN space_members ON space_id = team_id
+     WHERE account_id = ? ORDER BY key DESC`,
+  );
+  const upsertKey = db.prepare(
+    `INSERT INTO team_keys VALUES ($teamId, $vendor, $sealed, $label, $at, $at)
+     ON CONFLICT DO UPDATE SET sealed_key = $sealed, label = $label, updated_at = $at`,
+  );
+  const deleteKey = db.prepare("DELETE FROM team_keys WHERE team_id = ? AND vendor = ?");
+
+  function policyColumn<Value extends object>(column: string) {
+    const select = db
+      .prepare<[string], string>(`SELECT ${column} FROM team_policies WHERE team_id = ?`)
+      .pluck();
+    const upsert = db.prepare(
+      `INSERT INTO team_policies (team_id, ${column}) VALUES (?, ?) ON CONFLICT DO UPDATE SET ${column} = excluded.${column}`,
+    );
+    return {
+      read: (teamId: string): Value => JSON.parse(select.get(teamId) ?? "{}"),
+      write: (teamId: string, value: Value): void => void upsert.run(teamId, JSON.stringify(value)),
+    };
+  }
+  const lockedFields = policyColumn<TeamLockedFields>("locked_fields");
+  const overrides = policyColumn<RoleOverrideMatrix>("overrides");
+
+  function findBindingLocks({ id, role, ownerId }: Space, accountId: string): TeamLockedFields {
+    if (ownerId === accountId) return {};
+    const column = OVERRIDE_ROLES[role];
+    const exempt = (column && overrides.read(id)[column]) ?? [];
+    return Object.fromEntries(
+      Object.entries(lockedFields.read(id)).filter(([field]) => !exempt.includes(field)),
+    );
+  }
+
+  return {
+    lockedFields,
+    overrides,
+    /** For each team of the account, the locks that hold for it. The owner is bound by none. */
+    listBindingLocks: (accountId: string) =>
+      teams.list(accountId).map((team) => ({ teamId: team.id, locks: findBindingLocks(team, accountId) })),
+
+    listKeys: (teamId: string): TeamVendorKey[] => selectKeys.all(teamId),
+    saveKey(teamId: string, vendor: string, key: string, label: string | null): void {
+      upsertKey.run({ teamId, vendor, sealed: encryption.encryptShared(key), label, at: isoDate(now()) });
+    },
+    removeKey: (teamId: string, vendor: string): boolean => deleteKey.run(teamId, vendor).changes > 0,
+    /** In the clear: for the assistant's calls alone, never for a reply. */
+    openKeysOfMember: (accountId: string) =>
+      selectKeysOfMember
+        .all(accountId)
+        .map(({ sealed, ...key }) => ({ ...key, credential: encryption.decryptShared(sealed) })),
+  };
+}

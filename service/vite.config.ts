@@ -1,0 +1,18 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { defineConfig } from "vite";
+
+const { nativeDependencies, dataDependencies } = JSON.parse(
+  readFileSync(join(import.meta.dirname, "../package.json"), "utf8"),
+);
+
+/** The cloud service with all its packages, but for those with a native part or with files that they read. */
+export default defineConfig({
+  ssr: { noExternal: true, external: [...nativeDependencies, ...dataDependencies] },
+  build: {
+    ssr: "serve.ts",
+    outDir: "../dist/cloud",
+    emptyOutDir: true,
+    target: "node20",
+  },
+});

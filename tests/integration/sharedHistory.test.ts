@@ -1,0 +1,156 @@
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
+import { createDataPortabilityProvider } from "#core/runtime/history/dataPortability.ts";
+import { createSharedHistory } from "#core/runtime/history/sharedHistory.ts";
+import { createTurnRecord } from "#core/runtime/history/turnRecord.ts";
+import { createTestDevice, removeTestDevice } from "#core/vault/testing/testDevice.ts";
+import { startTestDaemon } from "#daemon/testing/testDaemon.ts";
+
+async function startComputer() {
+  const daemon = await startTestDaemon();
+  const device = createTestDevice();
+  onTestFinished(async () => {
+    await daemon.stop();
+    removeTestDevice(device);
+  });
+  const { client } = daemon;
+  const failures: unknown[] = [];
+  const shared = createSharedHistory({
+    vaultStore: device.store,
+    client,
+    knownFile: join(daemon.folder, "known.txt"),
+    onFailure: (failure) => failures.push(failure),
+  });
+  const history = createConversationHistoryProvider(client, shared);
+  const record = createTurnRecord(client, shared);
+  const say = (sessionId: string, prompt: string) =>
+    record({ sessionId, vendor: "openai", model: "m", prompt, content: `${prompt}!` });
+  const titles = async () => {
+    await shared.catchUp();
+    expect(failures).toEqual([]);
+    return (await history.list({ limit: 9 })).conversations.map(({ title }) => title).sort();
+  };
+  const read = async (sessionId: string) =>
+    (await history.get({ id: `corvane-desktop:${sessionId}` })).conversation.messages.map(
+      ({ content }) => content,
+    );
+  return { ...device, client, shared, history, say, titles, read, failures };
+}
+
+test("a conversation made on one device is on the other, goes on there, and leaves both when it is removed", async () => {
+  const [desk, laptop] = [await startComputer(), await startComputer()];
+  const { vaultId } = await desk.store.ensurePersonalVault();
+  await desk.store.addHolder(vaultId, await laptop.asHolder());
+  await laptop.store.importEnvelope(desk.store.serialize(vaultId));
+  const meet = async () => {
+    for (const [from, to] of [
+      [desk, laptop],
+      [laptop, desk],
+    ] as const) {
+      const delta = await from.store.makeDelta(vaultId, await to.store.digest(vaultId));
+      if (delta) await to.store.applyDelta(delta);
+    }
+  };
+
+  await desk.say("s1", "Geese");
+  await desk.say("s2", "Oaks");
+  expect(await desk.titles()).toEqual(["Geese", "Oaks"]);
+  await meet();
+  for (let time = 0; time < 2; time++) expect(await laptop.titles()).toEqual(["Geese", "Oaks"]);
+
+  await laptop.say("s1", "And ducks");
+  await laptop.titles();
+  await meet();
+  await desk.titles();
+  for (const device of [desk, laptop])
+    expect(await device.read("s1")).toEqual(["Geese", "Geese!", "And ducks", "And ducks!"]);
+
+  // What the other device wrote meanwhile was never removed, so it stays.
+  await laptop.say("s1", "Later");
+  await laptop.titles();
+  for (const id of ["corvane-desktop:s1", "corvane-desktop:s2"]) await desk.history.retract({ id });
+  expect(await desk.titles()).toEqual([]);
+  expect(await desk.store.readBundles(vaultId)).toEqual([]);
+  await meet();
+  for (const device of [desk, laptop]) {
+    expect(await device.titles()).toEqual(["Later"]);
+    expect(await device.read("s1")).toEqual(["Later", "Later!"]);
+    expect(await device.titles()).toEqual(["Later"]);
+  }
+});
+
+test("what was said in private lies in the vault alone, and the history finds and removes it all the same", async () => {
+  const { client, store, shared, history, say, titles, read } = await startComputer();
+  await store.ensurePersonalVault();
+  await say("s1", "Geese");
+  const whisper = (prompt: string) =>
+    shared.keep({ sessionId: "s1", vendor: "openai", model: "m", prompt, content: `${prompt}!` }, "private");
+  await whisper("My debts");
+  await whisper("And my doctor");
+  expect(await titles()).toEqual(["Geese", "My debts"]);
+  expect((await client.request("LIST_CONVERSATIONS")).stats).toEqual({ total: 1 });
+  expect(await read("s1")).toEqual(["Geese", "Geese!"]);
+
+  const { conversations, total } = await history.search({ query: "DOCTOR my" });
+  expect([conversations[0]?.title, total]).toEqual(["My debts", 1]);
+  const id = conversations[0]?.id ?? "";
+  const { conversation } = await history.get({ id });
+  expect(conversation.messages.map(({ content }) => content)).toEqual([
+    "My debts",
+    "My debts!",
+    "And my doctor",
+    "And my doctor!",
+  ]);
+  expect(await history.retract({ id })).toEqual({ retracted: true });
+  expect(await titles()).toEqual(["Geese"]);
+});
+
+const secret = (sessionId: string, prompt: string) => ({
+  sessionId,
+  vendor: "openai",
+  model: "m",
+  prompt,
+  content: "So.",
+});
+
+const removeAll = ({ client, shared }: Awaited<ReturnType<typeof startComputer>>) =>
+  createDataPortabilityProvider({
+    cliPath: "unused",
+    chooseImport: async () => null,
+    chooseExport: async () => null,
+    client,
+    sharedHistory: shared,
+  }).retractAll({});
+
+test("with a locked credential store nothing is deleted, and a turn that is not stored says so", async () => {
+  const computer = await startComputer();
+  const { store, shared, history, say, titles, setLocked, failures } = computer;
+  await store.ensurePersonalVault();
+  await say("s1", "Geese");
+  expect(await shared.keep(secret("s2", "My debts"), "private")).toBeUndefined();
+
+  setLocked(true);
+  const locked = { code: "KEYCHAIN_UNAVAILABLE" };
+  await expect(removeAll(computer)).rejects.toMatchObject(locked);
+  await expect(history.retract({ id: "corvane-desktop:s1" })).rejects.toMatchObject(locked);
+  expect(await shared.keep(secret("s3", "My doctor"), "private")).toBe("history");
+  expect(await say("s4", "Oaks")).toBe("devices");
+  expect(failures.splice(0)).toMatchObject([locked, locked]);
+  expect(await history.list({ limit: 9 })).toMatchObject({ total: 2, locked: true });
+
+  setLocked(false);
+  expect(await titles()).toEqual(["Geese", "My debts", "Oaks"]);
+  expect(await removeAll(computer)).toEqual({ retracted: 3 });
+});
+
+test("one damaged turn hides no other, and deleting all does not claim to have reached it", async () => {
+  const computer = await startComputer();
+  const { store, shared, titles, damage } = computer;
+  const { vaultId } = await store.ensurePersonalVault();
+  for (const prompt of ["My debts", "My doctor"]) await shared.keep(secret(prompt, prompt), "private");
+  damage(vaultId, "ciphertext");
+  expect(await titles()).toEqual(["My doctor"]);
+  await expect(removeAll(computer)).rejects.toMatchObject({ code: "VAULT_CORRUPT" });
+  expect(await titles()).toEqual([]);
+});

@@ -1,0 +1,375 @@
+/** One history: what the window's chat and Memory do, seen in the account, and the other way round. */
+import { randomUUID } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { shapeQuestion } from "#core/primary-stage/shapePrompt.ts";
+import { recallAccountChats } from "#core/privatemode/projectContext.ts";
+import { createVectorStore } from "#core/retrieval/vectorStore.ts";
+import { createConversationHistoryProvider } from "#core/runtime/history/conversationHistory.ts";
+import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
+import { createConversations } from "#service/services/conversations/conversations.ts";
+import { register, type TestAccount } from "#service/testing/testCloud.ts";
+import { type Computer, startComputer, startSignedIn } from "./testing/computers.ts";
+
+async function openWindow({ daemon }: Computer) {
+  await daemon.connect();
+  const { client } = daemon;
+  const inVault: string[] = [];
+  const chat = createChatRuntimeProvider(client, undefined, {
+    keep: async ({ prompt }) => void inVault.push(prompt),
+  });
+  const history = createConversationHistoryProvider(client);
+  return {
+    history,
+    inVault,
+    sync: daemon.syncAccount,
+    status: () => client.request("GET_DAEMON_STATUS"),
+    setPrivacy: (changes: Record<string, unknown>) => client.request("SET_PRIVACY_SETTINGS", changes),
+    ask: (prompt: string, sessionId: string = randomUUID(), saveHistory = true) =>
+      chat.send({ prompt, sessionId, saveHistory, messages: [], mode: "auto", contextEnabled: false }),
+    /** Each conversation as its source, its title and its questions. */
+    async readAll() {
+      const rows: string[] = [];
+      for (const { id, source, title } of (await history.list({})).conversations)
+        rows.push(`${source} ${title}: ${questionsOf((await history.get({ id })).conversation.messages)}`);
+      return rows.sort();
+    },
+  };
+}
+
+async function start() {
+  const computer = await startSignedIn();
+  return { ...computer, ...(await openWindow(computer)) };
+}
+
+const questionsOf = (messages: readonly { role: string; content: string }[]) =>
+  messages.flatMap(({ role, content }) => (role === "user" ? [content] : [])).join(", ");
+
+const readStored = async (browser: TestAccount, id: string) =>
+  (await browser.get(`/v1/sync/conversation/${id}`)).body;
+
+async function readAccount(browser: TestAccount) {
+  const rows: string[] = [];
+  for (const { id, title } of (await browser.get("/v1/sync/search")).body.hits)
+    rows.push(`${title}: ${questionsOf(JSON.parse((await readStored(browser, id)).blob).messages)}`);
+  return rows.sort();
+}
+
+/** As the web chat does it: the title follows the latest question, and the messages lose their times. */
+async function continueOnWeb(browser: TestAccount, id: string, question: string) {
+  const stored: { role: string; content: string }[] = JSON.parse(
+    (await readStored(browser, id)).blob,
+  ).messages;
+  const messages = [
+    ...stored.map(({ role, content }) => ({ role, content })),
+    { role: "user", content: question },
+    { role: "assistant", content: "Yes.", trace_text: "Kept" },
+  ];
+  await uploadConversation(browser, { id, title: question, record: { messages } });
+}
+
+/** Stands between the daemon and its next upload. */
+function interceptUpload(handle: (send: () => Promise<Response>) => Promise<Response>) {
+  const send = fetch;
+  const spy = vi.spyOn(globalThis, "fetch").mockImplementation((input, init) => {
+    if (!String(input).endsWith("/v1/sync/upload")) return send(input, init);
+    spy.mockRestore();
+    return handle(() => send(input, init));
+  });
+  onTestFinished(() => spy.mockRestore());
+}
+
+function isOnDisk({ daemon }: Computer, word: string): boolean {
+  const folder = join(daemon.folder, "home", "data");
+  return readdirSync(folder)
+    .filter((name) => name.startsWith("runtime.sqlite"))
+    .some((name) => readFileSync(join(folder, name)).includes(word));
+}
+
+test("a Smart chat reaches the account and its other computer, goes on at both ends, and then all is quiet", async () => {
+  const { cloud, browser, daemon, ask, sync, status, readAll, inVault } = await start();
+  const id = randomUUID();
+  const { trace } = await ask("Geese", id);
+  expect(trace.at(-1)?.detail).toContain("go to your account");
+  expect(await readAll()).toEqual(["capture Geese: Geese"]);
+  expect(await status()).toMatchObject({ syncEnabled: true, pendingCount: 1 });
+  await sync();
+  expect((await browser.get("/v1/sync/search")).body.hits).toMatchObject([
+    { id, title: "Geese", tool: "corvane-desktop", vendor: "openai" },
+  ]);
+  expect(await readAll()).toEqual(["cloud Geese: Geese"]);
+
+  await continueOnWeb(browser, id, "Ducks");
+  await ask("Geese", id);
+  await sync();
+  expect(await readAccount(browser)).toEqual(["Ducks: Geese, Ducks, Geese"]);
+  expect((await readStored(browser, id)).blob).toContain('"trace_text":"Kept"');
+  const laptop = await startComputer(cloud, browser);
+  await laptop.signIn();
+  await laptop.daemon.syncAccount();
+  for (const read of [readAll, (await openWindow(laptop)).readAll])
+    expect(await read()).toEqual(["cloud Ducks: Geese, Ducks, Geese"]);
+  expect(inVault).toEqual([]);
+
+  const readLog = () => readFileSync(join(daemon.folder, "home", "data", "runtime.sqlite-wal"));
+  const [log, { revision }] = [readLog(), await readStored(browser, id)];
+  for (const pass of [sync, laptop.daemon.syncAccount, sync]) await pass();
+  expect(readLog().equals(log)).toBe(true);
+  expect(await readStored(browser, id)).toMatchObject({ revision });
+  expect(await status()).toMatchObject({ pendingCount: 0 });
+});
+
+test.each([
+  [
+    "its reply is lost and the web goes on",
+    async (send, goOn) => {
+      await send();
+      await goOn();
+      throw new TypeError("fetch failed");
+    },
+    "Geese, Oaks, Ducks",
+  ],
+  ["it never arrives", () => Promise.reject(new TypeError("fetch failed")), "Geese, Oaks"],
+  ["the web saves just before it", (send, goOn) => goOn().then(send), "Geese, Ducks, Oaks"],
+] satisfies [
+  string,
+  (send: () => Promise<Response>, goOn: () => Promise<void>) => Promise<Response>,
+  string,
+][])("an upload loses and doubles nothing when %s", async (_, disturb, questions) => {
+  const { browser, daemon, ask, sync, readAll } = await start();
+  const id = randomUUID();
+  await ask("Geese", id);
+  await sync();
+  await ask("Oaks", id);
+  interceptUpload((send) => disturb(send, () => continueOnWeb(browser, id, "Ducks")));
+  await sync();
+  await daemon.restart();
+  await sync();
+  for (const rows of [await readAccount(browser), await readAll()])
+    expect(rows.map((row) => row.split(": ")[1])).toEqual([questions]);
+});
+
+test("what is rewritten or deleted on the web leaves the disk, but a turn that the account never had stays", async () => {
+  const computer = await start();
+  const { browser, ask, sync, readAll, history } = computer;
+  const id = randomUUID();
+  await ask("Quillfeather", id);
+  await uploadConversation(browser, { id: "web", question: "Marrowgate" });
+  await sync();
+  expect(await history.search({ query: "marrowgate" })).toMatchObject({ total: 1 });
+  await uploadConversation(browser, { id: "web", title: "Renamed", question: "Oaks" });
+  await browser.delete(`/v1/threads/${id}`);
+  await ask("Later", id);
+  await sync();
+  expect(await readAll()).toEqual(["cloud Later: Later", "cloud Renamed: Oaks"]);
+  expect(await readAccount(browser)).toEqual(["Later: Later", "Renamed: Oaks"]);
+  await vi.waitFor(() =>
+    expect(["uillfeather", "arrowgate"].filter((word) => isOnDisk(computer, word))).toEqual([]),
+  );
+});
+
+test("removing one conversation deletes it in the account, also from offline; removing all only clears the computer", async () => {
+  const { browser, daemon, line, ask, sync, status, readAll, history } = await start();
+  for (const id of ["Geese", "Oaks"]) await uploadConversation(browser, { id });
+  await sync();
+  line.cut();
+  await history.retract({ id: "account:Geese" });
+  await continueOnWeb(browser, "Geese", "Ducks");
+  await expect(history.upload()).rejects.toThrow("wait on this computer");
+  expect(await status()).toMatchObject({ accountReachable: false, pendingCount: 1 });
+  await line.mend();
+  await sync();
+  expect(await readAll()).toEqual(["cloud Oaks: Oaks"]);
+
+  await ask("Regretted");
+  await daemon.client.request("RETRACT_ALL_CONVERSATIONS");
+  await sync();
+  expect(await readAll()).toEqual([]);
+  expect(await readAccount(browser)).toEqual(["Oaks: Oaks"]);
+  expect(await status()).toMatchObject({ pendingCount: 0 });
+});
+
+test("unsaved and captured chats and those under Private memory stay out; one that waited is held back meanwhile", async () => {
+  const { browser, daemon, ask, sync, setPrivacy, history, inVault } = await start();
+  await ask("Unsaved", randomUUID(), false);
+  const captured = {
+    client: "corvane-desktop",
+    vendor_session_id: "s",
+    payload_kind: "prompt",
+    payload: "Captured",
+  };
+  await daemon.client.request("CAPTURE", captured);
+  await ask("Waited");
+  await setPrivacy({ cloudMode: "private" });
+  await ask("Private");
+  await expect(history.upload()).rejects.toThrow("Private memory");
+  expect(await readAccount(browser)).toEqual([]);
+  await setPrivacy({ cloudMode: "smart" });
+  await sync();
+  expect(await readAccount(browser)).toEqual(["Waited: Waited"]);
+  expect(inVault).toEqual(["Private"]);
+});
+
+test("with a manual sync the window still pulls, and uploads when it is asked to", async () => {
+  const { browser, ask, sync, status, readAll, history } = await start();
+  await browser.patch("/v1/sync/settings", { interval: 0 });
+  await uploadConversation(browser, { id: "Oaks" });
+  await ask("Geese");
+  await sync();
+  expect(await readAll()).toEqual(["capture Geese: Geese", "cloud Oaks: Oaks"]);
+  expect(await readAccount(browser)).toEqual(["Oaks: Oaks"]);
+  expect(await status()).toMatchObject({ syncEnabled: true, pendingCount: 1 });
+  await history.upload();
+  await ask("Ducks");
+  await sync();
+  expect(await readAccount(browser)).toEqual(["Geese: Geese", "Oaks: Oaks"]);
+});
+
+test("an account that is encrypted end to end is sent no chat, and gives titles only", async () => {
+  const { cloud, browser, ask, sync, status, readAll, inVault } = await start();
+  const id = randomUUID();
+  await ask("Readable", id);
+  await sync();
+  await ask("Waited", id);
+  cloud.db.prepare("UPDATE accounts SET encryption_salt = 'salt'").run();
+  const sealed = { tool: "dw-web", title: "Private conversation", encrypted: true, blob: "sealed" };
+  await browser.post("/v1/sync/upload", sealed);
+  const uploads = vi.fn((send: () => Promise<Response>) => send());
+  interceptUpload(uploads);
+  await sync();
+  await ask("Afterwards");
+  await sync();
+  expect(uploads).not.toHaveBeenCalled();
+  expect(await readAll()).toEqual([
+    "capture Afterwards: Afterwards",
+    "capture Waited: Waited",
+    "cloud Private conversation: ",
+    "cloud Readable: Readable",
+  ]);
+  expect(inVault).toEqual(["Afterwards"]);
+  expect(await status()).toMatchObject({ syncEnabled: false, pendingCount: 0 });
+});
+
+test.each([
+  ["signs out", (computer) => computer.signOut()],
+  [
+    "lost the session with the daemon",
+    async ({ daemon }) => {
+      await daemon.secrets.deleteSecret("session");
+      await daemon.restart();
+      await daemon.syncAccount();
+    },
+  ],
+] satisfies [string, (computer: Computer) => Promise<unknown>][])(
+  "who %s keeps only what was not uploaded, and the next account gets none of it",
+  async (_, leave) => {
+    const computer = await start();
+    const { cloud, browser, line, ask, sync, readAll, signIn } = computer;
+    const id = randomUUID();
+    await ask("Quillfeather", id);
+    await sync();
+    await ask("Unsent", id);
+    line.cut();
+    await leave(computer);
+    await line.mend();
+    expect(await readAll()).toEqual(["capture Unsent: Unsent"]);
+    await vi.waitFor(() => expect(isOnDisk(computer, "uillfeather")).toBe(false));
+
+    const ben = await register(cloud, "ben@example.org");
+    await signIn(ben);
+    await ask("For Ben", id);
+    await sync();
+    expect(await readAccount(ben)).toEqual(["For Ben: For Ben"]);
+    await signIn(browser);
+    await sync();
+    expect(await readAll()).toEqual(["capture Unsent: Unsent", "cloud Quillfeather: Quillfeather"]);
+  },
+);
+
+test("an answer that comes after another account has signed in stays on the computer", async () => {
+  const { cloud, daemon, ask, sync, readAll, signIn } = await start();
+  const ben = await register(cloud, "ben@example.org");
+  daemon.answerWith(() => signIn(ben).then(() => "Late."));
+  await ask("Ada's question");
+  await sync();
+  expect(await readAccount(ben)).toEqual([]);
+  expect(await readAll()).toEqual(["capture Ada's question: Ada's question"]);
+});
+
+test("a history of several pages arrives whole, with its removals, and leaves with the account", async () => {
+  const { cloud, browser, daemon, sync, history } = await start();
+  const conversations = cloud.use(createConversations);
+  for (let at = 0; at < 250; at++) {
+    const blob = JSON.stringify({ messages: [{ role: "user", content: "x".repeat(at < 3 ? 600_000 : 1) }] });
+    conversations.save(browser.id, { id: `c${at}`, tool: "chatgpt", title: null, encrypted: false, blob });
+  }
+  await sync();
+  expect(await history.list({})).toMatchObject({ total: 250 });
+  for (let at = 0; at < 120; at++) conversations.remove(browser.id, `c${at}`);
+  await sync();
+  expect(await daemon.client.request("GET_PRIVACY_STATE")).toMatchObject({ counts: { smart: 130 } });
+  expect(await daemon.client.request("DELETE_ACCOUNT", { confirm: "DELETE" })).toMatchObject({
+    conversationsDeleted: 130,
+    localConversationsRetracted: 130,
+  });
+  expect(await history.list({})).toMatchObject({ total: 0 });
+});
+
+test("Private memory chosen on the web a moment ago holds for the next turn, also once it is left again", async () => {
+  const { browser, ask, sync, inVault } = await start();
+  await browser.post("/v1/account/preferences", { default_privacy_mode: "private" });
+  await ask("Private");
+  await browser.post("/v1/account/preferences", { default_privacy_mode: "smart" });
+  await sync();
+  expect(await readAccount(browser)).toEqual([]);
+  expect(inVault).toEqual(["Private"]);
+});
+
+test("nothing is uploaded while the account's memory mode can't be read", async () => {
+  const { browser, ask, sync } = await start();
+  await ask("Waited");
+  const send = fetch;
+  const spy = vi
+    .spyOn(globalThis, "fetch")
+    .mockImplementation(async (input, init) =>
+      String(input).endsWith("/v1/account/choices") ? new Response(null, { status: 503 }) : send(input, init),
+    );
+  onTestFinished(() => spy.mockRestore());
+  await sync();
+  expect(await readAccount(browser)).toEqual([]);
+});
+
+test.each([
+  [30_000, ["Last words: Last words"], []],
+  [0, [], ["capture Last words: Last words"]],
+])("a sign-out uploads what waits, unless sync is manual (interval %i)", async (interval, there, here) => {
+  const { browser, ask, signOut, readAll } = await start();
+  await browser.patch("/v1/sync/settings", { interval });
+  await ask("Last words");
+  await signOut();
+  expect([await readAccount(browser), await readAll()]).toEqual([there, here]);
+});
+
+test("Private mode recalls the account's Smart chats, redacted, and no captured ones", async () => {
+  const { daemon, ask } = await start();
+  await ask("The geese belong to ben@example.org");
+  const captured = {
+    client: "editor",
+    vendor_session_id: "s",
+    payload_kind: "prompt",
+    payload: "Captured geese",
+  };
+  await daemon.client.request("CAPTURE", captured);
+  const shaper = {
+    store: createVectorStore(),
+    recallChats: (question: string) => recallAccountChats(daemon.client, question),
+  };
+  const { prompt } = await shapeQuestion(shaper, { question: "Whose geese?" });
+  expect(prompt).toContain("The geese belong to");
+  expect(prompt).not.toMatch(/ben@|Captured/);
+  expect(await shapeQuestion(shaper, { question: "Whose geese?", contextEnabled: false })).toMatchObject({
+    sources: [],
+  });
+});

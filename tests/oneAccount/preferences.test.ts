@@ -1,0 +1,222 @@
+/** Models and privacy modes between an account, its web app and its computers. */
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createPrivacySettingsStore } from "#core/privatemode/privacySettings.ts";
+import { followDaemon } from "#core/runtime/liveSubscriptions.ts";
+import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { createModelCatalogProvider } from "#core/runtime/models/modelCatalog.ts";
+import { createSharedCommandsProvider } from "#core/runtime/models/sharedCommands.ts";
+import { createDocuments } from "#daemon/services/documents.ts";
+import { createPrivacy } from "#daemon/services/privacy.ts";
+import { dataFolderOf, openDatabase } from "#node/database.ts";
+import { register } from "#service/testing/testCloud.ts";
+import { type Computer, startComputer, startService, startSignedIn } from "./testing/computers.ts";
+
+const MINI = { vendor: "openai", modelId: "gpt-5.4-mini" };
+const GEMINI = { vendor: "google", modelId: "gemini-2.5-pro" };
+const KEY = `sk-proj-${"Ab3".repeat(16)}`;
+const onWeb = ({ vendor, modelId }: typeof MINI) => ({ vendor, model_id: modelId });
+
+const modelsOf = ({ daemon }: Computer) => createModelCatalogProvider(daemon.client);
+const saveOnWeb = ({ browser }: Computer, fields: object) => browser.post("/v1/account/preferences", fields);
+const readOnWeb = async ({ browser }: Computer) => (await browser.get("/v1/account/preferences")).body;
+const setPrivacy = ({ daemon }: Computer, changes: object) =>
+  daemon.client.request("SET_PRIVACY_SETTINGS", { ...changes, confirmRedactionOff: true });
+const readPrivacy = ({ daemon }: Computer) => daemon.client.request("GET_PRIVACY_SETTINGS");
+
+/** What the vendor got. */
+async function ask({ daemon }: Computer) {
+  await createChatRuntimeProvider(daemon.client).send({
+    sessionId: "s",
+    prompt: `Write to ben@example.org with the key ${KEY}.`,
+    messages: [],
+    mode: "single",
+    verifyLevel: "off",
+    contextEnabled: false,
+    saveHistory: false,
+  });
+  const question = daemon.questions.at(-1);
+  return { model: question?.model, text: question?.turns.at(-1)?.content };
+}
+
+test("models chosen on one computer hold on the web and on the other, and this computer's own return", async () => {
+  const cloud = startService();
+  const ada = await startComputer(cloud);
+  const laptop = await startComputer(cloud, ada.browser);
+  const models = modelsOf(ada);
+  await models.select(GEMINI);
+  await models.setFavorite({ ...GEMINI, favorite: true });
+  await ada.signIn();
+  expect(await models.list()).toMatchObject({ favorites: [], source: "cloud", stale: false });
+
+  const starredOnWeb = { vendor: "mistral", model_id: "mistral-small-latest", display_name: "Small" };
+  await saveOnWeb(ada, { favorite_models: [starredOnWeb] });
+  expect(await models.select(MINI)).toEqual({ selected: MINI, synced: true });
+  await models.setFavorite({ ...MINI, favorite: true });
+  await models.setFallbacks({ models: [GEMINI] });
+  expect(await readOnWeb(ada)).toMatchObject({
+    default_model: onWeb(MINI),
+    favorite_models: [starredOnWeb, onWeb(MINI)],
+  });
+
+  await laptop.daemon.connect("google");
+  await laptop.signIn();
+  await laptop.daemon.syncAccount();
+  // It has no key for the selected model, so the account's chain stands in.
+  expect((await ask(laptop)).model).toBe(GEMINI.modelId);
+  await laptop.daemon.connect("openai");
+  expect((await ask(laptop)).model).toBe(MINI.modelId);
+
+  await ada.signOut();
+  expect(await models.list()).toMatchObject({
+    selected: GEMINI,
+    favorites: [GEMINI],
+    fallbacks: [],
+    source: "cache",
+    stale: false,
+  });
+});
+
+test("the web's default model and the shared settings' model are one", async () => {
+  const ada = await startSignedIn();
+  const commands = createSharedCommandsProvider(ada.daemon.client);
+  await ada.daemon.connect("google");
+  await saveOnWeb(ada, { default_model: onWeb(GEMINI) });
+  expect((await commands.state()).state).toMatchObject({
+    vendor: "google",
+    model: GEMINI.modelId,
+    revision: 1,
+  });
+  expect((await ask(ada)).model).toBe(GEMINI.modelId);
+
+  await commands.execute({ args: { vendor: "mistral" }, confirmed: true });
+  const { selected } = await modelsOf(ada).list();
+  expect((await readOnWeb(ada)).default_model).toEqual({ vendor: "mistral", model_id: selected?.modelId });
+
+  await saveOnWeb(ada, { default_model: null });
+  expect((await commands.state()).state).not.toHaveProperty("vendor");
+  expect(await modelsOf(ada).list()).not.toHaveProperty("selected");
+});
+
+test("the account's privacy modes hold, for the core too, but one that it never saved weakens nothing", async () => {
+  const ada = await startComputer(startService());
+  const { daemon } = ada;
+  const core = createPrivacySettingsStore({
+    client: daemon.client,
+    getFilePath: () => join(daemon.folder, "privacy.json"),
+  });
+  onTestFinished(followDaemon(daemon.client, "FOLLOW_PRIVACY_SETTINGS", core.take, { retryMs: 20 }));
+  const own = { cloudMode: "private", redactionMode: "strict" };
+  await setPrivacy(ada, own);
+  await daemon.connect();
+  await ada.signIn();
+  await daemon.syncAccount();
+  expect(await core.read()).toMatchObject(own);
+  expect((await ask(ada)).text).not.toContain("ben@example.org");
+
+  await saveOnWeb(ada, { pseudonymizer_mode: "off" });
+  await daemon.syncAccount();
+  expect((await ask(ada)).text).toContain("ben@example.org");
+  await vi.waitFor(async () => expect(await core.read()).toMatchObject({ ...own, redactionMode: "off" }));
+
+  const chosen = { cloudMode: "smart", redactionMode: "balanced" };
+  expect(await setPrivacy(ada, chosen)).toMatchObject({ ...chosen, waitsForAccount: false });
+  expect(await readOnWeb(ada)).toMatchObject({
+    default_privacy_mode: "smart",
+    pseudonymizer_mode: "balanced",
+  });
+
+  await ada.signOut();
+  await vi.waitFor(async () => expect(await core.read()).toMatchObject(own));
+});
+
+test("the account's Private memory stops the command-line tool's capture too", async () => {
+  const ada = await startSignedIn();
+  const db = openDatabase(dataFolderOf(ada.daemon.tokenPath));
+  onTestFinished(() => void db.close());
+  const mayCapture = () => createPrivacy({ documents: createDocuments(db), now: Date.now }).mayCapture();
+  expect(mayCapture()).toBe(true);
+  await saveOnWeb(ada, { default_privacy_mode: "private" });
+  await ada.daemon.syncAccount();
+  expect(mayCapture()).toBe(false);
+});
+
+test("offline, a mode or model holds at once, says that it waits and arrives later; a list is refused", async () => {
+  const ada = await startSignedIn();
+  const { daemon, line } = ada;
+  const models = modelsOf(ada);
+  line.cut();
+  expect(await setPrivacy(ada, { cloudMode: "private" })).toMatchObject({
+    cloudMode: "private",
+    waitsForAccount: true,
+  });
+  expect((await models.select(MINI)).synced).toBe(false);
+  await expect(models.setFavorite({ ...MINI, favorite: true })).rejects.toThrow("can't be reached");
+  await daemon.restart();
+  expect(await models.list()).toMatchObject({ selected: MINI, favorites: [], source: "cache", stale: true });
+
+  await line.mend();
+  await daemon.syncAccount();
+  expect(await readOnWeb(ada)).toMatchObject({ default_privacy_mode: "private", default_model: onWeb(MINI) });
+
+  await setPrivacy(ada, { localPrivateMode: true });
+  await setPrivacy(ada, { redactionMode: "off" });
+  await expect(models.setFallbacks({ models: [GEMINI] })).rejects.toThrow("local only");
+  await ada.signOut();
+  const ben = await register(ada.cloud, "ben@example.org");
+  await setPrivacy(ada, { localPrivateMode: false });
+  await ada.signIn(ben);
+  await daemon.syncAccount();
+  for (const browser of [ada.browser, ben])
+    expect(await readOnWeb({ ...ada, browser })).not.toHaveProperty("pseudonymizer_mode");
+});
+
+test.each([
+  ["off", "strict"],
+  ["strict", "off"],
+])("of %s chosen offline and %s chosen on the web meanwhile, the safer one holds", async (here, there) => {
+  const ada = await startSignedIn();
+  ada.line.cut();
+  await setPrivacy(ada, { redactionMode: here });
+  await saveOnWeb(ada, { pseudonymizer_mode: there });
+  await ada.line.mend();
+  await ada.daemon.syncAccount();
+  expect([(await readPrivacy(ada)).redactionMode, (await readOnWeb(ada)).pseudonymizer_mode]).toEqual([
+    "strict",
+    "strict",
+  ]);
+});
+
+test("the web's Off holds for the very next turn, and hides keys until it is confirmed on this computer", async () => {
+  const ada = await startSignedIn();
+  await ada.daemon.connect();
+  const hasKey = async () => (await ask(ada)).text?.includes(KEY);
+  await saveOnWeb(ada, { pseudonymizer_mode: "off" });
+  expect((await ask(ada)).text).toMatch(/ben@example.org with the key \[/);
+  expect(await ada.daemon.client.request("GET_PRIVACY_STATE")).toMatchObject({ hidesOnlySecrets: true });
+
+  expect(await setPrivacy(ada, { redactionMode: "off" })).toMatchObject({ hidesOnlySecrets: false });
+  expect(await hasKey()).toBe(true);
+  for (const pseudonymizer_mode of ["strict", "off"]) {
+    await saveOnWeb(ada, { pseudonymizer_mode });
+    expect(await hasKey()).toBe(false);
+  }
+});
+
+test.each([
+  ["balanced", "strict"],
+  ["strict", "off"],
+])("a session that ends by itself weakens nothing: %s here, %s in the account", async (here, there) => {
+  const ada = await startComputer(startService());
+  await setPrivacy(ada, { redactionMode: here });
+  await ada.signIn();
+  await saveOnWeb(ada, { default_privacy_mode: "private", pseudonymizer_mode: there });
+  await ada.daemon.syncAccount();
+  await ada.browser.delete("/v1/auth/me", { confirm: "DELETE" });
+  await ada.daemon.syncAccount();
+  expect(await ada.daemon.client.request("GET_PRIVACY_STATE")).toMatchObject({
+    cloudState: "signed-out",
+    cloudMode: "private",
+    redactionMode: "strict",
+  });
+});

@@ -1,0 +1,167 @@
+/** The desktop's calls in the account's ledger, and the account's figures and limits on the desktop. */
+import { randomUUID } from "node:crypto";
+import { expect, test, vi } from "vitest";
+import { DAY_MS } from "#common/periods.ts";
+import { createChatRuntimeProvider } from "#core/runtime/models/chatRuntime.ts";
+import { createUsageDashboardProvider } from "#core/runtime/usage/usageDashboard.ts";
+import { register, type TestCloud } from "#service/testing/testCloud.ts";
+import { type Computer, startComputer, startService, startSignedIn } from "./testing/computers.ts";
+
+const ask = ({ daemon }: Computer, options: object = {}) =>
+  createChatRuntimeProvider(daemon.client).send({
+    sessionId: "s",
+    prompt: "How many geese?",
+    messages: [],
+    mode: "single",
+    verifyLevel: "off",
+    contextEnabled: false,
+    saveHistory: true,
+    ...options,
+  });
+const askPrivately = ({ daemon }: Computer, costUsd: number) =>
+  daemon.client.request("BOOK_MODEL_CALL", { vendor: "mistral", modelId: "small", costUsd });
+const readDashboard = ({ daemon }: Computer) =>
+  createUsageDashboardProvider(daemon.client).getUsageDashboard();
+const readLedger = (cloud: TestCloud) => cloud.db.prepare("SELECT * FROM calls ORDER BY key").all();
+
+async function startConnected() {
+  const computer = await startSignedIn();
+  await computer.daemon.connect();
+  return computer;
+}
+
+test("a turn's figures reach the account at once and its other computer; a private call stays here", async () => {
+  const ada = await startConnected();
+  const { cloud, browser, daemon } = ada;
+  await askPrivately(ada, 2);
+  const { usage } = await ask(ada);
+  expect(usage.costUsd).toBeGreaterThan(0);
+  const booked = { purpose: "desktop", vendor: "openai", cost_usd: usage.costUsd, privacy_mode: "smart" };
+  await vi.waitFor(() => expect(readLedger(cloud)).toMatchObject([booked]));
+
+  await ask(ada, { saveHistory: false });
+  await daemon.syncAccount();
+  expect(readLedger(cloud)).toMatchObject([booked, { privacy_mode: "incognito" }]);
+  expect(JSON.stringify(readLedger(cloud))).not.toContain("geese");
+  expect((await browser.get("/v1/analytics/activity?limit=10")).body.rows).toMatchObject([
+    { context: "desktop" },
+  ]);
+  expect((await browser.get("/v1/finops/breakdown?dimension=vendor&range=30d")).body.rows).toMatchObject([
+    { dimension: "openai", calls: 2 },
+  ]);
+
+  const reported = { vendor: "openai", calls: 2, estimatedUsd: 2 * usage.costUsd };
+  const kept = { vendor: "mistral", calls: 1, estimatedUsd: 2 };
+  expect(await readDashboard(ada)).toMatchObject({ scope: "account", vendorSpend: [kept, reported] });
+  const laptop = await startComputer(cloud, browser);
+  await laptop.signIn();
+  expect((await readDashboard(laptop)).vendorSpend).toEqual([reported]);
+  await ada.signOut();
+  expect(await readDashboard(ada)).toMatchObject({ scope: "computer", vendorSpend: [kept] });
+});
+
+test("a call made offline counts once, before and after it arrives, and never goes to another account", async () => {
+  const ada = await startConnected();
+  const { cloud, daemon, line } = ada;
+  await ask(ada);
+  await daemon.syncAccount();
+  line.cut();
+  await ask(ada);
+  expect(await readDashboard(ada)).toMatchObject({
+    scope: "account-last-known",
+    vendorSpend: [{ calls: 2 }],
+  });
+  await line.mend();
+  await daemon.restart();
+  await daemon.syncAccount();
+  expect(readLedger(cloud)).toHaveLength(2);
+  expect((await readDashboard(ada)).vendorSpend).toMatchObject([{ calls: 2 }]);
+
+  line.cut();
+  await ask(ada);
+  await ada.signOut();
+  await line.mend();
+  await ada.signIn(await register(cloud, "ben@example.org"));
+  await daemon.syncAccount();
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: true });
+  await ask(ada);
+  await daemon.client.request("SET_PRIVACY_SETTINGS", { localPrivateMode: false });
+  await daemon.syncAccount();
+  expect(readLedger(cloud)).toHaveLength(2);
+});
+
+test("the account's limits and budgets hold, offline too; only the one for a message gives way", async () => {
+  const ada = await startConnected();
+  const { cloud, browser, daemon, line } = ada;
+  const setLimits = (limits: object) => browser.put("/v1/account/spend-limits", limits);
+  const isBlocked = async () => (await readDashboard(ada)).budget.blocked;
+
+  await setLimits({ per_message_usd: 0.0001 });
+  await expect(ask(ada)).rejects.toMatchObject({
+    daemonCode: "SPEND_LIMIT_EXCEEDED",
+    message: expect.stringMatching(/^This message is over your per message limit of \$0\.0001/),
+  });
+  const { costUsd } = (await ask(ada, { confirmOverLimit: true })).usage;
+  await setLimits({ per_message_usd: 0.0001, on_limit: "block" });
+  await expect(ask(ada, { confirmOverLimit: true })).rejects.toThrow("per message limit");
+
+  await setLimits({ per_day_usd: 1.5 * costUsd });
+  expect(await isBlocked()).toBe(false);
+  await askPrivately(ada, costUsd);
+  expect(await isBlocked()).toBe(true);
+  await expect(ask(ada, { confirmOverLimit: true })).rejects.toThrow("daily limit");
+  line.cut();
+  await daemon.restart();
+  await expect(ask(ada)).rejects.toThrow("daily limit");
+  await daemon.restart({ now: () => cloud.clock.now + 2 * DAY_MS });
+  expect(await isBlocked()).toBe(false);
+
+  await line.mend();
+  await daemon.restart();
+  await setLimits({});
+  const rule = { scope: "monthly", metric: "tokens", quota_tokens: 1, warn_pct: 80, hard_pct: 100 };
+  await browser.post("/v1/finops/budgets", { ...rule, notify_email: false, notify_inapp: false });
+  await expect(ask(ada)).rejects.toThrow("your monthly budget of 1 tokens");
+  await ada.signOut();
+  expect(await isBlocked()).toBe(false);
+});
+
+test("a report counts once, and for its own account alone", async () => {
+  const cloud = startService();
+  const [operator, ben] = [
+    await register(cloud, "ada@example.org"),
+    await register(cloud, "ben@example.org"),
+  ];
+  const call = {
+    id: randomUUID(),
+    turn_id: randomUUID(),
+    at: cloud.clock.now + 400 * DAY_MS,
+    vendor: "openai",
+    model: "gpt-5.4-mini",
+    input_tokens: 10,
+    output_tokens: 5,
+    cost_usd: 1,
+    latency_ms: 20,
+    privacy_mode: "smart",
+  };
+  const report = (changes: object, account = ben) =>
+    account.post("/v1/usage/desktop", { calls: [{ ...call, ...changes }] });
+
+  for (const wrong of [{ cost_usd: -1 }, { cost_usd: 1e9 }, { input_tokens: 1e15 }, { vendor: "nobody" }])
+    expect((await report(wrong)).status).toBe(400);
+  await report({ team_id: "t", project_id: "p", account_id: operator.id, key_source: "shared" });
+  expect((await report({ cost_usd: 7 })).body.month).toMatchObject([{ calls: 1, cost_usd: 1 }]);
+  await report({ cost_usd: 3 }, operator);
+  expect(readLedger(cloud)).toMatchObject([
+    {
+      account_id: ben.id,
+      cost_usd: 1,
+      at: cloud.clock.now,
+      team_id: null,
+      project_id: null,
+      key_source: "own",
+    },
+    { account_id: operator.id, cost_usd: 3 },
+  ]);
+  expect((await operator.get("/v1/admin/metrics")).body.kpis.total_events).toBe(0);
+});
