@@ -1,9 +1,9 @@
 /** What the service adds to a turn before the vendor's request leaves. */
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import { callVendor } from "#node/vendors/call.ts";
 import { startTestVendors, TEST_KEY } from "#node/vendors/testing/testVendors.ts";
-import { VENDOR_IDS } from "#node/vendors/vendors.ts";
 import { remember } from "#service/areas/memory/testing/memories.ts";
 import type * as TestCloud from "#service/testing/testCloud.ts";
 import { compareReported, type Row } from "./row.ts";

@@ -1,9 +1,10 @@
 /** What the command groups share. Each service stands in a module of its own under services/. */
 import { join } from "node:path";
+import type { VendorId } from "#common/vendors.ts";
 import { type Database, emptyLog } from "#node/database.ts";
 import { createHistory, type History } from "#node/history/history.ts";
 import type { Keystore } from "#node/keystore.ts";
-import { originsFromEnvironment, type VendorId } from "#node/vendors/vendors.ts";
+import { originsFromEnvironment } from "#node/vendors/vendors.ts";
 import { createAccountChoicesCopy } from "./services/accountChoices.ts";
 import { type AccountHistory, createAccountHistory } from "./services/accountHistory/accountHistory.ts";
 import { type AccountService, createAccountService } from "./services/accountService.ts";

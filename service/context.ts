@@ -1,6 +1,7 @@
 /** What every factory of the service takes, and how factories find each other. */
+
+import type { VendorId } from "#common/vendors.ts";
 import type { Database } from "#node/database.ts";
-import type { VendorId } from "#node/vendors/vendors.ts";
 
 export interface ServiceConfig {
   /** Where the web app is opened. */

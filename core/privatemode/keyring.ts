@@ -4,8 +4,8 @@
  */
 
 import { isRecord, parseJson } from "#common/normalise.ts";
+import { isKeyVendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
-import type { VendorId } from "#node/vendors/vendors.ts";
 import type { Payload } from "../bridge/contract.ts";
 import type { Provider } from "../bridge/providers.ts";
 import type { Keystore } from "../identity/types.ts";
@@ -27,7 +27,7 @@ export interface ProviderKeyring {
 }
 
 function accountOf(vendor: string): string {
-  if (!PROVIDER_VENDORS.includes(vendor as VendorId))
+  if (!isKeyVendorId(vendor))
     throw new CodedError("CONNECTION_VENDOR_INVALID", "Unsupported provider connection.");
   return `${ACCOUNT_PREFIX}${vendor}`;
 }

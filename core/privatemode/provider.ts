@@ -5,10 +5,10 @@
 
 import { asRecord } from "#common/normalise.ts";
 import { RULES } from "#common/redaction/redaction.ts";
+import { type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "#node/errors.ts";
 import { LOCAL_ONLY } from "#node/privacySettings.ts";
 import { brokeOffError, readErrorReason } from "#node/vendors/stopReasons.ts";
-import { VENDORS, type VendorId } from "#node/vendors/vendors.ts";
 import { withoutRedirects } from "#node/withoutRedirects.ts";
 import type { Provider } from "../bridge/providers.ts";
 import { type ShaperOptions, shapeQuestion } from "../primary-stage/shapePrompt.ts";
@@ -135,7 +135,7 @@ export function createPrivateModeProvider({
       const usage = await priceCall({ ...called, reply, latencyMs });
       await bookCall?.({ ...called, ...usage }).catch(() => {});
       if (reply === undefined || asRecord(reply).error)
-        throw brokeOffError(VENDORS[called.vendor].label, readErrorReason(reply, credential));
+        throw brokeOffError(vendorLabel(called.vendor), readErrorReason(reply, credential));
       const answer = {
         content: parseProviderResponse(called.vendor, reply),
         vendor,

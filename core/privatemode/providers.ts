@@ -1,4 +1,6 @@
 /** The vendors that answer in private mode, and the one request that each is sent. */
+
+import { isKeyVendorId, type KeyVendorId, type VendorId, vendorLabel } from "#common/vendors.ts";
 import { CodedError } from "#node/errors.ts";
 import { DIALECTS } from "#node/vendors/requestFormats.ts";
 import { formatSourceList, readSources } from "#node/vendors/sources.ts";
@@ -8,7 +10,6 @@ import {
   questionAddress,
   VENDORS,
   type VendorConnection,
-  type VendorId,
   type VendorProtocol,
 } from "#node/vendors/vendors.ts";
 
@@ -28,9 +29,9 @@ const DEFAULT_MODELS = {
   google: "gemini-3.5-flash-lite",
   cohere: "command-a-03-2025",
   azure: undefined,
-} satisfies Record<VendorId, string | undefined>;
+} satisfies Record<KeyVendorId, string | undefined>;
 
-export const PROVIDER_VENDORS = Object.keys(DEFAULT_MODELS) as VendorId[];
+export const PROVIDER_VENDORS = Object.keys(DEFAULT_MODELS) as KeyVendorId[];
 
 export interface PrivateProvider {
   readonly label: string;
@@ -41,9 +42,9 @@ export interface PrivateProvider {
 
 /** Undefined for a vendor that private mode does not know. */
 export function providerOf(vendor: string): PrivateProvider | undefined {
-  if (!Object.hasOwn(DEFAULT_MODELS, vendor)) return undefined;
-  const id = vendor as VendorId;
-  return { label: VENDORS[id].label, kind: VENDORS[id].protocol, defaultModel: DEFAULT_MODELS[id] };
+  return isKeyVendorId(vendor)
+    ? { label: vendorLabel(vendor), kind: VENDORS[vendor].protocol, defaultModel: DEFAULT_MODELS[vendor] }
+    : undefined;
 }
 
 export const unsupportedProvider = () =>
@@ -86,9 +87,8 @@ export function buildProviderRequest({
 
 /** The answer's text in a vendor's parsed reply, with its sources, and with a last line when it is cut. */
 export function parseProviderResponse(vendor: VendorId, payload: unknown): string {
-  const { label, protocol } = VENDORS[vendor];
-  const dialect = DIALECTS[protocol];
-  const answer = checkEnding(label, {
+  const dialect = DIALECTS[VENDORS[vendor].protocol];
+  const answer = checkEnding(vendorLabel(vendor), {
     text: dialect.text(payload),
     stopReason: dialect.stopReason(payload),
     refusal: dialect.refusal(payload),

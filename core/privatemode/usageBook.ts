@@ -3,9 +3,9 @@
  * file. No word of a question or an answer goes to either.
  */
 
+import type { VendorId } from "#common/vendors.ts";
 import { readJsonFileSync, writeOwnerFileSync } from "#node/ownerFiles.ts";
 import { sharePending } from "#node/queue.ts";
-import type { VendorId } from "#node/vendors/vendors.ts";
 import type { Result } from "../bridge/contract.ts";
 import type { IpcClient } from "../runtime/driftwellIpcClient.ts";
 

@@ -1,13 +1,13 @@
 /** What the user has connected: model vendors with keys of their own, and tools whose chats are captured. */
 
+import { isKeyVendorId } from "#common/vendors.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
-import { isVendorId } from "#node/vendors/vendors.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 const MAX_CREDENTIAL_BYTES = 4_096;
 
 function vendorIn(value: unknown) {
-  if (!isVendorId(value)) throw refuseCommand("VENDOR_UNKNOWN", "That model vendor is not supported.");
+  if (!isKeyVendorId(value)) throw refuseCommand("VENDOR_UNKNOWN", "That model vendor is not supported.");
   return value;
 }
 

@@ -1,9 +1,9 @@
 /** The settings that all surfaces of the product share, as the desktop changes them. */
 import { asRecord, cutText } from "#common/normalise.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
 import { parseSettingsRequest, type SettingsChange } from "#node/models/sharedSettings.ts";
-import { isVendorId } from "#node/vendors/vendors.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 
 export const sharedSettings: CreateCommandGroup = ({ sharedSettings: settings, choices, assistant }) => {

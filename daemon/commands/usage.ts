@@ -1,8 +1,8 @@
 /** What this month's answers have used and cost. */
 import { groupBy, sumBy } from "#common/figures.ts";
 import { clampNumber } from "#common/normalise.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { refuseCommand, requiredText } from "#node/commands.ts";
-import { isVendorId } from "#node/vendors/vendors.ts";
 import type { CreateCommandGroup } from "../commandGroup.ts";
 import { isBlocked } from "../services/spendingLimits.ts";
 

@@ -3,6 +3,7 @@
  * what it cost. Every group that needs a model's answer goes through here.
  */
 
+import type { VendorId } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { type AnsweredCall, modelOf } from "#node/models/askModels.ts";
@@ -14,7 +15,6 @@ import { isLoopbackHost } from "#node/privateAddress.ts";
 import { findModel, type ModelRef } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
-import type { VendorId } from "#node/vendors/vendors.ts";
 import type { Choices } from "./choices.ts";
 import type { Connections } from "./connections.ts";
 import { answerWithoutModel, RESPONDER } from "./noModelAnswer.ts";

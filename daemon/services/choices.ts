@@ -4,13 +4,13 @@
  */
 
 import type { ModelRef as AccountModel } from "#common/preferences.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { dedupeMembers, type Member } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { defaultModelOf, type VendorConnection } from "#node/vendors/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
-import { isVendorId } from "#node/vendors/vendors.ts";
 import type { AccountChoicesCopy } from "./accountChoices.ts";
 import type { Connections } from "./connections.ts";
 import type { Documents } from "./documents.ts";

@@ -1,7 +1,8 @@
 /** The model vendors whose keys the user has stored. The keys lie in the credential store, the rest here. */
+
+import type { VendorId } from "#common/vendors.ts";
 import type { Keystore } from "#node/keystore.ts";
 import { acceptsKey, type VendorConnection } from "#node/vendors/call.ts";
-import type { VendorId } from "#node/vendors/vendors.ts";
 import type { Documents } from "./documents.ts";
 
 interface Details extends Omit<VendorConnection, "credential"> {

@@ -3,11 +3,11 @@
  * otherwise. The vendor and model that they name become the selected model.
  */
 import { asRecord, cutText } from "#common/normalise.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { createSharedSettings, type SettingsCommand, type SharedState } from "#node/models/sharedSettings.ts";
 import { sharePending } from "#node/queue.ts";
 import { firstModelOf, type ModelRef } from "#node/vendors/catalogue.ts";
-import { isVendorId } from "#node/vendors/vendors.ts";
 import type { AccountService, ServiceRequest } from "./accountService.ts";
 import type { Choices } from "./choices.ts";
 import type { ChoicesSync } from "./choicesSync.ts";

@@ -1,8 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { VendorId } from "#common/vendors.ts";
 import { CHAT_MODES, type ChatMode } from "#common/vocabulary.ts";
 import { CUT_NOTES, withCutNote } from "../vendors/stopReasons.ts";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../vendors/testing/testVendors.ts";
-import type { VendorId } from "../vendors/vendors.ts";
 import type { Member } from "./askModels.ts";
 import { conductTurn } from "./chatModes.ts";
 

@@ -3,10 +3,10 @@
  * A sentence only ever proposes a change; a confirmed command carries it out.
  */
 import { isRecord } from "#common/normalise.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { listModels, type ModelRef } from "../vendors/catalogue.ts";
 import { vendorOf } from "../vendors/chatModels.ts";
-import { VENDOR_IDS } from "../vendors/vendors.ts";
 
 export interface SharedState {
   readonly vendor?: string | undefined;

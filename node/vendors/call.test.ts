@@ -1,9 +1,9 @@
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { acceptsKey, callVendor, type FailedCall, type VendorConnection } from "./call.ts";
 import { startTestVendors, TEST_KEY } from "./testing/testVendors.ts";
-import { VENDOR_IDS, type VendorId } from "./vendors.ts";
 
 let vendors: Awaited<ReturnType<typeof startTestVendors>>;
 

@@ -1,5 +1,6 @@
 /** One question to one vendor. */
 
+import type { VendorId } from "#common/vendors.ts";
 import { CodedError, isCodedError } from "../errors.ts";
 import { isLoopbackHost } from "../privateAddress.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
@@ -10,7 +11,7 @@ import { createReplyReader, type ReplyReader } from "./replies.ts";
 import { DIALECTS, type Message, toAlternatingTurns } from "./requestFormats.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
 import { type CutReason, checkEnding } from "./stopReasons.ts";
-import { assertHttps, questionAddress, type VendorConnection, type VendorId } from "./vendors.ts";
+import { assertHttps, questionAddress, type VendorConnection } from "./vendors.ts";
 
 export type { VendorConnection };
 

@@ -1,7 +1,8 @@
 /** What each model takes besides text, and the settings of an answer under each vendor's names. */
+
+import { isVendorId, type VendorId } from "#common/vendors.ts";
 import type { ModelRef } from "./catalogue.ts";
 import { vendorOf } from "./chatModels.ts";
-import { isVendorId, type VendorId } from "./vendors.ts";
 
 export const REASONING_EFFORTS = ["low", "medium", "high"] as const;
 export type ReasoningEffort = (typeof REASONING_EFFORTS)[number];

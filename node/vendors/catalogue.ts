@@ -1,8 +1,8 @@
 /** Names, sizes and prices of the models, from the tables that the price package carries. */
 
+import { VENDOR_IDS } from "#common/vendors.ts";
 import { vendorOf } from "./chatModels.ts";
 import { isFree, type ModelRef, priceOf } from "./prices.ts";
-import { VENDOR_IDS } from "./vendors.ts";
 
 export { costOf, type ModelRef, type TokenUsage, usageOf } from "./prices.ts";
 

@@ -1,5 +1,6 @@
 /** What the model vendors offer: their chat models. */
-import { VENDORS, type Vendor, type VendorId } from "./vendors.ts";
+import { type VendorId, vendorLabel } from "#common/vendors.ts";
+import { VENDORS, type Vendor } from "./vendors.ts";
 
 interface Offer {
   /** Chat models, the one that answers by default first. */
@@ -60,6 +61,11 @@ const OFFERS: Record<VendorId, Offer> = {
     models: ["command-a-03-2025", "command-r-plus", "command-r7b-12-2024"],
   },
   azure: { models: [] },
+  ollama: { models: [] },
 };
 
-export const vendorOf = (id: VendorId): Vendor & Offer => ({ ...VENDORS[id], ...OFFERS[id] });
+export const vendorOf = (id: VendorId): Vendor & Offer & { readonly label: string } => ({
+  label: vendorLabel(id),
+  ...VENDORS[id],
+  ...OFFERS[id],
+});

@@ -1,6 +1,7 @@
 /** What a call used and cost, by the tables that the price package carries. */
 import { calcPrice, extractUsage, findProvider } from "@pydantic/genai-prices";
-import { VENDORS, type VendorId } from "./vendors.ts";
+import type { VendorId } from "#common/vendors.ts";
+import { VENDORS } from "./vendors.ts";
 
 export interface ModelRef {
   readonly vendor: VendorId;

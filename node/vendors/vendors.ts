@@ -1,10 +1,10 @@
 /** The model vendors: where each answers and how it is spoken to. */
+import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { CodedError } from "../errors.ts";
 
 export type VendorProtocol = "openai" | "anthropic" | "google" | "cohere" | "azure";
 
 export interface Vendor {
-  readonly label: string;
   readonly protocol: VendorProtocol;
   /** Scheme and host of the public API; Azure has none, its users bring their own. */
   readonly origin: string;
@@ -13,86 +13,69 @@ export interface Vendor {
 
 export const VENDORS = {
   anthropic: {
-    label: "Anthropic",
     protocol: "anthropic",
     origin: "https://api.anthropic.com",
     path: "/v1/messages",
   },
   openai: {
-    label: "OpenAI",
     protocol: "openai",
     origin: "https://api.openai.com",
     path: "/v1/chat/completions",
   },
   google: {
-    label: "Google",
     protocol: "google",
     origin: "https://generativelanguage.googleapis.com",
     path: "/v1beta/models/{model}:generateContent",
   },
   deepseek: {
-    label: "DeepSeek",
     protocol: "openai",
     origin: "https://api.deepseek.com",
     path: "/chat/completions",
   },
   openrouter: {
-    label: "OpenRouter",
     protocol: "openai",
     origin: "https://openrouter.ai",
     path: "/api/v1/chat/completions",
   },
   mistral: {
-    label: "Mistral",
     protocol: "openai",
     origin: "https://api.mistral.ai",
     path: "/v1/chat/completions",
   },
-  xai: { label: "xAI", protocol: "openai", origin: "https://api.x.ai", path: "/v1/chat/completions" },
+  xai: { protocol: "openai", origin: "https://api.x.ai", path: "/v1/chat/completions" },
   groq: {
-    label: "Groq",
     protocol: "openai",
     origin: "https://api.groq.com",
     path: "/openai/v1/chat/completions",
   },
   perplexity: {
-    label: "Perplexity",
     protocol: "openai",
     origin: "https://api.perplexity.ai",
     path: "/chat/completions",
   },
   together: {
-    label: "Together AI",
     protocol: "openai",
     origin: "https://api.together.xyz",
     path: "/v1/chat/completions",
   },
   fireworks: {
-    label: "Fireworks AI",
     protocol: "openai",
     origin: "https://api.fireworks.ai",
     path: "/inference/v1/chat/completions",
   },
   cerebras: {
-    label: "Cerebras",
     protocol: "openai",
     origin: "https://api.cerebras.ai",
     path: "/v1/chat/completions",
   },
-  cohere: { label: "Cohere", protocol: "cohere", origin: "https://api.cohere.com", path: "/v2/chat" },
+  cohere: { protocol: "cohere", origin: "https://api.cohere.com", path: "/v2/chat" },
   azure: {
-    label: "Azure OpenAI",
     protocol: "azure",
     origin: "",
     path: "/openai/deployments/{deployment}/chat/completions",
   },
-} as const satisfies Record<string, Vendor>;
-
-export type VendorId = keyof typeof VENDORS;
-export const VENDOR_IDS = Object.keys(VENDORS) as VendorId[];
-
-export const isVendorId = (value: unknown): value is VendorId =>
-  typeof value === "string" && Object.hasOwn(VENDORS, value);
+  ollama: { protocol: "openai", origin: "http://127.0.0.1:11434", path: "/v1/chat/completions" },
+} as const satisfies Record<VendorId, Vendor>;
 
 /** A vendor with the credential that the user has stored for it; the last three are Azure's. */
 export interface VendorConnection {

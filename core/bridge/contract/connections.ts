@@ -1,22 +1,8 @@
 /** The user's own keys for model vendors. A credential goes in and never comes back. */
+import { KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { array, boolean, literal, object, optional, text } from "../schema.ts";
 
-const connectionVendor = literal(
-  "anthropic",
-  "openai",
-  "google",
-  "deepseek",
-  "openrouter",
-  "mistral",
-  "xai",
-  "groq",
-  "perplexity",
-  "together",
-  "fireworks",
-  "cerebras",
-  "cohere",
-  "azure",
-);
+const connectionVendor = literal(...KEY_VENDOR_IDS);
 
 export const connections = {
   summary: "The user's own keys for model vendors. A credential goes in and never comes back.",
@@ -32,7 +18,7 @@ export const connections = {
             label: optional(text(0, 200)),
             updatedAt: optional(text(0, 64)),
           }),
-          { maxLength: 14 },
+          { maxLength: KEY_VENDOR_IDS.length },
         ),
       }),
     },

@@ -4,8 +4,8 @@
  */
 
 import { capList, cutText, isRecord } from "#common/normalise.ts";
+import { isKeyVendorId, KEY_VENDOR_IDS } from "#common/vendors.ts";
 import { CodedError } from "#node/errors.ts";
-import { isVendorId, VENDOR_IDS } from "#node/vendors/vendors.ts";
 import type { Payload } from "../../bridge/contract.ts";
 import type { Provider } from "../../bridge/providers.ts";
 import { createDriftwellIpcClient, type IpcClient } from "../driftwellIpcClient.ts";
@@ -15,7 +15,7 @@ export const MAX_CREDENTIAL_BYTES = 4_096;
 const VALIDATION_TIMEOUT_MS = 15_000;
 
 function checkVendor(vendor: unknown): void {
-  if (!isVendorId(vendor))
+  if (!isKeyVendorId(vendor))
     throw new CodedError("CONNECTION_VENDOR_INVALID", "Unsupported provider connection.");
 }
 
@@ -43,7 +43,7 @@ export function createVendorConnectionsProvider(
       );
       const byVendor = new Map(known);
       return {
-        connections: VENDOR_IDS.map((vendor) => {
+        connections: KEY_VENDOR_IDS.map((vendor) => {
           const entry = byVendor.get(vendor);
           const label = cutText(entry?.label, 200);
           const updatedAt = cutText(entry?.updatedAt, 64);

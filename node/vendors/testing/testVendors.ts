@@ -4,7 +4,7 @@ import { createServer as createTlsServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { setTimeout as delay } from "node:timers/promises";
 import { asRecord } from "#common/normalise.ts";
-import { VENDOR_IDS, type VendorId } from "../vendors.ts";
+import { VENDOR_IDS, type VendorId } from "#common/vendors.ts";
 import { type Answer, answerByPrompt, type ReceivedQuestion, type ScriptedAnswer } from "./answerByPrompt.ts";
 import { PROTOCOLS, protocolOf, type Reply } from "./protocols.ts";
 

@@ -1,6 +1,6 @@
 /** Answers questions about an account's own use from its ledger. No model is asked, so nothing is guessed or sent. */
 import type { AskedQuestion } from "#common/api/help.ts";
-import { VENDOR_IDS } from "#node/vendors/vendors.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { describeUse as describeCapUse } from "../../services/budgets/budgetCaps.ts";
 import { createBudgets } from "../../services/budgets/budgets.ts";

@@ -1,8 +1,8 @@
 /** The account's keys for model vendors. */
 
 import { type StoredVendorKey, vendorKeysApi } from "#common/api/vendorKeys.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { acceptsKey } from "#node/vendors/call.ts";
-import { isVendorId } from "#node/vendors/vendors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccounts } from "../../services/accounts.ts";
 import { createKeys } from "../../services/assistant/keys.ts";

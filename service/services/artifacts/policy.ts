@@ -1,6 +1,6 @@
 /** What a policy document says, from either layout: rules under a `meta` block, or the artifact editor's patterns. */
 import { oneOf } from "#common/normalise.ts";
-import { VENDOR_IDS } from "#node/vendors/vendors.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import { createPatternCheck } from "../userPatterns.ts";
 import type { Report } from "./report.ts";
 

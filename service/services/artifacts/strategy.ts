@@ -1,6 +1,6 @@
 /** What a strategy document says: a graph of model calls, and its limits. */
 import { oneOf } from "#common/normalise.ts";
-import { VENDOR_IDS } from "#node/vendors/vendors.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import type { Report } from "./report.ts";
 
 const OPS = [

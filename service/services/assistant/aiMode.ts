@@ -1,6 +1,6 @@
 /** What the account's AI mode means for a turn. It counts only where the request leaves the choice to the service. */
 import { parseAIPreference } from "#common/preferences.ts";
-import { isVendorId, type VendorId } from "#node/vendors/vendors.ts";
+import { isVendorId, type VendorId } from "#common/vendors.ts";
 import { classify } from "./steps/classify.ts";
 import type { Turn } from "./types.ts";
 

@@ -2,8 +2,8 @@
 import type { Context } from "hono";
 import type { TurnBody } from "#common/api/chat.ts";
 import { oneOf } from "#common/normalise.ts";
+import { isVendorId } from "#common/vendors.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
-import { isVendorId } from "#node/vendors/vendors.ts";
 import type { PrivacyMode } from "./types.ts";
 
 export const readPrivacyMode = (c: Context): PrivacyMode =>

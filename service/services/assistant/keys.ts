@@ -1,6 +1,7 @@
 /** The vendor keys that a turn may use: the request's, else the remembered ones, then a team's, then the operator's shared ones. */
+
+import { VENDOR_IDS } from "#common/vendors.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
-import { VENDOR_IDS } from "#node/vendors/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
 import type { NewCall } from "../ledger/calls.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";

@@ -1,9 +1,9 @@
 /** The models that a set of keys reaches, and how a pin names one of them. */
 
+import { isVendorId, type VendorId } from "#common/vendors.ts";
 import type { Member } from "#node/models/askModels.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
 import { costOf, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
-import { isVendorId, type VendorId } from "#node/vendors/vendors.ts";
 import type { VendorKey } from "./keys.ts";
 
 export interface KeyedMember extends Member {

@@ -1,10 +1,10 @@
 /** What a team shares and enforces: its vendor keys, encrypted, and the settings that it locks for its members. */
 import type { TeamVendorKey } from "#common/api/people/teams.ts";
 import type { OverrideRole, RoleOverrideMatrix, TeamLockedFields } from "#common/people/teams.ts";
+import type { VendorId } from "#common/vendors.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
 import type { Role, Space } from "#node/people/members.ts";
-import type { VendorId } from "#node/vendors/vendors.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createEncryption } from "../encryption.ts";
 import { createAccountPeople } from "../people.ts";

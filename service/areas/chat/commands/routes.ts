@@ -2,10 +2,10 @@
 
 import { commandsApi } from "#common/api/commands.ts";
 import { asRecord, cutText, oneOf } from "#common/normalise.ts";
+import { isVendorId, VENDOR_IDS } from "#common/vendors.ts";
 import { CHAT_MODES } from "#common/vocabulary.ts";
 import { extractJson } from "#node/models/jsonReply.ts";
 import { parseSettingsRequest, type SettingsChange, type SharedState } from "#node/models/sharedSettings.ts";
-import { isVendorId, VENDOR_IDS } from "#node/vendors/vendors.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { parsePin } from "../../../services/assistant/models.ts";

@@ -7,7 +7,7 @@ import {
 } from "#common/api/usage/desktop.ts";
 import { clampNumber } from "#common/normalise.ts";
 import { startOfBudgetPeriod, startOfMonth } from "#common/periods.ts";
-import { isVendorId } from "#node/vendors/vendors.ts";
+import { isVendorId } from "#common/vendors.ts";
 import { refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import type { Account } from "../../../services/accounts.ts";

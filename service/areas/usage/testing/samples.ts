@@ -1,8 +1,8 @@
 /** Ninety days of calls to models, with ratings, redactions and savings; budgets; and a contributor. */
 import type { ContributorDashboard } from "#common/api/usage/community.ts";
+import type { VendorId } from "#common/vendors.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
 import { costOf } from "#node/vendors/catalogue.ts";
-import type { VendorId } from "#node/vendors/vendors.ts";
 import { createAudit } from "../../../services/audit.ts";
 import { createRecords } from "../../../services/records.ts";
 import type { AddSamples, SampleScene } from "../../../testing/areaFixtures.ts";

@@ -1,6 +1,6 @@
 /** An account's policies at work in one turn. Rules run in their order, each on the text that the one before left. */
 import type { PolicyAction } from "#common/chat/wire.ts";
-import { VENDOR_IDS } from "#node/vendors/vendors.ts";
+import { VENDOR_IDS } from "#common/vendors.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { refuse } from "../../../errors.ts";
 import type { ActionType, Phase } from "../../artifacts/policy.ts";
