@@ -30,6 +30,8 @@ await Promise.all(
       banner: { js: LAUNCHER },
       // Their native parts cannot stand in a script; Node.js finds them upwards from here.
       external: nativeDependencies,
+      // Modules look for packages from where they lie, and this form of script has another word for it.
+      define: { "import.meta.url": "__filename" },
       logLevel: "warning",
     });
     chmodSync(outfile, 0o755);

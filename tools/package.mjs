@@ -17,8 +17,8 @@ import { basename, dirname, join, resolve } from "node:path";
 import { build, pruneBuilds } from "./build.mjs";
 import { fail, prepare, root } from "./prepare.mjs";
 
-/** Packages need these only while npm installs them. */
-const FOR_INSTALLING = ["prebuild-install"];
+/** Packages need these only while npm installs them, or to draw what is only read here. */
+const LEFT_OUT = ["prebuild-install", "@napi-rs/canvas"];
 const SYSTEM = `${process.platform}-${process.arch}`;
 
 const packageFolder = (name) => join(root, "node_modules", name);
@@ -26,7 +26,7 @@ const packageFolder = (name) => join(root, "node_modules", name);
 /** The named packages and all that they need, as far as this system has it. */
 function withNeeds(names, found = new Set()) {
   for (const name of names) {
-    if (found.has(name) || FOR_INSTALLING.includes(name) || !existsSync(packageFolder(name))) continue;
+    if (found.has(name) || LEFT_OUT.includes(name) || !existsSync(packageFolder(name))) continue;
     found.add(name);
     const { dependencies, optionalDependencies } = JSON.parse(
       readFileSync(join(packageFolder(name), "package.json"), "utf8"),
@@ -78,7 +78,7 @@ for (const needed of withNeeds([...nativeDependencies, ...dataDependencies]))
   cpSync(packageFolder(needed), join(resources, "node_modules", needed), {
     recursive: true,
     dereference: true,
-    filter: withNeeds(dataDependencies).has(needed) ? undefined : isForRunning,
+    filter: withNeeds(dataDependencies).has(needed) ? (path) => !path.endsWith(".map") : isForRunning,
   });
 const launcher = join(folder, "corvane-desktop");
 writeFileSync(launcher, LAUNCHER);

@@ -1,0 +1,61 @@
+import { buffer } from "node:stream/consumers";
+import PdfDocument from "pdfkit";
+import { expect, test } from "vitest";
+import { type PdfBounds, readPdfText } from "./pdfText.ts";
+
+async function makePdf(pages: readonly string[], options: PDFKit.PDFDocumentOptions = {}): Promise<Buffer> {
+  const pdf = new PdfDocument({ ...options, autoFirstPage: false });
+  for (const page of pages) pdf.addPage().text(page);
+  pdf.end();
+  return buffer(pdf);
+}
+
+test("reads the text page by page", async () => {
+  const bytes = await makePdf(["The fair is on 14 June.\nBring a cake.", "Café opens at nine."]);
+  expect(await readPdfText(bytes)).toEqual({
+    text: "The fair is on 14 June.\nBring a cake.\n\nCafé opens at nine.",
+    pageCount: 2,
+    pagesRead: 2,
+  });
+});
+
+/** Its font is not in the file, and its characters are numbered as one Chinese standard has them. */
+const CHINESE_PDF = `%PDF-1.4
+1 0 obj <</Type/Catalog/Pages 2 0 R>> endobj
+2 0 obj <</Type/Pages/Kids[3 0 R]/Count 1>> endobj
+3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]/Contents 4 0 R/Resources<</Font<</F 5 0 R>>>>>> endobj
+4 0 obj <</Length 44>> stream
+BT /F 12 Tf 20 200 Td <4E2D65874E66> Tj ET
+endstream endobj
+5 0 obj <</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[6 0 R]>> endobj
+6 0 obj <</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>/FontDescriptor 7 0 R>> endobj
+7 0 obj <</Type/FontDescriptor/FontName/STSong-Light/Flags 4/FontBBox[0 0 1000 1000]/ItalicAngle 0/Ascent 800/Descent -200/CapHeight 700/StemV 80>> endobj
+trailer <</Root 1 0 R>>`;
+
+test("reads a file whose characters only the library's own tables can name", async () => {
+  expect((await readPdfText(Buffer.from(CHINESE_PDF))).text).toBe("中文书");
+});
+
+test("stops at the bounds and says how far it came", async () => {
+  const bytes = await makePdf(["one", "two", "three"]);
+  expect(await readPdfText(bytes, { maxPages: 2 })).toEqual({
+    text: "one\n\ntwo",
+    pageCount: 3,
+    pagesRead: 2,
+  });
+  expect(await readPdfText(bytes, { maxLength: 2 })).toEqual({ text: "on", pageCount: 3, pagesRead: 0 });
+});
+
+test("says why a file has no text that can be read", async () => {
+  const good = await makePdf(["secret plans"]);
+  const cases: [code: string, bytes: Uint8Array, bounds?: Partial<PdfBounds>][] = [
+    ["PDF_ENCRYPTED", await makePdf(["secret plans"], { userPassword: "open sesame" })],
+    ["PDF_DAMAGED", Buffer.from("%PDF-1.7 and nothing more")],
+    ["PDF_DAMAGED", new Uint8Array()],
+    ["PDF_WITHOUT_TEXT", await makePdf([""])],
+    ["PDF_TOO_LARGE", good, { maxBytes: 100 }],
+    ["PDF_TOO_SLOW", good, { maxMs: 1 }],
+  ];
+  for (const [code, bytes, bounds] of cases)
+    await expect(readPdfText(bytes, bounds), code).rejects.toMatchObject({ name: "PdfError", code });
+});

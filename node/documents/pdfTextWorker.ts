@@ -1,0 +1,39 @@
+/**
+ * What the worker thread of `pdfText.ts` runs. It is a text so that each program has it, however it was bundled.
+ * The library is found by the address in `workerData`, because a text has no folder to look from.
+ */
+export const PDF_TEXT_WORKER = `
+const { parentPort, workerData } = require("node:worker_threads");
+
+// The library asks for these as it loads. They are for drawing, and nothing is drawn here.
+for (const name of ["DOMMatrix", "ImageData", "Path2D"]) globalThis[name] ??= class {};
+
+async function read({ library, characterMaps, bytes, maxPages, maxLength }) {
+  const { getDocument } = await import(library);
+  const pdf = await getDocument({
+    data: new Uint8Array(bytes),
+    cMapUrl: characterMaps,
+    cMapPacked: true,
+    isEvalSupported: false,
+    useSystemFonts: false,
+    disableFontFace: true,
+    verbosity: 0,
+  }).promise;
+  const pages = [];
+  let length = 0;
+  while (pages.length < Math.min(pdf.numPages, maxPages) && length < maxLength) {
+    const page = await pdf.getPage(pages.length + 1);
+    const { items } = await page.getTextContent();
+    const text = items.map(({ str, hasEOL }) => str + (hasEOL ? "\\n" : "")).join("").trim();
+    page.cleanup();
+    pages.push(text);
+    length += text.length;
+  }
+  return { pages, pageCount: pdf.numPages };
+}
+
+read(workerData).then(
+  (result) => parentPort.postMessage(result),
+  (failure) => parentPort.postMessage({ failure: String(failure?.name) }),
+);
+`;
