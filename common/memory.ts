@@ -6,6 +6,17 @@ export const MEMORY_REVIEW_STATES = ["pending", "processing", "failed", "approve
 export const MEMORY_DECISIONS = ["approve", "edit", "merge", "authoritative", "reject"] as const;
 export const TOPIC_POLICIES = ["remember", "ask", "never"] as const;
 
+/** What a statement that was found in a conversation is. */
+export const MEMORY_KINDS = ["fact", "preference", "decision", "goal"] as const;
+/** What a memory can name. */
+export const NAMED_TYPES = ["person", "place", "project"] as const;
+
+export type MemoryKind = (typeof MEMORY_KINDS)[number];
+export interface NamedThing {
+  name: string;
+  type: (typeof NAMED_TYPES)[number];
+}
+
 export type MemoryScopeType = (typeof MEMORY_SCOPE_TYPES)[number];
 export type MemoryStatus = (typeof MEMORY_STATUSES)[number];
 export type MemoryReviewState = (typeof MEMORY_REVIEW_STATES)[number];
@@ -46,6 +57,9 @@ export interface MemoryRecord extends MemoryScope {
   created_at: string;
   updated_at: string;
   can_mutate?: boolean;
+  kind?: MemoryKind;
+  /** Its words are gone; number, action, time and reason of its revisions are left. */
+  deleted?: true;
 }
 
 export interface MemoryRevision {

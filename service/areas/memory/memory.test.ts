@@ -55,6 +55,45 @@ test("a fact is used where it fits, corrected, withdrawn, and brought back by ea
   ]);
 });
 
+test("deleting a memory erases its words everywhere and keeps its audit history; withdrawing keeps them", async () => {
+  const secret = "hunter-moonlight";
+  const id = await remember(ada, `The cellar's code is ${secret}.`);
+  await assertMemory(ada, `The cellar's new code is ${secret} 2.`, {
+    intent: "correction",
+    target_memory_id: id,
+  });
+  // One candidate that went into it, and one that waits to correct it.
+  await remember(ada, `My doctor knows ${secret}.`);
+  const [review] = (await ada.get(`${MEMORY}/reviews`)).body.reviews;
+  const merge = { decision: "merge", target_memory_id: id };
+  expect((await ada.post(`${MEMORY}/reviews/${review.id}/decision`, merge)).status).toBe(200);
+  await assertMemory(ada, `My doctor forgot ${secret}.`, { intent: "correction", target_memory_id: id });
+  const findAnywhere = async () => {
+    const paths = [
+      `${MEMORY}?q=moonlight`,
+      `${MEMORY}/${id}`,
+      `${MEMORY}/${id}/revisions`,
+      "/v1/auth/export",
+    ];
+    const states = ["pending", "approved"].map((state) => `${MEMORY}/reviews?state=${state}`);
+    const replies = await Promise.all([...paths, ...states].map((path) => ada.get(path)));
+    return replies.filter(({ text }) => text.includes(secret)).length;
+  };
+  expect(await findAnywhere()).toBeGreaterThan(3);
+  await ada.post(`${MEMORY}/${id}/withdraw`, { rationale: "Old" });
+  expect((await ada.get(`${MEMORY}/${id}`)).text).toContain(secret);
+
+  await ada.delete(`${MEMORY}/${id}`, { rationale: "Saved by mistake" });
+  expect(await findAnywhere()).toBe(0);
+  const { memory } = (await ada.get(`${MEMORY}/${id}`)).body;
+  expect(memory).toMatchObject({ deleted: true, body: "", sources: [], can_mutate: false });
+  expect((await ada.get(`${MEMORY}/${id}/revisions`)).body.revisions[0]).toMatchObject({
+    action: "delete",
+    rationale: "Saved by mistake",
+  });
+  expect(await listed("")).toEqual([]);
+});
+
 test.each<[string, (id: string) => Promise<unknown>]>([
   ["withdrawn", (id) => ada.post(`${MEMORY}/${id}/withdraw`)],
   ["expired", (id) => ada.patch(`${MEMORY}/${id}`, { action: "expire" })],

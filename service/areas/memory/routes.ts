@@ -46,7 +46,7 @@ export default defineRoutes(memoryApi, ({ use }) => {
       return {};
     },
     "DELETE /v1/tesk/memory/:id": ({ account, params, body }) => {
-      memories.change(account.id, params.id, "delete", body.rationale);
+      memories.erase(account.id, params.id, body.rationale);
       return {};
     },
     "POST /v1/tesk/memory/:id/reparent": ({ account, params, body }) => {

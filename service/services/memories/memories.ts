@@ -8,9 +8,11 @@ import { createMemorySearch } from "./search.ts";
 import { createMemoryStore, type MemoryRow, type MemoryState } from "./store.ts";
 import { createTopicPolicies } from "./topicPolicies.ts";
 
-export function createMemories({ now, use }: ServiceContext) {
+export function createMemories({ db, now, use }: ServiceContext) {
   const [store, search] = [use(createMemoryStore), use(createMemorySearch)];
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
+
+  const erasedListeners: ((id: string) => void)[] = [];
 
   function requireReadable(accountId: string, id: string): { row: MemoryRow; scope: Scope } {
     const row = store.find(id);
@@ -51,7 +53,7 @@ export function createMemories({ now, use }: ServiceContext) {
     const readable = scopes.listReadable(accountId);
     let cursor: string | undefined;
     do {
-      const page = search.list(accountId, { limit: 200, cursor });
+      const page = search.list(accountId, { limit: 200, cursor, withDeleted: true });
       for (const memory of page.memories) {
         const row = store.find(memory.id);
         yield row?.account_id === accountId ? { ...memory, revisions: listRevisions(row, readable) } : memory;
@@ -73,7 +75,7 @@ export function createMemories({ now, use }: ServiceContext) {
     change(
       accountId: string,
       id: string,
-      action: "pin" | "unpin" | "expire" | "withdraw" | "delete",
+      action: "pin" | "unpin" | "expire" | "withdraw",
       rationale: string,
     ) {
       const row = requireChangeable(accountId, id);
@@ -82,10 +84,19 @@ export function createMemories({ now, use }: ServiceContext) {
         unpin: { pinned: false },
         expire: { status: row.status === "active" ? "expired" : row.status, expiresAt: now() },
         withdraw: { status: "tombstoned" },
-        delete: { status: "tombstoned", deleted: true },
       };
       store.revise(row, effects[action], { accountId, action, rationale });
     },
+
+    /** Erases the words wherever they stand: record, revisions, evidence, index, and what listeners keep of them. */
+    erase(accountId: string, id: string, rationale: string): void {
+      const row = requireChangeable(accountId, id);
+      db.transaction(() => {
+        store.erase(row, { accountId, action: "delete", rationale });
+        for (const listener of erasedListeners) listener(row.id);
+      })();
+    },
+    onErased: (listener: (id: string) => void) => void erasedListeners.push(listener),
 
     move(accountId: string, id: string, to: { type: string; id: string }, rationale: string): void {
       const row = requireChangeable(accountId, id);

@@ -58,23 +58,40 @@ export const reword = (state: MemoryState, wording: Wording, evidence: MemoryEvi
 export function createMemoryReviews({ db, now, use }: ServiceContext) {
   const [store, memories, scopes] = [use(createMemoryStore), use(createMemories), use(createMemoryScopes)];
   const [encryption, prepareWording] = [use(createEncryption), use(createWording)];
+  const candidateOf = (row: ReviewRow): Candidate => encryption.decryptJson(row.account_id, row.candidate);
   migrate(db, "memory-reviews", [
     `CREATE TABLE memory_reviews (
       key INTEGER PRIMARY KEY, id TEXT NOT NULL UNIQUE, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
       reason TEXT NOT NULL, state TEXT NOT NULL, decision TEXT, updated_at INTEGER NOT NULL, candidate BLOB NOT NULL
     ) STRICT;
     CREATE INDEX memory_reviews_by_state ON memory_reviews (account_id, state, key)`,
+    `ALTER TABLE memory_reviews ADD COLUMN memory_id TEXT;
+    ALTER TABLE memory_reviews ADD COLUMN target_id TEXT;
+    CREATE INDEX memory_reviews_by_memory ON memory_reviews (memory_id);
+    CREATE INDEX memory_reviews_by_target ON memory_reviews (target_id) WHERE target_id NOT NULL`,
+    () => {
+      const name = db.prepare("UPDATE memory_reviews SET memory_id = ? WHERE id = ?");
+      for (const row of db.prepare<[], ReviewRow>("SELECT * FROM memory_reviews").all())
+        name.run(candidateOf(row).memoryId, row.id);
+    },
   ]);
-  const insert = db.prepare("INSERT INTO memory_reviews VALUES (NULL, ?, ?, ?, 'pending', NULL, ?, ?)");
+  const insert = db.prepare(
+    `INSERT INTO memory_reviews (id, account_id, reason, state, updated_at, candidate, memory_id)
+     VALUES (?, ?, ?, 'pending', ?, ?, ?)`,
+  );
+  const dropOfMemory = db.prepare("DELETE FROM memory_reviews WHERE memory_id = $id OR target_id = $id");
   const one = db.prepare<[string, string], ReviewRow>(
     "SELECT * FROM memory_reviews WHERE account_id = ? AND id = ?",
   );
   const inState = db.prepare<[string, string], ReviewRow>(
     `SELECT * FROM memory_reviews WHERE account_id = ? AND state = ? ORDER BY key DESC LIMIT ${LISTED}`,
   );
-  const settle = db.prepare("UPDATE memory_reviews SET state = ?, decision = ?, updated_at = ? WHERE id = ?");
+  const settle = db.prepare(
+    "UPDATE memory_reviews SET state = ?, decision = ?, updated_at = ?, target_id = ? WHERE id = ?",
+  );
 
-  const candidateOf = (row: ReviewRow): Candidate => encryption.decryptJson(row.account_id, row.candidate);
+  // A decided candidate still holds the words that it brought into a memory.
+  memories.onErased((id) => dropOfMemory.run({ id }));
 
   function requireReview(accountId: string, id: string): ReviewRow {
     const row = one.get(accountId, id);
@@ -96,7 +113,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
         content: proposed.body,
         targetMemoryId: isCorrection ? memoryId : null,
         relation: evidence.relation,
-        confidence: WORD_FOR_WORD,
+        confidence: proposed.confidence ?? WORD_FOR_WORD,
         trust: proposed.trust,
         sensitivity: proposed.sensitive ? "sensitive" : "private",
         citations: [{ authority: evidence.authority, quote: memoryBodyText(evidence.evidence_json) }],
@@ -124,7 +141,15 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     const state = store.stateOf(row);
     // What the user has edited out must not live on as the evidence's quote.
     const quoted = edited === undefined ? evidence : { ...evidence, evidence_json: undefined };
-    store.revise(row, reword(isCorrection ? state : { ...state, sources: [] }, wording, quoted), change);
+    const text = memoryBodyText(wording.body);
+    const next = {
+      ...reword(isCorrection ? state : { ...state, sources: [] }, wording, quoted),
+      // The user has vouched for it.
+      confidence: WORD_FOR_WORD,
+      kind: proposed.kind,
+      names: proposed.names?.filter(({ name }) => text.includes(name)),
+    };
+    store.revise(row, next, change);
   }
 
   function applyDecision(
@@ -135,7 +160,7 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     if (decision === "approve") return accept(candidate, undefined, change);
     if (decision === "edit") return accept(candidate, content ?? "", change);
     if (decision !== "reject") {
-      if (!target_memory_id) throw badRequest("Enter the ID of the existing memory.");
+      if (!target_memory_id) throw badRequest("Choose the existing memory first.");
       const target = memories.requireChangeable(change.accountId, target_memory_id);
       const state = store.stateOf(target);
       const merged = [state.body, candidate.proposed.body].map(memoryBodyText).join("\n");
@@ -161,7 +186,14 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
     get: (accountId: string, id: string): MemoryReview => toReview(requireReview(accountId, id)),
 
     queue: (accountId: string, reason: string, candidate: Candidate): void =>
-      void insert.run(randomUUID(), accountId, reason, now(), encryption.encryptJson(accountId, candidate)),
+      void insert.run(
+        randomUUID(),
+        accountId,
+        reason,
+        now(),
+        encryption.encryptJson(accountId, candidate),
+        candidate.memoryId,
+      ),
 
     decide(accountId: string, id: string, given: Decision): void {
       const row = requireReview(accountId, id);
@@ -172,7 +204,8 @@ export function createMemoryReviews({ db, now, use }: ServiceContext) {
           action: given.decision,
           rationale: given.rationale,
         });
-        settle.run(given.decision === "reject" ? "rejected" : "approved", given.decision, now(), id);
+        const state = given.decision === "reject" ? "rejected" : "approved";
+        settle.run(state, given.decision, now(), given.target_memory_id?.toLowerCase() ?? null, id);
       })();
     },
   };

@@ -17,6 +17,8 @@ export interface MemoryFilter {
   readonly minimum_trust?: number | undefined;
   readonly cursor?: string | undefined;
   readonly limit: number;
+  /** Takes those along whose words were erased. */
+  readonly withDeleted?: boolean;
 }
 
 const EXPIRY = {
@@ -93,6 +95,7 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
       const conditions = [
         IN_SCOPES,
         "(status <> 'pending_review' OR account_id = $accountId)",
+        !filter.withDeleted && "deleted = 0",
         q && "memory_words MATCH $words",
         expiry && EXPIRY[expiry],
         cursor && `${order} < $before`,
@@ -109,7 +112,14 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
         .prepare<[object], MemoryRow>(
           `SELECT memories.* FROM ${source} WHERE ${conditions.join(" AND ")} ORDER BY ${order} DESC LIMIT $limit + 1`,
         )
-        .all({ ...filter, ...within(readable), accountId, words, before: BigInt(cursor ?? 0) });
+        .all({
+          ...filter,
+          withDeleted: undefined,
+          ...within(readable),
+          accountId,
+          words,
+          before: BigInt(cursor ?? 0),
+        });
 
       const isWritable = (row: MemoryRow) =>
         readable.some(({ id, writable }) => id === row.scope_id && writable);

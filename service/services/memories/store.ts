@@ -2,11 +2,13 @@
 import { randomUUID } from "node:crypto";
 import {
   type MemoryEvidence,
+  type MemoryKind,
   type MemoryRecord,
   type MemoryRevision,
   type MemoryScopeType,
   type MemoryStatus,
   memoryBodyText,
+  type NamedThing,
 } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
@@ -60,6 +62,10 @@ export interface MemoryState {
   readonly pinned: boolean;
   readonly deleted: boolean;
   readonly expiresAt: number | null;
+  /** Of what was drawn from a conversation. What the user typed as a memory is certain, and of no known kind. */
+  readonly confidence?: number;
+  readonly kind?: MemoryKind;
+  readonly names?: readonly NamedThing[];
 }
 
 export interface MemoryRow {
@@ -84,8 +90,19 @@ export interface Change {
   readonly rationale: string;
 }
 
-/** The confidence of every memory: each is stored word for word, none is inferred. */
+/** The confidence of what the user typed as a memory. */
 export const WORD_FOR_WORD = 1;
+
+/** What is left of a memory's content when its words are erased. */
+const ERASED = {
+  summary: "",
+  body: "",
+  topics: [],
+  sources: [],
+  profileField: null,
+  pinned: false,
+  names: [],
+};
 
 const LONGEST_PREFIX = 10;
 
@@ -143,6 +160,14 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     "SELECT account_id, state FROM memory_revisions WHERE memory_key = ?",
   );
 
+  const overwriteRevision = db.prepare(
+    "UPDATE memory_revisions SET account_id = ?, state = ? WHERE memory_key = ? AND number = ?",
+  );
+  const dropWords = db.prepare("DELETE FROM memory_words WHERE rowid = ?");
+  const numbers = db
+    .prepare<[number], number>("SELECT number FROM memory_revisions WHERE memory_key = ?")
+    .pluck();
+
   const stateOf = ({ account_id, state }: Pick<MemoryRow, "account_id" | "state">): MemoryState =>
     encryption.decryptJson(account_id, state);
 
@@ -178,8 +203,31 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
     return row;
   });
 
+  /** The last revision. Of the earlier ones only number, action, time and reason stay. */
+  const erase = db.transaction((row: MemoryRow, change: Change): void => {
+    const state: MemoryState = { ...stateOf(row), ...ERASED, status: "tombstoned", deleted: true };
+    const erased = write(row, state, change);
+    for (const number of numbers.all(row.key))
+      overwriteRevision.run(erased.account_id, erased.state, row.key, number);
+    dropWords.run(row.key);
+  });
+
+  // Earlier versions kept the words of a deleted memory.
+  migrate(db, "memory-erasure", [
+    () => {
+      const deleted = db.prepare<[], MemoryRow>("SELECT * FROM memories WHERE deleted = 1").all();
+      for (const row of deleted)
+        erase(row, {
+          accountId: row.account_id,
+          action: "erase",
+          rationale: "The words of a deleted memory",
+        });
+    },
+  ]);
+
   return {
     stateOf,
+    erase: (row: MemoryRow, change: Change): void => erase(row, change),
     find: (id: string): MemoryRow | undefined => one.get(id.toLowerCase()),
     insert: (state: MemoryState, change: Change): MemoryRow => write(undefined, state, change),
     /** Writes the next revision. Fields that `state` does not name stay. */
@@ -214,7 +262,9 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
         source_tool: state.sourceTool,
         sources: [...state.sources],
         trust: state.trust,
-        confidence: WORD_FOR_WORD,
+        confidence: state.confidence ?? WORD_FOR_WORD,
+        ...(state.kind && { kind: state.kind }),
+        ...(state.deleted && { deleted: true }),
         authority: state.authority,
         sensitivity: state.sensitive ? "sensitive" : "private",
         expires_at: state.expiresAt === null ? null : isoDate(state.expiresAt),

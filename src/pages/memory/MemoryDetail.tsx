@@ -29,7 +29,8 @@ function RecordPage({ id }: { id: string }) {
   async function confirmAndDelete() {
     const confirmed = await confirm({
       title: "Delete this memory record?",
-      message: "It is removed from active memory. Its audit history is preserved.",
+      message:
+        "Its words are erased for good, also from earlier revisions and evidence. When and why it was changed stays listed.",
       confirmLabel: "Delete record",
     });
     if (confirmed) change(mutations.delete);
@@ -63,7 +64,7 @@ function RecordPage({ id }: { id: string }) {
               {memory.scope_type} · {memory.status} · revision {memory.current_revision}
             </p>
             <PageIntro
-              title={memory.summary || "Memory record"}
+              title={memory.deleted ? "Deleted memory" : memory.summary || "Memory record"}
               action={
                 changeable && (
                   <Button
@@ -77,8 +78,12 @@ function RecordPage({ id }: { id: string }) {
             />
             <code className="memory-code">{memory.id}</code>
           </div>
-          {!changeable && (
-            <Notice>This record is read-only in the current privacy mode or shared scope.</Notice>
+          {memory.deleted ? (
+            <Notice>This memory was deleted. Its words are erased; only its audit history is left.</Notice>
+          ) : (
+            !changeable && (
+              <Notice>This record is read-only in the current privacy mode or shared scope.</Notice>
+            )
           )}
           {revision && (
             <Notice>
@@ -86,14 +91,18 @@ function RecordPage({ id }: { id: string }) {
               {source && ` · source ${source}`}. The current revision is shown below.
             </Notice>
           )}
-          <section className="memory-record">
-            <div className="flow">
-              <h2 className="heading">Current content</h2>
-              <ContentEditor memory={memory} changeable={changeable} onSaved={reload} />
-            </div>
-            <WhyRemembered memory={memory} />
-          </section>
-          <Evidence memory={memory} />
+          {!memory.deleted && (
+            <>
+              <section className="memory-record">
+                <div className="flow">
+                  <h2 className="heading">Current content</h2>
+                  <ContentEditor memory={memory} changeable={changeable} onSaved={reload} />
+                </div>
+                <WhyRemembered memory={memory} />
+              </section>
+              <Evidence memory={memory} />
+            </>
+          )}
           <RevisionHistory
             revisions={data.revisions}
             current={memory.current_revision}
@@ -105,7 +114,7 @@ function RecordPage({ id }: { id: string }) {
           {changeable && (
             <Section
               title="Visibility and removal"
-              text="Expiring stops future retrieval after now. Withdrawing or deleting removes this record from active memory while preserving its audit history."
+              text="Expiring stops future retrieval after now. Withdrawing removes this record from active memory and keeps its words. Deleting erases them."
             >
               <div className="row">
                 <Button disabled={busy} onClick={() => change(mutations.expire)}>

@@ -79,7 +79,8 @@ it("a record is corrected, restored and deleted, and is then read-only", async (
   await userEvent.click(
     within(screen.getByRole("alertdialog")).getByRole("button", { name: "Delete record" }),
   );
-  await screen.findByText(/This record is read-only/);
+  await screen.findByText(/This memory was deleted/);
+  expect(screen.queryByText("Red")).toBeNull();
 });
 
 it("an edited candidate is remembered as edited; a failed decision keeps what was typed", async () => {
