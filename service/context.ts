@@ -2,6 +2,7 @@
 
 import type { VendorId } from "#common/vendors.ts";
 import type { Database } from "#node/database.ts";
+import type { SentenceModel } from "#node/recall/sentenceModel.ts";
 
 export interface ServiceConfig {
   /** Where the web app is opened. */
@@ -14,6 +15,8 @@ export interface ServiceConfig {
   readonly vendorOrigins: Partial<Record<VendorId, string>>;
   /** Another address for GitHub's API, for tests. */
   readonly githubOrigin?: string;
+  /** In place of the real one, which takes a second to start, for tests. */
+  readonly sentenceModel?: Pick<SentenceModel, "embed" | "close">;
   /** The operator's settings. Nothing in the service reads `process.env` itself. */
   readonly env: NodeJS.ProcessEnv;
 }

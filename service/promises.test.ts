@@ -2,13 +2,15 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { hashTerm } from "#node/recall/passageIndex.ts";
 import { keysFor, setUpChatScene } from "./areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "./areas/history/testing/conversations.ts";
 import { createBugReports } from "./services/bugReports.ts";
+import { createEncryption } from "./services/encryption.ts";
 import { createNotifications } from "./services/notifications/notifications.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
+import { groupOf, PASSAGE_SECRET } from "./services/recall/textIndex.ts";
 import { createScheduler } from "./services/scheduler.ts";
-import { createBlindIndex } from "./services/search/blindIndex.ts";
 
 const scene = setUpChatScene();
 
@@ -49,7 +51,11 @@ test("a deleted conversation leaves the disk at once, its words in the search in
   const user = await scene.newUser();
   await uploadConversation(user, { id: "gone", title: "Marker zeppelin" });
   // The index leaves out the beginning that an entry shares with the one before it.
-  const indexed = cloud.use(createBlindIndex).entry(user.id, ["zeppelin"]).slice(4);
+  const indexed = hashTerm(
+    cloud.use(createEncryption).deriveSecret(PASSAGE_SECRET),
+    groupOf("conversation", user.id),
+    "zeppelin",
+  ).slice(4);
   expect(findOnDisk("zeppelin", indexed)).toHaveLength(2);
 
   await user.delete("/v1/threads/gone");

@@ -127,7 +127,14 @@ export const historyApi = {
   "GET /v1/sync/semantic-search": {
     access: "account",
     query: z.object({ q: z.string().max(1_000), limit: pageLimit(30, 100) }),
-    reply: reply<{ mode: "hashing" | "unavailable" | "no_embeddings"; hits: HistoryListItem[] }>(),
+    reply: reply<{
+      /** "unavailable" when there is nothing that the service may read. */
+      mode: "meaning" | "no_embeddings" | "unavailable";
+      /** Each with its best passage as the summary. */
+      hits: HistoryListItem[];
+      /** How many conversations are found by their words only, because they wait for their turn. */
+      waiting: number;
+    }>(),
   },
   /** The conversations that are still encrypted end to end, for their owner to decrypt. */
   "GET /v1/sync/conversations": {

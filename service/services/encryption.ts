@@ -55,10 +55,10 @@ export function createEncryption({ db }: ServiceContext) {
     return key;
   }
 
-  const encryptText = (accountId: string, text: string) =>
-    encrypt(ensureAccountKey(accountId), Buffer.from(text));
-  const decryptText = (accountId: string, sealed: Buffer) =>
-    decrypt(ensureAccountKey(accountId), sealed).toString();
+  const encryptBytes = (accountId: string, plain: Buffer) => encrypt(ensureAccountKey(accountId), plain);
+  const decryptBytes = (accountId: string, sealed: Buffer) => decrypt(ensureAccountKey(accountId), sealed);
+  const encryptText = (accountId: string, text: string) => encryptBytes(accountId, Buffer.from(text));
+  const decryptText = (accountId: string, sealed: Buffer) => decryptBytes(accountId, sealed).toString();
 
   const keyOf = (accountId: string | null) => (accountId === null ? masterKey : ensureAccountKey(accountId));
   const encryptCell = (accountId: string | null, text: string): string =>
@@ -67,6 +67,8 @@ export function createEncryption({ db }: ServiceContext) {
   return {
     encrypt: encryptText,
     decrypt: decryptText,
+    encryptBytes,
+    decryptBytes,
     encryptJson: (accountId: string, value: unknown): Buffer => encryptText(accountId, JSON.stringify(value)),
     decryptJson: <T>(accountId: string, sealed: Buffer): T => JSON.parse(decryptText(accountId, sealed)) as T,
     /** For a TEXT column. Without an account, under the master key. */

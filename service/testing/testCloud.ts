@@ -36,6 +36,7 @@ export function startTestCloud(options: Partial<ServiceOptions> = {}) {
     webFolder: folder,
     desktopOrigins: [FRAMED],
     now: () => clock.now,
+    sentenceModel: { embed: async () => undefined, close() {} },
     ...options,
   });
 

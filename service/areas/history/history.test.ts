@@ -83,7 +83,7 @@ test("an upload replaces its earlier one, and filters go by tool, last answer, p
 test("search by meaning finds shared words in any script, and an end-to-end blob only once it is decrypted", async () => {
   const blob = JSON.stringify({ messages: [{ role: "user", content: "Joists and beetles" }] });
   await ada.post("/v1/sync/upload", { conversationId: "e2e", tool: "dw-web", storageMode: "e2e", blob });
-  expect((await ada.get("/v1/sync/semantic-search?q=joist")).body.mode).toBe("no_embeddings");
+  expect((await ada.get("/v1/sync/semantic-search?q=joist")).body.mode).toBe("unavailable");
   await uploadConversation(ada, { id: "floor", answer: "The timber joists hold." });
   await uploadConversation(ada, { id: "tokyo", answer: "東京の天気は晴れです" });
 
@@ -101,7 +101,7 @@ test("search by meaning finds shared words in any script, and an end-to-end blob
   });
 });
 
-test("deleting takes the trace, snapshots, vector, words and shares along", async () => {
+test("deleting takes the trace, snapshots, passages and shares along", async () => {
   recordTurn("c", 0, "first");
   recordTurn("c", 1, "second");
   expect((await ada.get("/v1/sync/conversation/c/trace")).body).toEqual({ model: "second" });
@@ -113,8 +113,8 @@ test("deleting takes the trace, snapshots, vector, words and shares along", asyn
   ]);
 
   expect((await ada.delete("/v1/threads/c")).status).toBe(200);
-  for (const table of ["bodies", "vectors", "words", "shares", "turns"])
-    expect(cloud.db.prepare(`SELECT rowid FROM conversation_${table}`).all(), table).toEqual([]);
+  for (const table of ["conversation_bodies", "conversation_shares", "conversation_turns", "passage_texts"])
+    expect(cloud.db.prepare(`SELECT rowid FROM ${table}`).all(), table).toEqual([]);
   expect((await ada.get("/v1/sync/conversation/c/trace")).status).toBe(404);
   expect((await ada.delete("/v1/threads/c")).status).toBe(404);
 });

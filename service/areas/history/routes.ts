@@ -9,6 +9,7 @@ import { type ConversationRow, createConversations } from "../../services/conver
 import { createConversationSearch } from "../../services/conversations/search.ts";
 import { createConversationTurns } from "../../services/conversations/turns.ts";
 import { createProjects } from "../../services/projects.ts";
+import { createRecall } from "../../services/recall/recall.ts";
 import { createRecords } from "../../services/records.ts";
 import { createConversationShares } from "./shares.ts";
 
@@ -29,7 +30,7 @@ const toHit = (row: ConversationRow): HistoryListItem => ({
 export default defineRoutes(historyApi, ({ now, use }) => {
   const [conversations, search] = [use(createConversations), use(createConversationSearch)];
   const [turns, shares] = [use(createConversationTurns), use(createConversationShares)];
-  const [projects, records] = [use(createProjects), use(createRecords)];
+  const [projects, records, recall] = [use(createProjects), use(createRecords), use(createRecall)];
 
   const accounts = use(createAccounts);
   function requireRevision(accountId: string, id: string, revision: string | undefined): void {
@@ -88,12 +89,15 @@ export default defineRoutes(historyApi, ({ now, use }) => {
       const { rows, cursor } = search.list(account.id, { ...filter, projectId: tesk_project_id });
       return { hits: rows.map(toHit), cursor };
     },
-    "GET /v1/sync/semantic-search": ({ account, query }) => {
-      const { mode, rows } = search.findSimilar(account.id, query.q, query.limit);
-      return {
-        mode,
-        hits: rows.map((row) => ({ ...toHit(row), score: Math.min(1, Math.max(0, 1 - row.distance)) })),
-      };
+    "GET /v1/sync/semantic-search": async ({ account, query: { q, limit } }) => {
+      const { waiting, total } = recall.progress(account.id);
+      const found = await recall.search({ accountId: account.id, query: q, kinds: ["conversation"], limit });
+      const hits = found.flatMap(({ id, text, score }) => {
+        const row = conversations.find(account.id, id);
+        return row ? { ...toHit(row), summary: text, score } : [];
+      });
+      const isTooEarly = hits.length === 0 && waiting > 0;
+      return { mode: total === 0 ? "unavailable" : isTooEarly ? "no_embeddings" : "meaning", hits, waiting };
     },
     "GET /v1/sync/conversations": ({ account }) => ({
       conversations: conversations

@@ -17,28 +17,28 @@ afterEach(() => cloud.close());
 const MEMORY = "/v1/tesk/memory";
 const retrieve = (question: string, more: Partial<RetrievalRequest> = {}) =>
   cloud.use(createRetrieval).retrieve({ accountId: ada.id, question, ...more });
-const used = (question: string, more?: Partial<RetrievalRequest>) =>
-  retrieve(question, more).meta.sources?.map(({ snippet }) => snippet);
+const used = async (question: string, more?: Partial<RetrievalRequest>) =>
+  (await retrieve(question, more)).meta.sources?.map(({ snippet }) => snippet);
 const newProject = async () => (await ada.post("/v1/projects", { title: "P" })).body.project;
 const listed = async (query: string, account = ada) =>
   (await account.get(`${MEMORY}?${query}`)).body.memories.map(({ body }: { body: unknown }) => body);
 
 test("a fact is used where it fits, corrected, withdrawn, and brought back by each revision", async () => {
   const id = await remember(ada, "My dog is called Rex.");
-  expect(used("What do dogs like?")).toEqual(["My dog is called Rex."]);
-  expect(retrieve("What is the capital of France?").text).toBe("");
+  expect(await used("What do dogs like?")).toEqual(["My dog is called Rex."]);
+  expect((await retrieve("What is the capital of France?")).text).toBe("");
 
   await assertMemory(ada, "My dog is called Fido.", { intent: "correction", target_memory_id: id });
-  expect(retrieve("My dog?").meta.sources).toMatchObject([
+  expect((await retrieve("My dog?")).meta.sources).toMatchObject([
     { snippet: "My dog is called Fido.", canonical_revision: 2 },
   ]);
   await ada.post(`${MEMORY}/${id}/withdraw`, { rationale: "Wrong" });
-  expect(used("My dog?", { pinnedIds: [id] })).toEqual([]);
+  expect(await used("My dog?", { pinnedIds: [id] })).toEqual([]);
 
   await ada.post(`${MEMORY}/${id}/rollback`, { target_revision: 1 });
-  expect(used("My dog?", { countUse: false })).toEqual(["My dog is called Rex."]);
+  expect(await used("My dog?", { countUse: false })).toEqual(["My dog is called Rex."]);
   await ada.patch(`${MEMORY}/${id}`, { action: "expire" });
-  expect(used("My dog?")).toEqual([]);
+  expect(await used("My dog?")).toEqual([]);
   expect(await listed("expiry=expired")).toHaveLength(1);
 
   await ada.delete(`${MEMORY}/${id}`, { rationale: "Gone" });
@@ -117,16 +117,16 @@ test.each<[string, (id: string) => Promise<unknown>]>([
   await uploadConversation(ada, { id: "answered", record: { messages } });
   const title = "Kim the vet keeps my geese on winter feed";
   await uploadConversation(ada, { id: "told", tool: "claude", title });
-  const ask = () => retrieve("Which winter feed?", { withMemories: false }).text;
+  const ask = async () => (await retrieve("Which winter feed?", { withMemories: false })).text;
   await ada.patch(`${MEMORY}/${id}`, { action: "pin" });
-  expect(ask()).toContain("A: Kim.");
-  expect(ask()).toContain(title);
+  expect(await ask()).toContain("A: Kim.");
+  expect(await ask()).toContain(title);
 
   await retire(id);
-  expect(ask()).not.toContain("Kim");
-  expect(ask()).toContain("Winter feed is grain.");
+  expect(await ask()).not.toContain("Kim");
+  expect(await ask()).toContain("Winter feed is grain.");
   await ada.post(`${MEMORY}/${id}/rollback`, { target_revision: 1 });
-  expect(ask()).toContain("A: Kim.");
+  expect(await ask()).toContain("A: Kim.");
 });
 
 test("pinned memories and wishes about answers fit every question; the strategy and the chat's own picks hold", async () => {
@@ -135,11 +135,11 @@ test("pinned memories and wishes about answers fit every question; the strategy 
   await ada.patch(`${MEMORY}/${await remember(ada, pinned)}`, { action: "pin" });
   const otherId = await remember(ada, other);
 
-  expect(used("Hello")).toEqual([pinned, wish]);
-  expect(used("Hello", { excludedIds: [wishId], pinnedIds: [otherId] })).toEqual([other, pinned]);
-  expect(used("The boat", { strategy: "manual", pinnedIds: [wishId] })).toEqual([wish]);
+  expect(await used("Hello")).toEqual([pinned, wish]);
+  expect(await used("Hello", { excludedIds: [wishId], pinnedIds: [otherId] })).toEqual([other, pinned]);
+  expect(await used("The boat", { strategy: "manual", pinnedIds: [wishId] })).toEqual([wish]);
   for (const more of [{ strategy: "off" }, { strategy: "recent" }, { withMemories: false }])
-    expect(used("The boat", more)).toEqual([]);
+    expect(await used("The boat", more)).toEqual([]);
 });
 
 test("memories, sources and conversations of a project stay in it; the open conversation is not quoted", async () => {
@@ -157,19 +157,21 @@ test("memories, sources and conversations of a project stay in it; the open conv
   await uploadConversation(ada, { id: "chat", projectId: here.id, answer: "Strengthen the timber floor." });
   await uploadConversation(ada, { id: "imported", tool: "claude", answer: "A timber floor chars slowly." });
   await uploadConversation(ada, { id: "loose", tool: "claude", answer: "The floor is yours." });
-  const kinds = (more: Partial<RetrievalRequest>) =>
-    retrieve("Is the timber floor safe?", more)
-      .meta.sources?.map(({ source, id }) => (source === "conversation" ? id : source))
+  const kinds = async (more: Partial<RetrievalRequest>) =>
+    (await retrieve("Is the timber floor safe?", more)).meta.sources
+      ?.map(({ source, id }) => (source === "conversation" ? id : source))
       .sort();
 
-  expect(kinds({ projectId: here.id })).toEqual(["canonical-memory", "chat", "imported", "source"]);
-  expect(retrieve("timber floor", { projectId: here.id }).text).toContain("spans 4.9 m");
-  expect(kinds({ projectId: here.id, conversationId: "chat", excludedIds: ["imported"] })).toEqual([
+  expect(await kinds({ projectId: here.id })).toEqual(["canonical-memory", "chat", "imported", "source"]);
+  expect((await retrieve("timber floor", { projectId: here.id })).text).toContain("spans 4.9 m");
+  expect(await kinds({ projectId: here.id, conversationId: "chat", excludedIds: ["imported"] })).toEqual([
     "canonical-memory",
     "source",
   ]);
-  expect(kinds({ projectId: elsewhere.id })).toEqual(["imported"]);
-  expect(kinds({ strategy: "aggressive" })).toEqual(["imported", "loose"]);
+  expect(await kinds({ projectId: elsewhere.id })).toEqual(["imported"]);
+  // More room lets nothing in that has no bearing on the question.
+  expect(await kinds({ strategy: "aggressive" })).toEqual(["imported"]);
+  expect(await kinds({ strategy: "minimal" })).toEqual([]);
 });
 
 test("a copy in a team reaches its members, who change it only with the right to write", async () => {
@@ -183,7 +185,7 @@ test("a copy in a team reaches its members, who change it only with the right to
   const id = await remember(ada, "Drawings use inches, says my rival.");
   await assertMemory(ada, "Drawings use millimetres.", { intent: "correction", target_memory_id: id });
   const copy = (await ada.post(`${MEMORY}/${id}/promote`, scope)).body.memory_id;
-  expect(retrieve("Our drawings", { accountId: ben.id }).meta.sources).toMatchObject([
+  expect((await retrieve("Our drawings", { accountId: ben.id })).meta.sources).toMatchObject([
     { id: copy, can_mutate: false },
   ]);
   expect((await ben.get(`${MEMORY}/${copy}`)).text).not.toContain("rival");
@@ -192,7 +194,7 @@ test("a copy in a team reaches its members, who change it only with the right to
   await ada.post(`${MEMORY}/${id}/reparent`, scope);
   expect((await ben.get(`${MEMORY}/${id}`)).text).not.toContain("rival");
   people.members.remove(ben.id, team.id, ben.id);
-  expect(used("Our drawings", { accountId: ben.id })).toEqual([]);
+  expect(await used("Our drawings", { accountId: ben.id })).toEqual([]);
 });
 
 test("a topic set to never is not stored, and what was stored before is no longer used", async () => {
@@ -202,7 +204,7 @@ test("a topic set to never is not stored, and what was stored before is no longe
   for (const text of ["Falcon is late.", "I have diabetes."])
     expect((await assertMemory(ada, text, { sensitive_consent: true })).status, text).toBe(409);
   expect(await listed("")).toHaveLength(1);
-  expect(used("When does Falcon ship?")).toEqual([]);
+  expect(await used("When does Falcon ship?")).toEqual([]);
 });
 
 test.each(["private", "incognito"])("in %s mode nothing new is remembered", async (mode) => {
@@ -227,14 +229,14 @@ describe("a sensitive text without consent", () => {
   ])("waits for the decision %s", async (decision, more, after) => {
     const target_memory_id = await remember(ada, KNOWN);
     expect((await assertMemory(ada, CANDIDATE)).body.action).toBe("review");
-    expect(used("Peanuts?")).toEqual([KNOWN]);
+    expect(await used("Peanuts?")).toEqual([KNOWN]);
 
     const [review] = (await ada.get(`${MEMORY}/reviews?state=pending`)).body.reviews;
     const decide = () =>
       ada.post(`${MEMORY}/reviews/${review.id}/decision`, { decision, target_memory_id, ...more });
     expect((await decide()).status).toBe(200);
     expect(await listed("")).toEqual(after);
-    expect(used("Peanuts?")?.sort()).toEqual(after.toSorted());
+    expect((await used("Peanuts?"))?.sort()).toEqual(after.toSorted());
     expect((await decide()).status).toBe(409);
   });
 
@@ -242,7 +244,7 @@ describe("a sensitive text without consent", () => {
     await ada.put(`${MEMORY}/preferences/health`, { policy: "remember", sensitive_consent: true });
     await ada.put(`${MEMORY}/preferences/family`, { policy: "ask" });
     const id = await remember(ada, CANDIDATE);
-    expect(used("Suggest a snack")).toEqual([CANDIDATE]);
+    expect(await used("Suggest a snack without peanuts")).toEqual([CANDIDATE]);
     const correction = await assertMemory(ada, "My son is allergic.", {
       intent: "correction",
       target_memory_id: id,
@@ -287,7 +289,7 @@ test("a profile field keeps its type and has one value, under the project's id o
   expect((await ada.get(path)).body.fields).toMatchObject({
     budget: { value: 250, trace: { memoryId, revision: 2 } },
   });
-  expect(used("What is our budget?", { projectId: project.id })).toEqual(["Project budget: 250"]);
+  expect(await used("What is our budget?", { projectId: project.id })).toEqual(["Project budget: 250"]);
   expect((await ada.send("GET", path, undefined, { "X-DW-Privacy-Mode": "incognito" })).body).toEqual({
     fields: {},
   });

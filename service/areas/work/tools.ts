@@ -68,7 +68,8 @@ export function createWorkTools({ now, use }: ServiceContext) {
       ),
       readMemoryAction(
         "Look up what your memory and earlier conversations say about a subject.",
-        (question) => retrieval.retrieve({ accountId, projectId, question, strategy: "aggressive" }).text,
+        async (question) =>
+          (await retrieval.retrieve({ accountId, projectId, question, strategy: "aggressive" })).text,
       ),
       readSpendingAction(accountId),
       writeNoteAction(

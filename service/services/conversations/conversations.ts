@@ -4,14 +4,11 @@ import { cutText } from "#common/normalise.ts";
 import { hideSecretsInTitle } from "#common/redaction/titles.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
-import { embedText } from "#node/embedding.ts";
 import type { ServiceContext } from "../../context.ts";
 import { notFound } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createRecords } from "../records.ts";
-import { createBlindIndex, INDEXED_KEYWORDS } from "../search/blindIndex.ts";
-import { keywordsOf } from "../search/words.ts";
 import { createChangeLog } from "./changes.ts";
 import { readPlainConversation } from "./readable.ts";
 import { CONVERSATION_MIGRATIONS } from "./schema.ts";
@@ -43,14 +40,8 @@ export interface ConversationRow {
 
 type Listener = (accountId: string, conversationId: string) => void;
 
-/** With more keywords than this, they would drown each other in the vector's 256 places. */
-const VECTOR_KEYWORDS = 48;
-
-export const vectorOf = (tokens: readonly string[]): Buffer =>
-  Buffer.from(Float32Array.from(embedText(tokens.slice(0, VECTOR_KEYWORDS).join(" "))).buffer);
-
 export function createConversations({ db, now, use }: ServiceContext) {
-  const [encryption, index, records] = [use(createEncryption), use(createBlindIndex), use(createRecords)];
+  const [encryption, records] = [use(createEncryption), use(createRecords)];
   migrate(db, "conversations", CONVERSATION_MIGRATIONS);
   const changeLog = createChangeLog(db);
   const savedListeners: Listener[] = [];
@@ -67,10 +58,6 @@ export function createConversations({ db, now, use }: ServiceContext) {
     )
     .pluck();
   const putBody = db.prepare("INSERT OR REPLACE INTO conversation_bodies VALUES (?, ?)");
-  const dropVector = db.prepare("DELETE FROM conversation_vectors WHERE key = ?");
-  const dropWords = db.prepare("DELETE FROM conversation_words WHERE rowid = ?");
-  const putVector = db.prepare("INSERT INTO conversation_vectors VALUES (?, ?)");
-  const putWords = db.prepare("INSERT INTO conversation_words (rowid, tokens) VALUES (?, ?)");
   const one = db.prepare<[string, string], ConversationRow>(
     "SELECT * FROM conversations WHERE account_id = ? AND id = ?",
   );
@@ -106,13 +93,6 @@ export function createConversations({ db, now, use }: ServiceContext) {
       }) as number;
       changeLog.record(accountId, id);
       putBody.run(key, encryption.encrypt(accountId, given.blob));
-      dropVector.run(key);
-      dropWords.run(key);
-      if (!plain) return;
-      const keywords = new Set([...keywordsOf(given.title ?? ""), ...keywordsOf(plain.text)]);
-      const tokens = index.tokensOf(accountId, [...keywords].slice(0, INDEXED_KEYWORDS));
-      putVector.run(key, vectorOf(tokens));
-      putWords.run(key, tokens.join(" "));
     },
   );
 
@@ -189,7 +169,7 @@ export function createConversations({ db, now, use }: ServiceContext) {
     setScope: (accountId: string, id: string, scope: string) =>
       void updateScope.run(scope, get(accountId, id).key),
 
-    /** Body, vector, words and shares go with the row; whoever keeps more about a conversation listens. */
+    /** Body, passages and shares go with the row; whoever keeps more about a conversation listens. */
     remove(accountId: string, id: string): boolean {
       const existed = erase(accountId, id);
       for (const listener of removedListeners) listener(accountId, id);

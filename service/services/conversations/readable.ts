@@ -1,9 +1,10 @@
 /** What the service reads out of a conversation that its owner did not encrypt end to end. */
 import { asRecord, cutText, parseJson } from "#common/normalise.ts";
-import { INDEXED_LENGTH } from "../search/blindIndex.ts";
 
-/** Splits the text of a conversation, or a passage of it, into questions with their answers. */
-export const splitExchanges = (text: string): string[] => text.split(/\n\n(?=Q: )/);
+export interface PlainMessage {
+  readonly role: "user" | "assistant";
+  readonly content: string;
+}
 
 /** The memories that an answer lists under it. */
 function listMemoryIds(message: Record<string, unknown>): string[] {
@@ -17,11 +18,10 @@ export function readPlainConversation(blob: string) {
   const record = asRecord(parseJson(blob));
   const messages = (Array.isArray(record.messages) ? record.messages : []).map(asRecord);
   const lastAnswer = messages.findLast(({ role }) => role === "assistant");
-  const lines = messages.flatMap(({ role, content }) =>
-    typeof content === "string" ? [`${role === "user" ? "Q" : "A"}: ${content}`] : [],
-  );
   return {
-    text: lines.join("\n\n").slice(0, INDEXED_LENGTH),
+    messages: messages.flatMap(({ role, content }): PlainMessage[] =>
+      typeof content === "string" ? [{ role: role === "user" ? "user" : "assistant", content }] : [],
+    ),
     usedMemoryIds: [...new Set(messages.flatMap(listMemoryIds))],
     vendor: cutText(lastAnswer?.vendor, 64) || null,
     model: cutText(lastAnswer?.model, 200) || null,

@@ -42,4 +42,11 @@ export const CONVERSATION_MIGRATIONS = [
   `CREATE TRIGGER conversation_shares_to_account AFTER DELETE ON accounts BEGIN
     DELETE FROM conversation_shares WHERE target_type = 'user' AND target_id = old.id;
   END`,
+  `DROP TRIGGER conversations_deleted;
+  CREATE TRIGGER conversations_deleted AFTER DELETE ON conversations BEGIN
+    INSERT INTO conversation_titles (conversation_titles, rowid, search_text) VALUES ('delete', old.key, old.search_text);
+  END;
+  DROP TABLE conversation_vectors;
+  DROP TABLE conversation_words;
+  CREATE INDEX conversations_by_project ON conversations (account_id, project_id) WHERE project_id NOT NULL`,
 ];

@@ -1,10 +1,7 @@
-/** Finds conversations, in SQL: by title and filters with a cursor, and by the words that they share with a text. */
-import { getLoadablePath } from "sqlite-vec";
+/** Lists conversations, in SQL: by title and filters, with a cursor. What they say is searched by `services/recall`. */
 import type { ServiceContext } from "../../context.ts";
 import { badRequest } from "../../errors.ts";
-import { createBlindIndex } from "../search/blindIndex.ts";
-import { keywordsOf } from "../search/words.ts";
-import { type ConversationRow, createConversations, vectorOf } from "./conversations.ts";
+import { type ConversationRow, createConversations } from "./conversations.ts";
 
 export interface ConversationFilter {
   /** Part of the title or the tool's name. */
@@ -34,7 +31,6 @@ const CONDITIONS = {
 
 /** Up to this many matches are fetched by the title index; with more, walking back in time fills a page sooner. */
 const FEW_MATCHES = 300;
-const QUERY_KEYWORDS = 32;
 
 function parseCursor(cursor: string | undefined) {
   if (!cursor) return {};
@@ -43,42 +39,14 @@ function parseCursor(cursor: string | undefined) {
   return { cursorTime: Number(time), cursorKey: Number(key) };
 }
 
-export function createConversationSearch({ db, log, use }: ServiceContext) {
+export function createConversationSearch({ db, use }: ServiceContext) {
   use(createConversations);
-  const index = use(createBlindIndex);
 
   const titleMatches = db
     .prepare<[string], number>(
       `SELECT rowid FROM conversation_titles WHERE conversation_titles MATCH ? LIMIT ${FEW_MATCHES + 1}`,
     )
     .pluck();
-  const anyVector = db.prepare(
-    "SELECT 1 FROM conversations JOIN conversation_vectors USING (key) WHERE account_id = ? LIMIT 1",
-  );
-  const byWords = db.prepare<[object], ConversationRow>(
-    `SELECT conversations.* FROM conversation_words JOIN conversations ON key = conversation_words.rowid
-     WHERE conversation_words MATCH $words AND account_id = $accountId
-       AND (project_id IS NULL OR project_id = $projectId) AND id NOT IN (SELECT value FROM json_each($except))
-     ORDER BY rank LIMIT $limit`,
-  );
-
-  function prepareNeighbours() {
-    try {
-      db.loadExtension(getLoadablePath());
-      // Words can collide in a vector, so only conversations that really share a word are ranked.
-      return db.prepare<[object], ConversationRow & { distance: number }>(
-        `SELECT * FROM (
-           SELECT key, coalesce(vec_distance_cosine(vector, $vector), 1) AS distance
-           FROM conversation_words JOIN conversation_vectors ON key = conversation_words.rowid
-           WHERE conversation_words MATCH $words ORDER BY distance LIMIT $limit
-         ) JOIN conversations USING (key) WHERE account_id = $accountId ORDER BY distance`,
-      );
-    } catch (failure) {
-      log(`Search by meaning is not available: ${failure}`);
-      return undefined;
-    }
-  }
-  const neighbours = prepareNeighbours();
 
   /** The keys of all titles that hold the text, or undefined when the index is of no help. */
   function findFewMatches(q: string): number[] | undefined {
@@ -105,27 +73,6 @@ export function createConversationSearch({ db, log, use }: ServiceContext) {
         .all({ ...values, accountId, limit, keys: JSON.stringify(keys ?? []) });
       const last = rows.length > limit ? rows[limit - 1] : undefined;
       return { rows: rows.slice(0, limit), cursor: last ? `${last.updated_at}_${last.key}` : null };
-    },
-
-    /** The readable conversations whose vectors lie nearest to the text's. */
-    findSimilar(accountId: string, text: string, limit: number) {
-      if (!neighbours) return { mode: "unavailable" as const, rows: [] };
-      if (!anyVector.get(accountId)) return { mode: "no_embeddings" as const, rows: [] };
-      const tokens = index.tokensOf(accountId, keywordsOf(text).slice(0, QUERY_KEYWORDS));
-      const rows = tokens.length
-        ? neighbours.all({ accountId, limit, words: tokens.join(" OR "), vector: vectorOf(tokens) })
-        : [];
-      return { mode: "hashing" as const, rows };
-    },
-
-    /** Readable conversations outside other projects that hold any of the keywords, the best first. */
-    findByKeywords(
-      accountId: string,
-      keywords: readonly string[],
-      { projectId, except, limit }: { projectId: string | null; except: readonly string[]; limit: number },
-    ): ConversationRow[] {
-      const words = index.query([accountId], keywords, "any");
-      return byWords.all({ accountId, words, projectId, limit, except: JSON.stringify(except) });
     },
   };
 }

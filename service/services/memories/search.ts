@@ -43,17 +43,10 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
     now: now(),
   });
 
-  function prepareFindByTerms(condition: string) {
-    const select = db.prepare<[object], MemoryRow>(
-      `SELECT memories.* FROM memory_words CROSS JOIN memories ON key = memory_words.rowid
-       WHERE memory_words MATCH $words AND ${condition} ORDER BY rank, key DESC LIMIT $limit`,
-    );
-    return (readable: readonly Scope[], terms: readonly string[], limit: number): MemoryRow[] => {
-      if (terms.length === 0) return [];
-      const owners = readable.map(({ id }) => id);
-      return select.all({ ...within(readable), limit, words: index.query(owners, terms, "any") });
-    };
-  }
+  const byTerms = db.prepare<[object], MemoryRow>(
+    `SELECT memories.* FROM memory_words CROSS JOIN memories ON key = memory_words.rowid
+     WHERE memory_words MATCH $words AND ${IN_SCOPES} ORDER BY rank, key DESC LIMIT $limit`,
+  );
   function prepareFindByIds(condition: string) {
     const select = db.prepare<[object], MemoryRow>(
       `SELECT memories.* FROM json_each($ids) AS wanted CROSS JOIN memories ON memories.id = wanted.value WHERE ${condition}`,
@@ -129,11 +122,14 @@ export function createMemorySearch({ db, now, use }: ServiceContext) {
       };
     },
 
-    /** Active memories that hold any of the terms, the best first. */
-    findByTerms: prepareFindByTerms(IN_FORCE),
+    /** Memories of any status that hold any of the terms, the best first. */
+    findAnyByTerms(readable: readonly Scope[], terms: readonly string[], limit: number): MemoryRow[] {
+      if (terms.length === 0) return [];
+      const owners = readable.map(({ id }) => id);
+      return byTerms.all({ ...within(readable), limit, words: index.query(owners, terms, "any") });
+    },
     findByIds: prepareFindByIds(IN_FORCE),
-    /** The same two for memories of any status. */
-    findAnyByTerms: prepareFindByTerms(IN_SCOPES),
+    /** The same for memories of any status. */
     findAnyByIds: prepareFindByIds(IN_SCOPES),
     /** Those that hold for every answer: the pinned ones, then wishes about the answers themselves. */
     findStanding: (readable: readonly Scope[], limit: number): MemoryRow[] =>

@@ -12,10 +12,11 @@ import {
 } from "#common/memory.ts";
 import { isoDate } from "#node/commands.ts";
 import { migrate } from "#node/database.ts";
+import { tellingTermsOf } from "#node/recall/words.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createEncryption } from "../encryption.ts";
 import { createBlindIndex } from "../search/blindIndex.ts";
-import { keywordsOf, splitWords } from "../search/words.ts";
+import { splitWords } from "../search/words.ts";
 import { createMemoryScopes, type Scope } from "./scopes.ts";
 import { ANSWER_STYLE } from "./topics.ts";
 
@@ -84,6 +85,9 @@ export interface MemoryRow {
   readonly state: Buffer;
 }
 
+/** Hears of a memory's new revision, within its transaction, and of the one before. */
+type Listener = (row: MemoryRow, before: MemoryRow | undefined) => void;
+
 export interface Change {
   readonly accountId: string;
   readonly action: string;
@@ -108,9 +112,8 @@ const LONGEST_PREFIX = 10;
 
 /** The library is searched while one types, so the index holds the beginnings of words too. */
 export const prefixTerm = (word: string): string => `^${word.slice(0, LONGEST_PREFIX)}`;
-/** A changed memory is also found by the keywords of its earlier revisions. */
-export const revisedTerm = (keyword: string): string => `~${keyword}`;
-export const topicTerm = (topic: string): string => `#${topic}`;
+/** A changed memory is also found by the telling words of its earlier revisions. */
+export const revisedTerm = (term: string): string => `~${term}`;
 
 /** A memory's words, with the name of its profile field or the title that it was shared under. */
 export function textOf({ summary, body }: Pick<MemoryState, "summary" | "body">): string {
@@ -118,20 +121,20 @@ export function textOf({ summary, body }: Pick<MemoryState, "summary" | "body">)
   return text.startsWith(summary.replace(/…$/, "")) ? text : `${summary}: ${text}`;
 }
 
-function termsOf(state: MemoryState): string[] {
-  const text = textOf(state);
-  const prefixes = [...new Set(splitWords(text))].flatMap((word) =>
+function prefixesOf(state: MemoryState): string[] {
+  const prefixes = [...new Set(splitWords(textOf(state)))].flatMap((word) =>
     Array.from({ length: Math.min(word.length, LONGEST_PREFIX) }, (_, at) =>
       prefixTerm(word.slice(0, at + 1)),
     ),
   );
-  return [...new Set([...keywordsOf(text), ...state.topics.map(topicTerm), ...prefixes])];
+  return [...new Set(prefixes)];
 }
 
 export function createMemoryStore({ db, now, use }: ServiceContext) {
   const [encryption, index] = [use(createEncryption), use(createBlindIndex)];
   use(createMemoryScopes);
   migrate(db, "memories", STEPS);
+  const listeners: Listener[] = [];
 
   const upsert = db.prepare<[object], MemoryRow>(
     `INSERT INTO memories (id, account_id, scope_type, scope_id, project_id, team_id, status, standing, deleted,
@@ -173,6 +176,21 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
 
   const listStates = (row: MemoryRow): MemoryState[] => states.all(row.key).map(stateOf);
 
+  function indexWords(row: MemoryRow, state: MemoryState, earlier: readonly MemoryState[]): void {
+    const revised = new Set(earlier.flatMap((one) => [...tellingTermsOf(textOf(one)).keys()]));
+    putWords.run(
+      row.key,
+      index.entry(row.scope_id, [...prefixesOf(state), ...[...revised].map(revisedTerm)]),
+    );
+  }
+
+  // Earlier versions knew only English filler words, and other stems.
+  const indexRevisedAnew = () => {
+    for (const row of db.prepare<[], MemoryRow>("SELECT * FROM memories WHERE revision > 1").all())
+      indexWords(row, stateOf(row), listStates(row));
+  };
+  migrate(db, "memory-words", [indexRevisedAnew]);
+
   const write = db.transaction((before: MemoryRow | undefined, given: MemoryState, change: Change) => {
     const { type, id, projectId } = given.scope;
     const state = { ...given, scope: { type, id, projectId } };
@@ -197,9 +215,9 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
       now: now(),
       state: sealed,
     }) as MemoryRow;
-    const earlier = before ? keywordsOf(listStates(before).map(textOf).join("\n")) : [];
-    putWords.run(row.key, index.entry(id, [...termsOf(state), ...earlier.map(revisedTerm)]));
+    indexWords(row, state, before ? listStates(before) : []);
     addRevision.run(row.key, row.revision, ownerId, change.action, change.rationale, now(), sealed);
+    for (const listener of listeners) listener(row, before);
     return row;
   });
 
@@ -228,6 +246,7 @@ export function createMemoryStore({ db, now, use }: ServiceContext) {
   return {
     stateOf,
     erase: (row: MemoryRow, change: Change): void => erase(row, change),
+    onWritten: (listener: Listener) => void listeners.push(listener),
     find: (id: string): MemoryRow | undefined => one.get(id.toLowerCase()),
     insert: (state: MemoryState, change: Change): MemoryRow => write(undefined, state, change),
     /** Writes the next revision. Fields that `state` does not name stay. */

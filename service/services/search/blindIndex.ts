@@ -6,9 +6,8 @@ import { hash } from "node:crypto";
 import type { ServiceContext } from "../../context.ts";
 import { createEncryption } from "../encryption.ts";
 
-/** Of a longer text only this many characters, and of those only this many keywords, can be found. */
+/** A source holds at most this many characters of a page. */
 export const INDEXED_LENGTH = 300_000;
-export const INDEXED_KEYWORDS = 4_000;
 
 export function createBlindIndex({ use }: ServiceContext) {
   const secret = use(createEncryption).deriveSecret("search index");

@@ -13,8 +13,6 @@ import { createAccountExport } from "../accountExport.ts";
 import { createEncryption } from "../encryption.ts";
 import { createProjects } from "../projects.ts";
 import { createScheduler } from "../scheduler.ts";
-import { createBlindIndex, INDEXED_KEYWORDS } from "../search/blindIndex.ts";
-import { keywordsOf } from "../search/words.ts";
 import { createSourceReader } from "./reader.ts";
 
 const STEPS = [
@@ -29,6 +27,7 @@ const STEPS = [
   CREATE TRIGGER sources_deleted AFTER DELETE ON sources BEGIN
     DELETE FROM source_words WHERE rowid = old.key;
   END`,
+  "DROP TRIGGER sources_deleted; DROP TABLE source_words",
 ];
 
 export interface SourceRow {
@@ -72,10 +71,11 @@ const toRecord = (row: SourceRow): SourceRecord => ({
 });
 
 export function createSources({ db, now, use }: ServiceContext) {
-  const [encryption, index] = [use(createEncryption), use(createBlindIndex)];
+  const encryption = use(createEncryption);
   const [scheduler, reader] = [use(createScheduler), use(createSourceReader)];
   use(createProjects);
   migrate(db, "sources", STEPS);
+  const readListeners: ((source: SourceRow) => void)[] = [];
 
   const insert = db.prepare(
     "INSERT INTO sources (id, account_id, project_id, type, title, url, status) VALUES (?, ?, ?, ?, ?, ?, 'pending')",
@@ -90,12 +90,7 @@ export function createSources({ db, now, use }: ServiceContext) {
     `UPDATE sources SET status = 'ready', error = NULL, title = coalesce(title, ?), size = ?, ingested_at = ?, content = ?
      WHERE key = ?`,
   );
-  const putWords = db.prepare("INSERT OR REPLACE INTO source_words (rowid, tokens) VALUES (?, ?)");
   const drop = db.prepare("DELETE FROM sources WHERE key = ?");
-  const byWords = db.prepare<[object], SourceRow>(
-    `SELECT ${COLUMNS} FROM source_words CROSS JOIN sources ON key = source_words.rowid
-     WHERE source_words MATCH $words AND ${USABLE} ORDER BY rank LIMIT $limit`,
-  );
   const usable = db.prepare<[object], SourceRow>(
     `SELECT ${COLUMNS} FROM sources WHERE id = $id AND ${USABLE}`,
   );
@@ -112,8 +107,7 @@ export function createSources({ db, now, use }: ServiceContext) {
       encryption.encrypt(row.account_id, text),
       row.key,
     );
-    const keywords = keywordsOf(`${row.title ?? ""}\n${text}`).slice(0, INDEXED_KEYWORDS);
-    putWords.run(row.key, index.entry(row.account_id, keywords));
+    for (const listener of readListeners) listener(row);
   });
 
   function scheduleReading({ id, account_id }: SourceRow): void {
@@ -185,14 +179,13 @@ export function createSources({ db, now, use }: ServiceContext) {
       scheduler.cancel(JOB, id);
     },
 
-    /** Ready sources outside other projects that hold any of the keywords, the best first. */
-    findByKeywords: (
-      accountId: string,
-      keywords: readonly string[],
-      projectId: string | null,
-      limit: number,
-    ) => byWords.all({ accountId, projectId, limit, words: index.query([accountId], keywords, "any") }),
+    find(accountId: string, id: string): SourceRow | undefined {
+      const row = one.get(id);
+      return row?.account_id === accountId ? row : undefined;
+    },
     findUsable: (accountId: string, id: string, projectId: string | null) =>
       usable.get({ accountId, id, projectId }),
+    /** Hears of every source whose text came in. */
+    onRead: (listener: (source: SourceRow) => void) => void readListeners.push(listener),
   };
 }

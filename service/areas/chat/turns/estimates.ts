@@ -38,7 +38,7 @@ export function createEstimates({ use }: ServiceContext) {
   ];
 
   return {
-    ofInjection(body: EstimateBody, caller: Caller): InjectionEstimate {
+    async ofInjection(body: EstimateBody, caller: Caller): Promise<InjectionEstimate> {
       const turn = resolveTurn({
         ...caller,
         ...readContextOptions(body),
@@ -46,7 +46,7 @@ export function createEstimates({ use }: ServiceContext) {
         prompt: body.input,
       });
       const given = instructions.list(turn);
-      const memoryTokens = countTokens([retrieve.findKnowledge(turn, { countUse: false })]);
+      const memoryTokens = countTokens([await retrieve.findKnowledge(turn, { countUse: false })]);
       const tokensOf = (wanted: Instruction["kind"]) =>
         countTokens(given.filter(({ kind }) => kind === wanted));
       return {

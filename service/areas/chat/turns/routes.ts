@@ -149,9 +149,10 @@ export default defineRoutes(chatApi, ({ use, log }) => {
       return { instructions: instructions.listForDevice(turn) };
     },
 
-    "POST /v1/orchestrate/estimate": ({ account, body, c }) => {
+    "POST /v1/orchestrate/estimate": async ({ account, body, c }) => {
       const caller = { accountId: account.id, privacyMode: readPrivacyMode(c) };
-      if (body.include_injection !== undefined) return { injected: estimates.ofInjection(body, caller) };
+      if (body.include_injection !== undefined)
+        return { injected: await estimates.ofInjection(body, caller) };
       if (body.strategy_id !== undefined)
         return strategies.estimate(body.strategy_id, { ...caller, prompt: body.input });
       return estimates.ofDraft(body, caller);

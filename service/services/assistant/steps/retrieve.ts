@@ -133,9 +133,9 @@ export function createRetrieve({ use }: ServiceContext) {
   }
 
   /** `countUse` is false for an estimate, which must not count as a use of the memories that it finds. */
-  function findKnowledge(turn: Turn, { countUse }: { countUse: boolean }): Knowledge {
+  async function findKnowledge(turn: Turn, { countUse }: { countUse: boolean }): Promise<Knowledge> {
     if (!readsMemory(turn)) return findTeamFacts(turn);
-    const { text, meta } = retrieval.retrieve({
+    const { text, meta } = await retrieval.retrieve({
       accountId: turn.accountId,
       question: turn.prompt,
       projectId: turn.projectId,
@@ -157,8 +157,8 @@ export function createRetrieve({ use }: ServiceContext) {
   return {
     findKnowledge,
 
-    run(turn: Turn, screened: Screened): Retrieved {
-      const knowledge = findKnowledge(turn, { countUse: true });
+    async run(turn: Turn, screened: Screened): Promise<Retrieved> {
+      const knowledge = await findKnowledge(turn, { countUse: true });
       const standing = instructions.list(turn);
       const system = joinTexts([
         ...standing.map(({ text }) => text),

@@ -1,0 +1,263 @@
+/**
+ * Finds what an account's conversations, sources and memories say about a question. Ask it whenever saved texts are to
+ * go to a model, or the user looks for them:
+ *
+ *   await recall.choose({ accountId, question })   what may leave with the question; nothing where nothing bears on it
+ *   await recall.search({ accountId, query })      what the user may want to see, the best first, without a threshold
+ *
+ * Both keep to the account's scopes and project borders, and leave out what a withdrawn or corrected memory once said.
+ * New texts come in by themselves (`textIndex.ts`).
+ */
+import type { Passage } from "#node/recall/passageIndex.ts";
+import { joinPassages, splitPassages } from "#node/recall/passages.ts";
+import { indexTermsOf, questionTermsOf } from "#node/recall/words.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createConversations } from "../conversations/conversations.ts";
+import { readPlainConversation } from "../conversations/readable.ts";
+import { createRetiredWordings } from "../memories/retiredWordings.ts";
+import { createMemoryScopes, type Scope } from "../memories/scopes.ts";
+import { createMemorySearch } from "../memories/search.ts";
+import { createMemoryStore, textOf } from "../memories/store.ts";
+import { createSources } from "../sources/sources.ts";
+import { createTextIndex, groupOf, kindOf, quotablePassages, type RecallKind } from "./textIndex.ts";
+
+export interface Recalled {
+  readonly kind: RecallKind;
+  readonly id: string;
+  readonly title: string;
+  /** The chosen passages in their order, with "…" for what stands between them. */
+  readonly text: string;
+  /** How well the best of them fits, from 0 to 1. */
+  readonly score: number;
+  readonly projectId?: string | undefined;
+}
+
+interface StoredText {
+  readonly title: string;
+  readonly projectId: string | null;
+  readonly passages: readonly string[];
+  /** The memories that a conversation's answers were given. */
+  readonly usedMemoryIds?: readonly string[];
+}
+
+interface Borders {
+  readonly accountId: string;
+  /** All kinds when left out. */
+  readonly kinds?: readonly RecallKind[];
+  /** Ids to leave out, such as that of the conversation under way. */
+  readonly except?: readonly string[] | undefined;
+}
+
+export interface RecallRequest extends Borders {
+  readonly question: string;
+  /** The turn's project. Texts of other projects stay out. */
+  readonly projectId?: string | null | undefined;
+  /** How many memories there may be, and how many characters of conversations and sources. */
+  readonly memories?: number;
+  readonly characters?: number;
+}
+
+interface ChosenText extends Pick<RecallRequest, "accountId" | "question" | "projectId"> {
+  readonly kind: RecallKind;
+  readonly id: string;
+}
+
+export interface SearchRequest extends Borders {
+  readonly query: string;
+  readonly limit?: number;
+}
+
+const KINDS: readonly RecallKind[] = ["memory", "source", "conversation"];
+const USUAL_MEMORIES = 6;
+const USUAL_CHARACTERS = 3_600;
+/** Of a long memory. */
+const MEMORY_CHARACTERS = 1_200;
+/** A question's end says what is asked when a long text stands before it. */
+const QUESTION_LENGTH = 4_000;
+/** As many passages as can have room in a text that the user has chosen. */
+const CHOSEN_PASSAGES = 20;
+const UNTITLED = "Untitled";
+
+const scoreOf = ({ fit, alike }: Passage) => Math.round(100 * Math.min(1, Math.max(fit, alike, 0))) / 100;
+
+export function createRecall({ db, use }: ServiceContext) {
+  const index = use(createTextIndex);
+  const [conversations, sources] = [use(createConversations), use(createSources)];
+  const [memories, memorySearch, scopes] = [
+    use(createMemoryStore),
+    use(createMemorySearch),
+    use(createMemoryScopes),
+  ];
+  const retiredWordings = use(createRetiredWordings);
+  const elsewhere = (["conversations", "sources"] as const).map((table) =>
+    db
+      .prepare<[string, string | null], string>(
+        `SELECT id FROM ${table} WHERE account_id = ? AND project_id NOT NULL AND project_id IS NOT ?`,
+      )
+      .pluck(),
+  );
+
+  const groupsOf = ({ accountId, kinds = KINDS }: Borders, readable: readonly Scope[]) =>
+    kinds.flatMap((kind) =>
+      kind === "memory" ? readable.map(({ id }) => groupOf(kind, id)) : groupOf(kind, accountId),
+    );
+
+  /** Undefined when it is gone, may not be read or no longer holds. */
+  function read(
+    accountId: string,
+    readable: readonly Scope[],
+    kind: RecallKind,
+    id: string,
+  ): StoredText | undefined {
+    if (kind === "memory") {
+      const [row] = memorySearch.findByIds(readable, [id]);
+      const state = row && memories.stateOf(row);
+      return (
+        state && {
+          title: state.summary,
+          projectId: state.scope.projectId,
+          passages: splitPassages([textOf(state)]),
+        }
+      );
+    }
+    const row = kind === "source" ? sources.find(accountId, id) : conversations.find(accountId, id);
+    if (!row) return undefined;
+    const { title, project_id: projectId } = row;
+    const head = { title: title ?? UNTITLED, projectId };
+    if ("url" in row) return { ...head, passages: splitPassages([sources.textOf(row) ?? ""]) };
+    if (row.encrypted) return undefined;
+    const { messages, usedMemoryIds } = readPlainConversation(conversations.blobOf(accountId, row));
+    return { ...head, passages: quotablePassages(messages), usedMemoryIds };
+  }
+
+  /** The named passages alone, without what repeats a fact that no longer holds. */
+  function leaveOutRetired(
+    accountId: string,
+    readable: readonly Scope[],
+    { usedMemoryIds, ...text }: StoredText,
+    places: ReadonlySet<number>,
+  ): StoredText {
+    if (!usedMemoryIds) return text;
+    const passages = text.passages.map((passage, at) => (places.has(at) ? passage : ""));
+    const quoted = [text.title, ...passages.filter(Boolean)].join("\n");
+    const isRetired = retiredWordings.createDetector({ accountId, readable, text: quoted, usedMemoryIds });
+    return {
+      ...text,
+      title: isRetired(text.title) ? UNTITLED : text.title,
+      passages: passages.map((passage) => (passage !== "" && isRetired(passage) ? "" : passage)),
+    };
+  }
+
+  /** Fills the room with the best passages. */
+  function quote(
+    accountId: string,
+    readable: readonly Scope[],
+    passages: readonly Passage[],
+    characters: number,
+  ): Recalled[] {
+    const texts = new Map<string, { best: Passage; places: Set<number>; read?: StoredText | undefined }>();
+    const found = passages.map((passage) => {
+      const id = `${passage.group} ${passage.id}`;
+      const text = texts.get(id) ?? { best: passage, places: new Set() };
+      text.places.add(passage.at);
+      texts.set(id, text);
+      return { id, at: passage.at };
+    });
+    const readOnce = (id: string): readonly string[] => {
+      const text = texts.get(id);
+      const stored = text && read(accountId, readable, kindOf(text.best), text.best.id);
+      if (!stored) return [];
+      text.read = leaveOutRetired(accountId, readable, stored, text.places);
+      return text.read.passages;
+    };
+    return joinPassages(found, readOnce, characters).flatMap(({ id, text }): Recalled[] => {
+      const { best, read } = texts.get(id) ?? {};
+      if (!best || !read) return [];
+      const { title, projectId } = read;
+      return [
+        {
+          kind: kindOf(best),
+          id: best.id,
+          title,
+          text,
+          score: scoreOf(best),
+          projectId: projectId ?? undefined,
+        },
+      ];
+    });
+  }
+
+  return {
+    /** Loads what the first question of a chat needs. */
+    prepare: (accountId: string): Promise<void> =>
+      index.prepare(groupsOf({ accountId }, scopes.listForTurn(accountId, null))),
+
+    /** The memories first, then conversations and sources. */
+    async choose(request: RecallRequest): Promise<Recalled[]> {
+      const { accountId, projectId = null, except = [] } = request;
+      const { memories: most = USUAL_MEMORIES, characters = USUAL_CHARACTERS } = request;
+      const readable = scopes.listForTurn(accountId, projectId);
+      const passages = await index.choose({
+        groups: groupsOf(request, readable),
+        text: request.question.slice(-QUESTION_LENGTH),
+        except: new Set([...except, ...elsewhere.flatMap((ids) => ids.all(accountId, projectId))]),
+      });
+      const [remembered, others] = [new Map<string, Passage[]>(), [] as Passage[]];
+      for (const passage of passages)
+        if (kindOf(passage) === "memory")
+          remembered.set(passage.id, [...(remembered.get(passage.id) ?? []), passage]);
+        else others.push(passage);
+      const chosen: Recalled[] = [];
+      for (const own of remembered.values()) {
+        if (chosen.length >= most) break;
+        chosen.push(...quote(accountId, readable, own, MEMORY_CHARACTERS));
+      }
+      return [...chosen, ...quote(accountId, readable, others, characters)];
+    },
+
+    async search(request: SearchRequest): Promise<Recalled[]> {
+      const { accountId, query, except = [], limit = 20 } = request;
+      const readable = scopes.listReadable(accountId);
+      const found = await index.find({
+        groups: groupsOf(request, readable),
+        text: query,
+        except: new Set(except),
+        limit,
+      });
+      return found.flatMap((passage) => quote(accountId, readable, [passage], MEMORY_CHARACTERS));
+    },
+
+    /** A text that the user has chosen: whole when it is short, else what fits the question best. */
+    open({ accountId, projectId = null, kind, id, question }: ChosenText): Recalled[] {
+      const readable = scopes.listForTurn(accountId, projectId);
+      const stored = read(accountId, readable, kind, id);
+      if (!stored || (kind === "source" && stored.projectId && stored.projectId !== projectId)) return [];
+      const terms = questionTermsOf(question.slice(-QUESTION_LENGTH));
+      const tellingOf = (passage: string) =>
+        indexTermsOf(passage).reduce((sum, term) => sum + (terms.get(term) ?? 0), 0);
+      const best = stored.passages
+        .map((passage, at) => ({ id, at, telling: tellingOf(passage) }))
+        .sort((a, b) => b.telling - a.telling || a.at - b.at)
+        .slice(0, CHOSEN_PASSAGES);
+      const { title, passages } = leaveOutRetired(
+        accountId,
+        readable,
+        stored,
+        new Set(best.map(({ at }) => at)),
+      );
+      return joinPassages(best, () => passages, MEMORY_CHARACTERS).map(({ text }) => ({
+        ...{ kind, id, title, text },
+        score: 1,
+        projectId: stored.projectId ?? undefined,
+      }));
+    },
+
+    /** How many conversations the search by meaning does not know yet, and whether it knows any. */
+    progress: (accountId: string) => ({
+      waiting: index.countWaiting(groupOf("conversation", accountId)),
+      total: index.countTexts(groupOf("conversation", accountId)),
+    }),
+    /** Resolves when everything is indexed. */
+    settle: index.settle,
+  };
+}

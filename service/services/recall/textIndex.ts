@@ -1,0 +1,138 @@
+/**
+ * The passages of all that an account's answers may draw on: conversations, sources and memories. This module keeps the
+ * index in step with them; `recall.ts` asks it.
+ */
+import { migrate } from "#node/database.ts";
+import { createBackgroundIndexing, type ReadText } from "#node/recall/backgroundIndexing.ts";
+import { createPassageIndex, passageTables, type TextName } from "#node/recall/passageIndex.ts";
+import { splitPassages } from "#node/recall/passages.ts";
+import { createSentenceModel } from "#node/recall/sentenceModel.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createConversations } from "../conversations/conversations.ts";
+import { type PlainMessage, readPlainConversation } from "../conversations/readable.ts";
+import { createEncryption } from "../encryption.ts";
+import { createMemoryStore, type MemoryRow, textOf } from "../memories/store.ts";
+import { createSources } from "../sources/sources.ts";
+
+export type RecallKind = "conversation" | "source" | "memory";
+
+/** Conversations and sources lie in a group for each account, memories in one for each scope. */
+export const groupOf = (kind: RecallKind, holderId: string): string => `${kind} ${holderId}`;
+export const kindOf = ({ group }: Pick<TextName, "group">) => group.split(" ", 1)[0] as RecallKind;
+const holderOf = ({ group }: Pick<TextName, "group">) => group.slice(group.indexOf(" ") + 1);
+
+const TABLES = { conversation: "account_id", source: "account_id", memory: "scope_id" } as const;
+const TABLE_NAMES = { conversation: "conversations", source: "sources", memory: "memories" } as const;
+
+/** Every way in which a text is deleted ends here, that of its account or project included. */
+const TRIGGERS = Object.entries(TABLES).map(
+  ([kind, holder]) =>
+    `CREATE TRIGGER ${kind}_passages_deleted AFTER DELETE ON ${TABLE_NAMES[kind as RecallKind]} BEGIN
+       DELETE FROM passage_texts WHERE text_group = '${kind} ' || old.${holder} AND id = old.id;
+     END;`,
+);
+
+/** Announces what has no passages yet: after an update, or when the service was killed at the wrong moment. */
+const ANNOUNCE = [
+  ["conversation", "updated_at", "encrypted = 0"],
+  ["source", "coalesce(ingested_at, 0)", "status = 'ready'"],
+  ["memory", "updated_at", "deleted = 0"],
+].map(([kind, time, condition]) => {
+  const group = `'${kind} ' || ${TABLES[kind as RecallKind]}`;
+  return `INSERT INTO passage_texts (text_group, id, owner, time)
+    SELECT ${group}, id, account_id, ${time} FROM ${TABLE_NAMES[kind as RecallKind]} AS text WHERE ${condition}
+    AND NOT EXISTS (SELECT 1 FROM passage_texts WHERE text_group = ${group} AND id = text.id)`;
+});
+
+/** The purpose of the secret that hides the words. */
+export const PASSAGE_SECRET = "passages";
+
+/** The first passage of a message says who speaks. */
+export function quotablePassages(messages: readonly PlainMessage[]): string[] {
+  return messages.flatMap(({ role, content }) =>
+    splitPassages([content]).map((passage, at) =>
+      at > 0 ? passage : `${role === "user" ? "Q" : "A"}: ${passage}`,
+    ),
+  );
+}
+
+export function createTextIndex({ db, log, config, onClose, use }: ServiceContext) {
+  const [conversations, sources, memories] = [
+    use(createConversations),
+    use(createSources),
+    use(createMemoryStore),
+  ];
+  const encryption = use(createEncryption);
+  // After a change of the rules for cutting or stems, a further step empties `passage_texts`: all is then entered anew.
+  migrate(db, "recall", [
+    `${passageTables("REFERENCES accounts ON DELETE CASCADE")}; ${TRIGGERS.join("\n")}`,
+  ]);
+
+  const model = config.sentenceModel ?? createSentenceModel({ log });
+  const index = createPassageIndex({
+    db,
+    model,
+    secret: encryption.deriveSecret(PASSAGE_SECRET),
+    encrypt: encryption.encryptBytes,
+    decrypt: encryption.decryptBytes,
+  });
+
+  /** A conversation's title counts with its first message. */
+  function readConversation(accountId: string, id: string): ReadText | undefined {
+    const row = conversations.find(accountId, id);
+    if (!row || row.encrypted) return undefined;
+    const { messages } = readPlainConversation(conversations.blobOf(accountId, row));
+    const [first = "", ...others] = splitPassages(messages.map(({ content }) => content));
+    const title = row.title ?? "";
+    return {
+      time: row.updated_at,
+      passages: [first.startsWith(title.replace(/…$/, "")) ? first : `${title}\n${first}`, ...others],
+    };
+  }
+
+  function readSource(accountId: string, id: string): ReadText | undefined {
+    const row = sources.find(accountId, id);
+    const text = row && sources.textOf(row);
+    return text === undefined ? undefined : { time: row?.ingested_at ?? 0, passages: splitPassages([text]) };
+  }
+
+  function readMemory(id: string): ReadText | undefined {
+    const row = memories.find(id);
+    const state = row && memories.stateOf(row);
+    if (!row || !state || state.deleted) return undefined;
+    return { time: row.updated_at, passages: splitPassages([textOf(state)]) };
+  }
+
+  function read(name: TextName): ReadText | undefined {
+    const [kind, holderId] = [kindOf(name), holderOf(name)];
+    if (kind === "memory") return readMemory(name.id);
+    return kind === "source" ? readSource(holderId, name.id) : readConversation(holderId, name.id);
+  }
+
+  const indexing = createBackgroundIndexing({ index, read, log, isOpen: () => db.open });
+
+  /** Its words are in when this returns, so that the next answer knows the text as it is now. */
+  function enter(kind: RecallKind, holderId: string, id: string, owner: string): void {
+    const name = { group: groupOf(kind, holderId), id };
+    const text = read(name);
+    const done = text ? index.put({ ...name, owner, ...text }) : index.remove(name);
+    done.then(indexing.start, (failure) => log(`A text could not be indexed: ${failure}`));
+  }
+
+  conversations.onSaved((accountId, id) => enter("conversation", accountId, id, accountId));
+  sources.onRead(({ account_id, id }) => enter("source", account_id, id, account_id));
+  memories.onWritten((row: MemoryRow, before: MemoryRow | undefined) => {
+    if (before && before.scope_id !== row.scope_id)
+      void index.remove({ group: groupOf("memory", before.scope_id), id: row.id });
+    enter("memory", row.scope_id, row.id, row.account_id);
+  });
+  for (const announce of ANNOUNCE) db.exec(announce);
+  indexing.start();
+  onClose(() => {
+    indexing.close();
+    index.close();
+    model.close();
+  });
+
+  return { ...index, read, settle: indexing.settle };
+}
