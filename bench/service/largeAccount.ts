@@ -1,6 +1,5 @@
 /** The history and memory of a large account: 10,000 conversations and 5,000 memories beside 100 of each. */
-import { createConversations, vectorOf } from "#service/services/conversations/conversations.ts";
-import { createConversationSearch } from "#service/services/conversations/search.ts";
+import { createConversations } from "#service/services/conversations/conversations.ts";
 import { createAssertions } from "#service/services/memories/assertions.ts";
 import { createRetrieval } from "#service/services/retrieval.ts";
 import { register, startTestCloud } from "#service/testing/testCloud.ts";
@@ -46,10 +45,6 @@ export async function run(): Promise<Row[]> {
       () => small.get(path),
       ROUNDS,
     );
-  const neighbours = cloud.db.prepare(
-    "SELECT key FROM conversation_vectors ORDER BY vec_distance_cosine(vector, ?) LIMIT 30",
-  );
-  const vector = vectorOf(["timber", "floor"]);
   const question = `word1 word2 ${wordsOf(3, 10)}`;
   try {
     const retrieval = await compare(
@@ -64,13 +59,6 @@ export async function run(): Promise<Row[]> {
       await bySize("History: a common word in titles", "/v1/sync/search?q=notes"),
       await bySize("Memory: a page", "/v1/tesk/memory?status=active&expiry=active"),
       await bySize("Memory: a search", "/v1/tesk/memory?status=active&q=word"),
-      await compare(
-        "History: search by meaning / bare neighbour query",
-        2,
-        () => cloud.use(createConversationSearch).findSimilar(account.id, question, 30),
-        () => neighbours.all(vector),
-        ROUNDS,
-      ),
       { ...retrieval, plain: 50, ratio: retrieval.ours / 50 },
     ];
   } finally {

@@ -244,7 +244,7 @@ describe("a sensitive text without consent", () => {
     await ada.put(`${MEMORY}/preferences/health`, { policy: "remember", sensitive_consent: true });
     await ada.put(`${MEMORY}/preferences/family`, { policy: "ask" });
     const id = await remember(ada, CANDIDATE);
-    expect(await used("Suggest a snack without peanuts")).toEqual([CANDIDATE]);
+    expect(await used("Are there peanuts in it?")).toEqual([CANDIDATE]);
     const correction = await assertMemory(ada, "My son is allergic.", {
       intent: "correction",
       target_memory_id: id,

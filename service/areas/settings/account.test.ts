@@ -154,6 +154,7 @@ const SECRETS_AND_BOOKKEEPING = [
   "mails",
   "notification_once_keys",
   "one_time_tokens",
+  "passage_texts",
   "recovery_codes",
   "second_factors",
 ];
