@@ -118,7 +118,7 @@ export function createAssistant(options: {
         answered: false,
       };
     }
-    const { members, fallbacks } = choices.members(allowed, {
+    const { candidates, fallbacks } = choices.candidates(allowed, {
       wanted: model,
       preferredVendors: question.preferredVendors,
       anyModel: question.localOnly,
@@ -126,7 +126,7 @@ export function createAssistant(options: {
     const characters = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)]
       .map((text) => text.length)
       .reduce((sum, length) => sum + length);
-    const expected = estimateCost({ mode, members, characters });
+    const expected = estimateCost({ mode, candidates, characters });
     if (question.budgetUsd !== undefined && expected > question.budgetUsd)
       throw refuseCommand("BUDGET_EXCEEDED", "The answer would cost more than its budget allows.");
     const turn = await usage.startTurn(question);
@@ -142,7 +142,7 @@ export function createAssistant(options: {
       prompt: hide(prompt),
       messages: messages.map(({ role, content }) => ({ role, content: hide(content) })),
       mode,
-      members,
+      candidates,
       fallbacks,
       verifyLevel,
       origins,
@@ -157,7 +157,7 @@ export function createAssistant(options: {
     return {
       ...answer,
       content: withCutNote({ text: reveal(answer.content), cut: answer.cut }),
-      destinations: members.map(modelOf).filter(wasAsked),
+      destinations: candidates.map(modelOf).filter(wasAsked),
       answered: true,
       ...(verification && { verification: mapVerificationTexts(verification, reveal) }),
     };

@@ -6,7 +6,7 @@
 import type { ModelRef as AccountModel } from "#common/preferences.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { refuseCommand } from "#node/commands.ts";
-import { dedupeMembers, type Member } from "#node/models/askModels.ts";
+import { type Candidate, dedupeCandidates } from "#node/models/askModels.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
 import { defaultModelOf, type VendorConnection } from "#node/vendors/call.ts";
 import { type CatalogueModel, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
@@ -112,11 +112,11 @@ export function createChoices(options: {
      * Who can be asked, the preferred one first. Only the user's own fallback chain may silently take the place
      * of the model that was chosen; everyone connected may be asked where several answers are wanted.
      */
-    members(
+    candidates(
       usable: readonly VendorConnection[],
       { wanted, preferredVendors = [], anyModel = false }: Preferences = {},
     ) {
-      const reach = ({ vendor, modelId }: ModelRef): Member[] =>
+      const reach = ({ vendor, modelId }: ModelRef): Candidate[] =>
         usable
           .filter((connection) => connection.vendor === vendor)
           .map((connection) => ({ connection, modelId }));
@@ -131,7 +131,7 @@ export function createChoices(options: {
         if (wanted || (standIns.length === 0 && !anyModel)) throw explainUnreachable(chosen);
         first.push(...standIns);
       }
-      const members = dedupeMembers([
+      const candidates = dedupeCandidates([
         ...first,
         ...preferred,
         ...standIns,
@@ -139,11 +139,11 @@ export function createChoices(options: {
         ...defaults,
       ]);
       // One connected vendor still gives two opinions where it has two models.
-      const [only] = members;
+      const [only] = candidates;
       const second = only && vendorOf(only.connection.vendor).models.find((id) => id !== only.modelId);
-      if (members.length === 1 && only && second)
-        members.push({ connection: only.connection, modelId: second });
-      return { members, fallbacks: standIns };
+      if (candidates.length === 1 && only && second)
+        candidates.push({ connection: only.connection, modelId: second });
+      return { candidates, fallbacks: standIns };
     },
   };
 }

@@ -22,7 +22,7 @@ import type { MediaFile, Message } from "../vendors/requestFormats.ts";
 export type { AnsweredCall };
 
 /** A model that can be asked, with the connection that reaches it. */
-export interface Member {
+export interface Candidate {
   readonly connection: VendorConnection;
   readonly modelId: string;
 }
@@ -43,7 +43,7 @@ export interface Contribution extends VendorAnswer {
 
 /** What one of several models said, or why it said nothing. */
 export interface PanelAnswer {
-  readonly member: Member;
+  readonly candidate: Candidate;
   readonly answer?: VendorAnswer;
   readonly error?: string;
 }
@@ -57,7 +57,7 @@ export interface QuestionOptions
   /** Standing instructions and context, in front of every question to every model. */
   readonly system?: string;
   /** Whoever can be asked, the preferred one first. At least one. */
-  readonly members: readonly Member[];
+  readonly candidates: readonly Candidate[];
   /** Runs for every call that a vendor has answered, also when the turn fails in the end. */
   readonly onCall?: (call: AnsweredCall, label: string) => void;
   readonly onFailedCall?: (call: FailedCall, label: string) => void;
@@ -78,20 +78,22 @@ export const PANEL_SIZE = 4;
 /** Of the time that is left: a model that hangs leaves the rest to whoever comes after it. */
 const PATIENCE = 0.6;
 
-export const modelOf = ({ connection, modelId }: Member): ModelRef => ({
+export const modelOf = ({ connection, modelId }: Candidate): ModelRef => ({
   vendor: connection.vendor,
   modelId,
 });
 
-export const describeMember = ({ connection, modelId }: Member): string =>
+export const describeCandidate = ({ connection, modelId }: Candidate): string =>
   `${vendorOf(connection.vendor).label} · ${findModel(connection.vendor, modelId)?.displayName ?? modelId}`;
 
-export const isSameMember = (one: Member, other: Member): boolean =>
+export const isSameCandidate = (one: Candidate, other: Candidate): boolean =>
   one.modelId === other.modelId && one.connection.vendor === other.connection.vendor;
 
 /** Each model once, where it stands first. */
-export const dedupeMembers = <M extends Member>(members: readonly M[]): M[] =>
-  members.filter((member, at) => members.findIndex((other) => isSameMember(other, member)) === at);
+export const dedupeCandidates = <M extends Candidate>(candidates: readonly M[]): M[] =>
+  candidates.filter(
+    (candidate, at) => candidates.findIndex((other) => isSameCandidate(other, candidate)) === at,
+  );
 
 export const failureText = (failure: unknown): string =>
   isCodedError(failure) ? failure.message : "It did not answer in time.";
@@ -109,7 +111,7 @@ interface Asking {
 export type Questions = ReturnType<typeof createQuestions>;
 
 export function createQuestions(turn: QuestionOptions) {
-  const { members, messages, files = [], system, origins, fetch, idleTimeoutMs } = turn;
+  const { candidates, messages, files = [], system, origins, fetch, idleTimeoutMs } = turn;
   const { temperature, topP, maxTokens, reasoning } = turn;
   const deadline = Date.now() + (turn.timeoutMs ?? CALL_TIMEOUT_MS);
   const stages: Stage[] = [];
@@ -124,19 +126,24 @@ export function createQuestions(turn: QuestionOptions) {
 
   async function ask(
     label: string,
-    member: Member,
+    candidate: Candidate,
     content: string,
     { final = false, last = final, alone = false, signal = turn.signal }: Asking = {},
   ): Promise<VendorAnswer> {
-    const stage: Stage = { label, ...modelOf(member), detail: describeMember(member), status: "running" };
+    const stage: Stage = {
+      label,
+      ...modelOf(candidate),
+      detail: describeCandidate(candidate),
+      status: "running",
+    };
     const index = stages.push(stage) - 1;
     turn.onStage?.({ ...stage }, index);
     const isStreamed = final && turn.onText !== undefined;
     const share = Math.ceil(timeLeft() * (last ? 1 : PATIENCE));
     try {
       const answer = await callVendor({
-        connection: member.connection,
-        modelId: member.modelId,
+        connection: candidate.connection,
+        modelId: candidate.modelId,
         messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", content, files }],
         ...(!alone && { system, temperature, topP, maxTokens, reasoning }),
         // Only a stream shows that the model is still at work.
@@ -164,18 +171,18 @@ export function createQuestions(turn: QuestionOptions) {
     }
   }
 
-  /** The first member that answers. When none does, the first one's failure is the one to report. */
+  /** The first candidate that answers. When none does, the first one's failure is the one to report. */
   async function askFirst(
     label: string,
-    candidates: readonly Member[],
+    candidates: readonly Candidate[],
     content: string,
     asking: Asking = {},
   ) {
     let first: unknown;
-    const able = dedupeMembers(candidates);
-    for (const member of able) {
+    const able = dedupeCandidates(candidates);
+    for (const candidate of able) {
       try {
-        return await ask(label, member, content, { ...asking, last: member === able.at(-1) });
+        return await ask(label, candidate, content, { ...asking, last: candidate === able.at(-1) });
       } catch (failure) {
         first ??= failure;
         // Another answer after half of one would be read as its end.
@@ -188,13 +195,13 @@ export function createQuestions(turn: QuestionOptions) {
   /** Everyone at once; at least one has to answer. Once one has, a model that hangs is not waited for to the end. */
   async function askAll(
     label: string,
-    content: string | ((member: Member, index: number) => string),
-    asked: readonly Member[] = members.slice(0, PANEL_SIZE),
+    content: string | ((candidate: Candidate, index: number) => string),
+    asked: readonly Candidate[] = candidates.slice(0, PANEL_SIZE),
   ): Promise<{ panel: PanelAnswer[]; answers: [VendorAnswer, ...VendorAnswer[]] }> {
     const enough = new AbortController();
     const signal = turn.signal ? AbortSignal.any([turn.signal, enough.signal]) : enough.signal;
-    const pending = asked.map((member, index) =>
-      ask(label, member, typeof content === "string" ? content : content(member, index), {
+    const pending = asked.map((candidate, index) =>
+      ask(label, candidate, typeof content === "string" ? content : content(candidate, index), {
         last: true,
         signal,
       }),
@@ -208,10 +215,10 @@ export function createQuestions(turn: QuestionOptions) {
     const outcomes = await settled;
     turn.signal?.throwIfAborted();
     const panel = outcomes.map((outcome, at): PanelAnswer => {
-      const member = asked[at] as Member;
+      const candidate = asked[at] as Candidate;
       return outcome.status === "fulfilled"
-        ? { member, answer: outcome.value }
-        : { member, error: failureText(outcome.reason) };
+        ? { candidate, answer: outcome.value }
+        : { candidate, error: failureText(outcome.reason) };
     });
     const [first, ...others] = panel.flatMap(({ answer }) => answer ?? []);
     if (!first) throw (outcomes[0] as PromiseRejectedResult).reason;

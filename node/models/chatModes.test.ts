@@ -3,7 +3,7 @@ import type { VendorId } from "#common/vendors.ts";
 import { CHAT_MODES, type ChatMode } from "#common/vocabulary.ts";
 import { CUT_NOTES, withCutNote } from "../vendors/stopReasons.ts";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../vendors/testing/testVendors.ts";
-import type { Member } from "./askModels.ts";
+import type { Candidate } from "./askModels.ts";
 import { conductTurn } from "./chatModes.ts";
 
 /** Models that cannot answer at the moment. */
@@ -30,17 +30,17 @@ beforeEach(() => {
 });
 afterAll(() => vendors.stop());
 
-const member = (vendor: VendorId, modelId: string): Member => ({
+const candidate = (vendor: VendorId, modelId: string): Candidate => ({
   connection: { vendor, credential: TEST_KEY },
   modelId,
 });
-const [a, b, c] = [member("openai", "A"), member("anthropic", "B"), member("google", "C")];
+const [a, b, c] = [candidate("openai", "A"), candidate("anthropic", "B"), candidate("google", "C")];
 const run = (mode: ChatMode, options: object = {}) =>
   conductTurn({
     prompt: "Why?",
     messages: [],
     mode,
-    members: [a, b, c],
+    candidates: [a, b, c],
     origins: vendors.origins,
     ...options,
   });

@@ -8,10 +8,10 @@ import type { WebSource } from "../vendors/sources.ts";
 import { type CutReason, withCutNote } from "../vendors/stopReasons.ts";
 import {
   type AnsweredCall,
+  type Candidate,
   type Contribution,
   createQuestions,
-  describeMember,
-  type Member,
+  describeCandidate,
   type PanelAnswer,
   type QuestionOptions,
   type Questions,
@@ -23,7 +23,7 @@ export interface Turn extends QuestionOptions {
   readonly prompt: string;
   readonly mode: ChatMode;
   /** Who may answer in place of the preferred one when a single answer is wanted and it gives none. */
-  readonly fallbacks?: readonly Member[];
+  readonly fallbacks?: readonly Candidate[];
   readonly verifyLevel?: VerifyLevel;
 }
 
@@ -49,13 +49,17 @@ const DECISION =
 const LONG_TASK = 1_500;
 
 /** Several models are worth their price for a decision, a draft with a second look for a long task. */
-export function modeFor(prompt: string, members: readonly Member[]): Exclude<ChatMode, "auto"> {
-  if (members.length > 1 && DECISION.test(prompt)) return "council";
+export function modeFor(prompt: string, candidates: readonly Candidate[]): Exclude<ChatMode, "auto"> {
+  if (candidates.length > 1 && DECISION.test(prompt)) return "council";
   return prompt.length > LONG_TASK ? "drift" : "single";
 }
 
-type Run = Questions & { readonly fallbacks: readonly Member[] };
-type Conduct = (run: Run, prompt: string, members: readonly [Member, ...Member[]]) => Promise<VendorAnswer>;
+type Run = Questions & { readonly fallbacks: readonly Candidate[] };
+type Conduct = (
+  run: Run,
+  prompt: string,
+  candidates: readonly [Candidate, ...Candidate[]],
+) => Promise<VendorAnswer>;
 
 /** A tag sets quoted material apart from the instructions around it. */
 export const wrapInTag = (tag: string, text: string): string => `<${tag}>\n${text}\n</${tag}>`;
@@ -69,10 +73,10 @@ export const COMBINE_ADVICE =
 
 /** Each answer is quoted under its model's name, so that its own headings cannot be taken for the next one's start. */
 function sideBySide(first: VendorAnswer, panel: readonly PanelAnswer[]): VendorAnswer {
-  const sections = panel.map(({ member, answer, error }) =>
+  const sections = panel.map(({ candidate, answer, error }) =>
     answer
-      ? `**${describeMember(member)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
-      : `**${describeMember(member)}** gave no answer. ${error}`,
+      ? `**${describeCandidate(candidate)}**\n\n${withCutNote(answer).replace(/^/gm, "> ")}`
+      : `**${describeCandidate(candidate)}** gave no answer. ${error}`,
   );
   const { cut: _, ...whole } = first;
   return { ...whole, text: sections.join("\n\n---\n\n") };
@@ -81,12 +85,12 @@ function sideBySide(first: VendorAnswer, panel: readonly PanelAnswer[]): VendorA
 /** Several answer on their own; the preferred model makes one answer of them. */
 const combine =
   (label: string, task: string): Conduct =>
-  async (run, prompt, members) => {
+  async (run, prompt, candidates) => {
     const { panel, answers } = await run.askAll(label, prompt);
     if (answers.length === 1) return answers[0];
     const given = numberAnswers(answers);
     const combined = await run.attempt(() =>
-      run.askFirst("Combine", members, `${wrapInTag("question", prompt)}\n\n${given}\n\n${task}`, {
+      run.askFirst("Combine", candidates, `${wrapInTag("question", prompt)}\n\n${given}\n\n${task}`, {
         final: true,
       }),
     );
@@ -187,15 +191,15 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
 
 /** Fails only when no model gave anything that could stand as the answer, with that model's coded error. */
 export async function conductTurn(turn: Turn): Promise<TurnAnswer> {
-  const [preferred, ...others] = turn.members;
+  const [preferred, ...others] = turn.candidates;
   if (!preferred) throw new Error("A turn needs at least one model.");
-  const mode = turn.mode === "auto" ? modeFor(turn.prompt, turn.members) : turn.mode;
+  const mode = turn.mode === "auto" ? modeFor(turn.prompt, turn.candidates) : turn.mode;
   const run = { ...createQuestions(turn), fallbacks: turn.fallbacks ?? [] };
   const started = performance.now();
   const answer = await CONDUCTS[mode](run, turn.prompt, [preferred, ...others]);
   const contributions = [...run.contributions];
   // A model is a poor judge of its own answer, so the author reviews only when there is nobody else.
-  const reviewer = turn.members.find(({ modelId }) => modelId !== answer.modelId) ?? preferred;
+  const reviewer = turn.candidates.find(({ modelId }) => modelId !== answer.modelId) ?? preferred;
   const verification = await verifyAnswer({
     level: turn.verifyLevel ?? "off",
     question: turn.prompt,

@@ -1,6 +1,6 @@
 /** The model as a run asks it: every call is booked under the run, and none may take it past its cost limit. */
 import { roundUsd, sumBy } from "#common/figures.ts";
-import { type Member, modelOf } from "#node/models/askModels.ts";
+import { type Candidate, modelOf } from "#node/models/askModels.ts";
 import { OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { costOf, describeModel } from "#node/vendors/catalogue.ts";
 import type { ServiceContext } from "../../context.ts";
@@ -44,19 +44,19 @@ export function createMeteredModel({ use }: ServiceContext) {
     /** The model that would answer, and what one answer is expected to cost. */
     async estimate(request: TurnRequest) {
       const { route } = await plan(request);
-      const model = modelOf(route.members[0]);
+      const model = modelOf(route.candidates[0]);
       return { pin: pinOf(model), name: describeModel(model).displayName, stepUsd: route.expectedUsd };
     },
 
     async ask({ limitUsd, ...run }: RunBudget, question: Question): Promise<TurnResult> {
       const routed = await plan({ ...question, ...run });
-      const { members, fallbacks, expectedTokens, expectedUsd, settings } = routed.route;
+      const { candidates, fallbacks, expectedTokens, expectedUsd, settings } = routed.route;
       const leftUsd = limitUsd - sumSpent(run);
-      const priceOf = (member: Member, outputTokens: number) =>
-        costOf(modelOf(member), expectedTokens - OUTPUT_TOKENS, outputTokens);
+      const priceOf = (candidate: Candidate, outputTokens: number) =>
+        costOf(modelOf(candidate), expectedTokens - OUTPUT_TOKENS, outputTokens);
 
       let maxTokens = settings.maxTokens ?? MAX_OUTPUT_TOKENS;
-      while (maxTokens >= MIN_OUTPUT_TOKENS && priceOf(members[0], maxTokens) > leftUsd)
+      while (maxTokens >= MIN_OUTPUT_TOKENS && priceOf(candidates[0], maxTokens) > leftUsd)
         maxTokens = Math.floor(maxTokens * 0.9);
       if (maxTokens < MIN_OUTPUT_TOKENS)
         throw refuse(
@@ -66,9 +66,9 @@ export function createMeteredModel({ use }: ServiceContext) {
         );
       const route = {
         ...routed.route,
-        expectedUsd: Math.min(expectedUsd, priceOf(members[0], maxTokens)),
+        expectedUsd: Math.min(expectedUsd, priceOf(candidates[0], maxTokens)),
         settings: { ...settings, maxTokens },
-        fallbacks: fallbacks.filter((member) => priceOf(member, maxTokens) <= leftUsd),
+        fallbacks: fallbacks.filter((candidate) => priceOf(candidate, maxTokens) <= leftUsd),
       };
       return assistant.run({ ...routed, route });
     },

@@ -26,10 +26,10 @@ import type { Turn, TurnListener, TurnRequest, TurnResult } from "./types.ts";
 
 /** What a caller of `askPanel` works with. */
 export interface Panel {
-  /** Asks the members; each question carries the turn's instructions and is booked. */
+  /** Asks the candidates; each question carries the turn's instructions and is booked. */
   readonly questions: Questions;
   readonly seats: readonly Seat[];
-  readonly members: Route["members"];
+  readonly candidates: Route["candidates"];
   /** The request's prompt, fit to leave. Any other text of the user must pass `screen` first. */
   readonly prompt: string;
   screen(text: string): string;
@@ -70,7 +70,7 @@ export function createAssistant({ now, use }: ServiceContext) {
     // A call on a team's key counts against that team, also outside its projects.
     const billed = {
       ...turn,
-      teamId: turn.teamId ?? (chosen.members[0]?.connection as VendorKey | undefined)?.teamId,
+      teamId: turn.teamId ?? (chosen.candidates[0]?.connection as VendorKey | undefined)?.teamId,
     };
     const ledger = ledgers.open(billed, {
       taskClass,
@@ -150,7 +150,7 @@ export function createAssistant({ now, use }: ServiceContext) {
       const release = reserveBudget(routed);
       const panel = {
         seats: routed.route.seats,
-        members: routed.route.members,
+        candidates: routed.route.candidates,
         prompt: routed.retrieved.prompt,
         screen: routed.screened.screen,
         present: (text: string) => policyPost.present(routed, text),

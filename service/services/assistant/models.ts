@@ -1,12 +1,12 @@
 /** The models that a set of keys reaches, and how a pin names one of them. */
 
 import { isVendorId, type VendorId } from "#common/vendors.ts";
-import type { Member } from "#node/models/askModels.ts";
+import type { Candidate } from "#node/models/askModels.ts";
 import { defaultModelOf } from "#node/vendors/call.ts";
 import { costOf, findModel, listModels, type ModelRef } from "#node/vendors/catalogue.ts";
 import type { VendorKey } from "./keys.ts";
 
-export interface KeyedMember extends Member {
+export interface KeyedCandidate extends Candidate {
   readonly connection: VendorKey;
 }
 
@@ -25,7 +25,7 @@ export const isFree = ({ vendor, modelId }: ModelRef): boolean =>
   modelId === FREE_ROUTER || modelId.endsWith(":free") || findModel(vendor, modelId)?.free === true;
 
 /** A measure to sort models by; 0 when the price is not known. */
-export function priceLevelOf({ connection, modelId }: Member): number {
+export function priceLevelOf({ connection, modelId }: Candidate): number {
   const pricing = findModel(connection.vendor, modelId)?.pricing;
   return pricing ? pricing.inputPerMillion + pricing.outputPerMillion : 0;
 }
@@ -50,7 +50,10 @@ export function parsePin(pin: string, keys: readonly VendorKey[] = []): ModelCho
 }
 
 /** The chosen model with its key; undefined without one. A shared key reaches the catalogue's models only. */
-export function reach(choice: ModelChoice | undefined, keys: readonly VendorKey[]): KeyedMember | undefined {
+export function reach(
+  choice: ModelChoice | undefined,
+  keys: readonly VendorKey[],
+): KeyedCandidate | undefined {
   const connection = keys.find(({ vendor }) => vendor === choice?.vendor);
   if (!choice || !connection) return undefined;
   const { vendor, source } = connection;
@@ -61,15 +64,15 @@ export function reach(choice: ModelChoice | undefined, keys: readonly VendorKey[
 }
 
 /** Every vendor's default model first, then their second ones, and so on: a panel gets as many vendors as it can. */
-export function listReachable(keys: readonly VendorKey[]): KeyedMember[] {
+export function listReachable(keys: readonly VendorKey[]): KeyedCandidate[] {
   return keys
     .flatMap((connection) => {
       const offered = listModels().filter(
         ({ vendor, deprecated }) => vendor === connection.vendor && !deprecated,
       );
       const ids = offered.length > 0 ? offered.map(({ modelId }) => modelId) : [defaultModelOf(connection)];
-      return ids.map((modelId, rank) => ({ rank, member: { connection, modelId } }));
+      return ids.map((modelId, rank) => ({ rank, candidate: { connection, modelId } }));
     })
     .sort((a, b) => a.rank - b.rank)
-    .map(({ member }) => member);
+    .map(({ candidate }) => candidate);
 }

@@ -1,12 +1,12 @@
 /** A debate in rounds: all answer, then each reads the others and revises, until they agree or must stop. */
 import { asRecord, capList, oneOf, trimText } from "#common/normalise.ts";
-import type { Member, PanelAnswer, Questions } from "#node/models/askModels.ts";
+import type { Candidate, PanelAnswer, Questions } from "#node/models/askModels.ts";
 import { numberAnswers, wrapInTag } from "#node/models/chatModes.ts";
 import { extractJson } from "#node/models/jsonReply.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 
-export interface Debater extends Member {
+export interface Debater extends Candidate {
   /** The part that this model is asked to take. */
   readonly stance?: string | undefined;
 }
@@ -46,7 +46,7 @@ export async function holdDebate(
   const rounds = [opening.panel];
   const latest = new Map<Debater, VendorAnswer>();
   const take = (panel: readonly PanelAnswer[]) => {
-    for (const { member, answer } of panel) if (answer) latest.set(member, answer);
+    for (const { candidate, answer } of panel) if (answer) latest.set(candidate, answer);
   };
   take(opening.panel);
 

@@ -1,6 +1,6 @@
 /** Four roles, one after another, each on its own model. A role that fails is passed over. */
 import { PIPELINE_ROLES, type PipelineRole } from "#common/chat/research.ts";
-import { failureText, type Member, type Questions } from "#node/models/askModels.ts";
+import { type Candidate, failureText, type Questions } from "#node/models/askModels.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -36,21 +36,21 @@ const ROLES: Record<PipelineRole, { label: string; tag: string; task: string }> 
   },
 };
 
-/** `members` has one entry for each role. The answer is the synthesizer's, else the executor's. */
+/** `candidates` has one entry for each role. The answer is the synthesizer's, else the executor's. */
 export async function runPipeline(
   questions: Questions,
-  members: readonly (Member | undefined)[],
+  candidates: readonly (Candidate | undefined)[],
   prompt: string,
 ) {
   const steps: PipelineStep[] = [];
   const work = [wrapInTag("question", prompt)];
   for (const [at, role] of PIPELINE_ROLES.entries()) {
     const { label, tag, task } = ROLES[role];
-    const member = members[at];
-    const ask = (asked: Member) => questions.ask(label, asked, [...work, task].join("\n\n"));
+    const candidate = candidates[at];
+    const ask = (asked: Candidate) => questions.ask(label, asked, [...work, task].join("\n\n"));
     const outcome =
-      member &&
-      (await ask(member).then(
+      candidate &&
+      (await ask(candidate).then(
         (answer) => ({ answer }),
         (failure) => ({ error: failureText(failure) }),
       ));

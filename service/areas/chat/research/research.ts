@@ -2,7 +2,7 @@
 
 import type { ResearchBody } from "#common/api/research.ts";
 import { type EngineResponse, PIPELINE_ROLES, type ResearchResult } from "#common/chat/research.ts";
-import type { Member, PanelAnswer } from "#node/models/askModels.ts";
+import type { Candidate, PanelAnswer } from "#node/models/askModels.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
 import { refuse } from "../../../errors.ts";
@@ -17,15 +17,15 @@ const UNREACHABLE = "The service has no key for this model, or does not know it.
 /** A synthesis and a list of claims come on top of the answers: reckoned as one more call for each model. */
 export function planSeats({ mode, models, rounds, stages }: ResearchBody): PanelPlan {
   if (mode !== "pipeline")
-    return { pins: models, minMembers: 2, callsPerMember: mode === "debate" ? rounds + 2 : 2 };
+    return { pins: models, minCandidates: 2, callsPerCandidate: mode === "debate" ? rounds + 2 : 2 };
   const pins = PIPELINE_ROLES.map((role) => stages.find((stage) => stage.role === role)?.model || null);
-  return { pins, minMembers: 0, callsPerMember: 1, repeatsModels: true };
+  return { pins, minCandidates: 0, callsPerCandidate: 1, repeatsModels: true };
 }
 
 function describeResponse(
   { present }: Panel,
   model: string,
-  { answer, error }: Omit<PanelAnswer, "member"> = {},
+  { answer, error }: Omit<PanelAnswer, "candidate"> = {},
 ): EngineResponse {
   if (!answer) return { model, ok: false, error: error ?? UNREACHABLE };
   return {
@@ -41,17 +41,18 @@ function describeResponse(
 
 /** One entry for each seat, also for those that could not be asked. */
 const describeRound = (panel: Panel, round: readonly PanelAnswer[]) =>
-  panel.seats.map(({ pin, member }) =>
+  panel.seats.map(({ pin, candidate }) =>
     describeResponse(
       panel,
       pin,
-      round.find((entry) => entry.member === member) ?? (member && { error: "It has left the debate." }),
+      round.find((entry) => entry.candidate === candidate) ??
+        (candidate && { error: "It has left the debate." }),
     ),
   );
 
 async function describeSynthesis(
   panel: Panel,
-  speakers: readonly Member[],
+  speakers: readonly Candidate[],
   answers: readonly [VendorAnswer, ...VendorAnswer[]],
 ): Promise<ResearchResult> {
   const { present, sum } = panel;
@@ -84,8 +85,8 @@ export const RESEARCH_MODES: Record<
   (panel: Panel, body: ResearchBody) => Promise<ResearchResult>
 > = {
   async compare(panel, { include_sources }) {
-    const { panel: round, answers } = await panel.questions.askAll("Answer", panel.prompt, panel.members);
-    const speakers = round.flatMap(({ member, answer }) => (answer ? [member] : []));
+    const { panel: round, answers } = await panel.questions.askAll("Answer", panel.prompt, panel.candidates);
+    const speakers = round.flatMap(({ candidate, answer }) => (answer ? [candidate] : []));
     return {
       ...(await describeSynthesis(panel, speakers, answers)),
       ...(include_sources && { sources: describeRound(panel, round) }),
@@ -93,7 +94,9 @@ export const RESEARCH_MODES: Record<
   },
 
   async debate(panel, { rounds }) {
-    const debate = await holdDebate(panel.questions, panel.members, panel.prompt, { maxRounds: rounds + 1 });
+    const debate = await holdDebate(panel.questions, panel.candidates, panel.prompt, {
+      maxRounds: rounds + 1,
+    });
     const completed = debate.rounds.length - 1;
     return {
       ...(await describeSynthesis(panel, debate.speakers, debate.finalAnswers)),
@@ -104,8 +107,8 @@ export const RESEARCH_MODES: Record<
   },
 
   async pipeline(panel) {
-    const members = panel.seats.map(({ member }) => member);
-    const { steps, answer } = await runPipeline(panel.questions, members, panel.prompt);
+    const candidates = panel.seats.map(({ candidate }) => candidate);
+    const { steps, answer } = await runPipeline(panel.questions, candidates, panel.prompt);
     const stages = steps.map(({ role, label, ...outcome }, at) => ({
       role,
       label,

@@ -1,6 +1,6 @@
 /** Three reviewers read one diff or document at the same time, each with its own focus. */
 
-import type { Member, PanelAnswer, Questions } from "#node/models/askModels.ts";
+import type { Candidate, PanelAnswer, Questions } from "#node/models/askModels.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import { CUT_NOTES } from "#node/vendors/stopReasons.ts";
 
@@ -37,11 +37,11 @@ const asItem = (text: string) =>
 /** The review as one text: a heading for each reviewer, and under it a marker before the findings of each severity. */
 export async function runReview(
   questions: Questions,
-  members: readonly [Member, ...Member[]],
+  candidates: readonly [Candidate, ...Candidate[]],
   text: string,
   present: (finding: string) => string,
 ): Promise<string> {
-  const reviewers = REVIEW_FOCUSES.map((_, at) => members[at] ?? members[0]);
+  const reviewers = REVIEW_FOCUSES.map((_, at) => candidates[at] ?? candidates[0]);
   const { panel } = await questions.askAll(
     "Review",
     (_, at) => taskFor(text, REVIEW_FOCUSES[at] ?? ""),

@@ -44,7 +44,7 @@ export default defineRoutes(researchApi, ({ use }) => {
         timeoutMs: LONG_RUN_TIMEOUT_MS,
         signal,
       };
-      const seating = { pins: plan.models, minMembers: 0, callsPerMember: plan.maxRounds + 1 };
+      const seating = { pins: plan.models, minCandidates: 0, callsPerCandidate: plan.maxRounds + 1 };
       return replyInTime(assistant.askPanel(request, seating, (panel) => runStructuredDebate(panel, plan)));
     },
   };

@@ -18,17 +18,18 @@ const STOP_REASONS: Record<Debate["stoppedAt"], string> = {
 };
 
 /** Refuses, before any cost, a debate that could not be what the user asked for. */
-function requireFeasible({ seats, members, prompt }: Panel, plan: DebatePlan): void {
-  const missing = seats.find(({ member }) => !member);
+function requireFeasible({ seats, candidates, prompt }: Panel, plan: DebatePlan): void {
+  const missing = seats.find(({ candidate }) => !candidate);
   if (missing) throw noKey(missing.pin);
-  if (members.length < plan.minParticipants)
+  if (candidates.length < plan.minParticipants)
     throw refuse(
       400,
       "too_few_models",
-      `This debate needs ${plan.minParticipants} models, and only ${members.length} can be asked.`,
+      `This debate needs ${plan.minParticipants} models, and only ${candidates.length} can be asked.`,
     );
-  const firstRoundUsd = members.reduce(
-    (sum, member) => sum + estimateCost({ mode: "single", members: [member], characters: prompt.length }),
+  const firstRoundUsd = candidates.reduce(
+    (sum, candidate) =>
+      sum + estimateCost({ mode: "single", candidates: [candidate], characters: prompt.length }),
     0,
   );
   if (plan.costCeilingUsd !== undefined && firstRoundUsd > plan.costCeilingUsd)
@@ -43,8 +44,8 @@ export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promi
   requireFeasible(panel, plan);
   const { questions, present, prompt, sum } = panel;
   const { maxRounds, costCeilingUsd = Number.POSITIVE_INFINITY } = plan;
-  const debaters = panel.members.map((member, at) => ({
-    ...member,
+  const debaters = panel.candidates.map((candidate, at) => ({
+    ...candidate,
     ...DEBATE_ROLES.get(plan.roles[at] ?? ""),
   }));
   // A later round reads all earlier answers, and the verdict follows: reckoned as two rounds of the mean so far.
@@ -61,8 +62,8 @@ export async function runStructuredDebate(panel: Panel, plan: DebatePlan): Promi
   });
   const names = debaters.map(({ modelId, name }) => (name ? `${modelId} (${name})` : modelId));
   const failures = debate.rounds.flatMap((round, at) =>
-    round.flatMap(({ member, error }) =>
-      error ? [{ decision: `${member.modelId} gave no answer in round ${at + 1}`, reason: error }] : [],
+    round.flatMap(({ candidate, error }) =>
+      error ? [{ decision: `${candidate.modelId} gave no answer in round ${at + 1}`, reason: error }] : [],
     ),
   );
   const stoppedAt = debate.stoppedAt === "time" ? "cap" : debate.stoppedAt;

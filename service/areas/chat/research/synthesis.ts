@@ -4,7 +4,7 @@
  */
 import type { ResearchClaim } from "#common/chat/research.ts";
 import { asRecord, capList, trimText } from "#common/normalise.ts";
-import type { Member, Questions } from "#node/models/askModels.ts";
+import type { Candidate, Questions } from "#node/models/askModels.ts";
 import { COMBINE_ADVICE, numberAnswers, wrapInTag } from "#node/models/chatModes.ts";
 import { extractJson } from "#node/models/jsonReply.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
@@ -68,16 +68,16 @@ function readClaims(reply: string, answers: readonly VendorAnswer[]): Claim[] {
 /** A single answer is its own synthesis, and has nobody to agree with. */
 export async function synthesise(
   questions: Questions,
-  members: readonly Member[],
+  candidates: readonly Candidate[],
   prompt: string,
   answers: readonly [VendorAnswer, ...VendorAnswer[]],
 ): Promise<{ synthesis: string; claims: Claim[] }> {
   if (answers.length === 1) return { synthesis: withCutNote(answers[0]), claims: [] };
   const given = `${wrapInTag("question", prompt)}\n\n${numberAnswers(answers)}`;
   const [combined, listed] = await Promise.all([
-    questions.attempt(() => questions.askFirst("Combine", members, `${given}\n\n${COMBINE_ADVICE}`)),
+    questions.attempt(() => questions.askFirst("Combine", candidates, `${given}\n\n${COMBINE_ADVICE}`)),
     questions.attempt(() =>
-      questions.askFirst("Claims", members, `${given}\n\n${LIST_CLAIMS}`, { alone: true }),
+      questions.askFirst("Claims", candidates, `${given}\n\n${LIST_CLAIMS}`, { alone: true }),
     ),
   ]);
   return {

@@ -22,10 +22,14 @@ function priceRangeOf({ model, strategy, mode }: EstimateBody, characters: numbe
   const { vendor, modelId } =
     parsePin(typeof model === "string" ? model : `${model?.vendor}:${model?.modelId}`) ?? {};
   if (!vendor || !modelId || costOf({ vendor, modelId }, 1, 1) === 0) return { low: null, high: null };
-  const members = [{ connection: { vendor, credential: "" }, modelId }];
+  const candidates = [{ connection: { vendor, credential: "" }, modelId }];
   return {
     low: costOf({ vendor, modelId }, estimateTokens(characters), 0),
-    high: estimateCost({ mode: oneOf(strategy ?? mode, CHAT_MODES, "single" as const), members, characters }),
+    high: estimateCost({
+      mode: oneOf(strategy ?? mode, CHAT_MODES, "single" as const),
+      candidates,
+      characters,
+    }),
   };
 }
 

@@ -1,6 +1,6 @@
 /** Runs the graph of one of the account's own strategies, within its limits of cost and time. */
 
-import type { Member } from "#node/models/askModels.ts";
+import type { Candidate } from "#node/models/askModels.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
 import type { VendorAnswer } from "#node/vendors/call.ts";
 import { withCutNote } from "#node/vendors/stopReasons.ts";
@@ -45,8 +45,8 @@ function conductGraph(
   { nodes, maxCostUsd }: Strategy,
   seats: readonly string[],
 ): Promise<VendorAnswer> {
-  const members = new Map(seats.map((model, at) => [model, panel.seats[at]?.member]));
-  const unreachable = nodes.find(({ model }) => !members.get(model));
+  const candidates = new Map(seats.map((model, at) => [model, panel.seats[at]?.candidate]));
+  const unreachable = nodes.find(({ model }) => !candidates.get(model));
   if (unreachable) throw noKey(`${unreachable.model}, which this strategy names`);
   const results = new Map<string, Promise<VendorAnswer>>();
 
@@ -66,7 +66,7 @@ function conductGraph(
             wrapInTag("request", panel.prompt),
             ...given.map((answer, at) => wrapInTag(`input-${at + 1}`, withCutNote(answer))),
           ].join("\n\n");
-    return panel.questions.ask(op, members.get(model) as Member, question, { last: true });
+    return panel.questions.ask(op, candidates.get(model) as Candidate, question, { last: true });
   }
 
   for (const node of nodes) results.set(node.id, runNode(node));
@@ -84,9 +84,9 @@ export function createGraphRunner({ use }: ServiceContext) {
     const seats = listSeats(nodes);
     const seating = {
       pins: seats.map((model) => (RANKED_MODELS.includes(model) ? null : model)),
-      minMembers: 1,
+      minCandidates: 1,
       repeatsModels: true,
-      callsPerMember: nodes.length / seats.length,
+      callsPerCandidate: nodes.length / seats.length,
     };
     const limited = {
       ...request,

@@ -34,9 +34,9 @@ import {
 const traceTopic = (accountId: string, sessionId = "") => `trace ${accountId} ${sessionId}`;
 
 /** Of file writes, network calls, shell commands and payments, a chat's plan can hold only a web search. */
-function isRisky({ routing }: Turn, { mode, members }: Route): boolean {
-  const asked = mode === "single" ? members.slice(0, 1) : members;
-  return routing?.webSearch === true && asked.some((member) => supports(modelOf(member), "webSearch"));
+function isRisky({ routing }: Turn, { mode, candidates }: Route): boolean {
+  const asked = mode === "single" ? candidates.slice(0, 1) : candidates;
+  return routing?.webSearch === true && asked.some((candidate) => supports(modelOf(candidate), "webSearch"));
 }
 
 const wantsPreview = ({ prompt_options: options }: TurnBody, turn: Turn, route: Route) =>

@@ -16,8 +16,8 @@ import type { TurnRequest } from "../../../services/assistant/types.ts";
 import { REVIEW_FOCUSES, runReview } from "../research/review.ts";
 import { createGraphRunner } from "./graph.ts";
 
-const REVIEWERS = { pins: REVIEW_FOCUSES.map(() => null), minMembers: 1, callsPerMember: 1 };
-const ONE_REVIEWER = { pins: [null], minMembers: 1, callsPerMember: 1 };
+const REVIEWERS = { pins: REVIEW_FOCUSES.map(() => null), minCandidates: 1, callsPerCandidate: 1 };
+const ONE_REVIEWER = { pins: [null], minCandidates: 1, callsPerCandidate: 1 };
 const TOKENS_PER_SECOND = 50;
 
 function requireReview(strategyId: string | undefined): void {
@@ -59,7 +59,7 @@ export function createStrategies({ use }: ServiceContext) {
     run(strategyId: string | undefined, request: Omit<TurnRequest, "purpose">): Promise<OrchestrateResult> {
       requireReview(strategyId);
       return assistant.askPanel({ ...request, purpose: "review" }, REVIEWERS, async (panel) => {
-        const answer = await runReview(panel.questions, panel.members, panel.prompt, panel.present);
+        const answer = await runReview(panel.questions, panel.candidates, panel.prompt, panel.present);
         return { answer, content: answer, mode: "strategy", usage: usageOf(panel) };
       });
     },
@@ -69,11 +69,12 @@ export function createStrategies({ use }: ServiceContext) {
       requireReview(strategyId);
       // A draft that is still being typed must not set off the alerts of a rule.
       const draft = { ...request, purpose: "review", appliesPolicies: false };
-      const { members } = (await assistant.planPanel(draft, REVIEWERS)).route;
+      const { candidates } = (await assistant.planPanel(draft, REVIEWERS)).route;
       const inputTokens = estimateTokens(request.prompt.length);
       const centsFor = (outputTokens: number) =>
         REVIEW_FOCUSES.reduce(
-          (sum, _, at) => sum + 100 * costOf(modelOf(members[at] ?? members[0]), inputTokens, outputTokens),
+          (sum, _, at) =>
+            sum + 100 * costOf(modelOf(candidates[at] ?? candidates[0]), inputTokens, outputTokens),
           0,
         );
       return {
@@ -91,7 +92,7 @@ export function createStrategies({ use }: ServiceContext) {
           question: panel.prompt,
           answer: panel.screen(answer),
           given: "",
-          review: async (text) => (await panel.questions.askFirst("Verify", panel.members, text)).text,
+          review: async (text) => (await panel.questions.askFirst("Verify", panel.candidates, text)).text,
         });
         const verification = found ? verificationReply(mapVerificationTexts(found, panel.present)) : null;
         return { answer, content: answer, verification, usage: usageOf(panel) };

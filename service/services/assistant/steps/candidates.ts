@@ -1,17 +1,17 @@
 /** Which models a turn would ask by itself, the best first, each with the reason for its place. */
 
 import type { BudgetState } from "#common/api/budgets.ts";
-import { dedupeMembers, modelOf } from "#node/models/askModels.ts";
+import { dedupeCandidates, modelOf } from "#node/models/askModels.ts";
 import { type Capability, supports } from "#node/vendors/capabilities.ts";
 import { isPdf } from "#node/vendors/requestFormats.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createLearning } from "../../ledger/learning.ts";
 import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
 import type { VendorKey } from "../keys.ts";
-import { isFree, type KeyedMember, listReachable, parsePin, priceLevelOf, reach } from "../models.ts";
+import { isFree, type KeyedCandidate, listReachable, parsePin, priceLevelOf, reach } from "../models.ts";
 import type { Turn } from "../types.ts";
 
-export interface Candidate extends KeyedMember {
+export interface RankedCandidate extends KeyedCandidate {
   readonly reason: string;
 }
 
@@ -21,14 +21,17 @@ export interface RoutingFacts {
   readonly taskClass: string;
 }
 
-const because = (reason: string, members: readonly KeyedMember[]): Candidate[] =>
-  members.map((member) => ({ ...member, reason }));
+const because = (reason: string, candidates: readonly KeyedCandidate[]): RankedCandidate[] =>
+  candidates.map((candidate) => ({ ...candidate, reason }));
 
 /** The first kind of the turn's files that the model cannot read. */
-export const findUnreadable = ({ mediaFiles = [] }: Turn, member: KeyedMember): Capability | undefined =>
+export const findUnreadable = (
+  { mediaFiles = [] }: Turn,
+  candidate: KeyedCandidate,
+): Capability | undefined =>
   mediaFiles
     .map((file) => (isPdf(file) ? "pdf" : "pictures"))
-    .find((kind) => !supports(modelOf(member), kind));
+    .find((kind) => !supports(modelOf(candidate), kind));
 
 export function createCandidates({ use }: ServiceContext) {
   const learning = use(createLearning);
@@ -51,7 +54,7 @@ export function createCandidates({ use }: ServiceContext) {
   }
 
   return {
-    list(turn: Turn, facts: RoutingFacts): Candidate[] {
+    list(turn: Turn, facts: RoutingFacts): RankedCandidate[] {
       const { budgetMode, taskClass } = facts;
       const soleVendor = findSoleVendor(turn);
       const allKeys = facts.keys.filter(({ vendor }) => !soleVendor || vendor === soleVendor);
@@ -59,9 +62,9 @@ export function createCandidates({ use }: ServiceContext) {
       // The operator's key is a last resort: it answers by itself only for who has no other.
       const others = allKeys.filter(({ source }) => source !== "shared");
       const keys = others.length > 0 ? others : allKeys;
-      const offered = listReachable(keys).filter((member) => !isFree(modelOf(member)));
+      const offered = listReachable(keys).filter((candidate) => !isFree(modelOf(candidate)));
       const byPrice = offered.filter(priceLevelOf).sort((a, b) => priceLevelOf(a) - priceLevelOf(b));
-      const searching = offered.filter((member) => supports(modelOf(member), "webSearch"));
+      const searching = offered.filter((candidate) => supports(modelOf(candidate), "webSearch"));
       const wished = listWishes(turn, taskClass).flatMap(([reason, pins]) =>
         because(
           reason,
@@ -86,11 +89,11 @@ export function createCandidates({ use }: ServiceContext) {
           offered,
         ),
       ];
-      return dedupeMembers(ranked).filter(
-        (member) =>
-          !blockedModels.includes(member.modelId) &&
-          !(turn.privacyMode !== "smart" && isFree(modelOf(member))) &&
-          !findUnreadable(turn, member),
+      return dedupeCandidates(ranked).filter(
+        (candidate) =>
+          !blockedModels.includes(candidate.modelId) &&
+          !(turn.privacyMode !== "smart" && isFree(modelOf(candidate))) &&
+          !findUnreadable(turn, candidate),
       );
     },
   };

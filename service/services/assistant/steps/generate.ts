@@ -53,7 +53,7 @@ export function createGenerate({ config, onClose }: ServiceContext) {
     trace,
   }: RoutedTurn): QuestionOptions {
     const keySourceOf = ({ vendor }: AnsweredCall) =>
-      [...route.members, ...route.fallbacks].find(({ connection }) => connection.vendor === vendor)
+      [...route.candidates, ...route.fallbacks].find(({ connection }) => connection.vendor === vendor)
         ?.connection.source ?? "own";
     const book = (call: AnsweredCall, label: string, errorCode?: string) =>
       ledger.book({
@@ -76,7 +76,7 @@ export function createGenerate({ config, onClose }: ServiceContext) {
       .map((text) => screened.screen(describeRedirect(text)));
     return {
       ...route.settings,
-      members: route.members,
+      candidates: route.candidates,
       system: [retrieved.system, route.instruction, ...redirects].filter(Boolean).join("\n\n"),
       messages: retrieved.messages,
       files: (turn.mediaFiles ?? []).map((file) => ({ ...file, name: screened.screen(file.name) })),

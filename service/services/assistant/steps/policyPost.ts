@@ -30,9 +30,10 @@ export function createPolicyPost({ use }: ServiceContext) {
 
   /** One more call, to the answer's author. Undefined when it fails or is cut off. */
   async function rewrite(routed: RoutedTurn, answer: TurnAnswer, rules: readonly string[]) {
-    const { members, fallbacks } = routed.route;
+    const { candidates, fallbacks } = routed.route;
     const author =
-      [...members, ...fallbacks].find((member) => modelOf(member).vendor === answer.vendor) ?? members[0];
+      [...candidates, ...fallbacks].find((candidate) => modelOf(candidate).vendor === answer.vendor) ??
+      candidates[0];
     const task = [
       REWRITE_TASK,
       wrapInTag("rules", routed.screened.screen(rules.join("\n\n"))),

@@ -2,7 +2,13 @@
 
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import type { ChatMode } from "#common/vocabulary.ts";
-import { dedupeMembers, describeMember, isSameMember, modelOf, PANEL_SIZE } from "#node/models/askModels.ts";
+import {
+  dedupeCandidates,
+  describeCandidate,
+  isSameCandidate,
+  modelOf,
+  PANEL_SIZE,
+} from "#node/models/askModels.ts";
 import { modeFor } from "#node/models/chatModes.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
@@ -13,17 +19,17 @@ import { refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
-import { isFree, type KeyedMember, parsePin, pinOf, reach } from "../models.ts";
+import { isFree, type KeyedCandidate, parsePin, pinOf, reach } from "../models.ts";
 import { noKey } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
-import { type Candidate, createCandidates, findUnreadable, type RoutingFacts } from "./candidates.ts";
+import { createCandidates, findUnreadable, type RankedCandidate, type RoutingFacts } from "./candidates.ts";
 import { BE_BRIEF } from "./instructions.ts";
 import type { Retrieved } from "./retrieve.ts";
 
 export interface Route extends StepResult {
   readonly mode: Exclude<ChatMode, "auto">;
-  readonly members: readonly [KeyedMember, ...KeyedMember[]];
-  readonly fallbacks: readonly KeyedMember[];
+  readonly candidates: readonly [KeyedCandidate, ...KeyedCandidate[]];
+  readonly fallbacks: readonly KeyedCandidate[];
   readonly settings: AnswerSettings;
   /** Added to the instructions. */
   readonly instruction: string | undefined;
@@ -40,17 +46,17 @@ export interface PanelPlan {
   /** A pin for each seat; null leaves the choice to the service. */
   readonly pins: readonly (string | null)[];
   /** Seats are added, as far as there are models, until this many can be asked. */
-  readonly minMembers: number;
+  readonly minCandidates: number;
   /** When the models run out, the first one takes the seats that are left; otherwise these are dropped. */
   readonly repeatsModels?: boolean;
   /** For the estimate. */
-  readonly callsPerMember: number;
+  readonly callsPerCandidate: number;
 }
 
-/** `member` is missing where no key reaches the model that was named. */
+/** `candidate` is missing where no key reaches the model that was named. */
 export interface Seat {
   readonly pin: string;
-  readonly member: KeyedMember | undefined;
+  readonly candidate: KeyedCandidate | undefined;
 }
 
 export interface PanelRoute extends Route {
@@ -64,26 +70,26 @@ const FILE_KINDS = { pdf: "PDFs", pictures: "pictures" } as Record<string, strin
 const countCharacters = ({ system, prompt, messages }: Retrieved) =>
   messages.reduce((sum, { content }) => sum + content.length, system.length + prompt.length);
 
-function requireFit(turn: Turn, member: KeyedMember, characters: number): void {
-  const model = modelOf(member);
+function requireFit(turn: Turn, candidate: KeyedCandidate, characters: number): void {
+  const model = modelOf(candidate);
   if (turn.privacyMode !== "smart" && isFree(model))
     throw refuse(
       403,
       "free_model_not_private",
       `Free models are disabled in ${turn.privacyMode} mode. Pick another model.`,
     );
-  const unreadable = findUnreadable(turn, member);
+  const unreadable = findUnreadable(turn, candidate);
   if (unreadable)
     throw refuse(
       400,
       "files_not_supported",
-      `${describeMember(member)} cannot read ${FILE_KINDS[unreadable]}. Pick another model, or remove the file.`,
+      `${describeCandidate(candidate)} cannot read ${FILE_KINDS[unreadable]}. Pick another model, or remove the file.`,
     );
   if (estimateTokens(characters) > (describeModel(model).contextWindow ?? Number.POSITIVE_INFINITY))
     throw refuse(
       413,
       "too_long",
-      `This is more text than ${describeMember(member)} can read. Send less, or pick another model.`,
+      `This is more text than ${describeCandidate(candidate)} can read. Send less, or pick another model.`,
     );
 }
 
@@ -106,10 +112,10 @@ function explainNoCandidate(turn: Turn, { keys }: RoutingFacts) {
 function resolvePin(
   pin: string,
   { keys }: RoutingFacts,
-): { pinned?: Candidate; missing?: string; unknown?: string } {
+): { pinned?: RankedCandidate; missing?: string; unknown?: string } {
   const choice = parsePin(pin, keys);
-  const member = reach(choice, keys);
-  if (member) return { pinned: { ...member, reason: "your picked or default model" } };
+  const candidate = reach(choice, keys);
+  if (candidate) return { pinned: { ...candidate, reason: "your picked or default model" } };
   if (choice && keys.length > 0 && keys.every(({ source }) => source === "shared")) {
     const allowed = listModels().filter((model) => keys.some(({ vendor }) => vendor === model.vendor));
     throw refuse(
@@ -128,13 +134,15 @@ function resolvePin(
   return choice ? { missing: choice.vendor } : { unknown: pin };
 }
 
-function listIgnored({ settings = {}, routing }: Turn, member: KeyedMember): string[] {
+function listIgnored({ settings = {}, routing }: Turn, candidate: KeyedCandidate): string[] {
   const asked = [
     ["top_p", "topP", settings.topP !== undefined],
     ["reasoning", "reasoning", settings.reasoning !== undefined],
     ["web_search", "webSearch", routing?.webSearch === true],
   ] as const;
-  return asked.flatMap(([name, needs, isSet]) => (isSet && !supports(modelOf(member), needs) ? [name] : []));
+  return asked.flatMap(([name, needs, isSet]) =>
+    isSet && !supports(modelOf(candidate), needs) ? [name] : [],
+  );
 }
 
 /** What a tight budget does to any turn. */
@@ -144,17 +152,17 @@ function applyBudget({ settings = {} }: Turn, { budgetMode }: RoutingFacts) {
   return { settings: { ...settings, maxTokens }, instruction: BE_BRIEF };
 }
 
-function chooseMode(turn: Turn, facts: RoutingFacts, pinned: boolean, ranked: readonly Candidate[]) {
+function chooseMode(turn: Turn, facts: RoutingFacts, pinned: boolean, ranked: readonly RankedCandidate[]) {
   const { mode, prompt, routing } = turn;
   if (mode !== "auto") return mode === "ensemble" ? "drift" : mode;
   const staysSingle = pinned || facts.budgetMode !== "normal" || routing?.quality === "cheap";
   return staysSingle ? "single" : (findAccountMode(turn) ?? modeFor(prompt, ranked));
 }
 
-function chooseMembers(
+function chooseCandidates(
   { preferences }: Turn,
   mode: Route["mode"],
-  [first, ...others]: readonly [Candidate, ...Candidate[]],
+  [first, ...others]: readonly [RankedCandidate, ...RankedCandidate[]],
 ) {
   const { count = DEFAULT_PANEL_SIZE, vendors = [] } = preferences.mode_config?.[mode] ?? {};
   const allowed = others.filter(
@@ -164,14 +172,15 @@ function chooseMembers(
 }
 
 /** One model of each other vendor: what failed at one model of a vendor mostly fails at the next. */
-const chooseFallbacks = (ranked: readonly Candidate[]) =>
+const chooseFallbacks = (ranked: readonly RankedCandidate[]) =>
   ranked.filter(
-    (member, at) =>
-      at > 0 && ranked.findIndex(({ connection }) => connection.vendor === member.connection.vendor) === at,
+    (candidate, at) =>
+      at > 0 &&
+      ranked.findIndex(({ connection }) => connection.vendor === candidate.connection.vendor) === at,
   );
 
 export function createRoute({ use }: ServiceContext) {
-  const [keys, budgets, candidates] = [use(createKeys), use(createBudgets), use(createCandidates)];
+  const [keys, budgets, ranking] = [use(createKeys), use(createBudgets), use(createCandidates)];
 
   const gatherFacts = (turn: Turn, taskClass: string): RoutingFacts => ({
     keys: keys.resolve(turn).filter(({ vendor }) => !turn.routing?.blockedVendors?.includes(vendor)),
@@ -184,28 +193,28 @@ export function createRoute({ use }: ServiceContext) {
     const { pinned, missing, unknown } = turn.pin
       ? resolvePin(turn.pin, facts)
       : ({} as ReturnType<typeof resolvePin>);
-    const [first, ...others] = dedupeMembers([...(pinned ? [pinned] : []), ...candidates.list(turn, facts)]);
+    const [first, ...others] = dedupeCandidates([...(pinned ? [pinned] : []), ...ranking.list(turn, facts)]);
     if (!first) throw explainNoCandidate(turn, facts);
     const characters = countCharacters(retrieved);
     requireFit(turn, first, characters);
 
     const mode = chooseMode(turn, facts, pinned !== undefined, [first, ...others]);
-    const members = chooseMembers(turn, mode, [first, ...others]);
+    const candidates = chooseCandidates(turn, mode, [first, ...others]);
     const budgeted = applyBudget(turn, facts);
-    const planned = { mode, members, characters, maxTokens: budgeted.settings.maxTokens };
+    const planned = { mode, candidates, characters, maxTokens: budgeted.settings.maxTokens };
     const reviewUsd = turn.verifyLevel === "full" ? estimateCost({ ...planned, mode: "single" }) : 0;
     const model = modelOf(first);
     const warning = budgets.findWarning(turn);
     const takesNoTemperature = turn.settings?.temperature !== undefined && !supports(model, "temperature");
     return {
       mode,
-      members,
+      candidates,
       fallbacks: pinned ? [] : chooseFallbacks([first, ...others]),
       ...budgeted,
       expectedUsd: estimateCost(planned) + reviewUsd,
       expectedTokens: countCalls(planned) * (estimateTokens(characters) + OUTPUT_TOKENS),
       callCount: countCalls(planned),
-      decision: `${describeMember(first)}: ${first.reason}.${takesNoTemperature ? " It takes no temperature." : ""}`,
+      decision: `${describeCandidate(first)}: ${first.reason}.${takesNoTemperature ? " It takes no temperature." : ""}`,
       ignored: listIgnored(turn, first),
       notices: {
         ...(missing && { fallback: { from: missing, to: model.vendor, reason: "no_vendor_key" } }),
@@ -220,38 +229,41 @@ export function createRoute({ use }: ServiceContext) {
   function runForPanel(turn: Turn, retrieved: Retrieved, taskClass: string, plan: PanelPlan): PanelRoute {
     const facts = gatherFacts(turn, taskClass);
     const named = plan.pins.map((pin) => (pin ? reach(parsePin(pin, facts.keys), facts.keys) : undefined));
-    const ranked = candidates.list(turn, facts);
-    const unseated = ranked.filter((member) => !named.some((other) => other && isSameMember(other, member)));
-    const seatOf = (member: KeyedMember): Seat => ({ pin: pinOf(modelOf(member)), member });
+    const ranked = ranking.list(turn, facts);
+    const unseated = ranked.filter(
+      (candidate) => !named.some((other) => other && isSameCandidate(other, candidate)),
+    );
+    const seatOf = (candidate: KeyedCandidate): Seat => ({ pin: pinOf(modelOf(candidate)), candidate });
     const seats = plan.pins.flatMap((pin, at) => {
-      const member = pin ? named[at] : (unseated.shift() ?? (plan.repeatsModels ? ranked[0] : undefined));
-      return member ? [seatOf(member)] : pin ? [{ pin, member }] : [];
+      const candidate = pin ? named[at] : (unseated.shift() ?? (plan.repeatsModels ? ranked[0] : undefined));
+      return candidate ? [seatOf(candidate)] : pin ? [{ pin, candidate }] : [];
     });
-    const lacking = plan.minMembers - seats.filter(({ member }) => member).length;
+    const lacking = plan.minCandidates - seats.filter(({ candidate }) => candidate).length;
     seats.push(...unseated.slice(0, Math.max(lacking, 0)).map(seatOf));
 
-    const [first, ...others] = seats.flatMap(({ member }) => member ?? []);
+    const [first, ...others] = seats.flatMap(({ candidate }) => candidate ?? []);
     if (!first) {
       const vendor = parsePin(seats[0]?.pin ?? "")?.vendor;
       throw vendor ? noKey(vendorOf(vendor).label) : explainNoCandidate(turn, facts);
     }
-    const members = [first, ...others] as const;
+    const candidates = [first, ...others] as const;
     const characters = countCharacters(retrieved);
-    for (const member of members) requireFit(turn, member, characters);
-    const onceUsd = members.reduce(
-      (sum, member) => sum + costOf(modelOf(member), estimateTokens(characters), OUTPUT_TOKENS),
+    for (const candidate of candidates) requireFit(turn, candidate, characters);
+    const onceUsd = candidates.reduce(
+      (sum, candidate) => sum + costOf(modelOf(candidate), estimateTokens(characters), OUTPUT_TOKENS),
       0,
     );
-    const decision = members.map(describeMember).join(", ");
+    const decision = candidates.map(describeCandidate).join(", ");
     return {
       mode: "compare",
       seats,
-      members,
+      candidates,
       fallbacks: [],
       ...applyBudget(turn, facts),
-      expectedUsd: onceUsd * plan.callsPerMember,
-      expectedTokens: members.length * plan.callsPerMember * (estimateTokens(characters) + OUTPUT_TOKENS),
-      callCount: members.length * plan.callsPerMember,
+      expectedUsd: onceUsd * plan.callsPerCandidate,
+      expectedTokens:
+        candidates.length * plan.callsPerCandidate * (estimateTokens(characters) + OUTPUT_TOKENS),
+      callCount: candidates.length * plan.callsPerCandidate,
       decision,
       ignored: [],
       notices: {},
