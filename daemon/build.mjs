@@ -2,6 +2,7 @@
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
+import { bundleSentenceWorker } from "../tools/sentenceWorker.mjs";
 
 const root = join(import.meta.dirname, "..");
 const folder = process.argv[2] ?? join(root, "build/runtime");
@@ -14,6 +15,9 @@ writeFileSync(join(folder, "package.json"), '{ "type": "commonjs" }\n');
 const LAUNCHER = `#!/bin/sh
 ":" //; own="$(dirname "$(readlink -f "$0")")/node"; [ -x "$own" ] || own=node; exec "$own" "$0" "$@"`;
 const { nativeDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+
+const worker = await bundleSentenceWorker();
+writeFileSync(join(folder, worker.name), worker.source);
 
 const programs = { "dw-daemon": "daemon/main.ts", dw: "cli/main.ts" };
 await Promise.all(

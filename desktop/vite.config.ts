@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
+import { sentenceWorkerPlugin } from "../tools/sentenceWorker.mjs";
 
 const { nativeDependencies } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
 
@@ -9,6 +10,7 @@ const { nativeDependencies } = JSON.parse(readFileSync(join(import.meta.dirname,
  * a few files load faster than hundreds, and run without node_modules.
  */
 export default defineConfig({
+  plugins: [sentenceWorkerPlugin],
   ssr: { noExternal: true, external: nativeDependencies },
   build: {
     ssr: "launch.ts",

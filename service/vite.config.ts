@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
+import { sentenceWorkerPlugin } from "../tools/sentenceWorker.mjs";
 
 const { nativeDependencies, dataDependencies } = JSON.parse(
   readFileSync(join(import.meta.dirname, "../package.json"), "utf8"),
@@ -8,6 +9,7 @@ const { nativeDependencies, dataDependencies } = JSON.parse(
 
 /** The cloud service with all its packages, but for those with a native part or with files that they read. */
 export default defineConfig({
+  plugins: [sentenceWorkerPlugin],
   ssr: { noExternal: true, external: [...nativeDependencies, ...dataDependencies] },
   build: {
     ssr: "serve.ts",
