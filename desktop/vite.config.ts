@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { defineConfig } from "vite";
+// biome-ignore lint/correctness/useImportExtensions: a file with its types lies beside the script
 import { sentenceWorkerPlugin } from "../tools/sentenceWorker.mjs";
 
 const { nativeDependencies } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
