@@ -198,6 +198,17 @@ export interface ModelCall {
   cost_usd?: number;
 }
 
+/** What one of several models answered to a question. */
+export interface ModelResponse {
+  vendor?: string;
+  model?: string;
+  content?: string;
+  cost_usd?: number;
+  latency_ms?: number;
+  /** Why it gave no answer. */
+  error?: string;
+}
+
 export type Redaction = string | { type?: string; field?: string; reason?: string; count?: number };
 export type PolicyAction = string | { action?: string; code?: string };
 
@@ -265,7 +276,9 @@ export interface ReplyDetails extends TraceDetails {
   timing?: TraceTiming | null;
   stages?: { draft?: string; critique?: string; refined?: string };
   model_calls?: ModelCall[] | number;
-  council_responses?: { vendor?: string; model?: string; content?: string }[];
+  council_responses?: ModelResponse[];
+  /** Several models were to answer, and this is the answer of one that no other has added to or checked. */
+  lone_answer?: boolean;
   search_results?: { sources?: { url?: string; title?: string }[] };
   verification?: ReplyVerification | null;
   context_meta?: ContextMeta | null;

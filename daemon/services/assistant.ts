@@ -7,7 +7,7 @@ import type { VendorId } from "#common/vendors.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import { refuseCommand } from "#node/commands.ts";
 import { type AnsweredCall, modelOf } from "#node/models/askModels.ts";
-import { conductTurn, type TurnAnswer } from "#node/models/chatModes.ts";
+import { conductTurn, modeFor, type TurnAnswer } from "#node/models/chatModes.ts";
 import { estimateCost } from "#node/models/estimate.ts";
 import { mapVerificationTexts } from "#node/models/verify.ts";
 import { localOnlyError } from "#node/privacySettings.ts";
@@ -100,10 +100,11 @@ export function createAssistant(options: {
   }
 
   async function ask(question: Question): Promise<Answer> {
-    const { prompt, messages = [], mode = "auto", context = "", instructions, model, signal } = question;
+    const { prompt, messages = [], context = "", instructions, model, signal } = question;
     const { verifyLevel = "off" } = question;
     const allowed = await reachable(question.localOnly === true);
     if (allowed.length === 0) {
+      const { mode = "auto" } = question;
       const content = answerWithoutModel({ prompt, mode, context });
       const ran = mode === "auto" ? "single" : mode;
       return {
@@ -123,6 +124,8 @@ export function createAssistant(options: {
       preferredVendors: question.preferredVendors,
       anyModel: question.localOnly,
     });
+    const { mode: wantedMode = "auto" } = question;
+    const mode = wantedMode === "auto" ? modeFor(prompt, candidates) : wantedMode;
     const characters = [prompt, context, instructions ?? "", ...messages.map(({ content }) => content)]
       .map((text) => text.length)
       .reduce((sum, length) => sum + length);

@@ -32,8 +32,9 @@ export interface Stage extends ModelRef {
   readonly label: string;
   detail: string;
   status: "running" | "completed" | "failed";
-  /** Of a failed stage. */
+  /** Of a failed stage; the text is for the user. */
   errorCode?: string;
+  error?: string;
 }
 
 /** An answer with the label of the stage that asked for it. */
@@ -101,7 +102,7 @@ export const failureText = (failure: unknown): string =>
 interface Asking {
   /** The answer is the turn's own and may be shown while it is written. */
   readonly final?: boolean;
-  /** Nobody comes after this one. */
+  /** No other question comes after this one, so it may take all the time that is left. */
   readonly last?: boolean;
   /** The question goes without the turn's instructions, earlier messages, files and settings. */
   readonly alone?: boolean;
@@ -117,6 +118,7 @@ export function createQuestions(turn: QuestionOptions) {
   const stages: Stage[] = [];
   const calls: AnsweredCall[] = [];
   const contributions: Contribution[] = [];
+  const failed: Candidate[] = [];
   let written = false;
   const timeLeft = () => Math.max(deadline - Date.now(), 1);
   const onText = (piece: string) => {
@@ -163,7 +165,9 @@ export function createQuestions(turn: QuestionOptions) {
       return answer;
     } catch (failure) {
       stage.status = "failed";
+      failed.push(candidate);
       stage.errorCode = isCodedError(failure) ? failure.code : "ABORTED";
+      stage.error = failureText(failure);
       stage.detail += `: ${isCodedError(failure) ? failure.message : "no answer"}`;
       throw failure;
     } finally {
@@ -179,10 +183,12 @@ export function createQuestions(turn: QuestionOptions) {
     asking: Asking = {},
   ) {
     let first: unknown;
-    const able = dedupeCandidates(candidates);
+    // Whoever has failed in this turn would mostly fail again, and may take long about it.
+    const hasFailed = (candidate: Candidate) => failed.some((other) => isSameCandidate(other, candidate));
+    const able = dedupeCandidates([...candidates.filter((one) => !hasFailed(one)), ...candidates]);
     for (const candidate of able) {
       try {
-        return await ask(label, candidate, content, { ...asking, last: candidate === able.at(-1) });
+        return await ask(label, candidate, content, { last: candidate === able.at(-1), ...asking });
       } catch (failure) {
         first ??= failure;
         // Another answer after half of one would be read as its end.

@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { VendorId } from "#common/vendors.ts";
-import { CHAT_MODES, type ChatMode } from "#common/vocabulary.ts";
+import { CHAT_MODES } from "#common/vocabulary.ts";
 import { CUT_NOTES, withCutNote } from "../vendors/stopReasons.ts";
 import { type ReceivedQuestion, startTestVendors, TEST_KEY } from "../vendors/testing/testVendors.ts";
 import type { Candidate } from "./askModels.ts";
-import { conductTurn } from "./chatModes.ts";
+import { conductTurn, modeFor, type RunMode } from "./chatModes.ts";
 
 /** Models that cannot answer at the moment. */
 const silent = new Set<string>();
@@ -35,7 +35,7 @@ const candidate = (vendor: VendorId, modelId: string): Candidate => ({
   modelId,
 });
 const [a, b, c] = [candidate("openai", "A"), candidate("anthropic", "B"), candidate("google", "C")];
-const run = (mode: ChatMode, options: object = {}) =>
+const run = (mode: RunMode, options: object = {}) =>
   conductTurn({
     prompt: "Why?",
     messages: [],
@@ -47,7 +47,7 @@ const run = (mode: ChatMode, options: object = {}) =>
 const lastQuestion = () => vendors.questions.at(-1)?.turns.at(-1)?.content ?? "";
 
 /** Mode, the stages in order with the model of each, the answer, and what its author was given to read. */
-const cases: [ChatMode, string[], string, string[]][] = [
+const cases: [RunMode, string[], string, string[]][] = [
   ["single", ["Answer A"], "A says 1", ["Why?"]],
   [
     "council",
@@ -91,11 +91,14 @@ test("compare sets every answer apart under its model's name, and a failed model
   expect(vendor).toBe("openai");
 });
 
-test.each(CHAT_MODES)("%s never lets a cut answer pass for a whole one", async (mode) => {
-  vendors.answerNext(...Array(4).fill({ text: "Half", ending: "length" }));
-  const { content, cut } = await run(mode);
-  expect(withCutNote({ text: content, cut })).toContain(CUT_NOTES.length);
-});
+test.each(CHAT_MODES.filter((mode) => mode !== "auto"))(
+  "%s never lets a cut answer pass for a whole one",
+  async (mode) => {
+    vendors.answerNext(...Array(4).fill({ text: "Half", ending: "length" }));
+    const { content, cut } = await run(mode);
+    expect(withCutNote({ text: content, cut })).toContain(CUT_NOTES.length);
+  },
+);
 
 test("another model verifies the answer, and sees nothing of the conversation", async () => {
   vendors.answerNext("Because.", '{"verdict": "high", "score": 90}');
@@ -106,9 +109,14 @@ test("another model verifies the answer, and sees nothing of the conversation", 
   expect(vendors.questions.at(-1)?.raw).not.toContain("Earlier");
 });
 
-test("auto takes one model for a plain question and several for a decision", async () => {
-  expect((await run("auto")).mode).toBe("single");
-  expect((await run("auto", { prompt: "Should I move to Oslo?" })).mode).toBe("council");
+test.each([
+  ["Should I move to Oslo?", "single"],
+  [`Shorten this letter. ${"Dear aunt. ".repeat(200)}`, "single"],
+  ["Compare Oslo with Bergen", "compare"],
+  ["Argue for and against Oslo: debate it", "debate"],
+])("auto follows the classifier: %.40s", (prompt, mode) => {
+  expect(modeFor(prompt, [a, b])).toBe(mode);
+  expect(modeFor(prompt, [a])).toBe("single");
 });
 
 test("a single answer comes from the fallbacks only when the chosen model gives none", async () => {
@@ -122,22 +130,32 @@ test("a single answer comes from the fallbacks only when the chosen model gives 
 });
 
 test.each([
-  ["council", "B says 1"],
-  ["debate", "B says 1"],
-  ["drift", "B says 1"],
-] as const)("%s keeps what there is when models fail on the way", async (mode, content) => {
-  silent.add("A");
-  silent.add("C");
-  const turn = await run(mode);
-  expect(turn.content).toContain(content);
-  expect(turn.stages.some(({ status }) => status === "failed")).toBe(true);
+  ["debate", ["Propose A", "Object C", "Reply A", "Judge A"]],
+  ["drift", ["Draft A", "Critique C", "Refine A"]],
+] as const)("in a %s the next model speaks for one that fails", async (mode, answered) => {
+  silent.add("B");
+  const { stages, isOneModels } = await run(mode);
+  const done = stages.filter(({ status }) => status === "completed");
+  expect(done.map(({ label, modelId }) => `${label} ${modelId}`)).toEqual(answered);
+  expect(isOneModels).toBeUndefined();
 });
+
+test.each(["council", "ensemble", "compare", "debate", "drift", "pipeline"] as const)(
+  "%s says when only one model answered",
+  async (mode) => {
+    silent.add("A");
+    silent.add("C");
+    const turn = await run(mode);
+    expect(turn.content).toContain("B says");
+    expect(turn.isOneModels).toBe(true);
+  },
+);
 
 test.each([
   ["council", "B", "A says 2"],
   ["single", "A", "C says 1"],
-  ["drift", "B", "A says 1"],
-  ["debate", "A", "C says 1"],
+  ["drift", "B", "A says 2"],
+  ["debate", "A", "B says 3"],
 ] as const)("%s still comes to its answer when %s hangs", async (mode, model, content) => {
   hanging.add(model);
   expect(await run(mode, { fallbacks: [a, c], timeoutMs: 1_500 })).toMatchObject({ content });

@@ -2,6 +2,7 @@
  * One turn of a conversation, answered in the way its mode says: by one model, by several side by side, or by
  * several that advise, argue, criticise or check each other.
  */
+import { classifyPrompt, type RecommendedGraph } from "#common/classifier/classifyPrompt.ts";
 import type { ChatMode, VerifyLevel } from "#common/vocabulary.ts";
 import type { VendorAnswer } from "../vendors/call.ts";
 import type { WebSource } from "../vendors/sources.ts";
@@ -19,9 +20,12 @@ import {
 } from "./askModels.ts";
 import { type Verification, verifyAnswer } from "./verify.ts";
 
+/** A way to answer; "auto" has become one of them before any model is asked. */
+export type RunMode = Exclude<ChatMode, "auto">;
+
 export interface Turn extends QuestionOptions {
   readonly prompt: string;
-  readonly mode: ChatMode;
+  readonly mode: RunMode;
   /** Who may answer in place of the preferred one when a single answer is wanted and it gives none. */
   readonly fallbacks?: readonly Candidate[];
   readonly verifyLevel?: VerifyLevel;
@@ -33,33 +37,46 @@ export interface TurnAnswer {
   readonly cut?: CutReason;
   readonly vendor: string;
   readonly modelId: string;
-  /** The mode that ran; never "auto". */
-  readonly mode: ChatMode;
+  readonly mode: RunMode;
   readonly calls: readonly AnsweredCall[];
   readonly latencyMs: number;
   readonly stages: readonly Stage[];
   /** What each model wrote on the way. */
   readonly contributions: readonly Contribution[];
   readonly sources: readonly WebSource[];
+  /** Several were to answer, and what came is one model's answer that no other has added to or checked. */
+  readonly isOneModels?: boolean;
   readonly verification?: Verification;
 }
 
-const DECISION =
-  /\b(should (i|we)|pros and cons|trade-?offs?|which (one )?is (better|best)|decide between)\b/i;
-const LONG_TASK = 1_500;
-
-/** Several models are worth their price for a decision, a draft with a second look for a long task. */
-export function modeFor(prompt: string, candidates: readonly Candidate[]): Exclude<ChatMode, "auto"> {
-  if (candidates.length > 1 && DECISION.test(prompt)) return "council";
-  return prompt.length > LONG_TASK ? "drift" : "single";
-}
+/**
+ * What "auto" means for a prompt: the classifier's recommendation. It takes two to compare, to disagree or to agree,
+ * so a model that is alone just answers.
+ */
+export const modeFor = (
+  prompt: string,
+  candidates: readonly Candidate[],
+  recommended: RecommendedGraph = classifyPrompt(prompt).recommended_graph,
+): RunMode => (candidates.length > 1 ? recommended : "single");
 
 type Run = Questions & { readonly fallbacks: readonly Candidate[] };
+type Conducted = VendorAnswer & Pick<TurnAnswer, "isOneModels">;
 type Conduct = (
   run: Run,
   prompt: string,
   candidates: readonly [Candidate, ...Candidate[]],
-) => Promise<VendorAnswer>;
+) => Promise<Conducted>;
+
+const alone = (answer: VendorAnswer): Conducted => ({ ...answer, isOneModels: true });
+
+/** Whoever has not written `answer`, so that it is a second model that looks at it. Its author, where that is alone. */
+function othersThan({ vendor, modelId }: VendorAnswer, candidates: readonly Candidate[]) {
+  const isAuthor = (candidate: Candidate) =>
+    candidate.modelId === modelId && candidate.connection.vendor === vendor;
+  const others = candidates.filter((candidate) => !isAuthor(candidate));
+  const authors = candidates.filter(isAuthor);
+  return { authors, others: others.length > 0 ? others : authors };
+}
 
 /** A tag sets quoted material apart from the instructions around it. */
 export const wrapInTag = (tag: string, text: string): string => `<${tag}>\n${text}\n</${tag}>`;
@@ -87,7 +104,7 @@ const combine =
   (label: string, task: string): Conduct =>
   async (run, prompt, candidates) => {
     const { panel, answers } = await run.askAll(label, prompt);
-    if (answers.length === 1) return answers[0];
+    if (answers.length === 1) return alone(answers[0]);
     const given = numberAnswers(answers);
     const combined = await run.attempt(() =>
       run.askFirst("Combine", candidates, `${wrapInTag("question", prompt)}\n\n${given}\n\n${task}`, {
@@ -97,7 +114,7 @@ const combine =
     return combined ?? sideBySide(answers[0], panel);
   };
 
-const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
+const CONDUCTS: Record<RunMode, Conduct> = {
   single: (run, prompt, [preferred]) =>
     run.askFirst("Answer", [preferred, ...run.fallbacks], prompt, { final: true }),
 
@@ -113,56 +130,62 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
     "These are independent drafts of one answer. Merge them into one: keep every correct point once, drop what only one draft claims without a reason, and do not mention the drafts.",
   ),
 
-  async debate(run, prompt, [first, second = first, judge = first]) {
-    const position = await run.askFirst("Propose", [first, second], prompt);
+  async debate(run, prompt, candidates) {
+    const position = await run.askFirst("Propose", candidates, prompt, { last: false });
+    const { authors, others } = othersThan(position, candidates);
     const proposed = `${wrapInTag("question", prompt)}\n\n${wrapInTag("answer", withCutNote(position))}`;
     const objection = await run.attempt(() =>
-      run.ask(
+      run.askFirst(
         "Object",
-        second,
+        others,
         `${proposed}\n\nArgue against this answer. Name its strongest errors, gaps and counter-arguments.`,
+        { last: false },
       ),
     );
-    if (!objection) return position;
+    if (!objection) return alone(position);
     const debate = `${proposed}\n\n${wrapInTag("objections", objection.text)}`;
     const reply = await run.attempt(() =>
-      run.ask(
+      run.askFirst(
         "Reply",
-        first,
+        authors,
         `${debate}\n\nReply to the objections. Concede what is right and defend what holds.`,
+        { last: false },
       ),
     );
     const judgement = await run.attempt(() =>
       run.askFirst(
         "Judge",
-        [judge, first],
+        // Best one who has taken no side.
+        [...othersThan(objection, others).others, ...authors, ...others],
         `${debate}\n\n${wrapInTag("reply", reply?.text ?? "")}\n\nJudge this debate: give the conclusion as the answer to the question, then the arguments that decided it.`,
         { final: true },
       ),
     );
-    return judgement ?? position;
+    return judgement ?? alone(position);
   },
 
-  async drift(run, prompt, [writer, critic = writer]) {
-    const draft = await run.askFirst("Draft", [writer, critic], prompt);
+  async drift(run, prompt, candidates) {
+    const draft = await run.askFirst("Draft", candidates, prompt, { last: false });
+    const { authors, others } = othersThan(draft, candidates);
     const drafted = `${wrapInTag("question", prompt)}\n\n${wrapInTag("draft", withCutNote(draft))}`;
     const critique = await run.attempt(() =>
-      run.ask(
+      run.askFirst(
         "Critique",
-        critic,
+        others,
         `${drafted}\n\nCriticise this draft: errors, gaps, unclear passages. List only what should change.`,
+        { last: false },
       ),
     );
-    if (!critique) return draft;
+    if (!critique) return alone(draft);
     const refined = await run.attempt(() =>
-      run.ask(
+      run.askFirst(
         "Refine",
-        writer,
+        authors,
         `${drafted}\n\n${wrapInTag("critique", critique.text)}\n\nWrite the final answer to the question. Use the critique where it is right, and mention neither draft nor critique.`,
         { final: true },
       ),
     );
-    return refined ?? draft;
+    return refined ?? alone(draft);
   },
 
   async pipeline(run, prompt, [planner, worker = planner, checker = planner]) {
@@ -185,7 +208,7 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
         { final: true },
       ),
     );
-    return checked ?? result;
+    return checked ?? alone(result);
   },
 };
 
@@ -193,11 +216,15 @@ const CONDUCTS: Record<Exclude<ChatMode, "auto">, Conduct> = {
 export async function conductTurn(turn: Turn): Promise<TurnAnswer> {
   const [preferred, ...others] = turn.candidates;
   if (!preferred) throw new Error("A turn needs at least one model.");
-  const mode = turn.mode === "auto" ? modeFor(turn.prompt, turn.candidates) : turn.mode;
+  const { mode } = turn;
   const run = { ...createQuestions(turn), fallbacks: turn.fallbacks ?? [] };
   const started = performance.now();
   const answer = await CONDUCTS[mode](run, turn.prompt, [preferred, ...others]);
   const contributions = [...run.contributions];
+  const isOneModels =
+    mode !== "single" &&
+    (answer.isOneModels ||
+      new Set(contributions.map(({ vendor, modelId }) => `${vendor}:${modelId}`)).size < 2);
   // A model is a poor judge of its own answer, so the author reviews only when there is nobody else.
   const reviewer = turn.candidates.find(({ modelId }) => modelId !== answer.modelId) ?? preferred;
   const verification = await verifyAnswer({
@@ -217,6 +244,7 @@ export async function conductTurn(turn: Turn): Promise<TurnAnswer> {
     stages: run.stages,
     contributions,
     sources: answer.sources,
+    ...(isOneModels && { isOneModels }),
     ...(verification && { verification }),
     latencyMs: Math.round(performance.now() - started),
   };

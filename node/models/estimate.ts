@@ -1,7 +1,7 @@
 /** What a turn will cost at the most, known before any model is asked. */
-import type { ChatMode } from "#common/vocabulary.ts";
 import { costOf, estimateTokens } from "../vendors/catalogue.ts";
 import { type Candidate, modelOf, PANEL_SIZE } from "./askModels.ts";
+import type { RunMode } from "./chatModes.ts";
 
 /** What an answer is reckoned at. */
 export const OUTPUT_TOKENS = 1_024;
@@ -9,8 +9,7 @@ export const OUTPUT_TOKENS = 1_024;
 export { estimateTokens };
 
 /** How many answers each mode asks of its candidates, in their order. */
-const ROUNDS: Record<ChatMode, (candidates: number) => number[]> = {
-  auto: () => [1],
+const ROUNDS: Record<RunMode, (candidates: number) => number[]> = {
   single: () => [1],
   compare: (candidates) => Array<number>(candidates).fill(1),
   council: (candidates) => [2, ...Array<number>(candidates - 1).fill(1)],
@@ -21,7 +20,7 @@ const ROUNDS: Record<ChatMode, (candidates: number) => number[]> = {
 };
 
 interface PlannedTurn {
-  readonly mode: ChatMode;
+  readonly mode: RunMode;
   readonly candidates: readonly Candidate[];
 }
 

@@ -4,6 +4,7 @@
  * for all. Failures are refusals (`refusals.ts`) whose message is for the user.
  */
 import type { TraceStage } from "#common/chat/wire.ts";
+import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import type { Questions } from "#node/models/askModels.ts";
 import type { ServiceContext } from "../../context.ts";
 import { refuse } from "../../errors.ts";
@@ -54,18 +55,17 @@ export function createAssistant({ now, use }: ServiceContext) {
   /** The steps that cost nothing. */
   async function plan<R extends Route>(
     request: TurnRequest,
-    chooseRoute: (turn: Turn, retrieved: Retrieved, taskClass: string) => R,
+    chooseRoute: (turn: Turn, retrieved: Retrieved, classification: PromptClassification) => R,
     onStage?: (stage: TraceStage) => void,
   ): Promise<RoutedTurn<R>> {
     const turn = resolveTurn(request);
     const trace = createTrace(now, turn.signal);
     if (onStage) trace.watch(onStage);
     const { classification } = await trace.step("classify", () => classify(turn));
-    const taskClass = classification.task_class;
     const screened = await trace.step("policy_pre", () => policyPre.run(turn, classification));
     const retrieved = await trace.step("retrieve", () => retrieve.run(turn, screened));
     const chosen = await trace.step("route", () =>
-      chooseRoute(screened.policies.restrictVendors(), retrieved, taskClass),
+      chooseRoute(screened.policies.restrictVendors(), retrieved, classification),
     );
     // A call on a team's key counts against that team, also outside its projects.
     const billed = {
@@ -73,7 +73,7 @@ export function createAssistant({ now, use }: ServiceContext) {
       teamId: turn.teamId ?? (chosen.candidates[0]?.connection as VendorKey | undefined)?.teamId,
     };
     const ledger = ledgers.open(billed, {
-      taskClass,
+      taskClass: classification.task_class,
       countRedactions: screened.countRedactions,
       compactedTokens: retrieved.compaction?.total_saved ?? 0,
     });

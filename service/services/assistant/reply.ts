@@ -8,11 +8,25 @@ import { pinOf } from "./models.ts";
 import type { RoutedTurn } from "./steps/generate.ts";
 
 /** What the models wrote on the way, in the form that the mode's card shows. */
-function describeContributions({ mode, contributions }: TurnAnswer): OrchestrateResult {
+function describeContributions({ mode, contributions, stages }: TurnAnswer): OrchestrateResult {
   const textOf = (wanted: string) => {
     const found = contributions.find(({ label }) => label === wanted);
     return found ? withCutNote(found) : "";
   };
+  if (mode === "compare" && contributions.length > 0)
+    return {
+      council_responses: stages
+        .filter(({ label }) => label === "Answer")
+        .map(({ vendor, modelId, error }) => {
+          const given = contributions.find((one) => one.vendor === vendor && one.modelId === modelId);
+          return {
+            vendor,
+            model: modelId,
+            content: given ? withCutNote(given) : "",
+            ...(given ? { cost_usd: given.costUsd, latency_ms: given.latencyMs } : { error }),
+          };
+        }),
+    };
   if (mode === "drift")
     return { stages: { draft: textOf("Draft"), critique: textOf("Critique"), refined: textOf("Refine") } };
   if (mode !== "council" && mode !== "debate") return {};
@@ -107,6 +121,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
         cost_usd: costUsd,
       })),
     ...describeContributions(answer),
+    ...(answer.isOneModels && { lone_answer: true }),
     ...(answer.sources.length > 0 && { search_results: { sources: [...answer.sources] } }),
     ...(answer.verification && { verification: verificationReply(answer.verification) }),
     context_meta: retrieved.contextMeta,

@@ -51,6 +51,7 @@ const KEPT_WHEN_TRUTHY = [
   "context_meta",
   // An answer that broke off or was stopped must not pass for a whole one.
   "interrupted",
+  "lone_answer",
   "canceled",
 ];
 

@@ -23,13 +23,11 @@ function priceRangeOf({ model, strategy, mode }: EstimateBody, characters: numbe
     parsePin(typeof model === "string" ? model : `${model?.vendor}:${model?.modelId}`) ?? {};
   if (!vendor || !modelId || costOf({ vendor, modelId }, 1, 1) === 0) return { low: null, high: null };
   const candidates = [{ connection: { vendor, credential: "" }, modelId }];
+  // A model that is named answers "auto" by itself.
+  const wanted = oneOf(strategy ?? mode, CHAT_MODES, "single" as const);
   return {
     low: costOf({ vendor, modelId }, estimateTokens(characters), 0),
-    high: estimateCost({
-      mode: oneOf(strategy ?? mode, CHAT_MODES, "single" as const),
-      candidates,
-      characters,
-    }),
+    high: estimateCost({ mode: wanted === "auto" ? "single" : wanted, candidates, characters }),
   };
 }
 

@@ -1,6 +1,7 @@
 /** Which models a turn would ask by itself, the best first, each with the reason for its place. */
 
 import type { BudgetState } from "#common/api/budgets.ts";
+import type { RecommendedGraph } from "#common/classifier/classifyPrompt.ts";
 import { dedupeCandidates, modelOf } from "#node/models/askModels.ts";
 import { type Capability, supports } from "#node/vendors/capabilities.ts";
 import { isPdf } from "#node/vendors/requestFormats.ts";
@@ -19,6 +20,7 @@ export interface RoutingFacts {
   readonly keys: readonly VendorKey[];
   readonly budgetMode: BudgetState["mode"];
   readonly taskClass: string;
+  readonly recommendedMode: RecommendedGraph;
 }
 
 const because = (reason: string, candidates: readonly KeyedCandidate[]): RankedCandidate[] =>

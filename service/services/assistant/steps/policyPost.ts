@@ -47,7 +47,7 @@ export function createPolicyPost({ use }: ServiceContext) {
 
   async function presentAnswer(routed: RoutedTurn, answer: TurnAnswer) {
     const { text, isBlocked, redirects } = check(routed, answer.content);
-    if (isBlocked) return { content: text, detail: "blocked by a rule" };
+    if (isBlocked) return { content: text, detail: "blocked by a rule", isReplaced: true };
     const guidelines = routed.retrieved.instructions.flatMap(({ text, rewrites }) => (rewrites ? text : []));
     const rules = [...guidelines, ...redirects.map(describeRedirect)];
     if (rules.length === 0) {
@@ -63,8 +63,16 @@ export function createPolicyPost({ use }: ServiceContext) {
     }
     const rewritten = await rewrite(routed, answer, rules);
     if (rewritten === undefined)
-      return { content: redirects.length > 0 ? WITHHELD : text, detail: "the rewrite failed" };
-    return { content: check(routed, rewritten).text, detail: "rewritten to follow your rules" };
+      return {
+        content: redirects.length > 0 ? WITHHELD : text,
+        detail: "the rewrite failed",
+        isReplaced: redirects.length > 0,
+      };
+    return {
+      content: check(routed, rewritten).text,
+      detail: "rewritten to follow your rules",
+      isReplaced: true,
+    };
   }
 
   return {
@@ -72,12 +80,14 @@ export function createPolicyPost({ use }: ServiceContext) {
 
     async run(routed: RoutedTurn, answer: TurnAnswer): Promise<Presented> {
       const show = (text: string) => present(routed, text);
-      const { content, detail } = await presentAnswer(routed, answer);
+      const { content, detail, isReplaced } = await presentAnswer(routed, answer);
+      // A comparison is shown answer by answer, which must not bring back what a rule has replaced.
+      const contributions = isReplaced && answer.mode === "compare" ? [] : answer.contributions;
       return {
         answer: {
           ...answer,
           content,
-          contributions: answer.contributions.map((given) => ({ ...given, text: show(given.text) })),
+          contributions: contributions.map((given) => ({ ...given, text: show(given.text) })),
           ...(answer.verification && { verification: mapVerificationTexts(answer.verification, show) }),
         },
         trace: detail ? { detail } : { status: "skipped", detail: "nothing to change" },

@@ -1,7 +1,7 @@
 /** The step "route": chooses the mode and the models, says why, and works out what the turn is expected to cost. */
 
 import type { OrchestrateResult } from "#common/chat/wire.ts";
-import type { ChatMode } from "#common/vocabulary.ts";
+import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import {
   dedupeCandidates,
   describeCandidate,
@@ -9,7 +9,7 @@ import {
   modelOf,
   PANEL_SIZE,
 } from "#node/models/askModels.ts";
-import { modeFor } from "#node/models/chatModes.ts";
+import { modeFor, type RunMode } from "#node/models/chatModes.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import { costOf, describeModel, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
@@ -27,7 +27,7 @@ import { BE_BRIEF } from "./instructions.ts";
 import type { Retrieved } from "./retrieve.ts";
 
 export interface Route extends StepResult {
-  readonly mode: Exclude<ChatMode, "auto">;
+  readonly mode: RunMode;
   readonly candidates: readonly [KeyedCandidate, ...KeyedCandidate[]];
   readonly fallbacks: readonly KeyedCandidate[];
   readonly settings: AnswerSettings;
@@ -156,7 +156,7 @@ function chooseMode(turn: Turn, facts: RoutingFacts, pinned: boolean, ranked: re
   const { mode, prompt, routing } = turn;
   if (mode !== "auto") return mode === "ensemble" ? "drift" : mode;
   const staysSingle = pinned || facts.budgetMode !== "normal" || routing?.quality === "cheap";
-  return staysSingle ? "single" : (findAccountMode(turn) ?? modeFor(prompt, ranked));
+  return staysSingle ? "single" : (findAccountMode(turn) ?? modeFor(prompt, ranked, facts.recommendedMode));
 }
 
 function chooseCandidates(
@@ -182,14 +182,18 @@ const chooseFallbacks = (ranked: readonly RankedCandidate[]) =>
 export function createRoute({ use }: ServiceContext) {
   const [keys, budgets, ranking] = [use(createKeys), use(createBudgets), use(createCandidates)];
 
-  const gatherFacts = (turn: Turn, taskClass: string): RoutingFacts => ({
+  const gatherFacts = (
+    turn: Turn,
+    { task_class, recommended_graph }: PromptClassification,
+  ): RoutingFacts => ({
     keys: keys.resolve(turn).filter(({ vendor }) => !turn.routing?.blockedVendors?.includes(vendor)),
     budgetMode: budgets.readState(turn.accountId).mode,
-    taskClass,
+    taskClass: task_class,
+    recommendedMode: recommended_graph,
   });
 
-  function run(turn: Turn, retrieved: Retrieved, taskClass: string): Route {
-    const facts = gatherFacts(turn, taskClass);
+  function run(turn: Turn, retrieved: Retrieved, classification: PromptClassification): Route {
+    const facts = gatherFacts(turn, classification);
     const { pinned, missing, unknown } = turn.pin
       ? resolvePin(turn.pin, facts)
       : ({} as ReturnType<typeof resolvePin>);
@@ -226,8 +230,13 @@ export function createRoute({ use }: ServiceContext) {
   }
 
   /** The same for a caller that names its seats and conducts the models itself. */
-  function runForPanel(turn: Turn, retrieved: Retrieved, taskClass: string, plan: PanelPlan): PanelRoute {
-    const facts = gatherFacts(turn, taskClass);
+  function runForPanel(
+    turn: Turn,
+    retrieved: Retrieved,
+    classification: PromptClassification,
+    plan: PanelPlan,
+  ): PanelRoute {
+    const facts = gatherFacts(turn, classification);
     const named = plan.pins.map((pin) => (pin ? reach(parsePin(pin, facts.keys), facts.keys) : undefined));
     const ranked = ranking.list(turn, facts);
     const unseated = ranked.filter(

@@ -1,5 +1,5 @@
 /** The check of an answer by other models, summed up by the claim that they agree on least. */
-import { ShieldCheck } from "lucide-react";
+import { ShieldCheck, ShieldQuestion } from "lucide-react";
 import { useState } from "react";
 import type { VerifyResult } from "#common/chat/wire.ts";
 import { pluralize } from "#common/text.ts";
@@ -13,13 +13,12 @@ const AGREEMENT_LEVELS = [
   { id: "minority", label: "Significant disagreement", tone: "danger" },
 ] as const;
 const [STRONG_CONSENSUS, , , MINORITY] = AGREEMENT_LEVELS;
-/** Without claims nothing was compared. */
-const UNKNOWN = { label: "Agreement unknown", tone: undefined };
 
 const agreementOf = (claim: { agreement?: string }) => claim.agreement || MINORITY.id;
 
 export function worstAgreement(claims: readonly { agreement?: string }[]) {
-  if (claims.length === 0) return UNKNOWN;
+  // Without claims nothing was compared.
+  if (claims.length === 0) return null;
   const found = new Set(claims.map(agreementOf));
   return AGREEMENT_LEVELS.findLast(({ id }) => found.has(id)) ?? STRONG_CONSENSUS;
 }
@@ -34,9 +33,15 @@ export function CouncilResult({
   return (
     <div className="reply-panel">
       <div className="reply-panel__row">
-        <SvgIcon of={ShieldCheck} small /> Verified by{" "}
-        {pluralize(meta?.models_used ?? sources.length, "model")} ·
-        <Badge tone={overall.tone}>{overall.label}</Badge>
+        <SvgIcon of={overall ? ShieldCheck : ShieldQuestion} small />{" "}
+        {overall ? (
+          <>
+            Verified by {pluralize(meta?.models_used ?? sources.length, "model")} ·
+            <Badge tone={overall.tone}>{overall.label}</Badge>
+          </>
+        ) : (
+          "Could not be checked"
+        )}
         <LinkButton className="reply__end" aria-expanded={open} onClick={() => setOpen(!open)}>
           {open ? "hide" : "details"}
         </LinkButton>

@@ -54,10 +54,10 @@ test.each([
 });
 
 test.each([
-  [[], "Agreement unknown"],
+  [[], undefined],
   [[{ agreement: "unheard of" }], "Models agree"],
   [[{ agreement: "contested" }, { agreement: "majority_view" }], "Some disagreement detected"],
   [[{ agreement: "contested" }, {}], "Significant disagreement"],
 ])("the claims %j read %j", (claims, label) => {
-  expect(worstAgreement(claims).label).toBe(label);
+  expect(worstAgreement(claims)?.label).toBe(label);
 });

@@ -73,8 +73,12 @@ function describeCalls({ mode, model_calls, summary }: ChatMessage): string[] {
   ]);
 }
 
-export const answerWarnings = ({ fallback_reason, degraded }: ChatMessage): string[] =>
-  present([fallback_reason && `fallback: ${fallback_reason}`, degraded && "response limited"]);
+export const answerWarnings = ({ fallback_reason, degraded, lone_answer }: ChatMessage): string[] =>
+  present([
+    lone_answer && "one model's answer alone",
+    fallback_reason && `fallback: ${fallback_reason}`,
+    degraded && "response limited",
+  ]);
 
 /** For the details: the vendors that took part, and whose key paid. */
 export function answerOriginParts({ attribution = [], key_source }: ChatMessage): string[] {
