@@ -84,7 +84,14 @@ export const turnBody = z
     flags: z.object({ cheap: z.boolean(), careful: z.boolean() }).partial().default({}),
     endpoints: vendorKeys.optional(),
     attachments: z
-      .array(z.object({ name, type: name.default(""), content_base64: z.string().optional() }))
+      .array(
+        z.object({
+          name,
+          type: name.default(""),
+          content_base64: z.string().optional(),
+          earlier: z.boolean().optional(),
+        }),
+      )
       .max(5)
       .default([]),
     /** A private turn's saved instructions, with the names in them replaced on the device. */

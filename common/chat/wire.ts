@@ -13,6 +13,8 @@ export interface WireAttachment {
   size: number;
   /** The file's whole data URL. */
   content_base64?: string;
+  /** It came with an earlier question of the conversation, and goes along again where the model can read it. */
+  earlier?: true;
 }
 
 export interface PromptOptions {
@@ -222,6 +224,8 @@ export interface PromptEngineering {
 
 export interface CompactionStats {
   active?: boolean;
+  /** The conversation's oldest messages, which the model did not get. */
+  messages_left_out?: number;
   total_saved?: number;
   pct_saved?: number;
   phases?: {
@@ -293,6 +297,8 @@ export interface ReplyDetails extends TraceDetails {
   plan_steps?: unknown[];
   prompt_engineering?: PromptEngineering | null;
   compaction_stats?: CompactionStats | null;
+  /** Names of earlier files that came along again and that this model can't read. */
+  unread_files?: string[];
   tool_chain?: ToolChainStep[] | null;
   capture_manifest?: CaptureManifest | null;
 }

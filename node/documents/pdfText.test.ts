@@ -1,14 +1,6 @@
-import { buffer } from "node:stream/consumers";
-import PdfDocument from "pdfkit";
 import { expect, test } from "vitest";
 import { type PdfBounds, readPdfText } from "./pdfText.ts";
-
-async function makePdf(pages: readonly string[], options: PDFKit.PDFDocumentOptions = {}): Promise<Buffer> {
-  const pdf = new PdfDocument({ ...options, autoFirstPage: false });
-  for (const page of pages) pdf.addPage().text(page);
-  pdf.end();
-  return buffer(pdf);
-}
+import { makePdf } from "./testing/makePdf.ts";
 
 test("reads the text page by page", async () => {
   const bytes = await makePdf(["The fair is on 14 June.\nBring a cake.", "Café opens at nine."]);

@@ -18,6 +18,7 @@ import type { AnswerSettings } from "../vendors/capabilities.ts";
 import { findModel, type ModelRef } from "../vendors/catalogue.ts";
 import { vendorOf } from "../vendors/chatModels.ts";
 import type { MediaFile, Message } from "../vendors/requestFormats.ts";
+import { fitFiles } from "./readableFiles.ts";
 
 export type { AnsweredCall };
 
@@ -142,11 +143,12 @@ export function createQuestions(turn: QuestionOptions) {
     turn.onStage?.({ ...stage }, index);
     const isStreamed = final && turn.onText !== undefined;
     const share = Math.ceil(timeLeft() * (last ? 1 : PATIENCE));
+    const question = fitFiles(modelOf(candidate), content, files);
     try {
       const answer = await callVendor({
         connection: candidate.connection,
         modelId: candidate.modelId,
-        messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", content, files }],
+        messages: alone ? [{ role: "user", content }] : [...messages, { role: "user", ...question }],
         ...(!alone && { system, temperature, topP, maxTokens, reasoning }),
         // Only a stream shows that the model is still at work.
         timeoutMs: isStreamed ? share : Math.min(share, CALL_TIMEOUT_MS),

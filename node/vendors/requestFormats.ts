@@ -7,6 +7,10 @@ export interface MediaFile {
   readonly name: string;
   readonly mediaType: string;
   readonly base64: string;
+  /** A PDF's text. It goes to a model that reads no PDFs. */
+  readonly text?: string | undefined;
+  /** Sent along again with a later question. Where a model can't read it, the question goes without it. */
+  readonly isEarlier?: boolean | undefined;
 }
 
 export interface Message {

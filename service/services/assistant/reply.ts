@@ -1,6 +1,8 @@
 /** A finished turn as the chat reads it. Every figure comes from the calls that were booked. */
 import type { OrchestrateResult } from "#common/chat/wire.ts";
+import { modelOf } from "#node/models/askModels.ts";
 import type { TurnAnswer } from "#node/models/chatModes.ts";
+import { canRead } from "#node/models/readableFiles.ts";
 import { verificationReply } from "#node/models/verify.ts";
 import { CUT_NOTES, withCutNote } from "#node/vendors/stopReasons.ts";
 import { roleOf } from "./ledger.ts";
@@ -84,6 +86,10 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
   const totalMs = trace.elapsedMs();
   const author = ledger.booked.findLast(({ vendor }) => vendor === answer.vendor);
   const { tone, length } = turn.style ?? {};
+  const model = [...route.candidates, ...route.fallbacks]
+    .map(modelOf)
+    .find((candidate) => pinOf(candidate) === pinOf(answer));
+  const unread = (turn.mediaFiles ?? []).filter((file) => model && !canRead(model, file));
   return {
     answer: answer.content,
     content: answer.content,
@@ -125,6 +131,7 @@ export function buildReply(routed: RoutedTurn, answer: TurnAnswer): OrchestrateR
     ...(answer.sources.length > 0 && { search_results: { sources: [...answer.sources] } }),
     ...(answer.verification && { verification: verificationReply(answer.verification) }),
     context_meta: retrieved.contextMeta,
+    ...(unread.length > 0 && { unread_files: unread.map(({ name }) => name) }),
     ...(retrieved.compaction && { compaction_stats: retrieved.compaction }),
     ...((tone || length) && {
       prompt_engineering: { ...(tone && { tone }), ...(length && { length_target: length }) },

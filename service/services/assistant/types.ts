@@ -39,6 +39,8 @@ export type ContextLayer = (typeof CONTEXT_LAYERS)[number];
 export interface TextFile {
   readonly name: string;
   readonly text: string;
+  /** Sent along again with a later question: what may be kept of it has been. */
+  readonly isEarlier?: boolean | undefined;
 }
 
 export type RetrievalOptions = Optional<{

@@ -1,6 +1,7 @@
 /** Reads a turn's files: text files as text, pictures and PDFs as they are. What cannot be sent is refused. */
 import type { TurnBody } from "#common/api/chat.ts";
-import type { MediaFile } from "#node/vendors/requestFormats.ts";
+import { PdfError, readPdfText } from "#node/documents/pdfText.ts";
+import { isPdf, type MediaFile } from "#node/vendors/requestFormats.ts";
 import { badRequest } from "../../../errors.ts";
 import type { TextFile } from "../../../services/assistant/types.ts";
 
@@ -18,7 +19,7 @@ function decodeText(name: string, bytes: Buffer): string {
 export function readAttachments(attachments: TurnBody["attachments"]) {
   const textFiles: TextFile[] = [];
   const mediaFiles: MediaFile[] = [];
-  for (const { name, type, content_base64: dataUrl = "" } of attachments) {
+  for (const { name, type, content_base64: dataUrl = "", earlier: isEarlier } of attachments) {
     const head = /^data:[^,]{0,200};base64,/.exec(dataUrl)?.[0];
     if (!head) throw badRequest(`"${name}" arrived without its content. Attach it again.`);
     const base64 = dataUrl.slice(head.length);
@@ -26,12 +27,32 @@ export function readAttachments(attachments: TurnBody["attachments"]) {
     if (MEDIA_TYPES.includes(mediaType)) {
       if (Buffer.byteLength(base64, "base64") > MAX_MEDIA_BYTES)
         throw badRequest(`"${name}" is larger than 5 MB, the limit for a picture or PDF.`);
-      mediaFiles.push({ name, mediaType, base64 });
+      mediaFiles.push({ name, mediaType, base64, isEarlier });
     } else if (mediaType.startsWith("image/") && mediaType !== "image/svg+xml")
       throw badRequest(
         `No model reads pictures of the kind of "${name}". Send it as PNG, JPEG, GIF or WebP.`,
       );
-    else textFiles.push({ name, text: decodeText(name, Buffer.from(base64, "base64")) });
+    else textFiles.push({ name, text: decodeText(name, Buffer.from(base64, "base64")), isEarlier });
   }
   return { textFiles, mediaFiles };
 }
+
+/** The text of a PDF that is only one part of a question: one that takes longer is sent without it. */
+const PDF_BOUNDS = { maxBytes: MAX_MEDIA_BYTES, maxMs: 15_000 };
+
+async function withText(file: MediaFile): Promise<MediaFile> {
+  if (!isPdf(file)) return file;
+  try {
+    const { text } = await readPdfText(Buffer.from(file.base64, "base64"), PDF_BOUNDS);
+    return { ...file, text };
+  } catch (failure) {
+    if (!(failure instanceof PdfError)) throw failure;
+    // No vendor can open it either. Any other PDF may still be read from the pictures of its pages.
+    if (failure.code === "PDF_ENCRYPTED") throw badRequest(`"${file.name}" ${failure.reason}.`);
+    return file;
+  }
+}
+
+/** Gives each PDF its text, for models that read no PDFs and for the conversation's later questions. */
+export const addPdfTexts = (files: readonly MediaFile[] = []): Promise<MediaFile[]> =>
+  Promise.all(files.map(withText));

@@ -17,6 +17,7 @@ import { createApiKeys } from "../../../services/auth/apiKeys.ts";
 import { createEvents } from "../../../services/events.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
 import { createPreferences } from "../../../services/preferences.ts";
+import { addPdfTexts } from "./attachments.ts";
 import { createBoardQuestions } from "./boardQuestions.ts";
 import { createConfirmations } from "./confirmations.ts";
 import { createEstimates } from "./estimates.ts";
@@ -73,8 +74,10 @@ export default defineRoutes(chatApi, ({ use, log }) => {
     const topic = traceTopic(accountId, body.session_id);
     const closeTrace = () => events.publish(topic, {}, "close");
     const stop = new AbortController();
+    const sentRequest = readTurnRequest(body, caller);
     const request = {
-      ...readTurnRequest(body, caller),
+      ...sentRequest,
+      mediaFiles: await addPdfTexts(sentRequest.mediaFiles),
       signal: AbortSignal.any([c.req.raw.signal, stop.signal]),
       isCostConfirmed: confirmations.redeem(accountId, body),
     };

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createBlock } from "#common/dwp/ruleBlocks.ts";
 import { generateRuleYaml } from "#common/dwp/ruleYaml.ts";
+import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { NO_KEY } from "../../../services/assistant/refusals.ts";
 import { createCalls } from "../../../services/ledger/calls.ts";
@@ -361,7 +362,43 @@ const ROWS: Record<string, Row> = {
     turn: { attachments: [PICTURE], endpoints: keysFor("deepseek", "google") },
     question: { protocol: "google" },
   },
-  "a PDF for a model that reads none": {
+  "a PDF with text, for a model that reads none": {
+    async set() {
+      return {
+        attachments: [attachment("fair.pdf", "application/pdf", await makePdf("The fair is on 14 June"))],
+        endpoints: keysFor("mistral"),
+      };
+    },
+    sent: ["fair.pdf", "The fair is on 14 June"],
+  },
+  "the text of a PDF of an earlier turn": {
+    async set(user) {
+      const file = attachment("fair.pdf", "application/pdf", await makePdf("The fair is on 14 June"));
+      await user.ask({ attachments: [file], attachment_memory: true });
+    },
+    sent: ["The fair is on 14 June"],
+    reply: { context_meta: { sources: [{ title: "fair.pdf", source: "attachment" }] } },
+  },
+  "a PDF under a password": {
+    async set() {
+      const bytes = await makePdf("Secret plans", { userPassword: "open sesame" });
+      return { attachments: [attachment("plans.pdf", "application/pdf", bytes)] };
+    },
+    refused: "invalid_request",
+  },
+  "a picture of an earlier turn, which prefers the vendor that can see": {
+    turn: { attachments: [{ ...PICTURE, earlier: true }], endpoints: keysFor("deepseek", "google") },
+    question: { protocol: "google", files: [{ mediaType: "image/png" }] },
+  },
+  "a picture of an earlier turn, which the picked model can't see": {
+    turn: {
+      attachments: [{ ...PICTURE, earlier: true }],
+      endpoints: keysFor("deepseek"),
+      ...options({ model_pin: "deepseek" }),
+    },
+    reply: { unread_files: ["geese.png"] },
+  },
+  "a PDF without text for a model that reads none": {
     turn: {
       attachments: [PDF],
       endpoints: keysFor("mistral", "openai"),

@@ -3,8 +3,9 @@
 import type { BudgetState } from "#common/api/budgets.ts";
 import type { RecommendedGraph } from "#common/classifier/classifyPrompt.ts";
 import { dedupeCandidates, modelOf } from "#node/models/askModels.ts";
+import { canRead, kindOf } from "#node/models/readableFiles.ts";
 import { type Capability, supports } from "#node/vendors/capabilities.ts";
-import { isPdf } from "#node/vendors/requestFormats.ts";
+import type { MediaFile } from "#node/vendors/requestFormats.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createLearning } from "../../ledger/learning.ts";
 import { findSoleVendor, pickByComplexity } from "../aiMode.ts";
@@ -26,14 +27,14 @@ export interface RoutingFacts {
 const because = (reason: string, candidates: readonly KeyedCandidate[]): RankedCandidate[] =>
   candidates.map((candidate) => ({ ...candidate, reason }));
 
-/** The first kind of the turn's files that the model cannot read. */
-export const findUnreadable = (
-  { mediaFiles = [] }: Turn,
-  candidate: KeyedCandidate,
-): Capability | undefined =>
-  mediaFiles
-    .map((file) => (isPdf(file) ? "pdf" : "pictures"))
-    .find((kind) => !supports(modelOf(candidate), kind));
+const canReadAll = (files: readonly MediaFile[], candidate: KeyedCandidate) =>
+  files.every((file) => canRead(modelOf(candidate), file));
+
+/** The first kind of the turn's own files that the model cannot read. */
+export function findUnreadable({ mediaFiles = [] }: Turn, candidate: KeyedCandidate): Capability | undefined {
+  const file = mediaFiles.find((file) => !file.isEarlier && !canRead(modelOf(candidate), file));
+  return file && kindOf(file);
+}
 
 export function createCandidates({ use }: ServiceContext) {
   const learning = use(createLearning);
@@ -91,12 +92,15 @@ export function createCandidates({ use }: ServiceContext) {
           offered,
         ),
       ];
-      return dedupeCandidates(ranked).filter(
+      const able = dedupeCandidates(ranked).filter(
         (candidate) =>
           !blockedModels.includes(candidate.modelId) &&
           !(turn.privacyMode !== "smart" && isFree(modelOf(candidate))) &&
           !findUnreadable(turn, candidate),
       );
+      // A question about an earlier picture goes to a model that can see it, where there is one.
+      const seeing = able.filter((candidate) => canReadAll(turn.mediaFiles ?? [], candidate));
+      return seeing.length > 0 ? seeing : able;
     },
   };
 }

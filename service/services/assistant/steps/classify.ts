@@ -16,7 +16,9 @@ export function classify({
 }: Turn): Classified {
   const context = [...messages.map(({ content }) => content), ...textFiles.map(({ text }) => text)];
   const classification = classifyPrompt(prompt, {
-    attachments: mediaFiles.map(({ mediaType }) => ({ type: mediaType })),
+    attachments: mediaFiles
+      .filter(({ isEarlier }) => !isEarlier)
+      .map(({ mediaType }) => ({ type: mediaType })),
     userFlag: routing?.quality,
     contextSizeTokens: estimateTokens(context.reduce((sum, text) => sum + text.length, 0)),
   });

@@ -79,7 +79,11 @@ export function createGenerate({ config, onClose }: ServiceContext) {
       candidates: route.candidates,
       system: [retrieved.system, route.instruction, ...redirects].filter(Boolean).join("\n\n"),
       messages: retrieved.messages,
-      files: (turn.mediaFiles ?? []).map((file) => ({ ...file, name: screened.screen(file.name) })),
+      files: (turn.mediaFiles ?? []).map((file) => ({
+        ...file,
+        name: screened.screen(file.name),
+        text: file.text && screened.screen(file.text),
+      })),
       origins: config.vendorOrigins,
       signal: turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal,
       ...(turn.timeoutMs && { timeoutMs: turn.timeoutMs }),

@@ -1,13 +1,14 @@
 /** The step "retrieve": gathers what the model is told besides the prompt, and passes it through the turn's screen. */
 import type { CompactionStats, ContextMeta, ContextSource } from "#common/chat/wire.ts";
 import { wrapInTag } from "#node/models/chatModes.ts";
+import { showFile } from "#node/models/readableFiles.ts";
 import { estimateTokens } from "#node/vendors/catalogue.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createRetrieval } from "../../retrieval.ts";
 import { createTeamMemory } from "../../teams/teamMemory.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
-import type { Instruction, StepResult, TextFile, Turn } from "../types.ts";
+import type { Instruction, StepResult, Turn } from "../types.ts";
 import { createInstructions } from "./instructions.ts";
 import type { Screened } from "./policyPre.ts";
 
@@ -51,7 +52,6 @@ const countTokens = (texts: readonly string[]) =>
 const countMessageTokens = (messages: readonly Message[]) =>
   countTokens(messages.map(({ content }) => content));
 const joinTexts = (texts: readonly string[]) => texts.filter(Boolean).join("\n\n");
-const showFile = ({ name, text }: TextFile) => wrapInTag("file", `Name: ${name}\n\n${text}`);
 
 /** The newest messages that fit. Older ones are dropped, never summarised; the last exchange always stays. */
 function fitMessages(messages: readonly Message[], { maxMessages, maxMessageTokens }: MessageLimits) {
@@ -67,6 +67,7 @@ function describeCompaction(all: readonly Message[], kept: readonly Message[]): 
   const [before, after] = [countMessageTokens(all), countMessageTokens(kept)];
   return {
     active: true,
+    messages_left_out: all.length - kept.length,
     total_saved: before - after,
     pct_saved: Math.round((100 * (before - after)) / before),
     phases: [
@@ -116,13 +117,14 @@ export function createRetrieve({ use }: ServiceContext) {
         };
   }
 
-  /** The text files of the conversation's earlier turns. */
-  function findEarlierFiles({ accountId, conversationId, retrieval, textFiles = [] }: Turn): Knowledge[] {
+  /** The texts of earlier turns' files, but for those that came along again. */
+  function findEarlierFiles(turn: Turn): Knowledge[] {
+    const { accountId, conversationId, retrieval, textFiles = [], mediaFiles = [] } = turn;
+    const present = [...textFiles, ...mediaFiles].map(({ name }) => name);
     return (conversationId ? attachedTexts.list(accountId, conversationId) : []).flatMap((file) => {
       const { name, text } = file;
       const id = `file:${name}`;
-      if (textFiles.some((attached) => attached.name === name) || retrieval?.excludedSourceIds?.includes(id))
-        return [];
+      if (present.includes(name) || retrieval?.excludedSourceIds?.includes(id)) return [];
       const figures = {
         score: 1,
         tokens: estimateTokens(text.length),

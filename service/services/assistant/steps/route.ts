@@ -11,6 +11,7 @@ import {
 } from "#node/models/askModels.ts";
 import { modeFor, type RunMode } from "#node/models/chatModes.ts";
 import { countCalls, estimateCost, OUTPUT_TOKENS } from "#node/models/estimate.ts";
+import { fitFiles } from "#node/models/readableFiles.ts";
 import { type AnswerSettings, supports } from "#node/vendors/capabilities.ts";
 import { costOf, describeModel, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
 import { vendorOf } from "#node/vendors/chatModels.ts";
@@ -85,7 +86,8 @@ function requireFit(turn: Turn, candidate: KeyedCandidate, characters: number): 
       "files_not_supported",
       `${describeCandidate(candidate)} cannot read ${FILE_KINDS[unreadable]}. Pick another model, or remove the file.`,
     );
-  if (estimateTokens(characters) > (describeModel(model).contextWindow ?? Number.POSITIVE_INFINITY))
+  const length = fitFiles(model, "", turn.mediaFiles ?? []).content.length + characters;
+  if (estimateTokens(length) > (describeModel(model).contextWindow ?? Number.POSITIVE_INFINITY))
     throw refuse(
       413,
       "too_long",

@@ -1,12 +1,13 @@
 /** The step "save": what the service keeps of a chat turn. The page uploads the conversation itself. */
 import type { OrchestrateResult } from "#common/chat/wire.ts";
+import { pluralize } from "#common/text.ts";
 import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
 import { createTurnNotes } from "../../ledger/turnNotes.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
 import { createRecentAnswers } from "../recentAnswers.ts";
-import type { StepResult, Turn } from "../types.ts";
+import type { StepResult, TextFile, Turn } from "../types.ts";
 import type { RoutedTurn } from "./generate.ts";
 
 export interface Saved extends StepResult {
@@ -58,6 +59,12 @@ function snapshotOf(
   };
 }
 
+/** The texts of the files that this question brought. */
+const listNewTexts = ({ textFiles = [], mediaFiles = [] }: Turn): TextFile[] =>
+  [...textFiles, ...mediaFiles].flatMap(({ name, text, isEarlier }) =>
+    text === undefined || isEarlier ? [] : { name, text },
+  );
+
 export function createSave({ use }: ServiceContext) {
   const [accounts, turns] = [use(createAccounts), use(createConversationTurns)];
   const [attachedTexts, recentAnswers] = [use(createAttachedTexts), use(createRecentAnswers)];
@@ -73,7 +80,7 @@ export function createSave({ use }: ServiceContext) {
     /** `reply` is the finished answer with the trace of all earlier steps. */
     run(routed: RoutedTurn, reply: OrchestrateResult): Saved {
       const { turn } = routed;
-      const { accountId, conversationId, teamId, privacyMode, textFiles = [] } = turn;
+      const { accountId, conversationId, teamId, privacyMode } = turn;
       if (privacyMode === "incognito") return { trace: { status: "skipped", detail: "incognito" } };
       if (!conversationId || turn.purpose !== "chat") return { trace: { status: "skipped" } };
       turns.record(accountId, conversationId, {
@@ -95,12 +102,12 @@ export function createSave({ use }: ServiceContext) {
           prompt: routed.screened.prompt,
           stages,
         });
-      if (!turn.remembersFiles || textFiles.length === 0)
-        return { messageId: turn.id, trace: { detail: "trace" } };
-      const kept = attachedTexts.add(accountId, conversationId, textFiles);
+      const files = turn.remembersFiles ? listNewTexts(turn) : [];
+      if (files.length === 0) return { messageId: turn.id, trace: { detail: "trace" } };
+      const kept = attachedTexts.add(accountId, conversationId, files);
       return {
         messageId: turn.id,
-        trace: { detail: `trace, and ${kept} of ${textFiles.length} text files` },
+        trace: { detail: `trace, and the text of ${kept} of ${pluralize(files.length, "file")}` },
       };
     },
   };

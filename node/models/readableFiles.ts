@@ -1,0 +1,23 @@
+/** The files of a question as one model can take them. */
+import { supports } from "../vendors/capabilities.ts";
+import type { ModelRef } from "../vendors/catalogue.ts";
+import { isPdf, type MediaFile } from "../vendors/requestFormats.ts";
+
+export const kindOf = (file: MediaFile) => (isPdf(file) ? "pdf" : "pictures");
+
+/** The tag sets the file apart from the question. */
+export const showFile = ({ name, text }: { name: string; text: string }): string =>
+  `<file>\nName: ${name}\n\n${text}\n</file>`;
+
+/** Also by its text alone. */
+export const canRead = (model: ModelRef, file: MediaFile): boolean =>
+  supports(model, kindOf(file)) || file.text !== undefined;
+
+/** A PDF's text stands before the question where the model reads no PDFs. What it can't read at all stays out. */
+export function fitFiles(model: ModelRef, content: string, files: readonly MediaFile[]) {
+  const taken = files.filter((file) => supports(model, kindOf(file)));
+  const texts = files
+    .filter((file) => !taken.includes(file))
+    .flatMap(({ name, text }) => (text === undefined ? [] : showFile({ name, text })));
+  return { content: [...texts, content].join("\n\n"), files: taken };
+}
