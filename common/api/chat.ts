@@ -47,6 +47,8 @@ const promptOptions = z
     context_strategy: name,
     pinned_source_ids: names,
     excluded_source_ids: names,
+    /** The memories that earlier answers of this conversation were given. */
+    used_memory_ids: names,
     tone: name,
     length_target: name,
   })

@@ -46,6 +46,8 @@ export interface PromptOptions {
   context_strategy?: string;
   pinned_source_ids?: string[];
   excluded_source_ids?: string[];
+  /** The memories that earlier answers of this conversation were given. */
+  used_memory_ids?: string[];
   tone?: string;
   length_target?: string;
 }

@@ -48,6 +48,8 @@ export type RetrievalOptions = Optional<{
   strategy: string;
   pinnedSourceIds: readonly string[];
   excludedSourceIds: readonly string[];
+  /** The memories that this conversation was given before. They go along as they are now. */
+  usedMemoryIds: readonly string[];
   /** All earlier messages are sent, however many they are. */
   keepsAllMessages: boolean;
 }>;

@@ -51,6 +51,7 @@ export function readContextOptions(body: ContextFields & { compact?: boolean | u
       strategy: options.context_strategy,
       pinnedSourceIds: options.pinned_source_ids,
       excludedSourceIds: options.excluded_source_ids,
+      usedMemoryIds: options.used_memory_ids,
       keepsAllMessages: body.compact === false,
     },
     style: {

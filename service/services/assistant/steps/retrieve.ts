@@ -145,6 +145,8 @@ export function createRetrieve({ use }: ServiceContext) {
       strategy: turn.retrieval?.strategy,
       pinnedIds: turn.retrieval?.pinnedSourceIds,
       excludedIds: turn.retrieval?.excludedSourceIds,
+      usedMemoryIds: turn.retrieval?.usedMemoryIds,
+      earlierText: (turn.messages ?? []).map(({ content }) => content).join("\n"),
       withMemories: turn.layers.includes("memory"),
       withConversations: turn.layers.includes("history"),
       countUse,

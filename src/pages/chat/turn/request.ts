@@ -2,6 +2,7 @@
 import type { OrchestrateRequest, PrefsOverride, PromptOptions } from "#common/chat/wire.ts";
 import { contextPinRequestFields } from "../../../lib/chat/contextPins.ts";
 import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { chosenModel, vendorOfPin } from "../../../lib/chat/models.ts";
 import { type ChatPrefs, loadVerificationPrefs } from "../../../lib/chat/preferences.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
@@ -33,11 +34,22 @@ export const injectionOptions = (
 export const keepsWording = ({ plan, settings }: Turn): boolean =>
   Boolean(plan._skipPreview) || plan.promptEngineering === false || settings.contextStrategy === "off";
 
+const MOST_MEMORIES = 50;
+
+/** The service gives them again as they are now, so that a correction holds over what an earlier answer says. */
+function listUsedMemories(messages: readonly ChatMessage[]): string[] | undefined {
+  const ids = messages.flatMap(({ context_meta }) =>
+    (context_meta?.sources ?? []).flatMap(({ canonical_memory_id }) => canonical_memory_id ?? []),
+  );
+  return ids.length > 0 ? [...new Set(ids.reverse())].slice(0, MOST_MEMORIES) : undefined;
+}
+
 function promptOptions(turn: Turn, systemPrompt: string): PromptOptions {
   const { plan, settings } = turn;
   const { modelOptions } = plan;
   return {
     ...injectionOptions(settings, { ...plan, systemPrompt }, turn.projectId),
+    used_memory_ids: listUsedMemories(turn.earlierMessages()),
     primary_model: unless(plan.primaryModel, "auto"),
     model_pin: chosenModel(plan.turnModelOverride, plan.modelPin),
     temperature: modelOptions.temperature ?? plan.temperature,

@@ -1,0 +1,88 @@
+/** Which of the user's facts a vendor receives: those that bear on the question, as they hold now. */
+import { expect, test } from "vitest";
+import { uploadConversation } from "../../history/testing/conversations.ts";
+import { assertMemory, remember } from "../../memory/testing/memories.ts";
+import { type ChatUser, setUpChatScene } from "../testing/chatScene.ts";
+
+const scene = setUpChatScene();
+const MEMORY = "/v1/tesk/memory";
+const sent = () => JSON.stringify(scene.lastQuestion());
+
+test.each([
+  [
+    "Meine Tochter ist allergisch gegen Nüsse.",
+    "Was ist die Hauptstadt von Peru?",
+    "Darf meine Tochter Nüsse essen?",
+  ],
+  [
+    "Ma fille est allergique aux noix.",
+    "Quelle est la capitale du Pérou ?",
+    "Ma fille peut-elle manger des noix ?",
+  ],
+  ["Mi hija es alérgica a las nueces.", "¿Cuál es la capital de Perú?", "¿Puede mi hija comer nueces?"],
+  ["Моя дочь страдает аллергией на орехи.", "Какая столица у Перу?", "Можно ли моей дочери орехи?"],
+  [
+    "My daughter is allergic to nuts.",
+    "What should I know about the capital of Peru?",
+    "Are nuts safe for my daughter?",
+  ],
+])("%s leaves with a question about it alone", async (fact, unrelated, related) => {
+  const user = await scene.newUser();
+  await remember(user, fact, { sensitive_consent: true });
+  await uploadConversation(user, { id: "letter", tool: "claude", title: fact, answer: fact });
+  const isSent = async (prompt: string) => {
+    await user.ask({ prompt });
+    return sent().includes(fact);
+  };
+  expect(await isSent(unrelated)).toBe(false);
+  expect(await isSent(related)).toBe(true);
+});
+
+const OLD = "My dentist is Kim Osei.";
+test.each<[string, (user: ChatUser, id: string) => Promise<unknown>, { has: string[]; lacks: string[] }]>([
+  [
+    "corrected",
+    (user, id) =>
+      assertMemory(user, "My dentist is Kim Lind.", { intent: "correction", target_memory_id: id }),
+    { has: ["Kim Lind", "hold as they stand here"], lacks: [OLD] },
+  ],
+  [
+    "withdrawn",
+    (user, id) => user.post(`${MEMORY}/${id}/withdraw`, { rationale: "Wrong" }),
+    { has: ["no longer holds", `- ${OLD}`], lacks: [`[Memory] ${OLD}`] },
+  ],
+  [
+    "expired",
+    (user, id) => user.patch(`${MEMORY}/${id}`, { action: "expire" }),
+    { has: ["no longer holds"], lacks: [`[Memory] ${OLD}`] },
+  ],
+  [
+    "deleted",
+    (user, id) => user.delete(`${MEMORY}/${id}`, { rationale: "Secret" }),
+    { has: ["has deleted a memory"], lacks: [OLD] },
+  ],
+])(
+  "a fact that was %s is so from the next answer on, in the chat that used it",
+  async (_, change, { has, lacks }) => {
+    const user = await scene.newUser();
+    const id = await remember(user, OLD);
+    const { body } = await user.ask({ prompt: "Draft a note to my dentist." });
+    expect(sent()).toContain(OLD);
+    const used = body.context_meta.sources.map(
+      (source: { canonical_memory_id: string }) => source.canonical_memory_id,
+    );
+    expect(used).toEqual([id]);
+
+    const context = [
+      { role: "user", content: "Draft a note to my dentist." },
+      { role: "assistant", content: "Dear Kim Osei, I shall be late." },
+    ];
+    const again = { prompt: "Write it again, shorter.", context, prompt_options: { used_memory_ids: used } };
+    await user.ask(again);
+    expect(sent()).toContain(OLD);
+    await change(user, id);
+    await user.ask(again);
+    for (const text of has) expect(sent()).toContain(text);
+    for (const text of lacks) expect(sent()).not.toContain(text);
+  },
+);
