@@ -81,12 +81,12 @@ export const GLOSSARY_TERMS = {
   "semantic-search": concept(
     "retrieval",
     "Meaning-based search",
-    "Finds content that is similar to what you typed, without needing an exact match. In Corvane it goes by shared words, not by meanings.",
+    "Finds content based on what you mean, not just the exact words you typed. Texts in other languages than English are found by their words.",
   ),
   embedding: concept(
     "embeddings",
     "Text fingerprint",
-    "A compact numerical representation of text that captures its wording. Used to find similar content in your memory store.",
+    "A compact numerical representation of text that captures its meaning. Used to find similar content in your memory store.",
   ),
   token: concept(
     "tokens",

@@ -1,7 +1,9 @@
 /** The history: every stored conversation, to search, open and delete. */
+
 import { History, SearchX } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
+import { pluralize } from "#common/text.ts";
 import { AlertLine, Button, Checkbox, LoadMore, Skeleton } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
@@ -85,6 +87,11 @@ export default function ChatListView() {
           {error}
         </AlertLine>
       )}
+      {list.data?.waiting && !list.data.notice ? (
+        <p className="note" role="status">
+          Still indexing: {pluralize(list.data.waiting, "conversation")} can be found by words only, so far.
+        </p>
+      ) : null}
       {!list.data && !list.error && <Skeleton lines={6} label="Loading..." />}
       {hits.length > 0 && (
         <div>

@@ -6,6 +6,7 @@ import { defineRoutes } from "../../../routes.ts";
 import { createAssistant } from "../../../services/assistant/assistant.ts";
 import { createKeys } from "../../../services/assistant/keys.ts";
 import { pinOf } from "../../../services/assistant/models.ts";
+import { createRecall } from "../../../services/recall/recall.ts";
 
 const SHOWN_CAPABILITIES = [
   ["vision", "pictures"],
@@ -48,10 +49,13 @@ function describe(model: CatalogueModel, isShared: boolean, available: boolean):
   };
 }
 
-export default defineRoutes(modelsApi, ({ use }) => {
+export default defineRoutes(modelsApi, ({ log, use }) => {
+  const recall = use(createRecall);
   const [assistant, { sharedVendors, listTeamKeys }] = [use(createAssistant), use(createKeys)];
   return {
     "GET /v1/models": ({ account }) => {
+      // The chat asks for them when it opens: its first question then finds the account's memory loaded.
+      if (account) recall.prepare(account.id).catch((failure) => log(`Recall is not ready: ${failure}`));
       const vendors = account ? assistant.listVendors({ accountId: account.id }) : sharedVendors;
       const teamKeys = account ? listTeamKeys({ accountId: account.id }) : [];
       const isShared = ({ vendor }: CatalogueModel) =>

@@ -140,7 +140,7 @@ export function HistoryFilterBar(props: Props) {
           </Chip>
           <Chip
             checked={semantic}
-            title="Semantic search finds conversations that share words with your text. It does not know meanings."
+            title="Semantic search uses AI embeddings to find conceptually similar conversations"
             onClick={toggleSemantic}
           >
             {semantic ? "✦ Semantic on" : "+ Semantic search"}
@@ -153,6 +153,12 @@ export function HistoryFilterBar(props: Props) {
             {panelOpen ? "Hide filters ▴" : "Advanced ▾"}
           </Chip>
         </div>
+        {semantic && (
+          <p className="note">
+            Type what a conversation was about, in your own words. English ones are found by their meaning,
+            those in other languages by their words.
+          </p>
+        )}
         {contentOpen && (
           <div className="field">
             <SearchField

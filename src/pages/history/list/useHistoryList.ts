@@ -14,6 +14,8 @@ interface HistoryPage extends ListPage<HistoryListItem> {
   found?: "by-meaning" | "by-content";
   /** Why the result may lack something. */
   notice?: string | undefined;
+  /** How many conversations are found by their words only, so far. */
+  waiting?: number;
 }
 
 interface Request {
@@ -65,8 +67,8 @@ export function useHistoryList(wanted: Request) {
       return { items: found, found: "by-content", notice };
     }
     if (semantic && q) {
-      const { mode, hits } = await searchByMeaning(q);
-      return { items: hits, found: "by-meaning", notice: NO_RESULT_TEXTS[mode] };
+      const { mode, hits, waiting } = await searchByMeaning(q);
+      return { items: hits, found: "by-meaning", notice: NO_RESULT_TEXTS[mode], waiting };
     }
     // A list that is narrowed to one vendor or model would never show the others to choose from.
     const lacksOptions =
