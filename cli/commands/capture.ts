@@ -5,12 +5,12 @@
  */
 import { readFile } from "node:fs/promises";
 import { text as readAll } from "node:stream/consumers";
+import { readSpokenText } from "#common/imports/claudeCode.ts";
 import { asRecord, cutText } from "#common/normalise.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
 import { createDocuments } from "#daemon/services/documents.ts";
 import { createPrivacy } from "#daemon/services/privacy.ts";
 import { type ConversationMessage, createHistory } from "#node/history/history.ts";
-import { readSpokenText } from "#node/history/imports/formats.ts";
 import { parseLine } from "#node/jsonLines.ts";
 import { type Command, withDatabase } from "../command.ts";
 

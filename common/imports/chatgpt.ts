@@ -1,5 +1,17 @@
-/** The words of one message in a ChatGPT export, as its user saw them. */
+/** ChatGPT's export: a list of conversations, each a tree of messages. */
 import { asRecord, parseJson } from "../normalise.ts";
+import {
+  conversationOf,
+  conversationsIn,
+  fromEpochSeconds,
+  type ImportedConversation,
+  type ImportedMessage,
+  type Item,
+  messageOf,
+  nodesOf,
+  type ReadOptions,
+} from "./conversation.ts";
+import { messagesInOrder } from "./messageTree.ts";
 
 /** Citations, named things and links are spans of private-use marks, with U+E202 between their fields. */
 const SPAN = /\uE200([^\uE200\uE201]*)\uE201/g;
@@ -12,7 +24,7 @@ function spanText(span: string): string {
   return Array.isArray(entity) && typeof entity[1] === "string" ? entity[1] : "";
 }
 
-const resolveChatGptMarks = (text: string): string =>
+const resolveMarks = (text: string): string =>
   text.replace(SPAN, (_, span: string) => spanText(span)).replace(STRAY_MARKS, "");
 
 /** Spoken messages keep their words in an object; pictures have none. */
@@ -21,15 +33,48 @@ function partText(part: unknown): string {
   return typeof text === "string" ? text : "";
 }
 
-/** Empty for a hidden message and for one addressed to a tool, except the user's own canvas document. */
-export function chatGptMessageText(message: Record<string, unknown>): string {
-  const { parts, text: code } = asRecord(message.content);
-  const text = Array.isArray(parts) ? parts.map(partText).join("") : "";
+function writtenText(message: Item): string {
+  const { parts, text } = asRecord(message.content);
+  return (Array.isArray(parts) && parts.map(partText).join("")) || (typeof text === "string" ? text : "");
+}
+
+/** As the user saw it: empty for a hidden message and one addressed to a tool, except the user's canvas document. */
+function shownText(message: Item): string {
   if (message.recipient === "canmore.create_textdoc") {
-    const { content } = asRecord(parseJson(text || (typeof code === "string" ? code : "")));
+    const { content } = asRecord(parseJson(writtenText(message)));
     return typeof content === "string" ? content : "";
   }
   if (message.recipient != null && message.recipient !== "all") return "";
   if (asRecord(message.metadata).is_visually_hidden_from_conversation === true) return "";
-  return resolveChatGptMarks(text);
+  const { parts } = asRecord(message.content);
+  return Array.isArray(parts) ? resolveMarks(parts.map(partText).join("")) : "";
 }
+
+function readMessage(message: Item): ImportedMessage[] {
+  const { role } = asRecord(message.author);
+  const { parts } = asRecord(message.content);
+  if (role !== "user" && role !== "assistant") return [];
+  if (parts && !Array.isArray(parts)) throw new TypeError("A message's parts are not a list.");
+  return messageOf(role === "user", shownText(message), fromEpochSeconds(message.create_time));
+}
+
+/** ChatGPT notes down what it wants to remember in messages to its tool "bio". */
+function notesIn(mapping: unknown): string[] {
+  const notes = [...nodesOf(mapping).values()]
+    .map(({ message }) => asRecord(message))
+    .filter(({ recipient }) => recipient === "bio")
+    .map((message) => writtenText(message).trim());
+  return [...new Set(notes)].filter(Boolean);
+}
+
+export const parseChatGptExport = (document: unknown, options?: ReadOptions): ImportedConversation[] =>
+  conversationsIn(document, "conversations").map((item) =>
+    conversationOf("chatgpt", {
+      id: item.id ?? item.conversation_id,
+      title: item.title,
+      created: fromEpochSeconds(item.create_time),
+      updated: fromEpochSeconds(item.update_time),
+      messages: messagesInOrder(item, ({ create_time }) => Number(create_time), options).flatMap(readMessage),
+      notes: notesIn(item.mapping),
+    }),
+  );

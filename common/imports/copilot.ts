@@ -1,5 +1,14 @@
-/** The activity history of Copilot, a CSV file with the columns Conversation, Time, Author and Message. */
+/** Copilot's activity history, a CSV file with the columns Conversation, Time, Author and Message; also as JSON. */
 import { asRecord, cutText } from "../normalise.ts";
+import {
+  conversationOf,
+  conversationOfTimedMessages,
+  conversationsIn,
+  firstText,
+  type ImportedConversation,
+  itemsOf,
+  messageOf,
+} from "./conversation.ts";
 
 /** The position after a quoted field that opens at `start`; a doubled quote stays inside it. */
 function endOfQuoted(text: string, start: number): number {
@@ -35,7 +44,7 @@ export const isCopilotRow = (row: unknown): boolean =>
   ["Conversation", "Author", "Message"].every((column) => column in asRecord(row));
 
 /** The rows by their conversation's title. They come newest first, and an answer often has its question's time. */
-export function groupCopilotRows(rows: readonly unknown[]) {
+function groupRows(rows: readonly unknown[]) {
   const conversations = new Map<string, { role: "user" | "assistant"; content: string; time: string }[]>();
   const oldestFirst = rows
     .map(asRecord)
@@ -53,4 +62,26 @@ export function groupCopilotRows(rows: readonly unknown[]) {
     });
   }
   return conversations;
+}
+
+export function parseCopilotExport(document: unknown): ImportedConversation[] {
+  const items = conversationsIn(document, "conversations");
+  if (isCopilotRow(items[0]))
+    return [...groupRows(items)].map(([title, messages]) =>
+      conversationOfTimedMessages("copilot", { title: title || null }, messages),
+    );
+  return items.map((item) =>
+    conversationOf("copilot", {
+      title: item.title ?? item.name,
+      created: item.created_at ?? item.timestamp,
+      updated: item.updated_at ?? item.timestamp,
+      messages: itemsOf(item.turns ?? item.messages).flatMap((message) =>
+        messageOf(
+          message.role === "user" || message.role === "human",
+          firstText(message.message, message.content, message.text),
+          message.timestamp ?? message.created_at,
+        ),
+      ),
+    }),
+  );
 }

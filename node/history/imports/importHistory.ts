@@ -1,11 +1,15 @@
 /** Takes other assistants' exports into the local history, without the credentials that people paste into chats. */
 import { basename } from "node:path";
+import { type ImportedConversation, isoTime, OPENING_LENGTH, timeOf } from "#common/imports/conversation.ts";
+import { readMarkdown } from "#common/imports/markdown.ts";
+import { type ExportSource, readExport } from "#common/imports/readExport.ts";
 import { createPseudonyms } from "#common/redaction/pseudonyms.ts";
+import { sha256Hex } from "../../sha256Hex.ts";
 import { createYielder } from "../../yielder.ts";
 import type { History } from "../history.ts";
-import { type ImportedConversation, identityOf } from "./conversation.ts";
 import { documentsAt } from "./files.ts";
-import { type ExportSource, readExport, readMarkdown } from "./formats.ts";
+
+const TITLE_LENGTH = 80;
 
 export interface ImportReport {
   readonly vendor: string;
@@ -14,6 +18,12 @@ export interface ImportReport {
   readonly indexed: number;
   readonly stats: { readonly conversations: number; readonly totalMessages: number };
   readonly findings: readonly { readonly label: string; readonly count: number }[];
+}
+
+/** Without an id of the export's own, title and time name a conversation, also when it has grown; else its words do. */
+function identityOf({ id, title, created, messages }: ImportedConversation): string {
+  const known = created ? [title, created] : messages.map(({ role, content }) => [role, content]);
+  return id || sha256Hex(JSON.stringify(known)).slice(0, 32);
 }
 
 export async function importHistory({
@@ -29,26 +39,31 @@ export async function importHistory({
 }): Promise<ImportReport> {
   const secrets = createPseudonyms("secrets");
   const yieldIfDue = createYielder();
-  let vendor: ExportSource | undefined;
+  let vendor: string | undefined;
   let conversations = 0;
   let written = 0;
   let totalMessages = 0;
 
-  function take(from: ExportSource, conversation: ImportedConversation): void {
+  function take(conversation: ImportedConversation): void {
+    const { tool, title, created, updated } = conversation;
     if (conversation.messages.length === 0) return;
-    vendor ??= from;
+    vendor ??= tool;
     conversations++;
-    const messages = conversation.messages.map((message) => ({
-      ...message,
-      content: secrets.hide(message.content),
+    const messages = conversation.messages.map(({ role, content, timestamp }) => ({
+      role,
+      content: secrets.hide(content),
+      timestamp: isoTime(timestamp),
     }));
-    const title = conversation.title || messages[0]?.content.slice(0, 80) || "Untitled conversation";
+    // A title that is the cut beginning of a question can hold half a secret, which nothing would recognise.
+    const isCut =
+      title && title.length >= OPENING_LENGTH && conversation.messages[0]?.content.startsWith(title);
+    const named = title && !isCut ? secrets.hide(title) : messages[0]?.content.slice(0, TITLE_LENGTH);
     const added = history.importConversation(
       {
-        id: `${from}:${identityOf(conversation)}`.slice(0, 256),
-        tool: from,
-        title: secrets.hide(title).slice(0, 200),
-        timestamp: conversation.timestamp ?? now(),
+        id: `${tool}:${identityOf(conversation)}`.slice(0, 256),
+        tool,
+        title: (named || "Untitled conversation").slice(0, 200),
+        timestamp: timeOf(updated) ?? timeOf(created) ?? now(),
         source: "local",
       },
       messages,
@@ -60,12 +75,11 @@ export async function importHistory({
 
   for await (const { name, value, markdown } of documentsAt(path)) {
     if (markdown) {
-      if (!wanted || wanted === "markdown") take("markdown", readMarkdown(String(value), name));
+      if (!wanted || wanted === "markdown") take(readMarkdown(String(value), name));
       continue;
     }
-    const found = readExport(value, wanted);
-    for (const conversation of found?.conversations ?? []) {
-      if (found) take(found.vendor, conversation);
+    for (const conversation of readExport(value, { vendor: wanted, branches: "last" })?.conversations ?? []) {
+      take(conversation);
       // The daemon imports too, and answers others meanwhile.
       await yieldIfDue();
     }

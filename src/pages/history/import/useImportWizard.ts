@@ -1,14 +1,14 @@
 /** The guided import of an export: choosing its vendor, reading the file, and uploading what it holds. */
 import { useState } from "react";
+import { detectExportVendor, EXPORT_READERS, type ExportVendor } from "#common/imports/readExport.ts";
 import { errorText, localStore, useLatest } from "#ui/index.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import { announceConversationsChanged } from "../../../lib/history/changes.ts";
 import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
 import { uploadConversation } from "../../../lib/history/upload.ts";
 import { authStore } from "../../../lib/stores/auth.ts";
-import { detectExportVendor } from "./detect.ts";
 import { type ExportFile, HtmlTakeoutError, isZipFile, readExportFile } from "./exportFile.ts";
-import { EXPORT_READERS, type ExportVendor, type ImportSummary, summarizeImport } from "./readers.ts";
+import { type ImportSummary, summarizeImport, toRecord } from "./records.ts";
 import { IMPORT_VENDORS, type ImportVendor } from "./vendors.ts";
 
 type ReadFile = ExportFile & { name: string };
@@ -53,7 +53,7 @@ function explainReadFailure(failure: unknown): string {
 
 function previewOf(reader: ExportVendor, { data, name, pickedFile }: ReadFile): Partial<WizardState> {
   try {
-    const records = EXPORT_READERS[reader](data);
+    const records = EXPORT_READERS[reader](data).map(toRecord);
     const summary = summarizeImport(records);
     if (summary.messages === 0) return { error: EMPTY_EXPORT };
     const preview = { records, summary, extractedFrom: pickedFile === name ? undefined : name };

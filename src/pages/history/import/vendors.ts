@@ -1,6 +1,6 @@
 /** The assistants that history can be imported from, and how one gets each one's export. */
+import type { ExportVendor } from "#common/imports/readExport.ts";
 import { TAKEOUT_FORMAT_HINT } from "./exportFile.ts";
-import type { ExportVendor } from "./readers.ts";
 
 export interface ImportStep {
   text: string;

@@ -1,9 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { deriveConversationId } from "../../../lib/history/record.ts";
-import { detectExportVendor } from "./detect.ts";
-import { readExportFile } from "./exportFile.ts";
 import { htmlToText } from "./htmlToText.ts";
-import { EXPORT_READERS, type ExportVendor, summarizeImport } from "./readers.ts";
+import { detectExportVendor, EXPORT_READERS, type ExportVendor, readExport } from "./readExport.ts";
 
 const marked = (text: string) =>
   text.replaceAll("⟦", "\uE200").replaceAll("⟧", "\uE201").replaceAll("¦", "\uE202");
@@ -192,25 +189,6 @@ describe("exports", () => {
     expect(read(vendor, document)).toEqual(expected);
   });
 
-  it.each<[string, ExportVendor, string, string[][]]>([
-    [
-      "history.csv",
-      "copilot",
-      '\uFEFFConversation,Time,Author,Message\r\nT,2026-01-02T10:00:00,AI,"Yes, ""sure""\nthing"\r\nT,2026-01-02T10:00:00,Human,Can I?\r\n',
-      [["user: Can I?", 'assistant: Yes, "sure"\nthing']],
-    ],
-    [
-      "grok-chat-item.js",
-      "grok",
-      `window.YTD.grok_chat_item.part0 = [{"grokChatItem":{"chatId":"1","createdAt":"${TIME}","sender":{"name":"User"},"message":"a = b"}}]`,
-      [["user: a = b"]],
-    ],
-  ])("a bare %s", async (name, vendor, text, expected) => {
-    const { data } = await readExportFile(new File([text], name));
-    expect(detectExportVendor(data)).toBe(vendor);
-    expect(read(vendor, data)).toEqual(expected);
-  });
-
   it.each([[[]], [null], [{ other: 1 }]])("recognises nobody in %j", (document) => {
     expect(detectExportVendor(document)).toBeNull();
   });
@@ -220,43 +198,42 @@ describe("exports", () => {
     expect(() => read("claude", [null])).toThrow();
   });
 
-  it("converts Grok's times, keeps its id, and counts empty conversations", () => {
-    const create_time = { $date: { $numberLong: "1700000000000" } };
-    const records = EXPORT_READERS.grok({
-      conversations: [{ conversation: { id: "c", create_time }, responses: [] }],
-    });
-    expect(records).toMatchObject([{ sourceId: "c", created_at: "2023-11-14T22:13:20.000Z" }]);
-    expect(summarizeImport(records)).toMatchObject({ count: 1, messages: 0 });
-  });
-
   it("orders a chain of 50,000 nodes listed from its end", () => {
     const ids = Array.from({ length: 50_000 }, (_, at) => 49_999 - at);
     const mapping = Object.fromEntries(ids.map((id) => [`n${id}`, node("user", [`${id}`], 1, `n${id - 1}`)]));
     expect(read("chatgpt", tree(mapping))[0]?.slice(0, 2)).toEqual(["user: 0", "user: 1"]);
   });
 
-  it("keeps lists, rows and code of an HTML answer on their own lines", () => {
+  it("gives the last branch alone where that is wanted, and passes over a damaged conversation", () => {
+    const mapping = {
+      a: node("user", ["Q"], 1),
+      b: node("assistant", ["One"], 2, "a"),
+      c: node("assistant", ["Two"], 3, "a"),
+    };
+    const damaged = { id: "d", mapping: { a: node("user", ["x"]), b: null } };
+    const document = [damaged, { id: "g", current_node: "b", mapping }, { id: "h", mapping }];
+    const found = readExport(document, { branches: "last" });
+    expect(found?.conversations.map(({ messages }) => messages.map(({ content }) => content))).toEqual([
+      ["Q", "One"],
+      ["Q", "Two"],
+    ]);
+  });
+
+  it("keeps what ChatGPT noted down about its user, once", () => {
+    const bio = { recipient: "bio" };
+    const [conversation] = EXPORT_READERS.chatgpt(
+      tree({
+        a: node("assistant", ["Likes tea."], 1, undefined, bio),
+        b: node("assistant", ["Likes tea."], 2, "a", bio),
+        c: node("tool", ["Model set context updated."], 3, "b"),
+      }),
+    );
+    expect(conversation).toMatchObject({ messages: [], notes: ["Likes tea."] });
+  });
+
+  it("keeps lists, rows and code of an HTML answer on their own lines, and nothing that was never shown", () => {
     const html =
-      "<ul><li><p>a</p></li><li>b</li></ul><table><tr><td>1</td><td>2</td></tr></table><pre> x\n\n\n y</pre><script>no</script>";
-    expect(htmlToText(html)).toBe("- a\n- b\n\n1 | 2\n\n```\n x\n\n\n y\n```");
-  });
-});
-
-describe("the id of an imported conversation", () => {
-  const idOf = (document: unknown, created_at?: string) => {
-    const [record] = EXPORT_READERS.perplexity(document);
-    if (!record) throw new Error("No record");
-    return deriveConversationId({ ...record, ...(created_at && { created_at }) }, "u1");
-  };
-
-  it("is the digest of user, tool and the export's id", async () => {
-    const record = { tool: "claude", sourceId: "abc", title: null, messages: [], created_at: "" };
-    expect(await deriveConversationId(record, "u1")).toBe("38c56b28-ccbe-508f-a801-f4e2010b86cb");
-  });
-
-  it("does not depend on the time of importing, yet tells undated conversations apart", async () => {
-    const id = await idOf([{ query: "Hi", answer: "A" }], "2026-01-01");
-    expect(await idOf([{ query: "Hi", answer: "A" }], "2027-01-01")).toBe(id);
-    expect(await idOf([{ query: "Hi", answer: "B" }], "2026-01-01")).not.toBe(id);
+      "<style>p { color: red }</style><ul><li><p>a</p></li><li>b</li></ul><table><tr><td>1</td><td>2 &times; 3&nbsp;&#8364;</td></tr></table><pre> x\n\n\n y</pre><script>no</script>";
+    expect(htmlToText(html)).toBe("- a\n- b\n\n1 | 2 × 3 €\n\n```\n x\n\n\n y\n```");
   });
 });

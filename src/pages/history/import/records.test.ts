@@ -1,0 +1,58 @@
+import { describe, expect, it } from "vitest";
+import { detectExportVendor, EXPORT_READERS, type ExportVendor } from "#common/imports/readExport.ts";
+import { deriveConversationId } from "../../../lib/history/record.ts";
+import { readExportFile } from "./exportFile.ts";
+import { summarizeImport, toRecord } from "./records.ts";
+
+const TIME = "2026-01-02T10:00:00.000Z";
+
+it.each<[string, ExportVendor, string, string[][]]>([
+  [
+    "history.csv",
+    "copilot",
+    '\uFEFFConversation,Time,Author,Message\r\nT,2026-01-02T10:00:00,AI,"Yes, ""sure""\nthing"\r\nT,2026-01-02T10:00:00,Human,Can I?\r\n',
+    [["user: Can I?", 'assistant: Yes, "sure"\nthing']],
+  ],
+  [
+    "grok-chat-item.js",
+    "grok",
+    `window.YTD.grok_chat_item.part0 = [{"grokChatItem":{"chatId":"1","createdAt":"${TIME}","sender":{"name":"User"},"message":"a = b"}}]`,
+    [["user: a = b"]],
+  ],
+])("a bare %s", async (name, vendor, text, expected) => {
+  const { data } = await readExportFile(new File([text], name));
+  expect(detectExportVendor(data)).toBe(vendor);
+  expect(
+    EXPORT_READERS[vendor](data).map(({ messages }) =>
+      messages.map(({ role, content }) => `${role}: ${content}`),
+    ),
+  ).toEqual(expected);
+});
+
+it("converts Grok's times, keeps its id, and counts empty conversations", () => {
+  const create_time = { $date: { $numberLong: "1700000000000" } };
+  const records = EXPORT_READERS.grok({
+    conversations: [{ conversation: { id: "c", create_time }, responses: [] }],
+  }).map(toRecord);
+  expect(records).toMatchObject([{ sourceId: "c", created_at: "2023-11-14T22:13:20.000Z" }]);
+  expect(summarizeImport(records)).toMatchObject({ count: 1, messages: 0 });
+});
+
+describe("the id of an imported conversation", () => {
+  const idOf = (document: unknown, created_at?: string) => {
+    const [record] = EXPORT_READERS.perplexity(document).map(toRecord);
+    if (!record) throw new Error("No record");
+    return deriveConversationId({ ...record, ...(created_at && { created_at }) }, "u1");
+  };
+
+  it("is the digest of user, tool and the export's id", async () => {
+    const record = { tool: "claude", sourceId: "abc", title: null, messages: [], created_at: "" };
+    expect(await deriveConversationId(record, "u1")).toBe("38c56b28-ccbe-508f-a801-f4e2010b86cb");
+  });
+
+  it("does not depend on the time of importing, yet tells undated conversations apart", async () => {
+    const id = await idOf([{ query: "Hi", answer: "A" }], "2026-01-01");
+    expect(await idOf([{ query: "Hi", answer: "A" }], "2027-01-01")).toBe(id);
+    expect(await idOf([{ query: "Hi", answer: "B" }], "2026-01-01")).not.toBe(id);
+  });
+});
