@@ -3,6 +3,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hashTerm } from "#node/recall/passageIndex.ts";
+import { TEST_KEY } from "#node/vendors/testing/testVendors.ts";
 import { keysFor, setUpChatScene } from "./areas/chat/testing/chatScene.ts";
 import { uploadConversation } from "./areas/history/testing/conversations.ts";
 import { createBugReports } from "./services/bugReports.ts";
@@ -99,6 +100,40 @@ test("a removed vendor key is not used again, though a chat turn had lent it to 
 
   await user.delete("/v1/byok/mistral");
   expect((await user.ask({ endpoints: undefined })).status).toBe(402);
+});
+
+test("a key that the service keeps answers a routine with no browser open, and leaves the disk with its switch", async () => {
+  const { cloud, vendors } = scene;
+  const { use } = cloud;
+  cloud.clock.now = Date.parse("2031-05-05T05:00Z");
+  const user = await scene.newUser();
+  const yaml = 'meta: {kind: routine, id: "@me/brief"}\nprompt: Brief me\nschedule: {cron: "0 8 * * *"}';
+  const { id } = (await user.post("/v1/routines/import", { yaml })).body.routine;
+  await user.patch(`/v1/routines/${id}/enable`);
+  const signInAgain = () => user.post("/v1/auth/login", { email: user.email, authKeyHex: user.authKeyHex });
+  const runAt8 = async (day: string) => {
+    cloud.clock.now = Date.parse(`${day}T08:00Z`);
+    await use(createScheduler).runDue();
+    await signInAgain();
+    return (await user.get(`/v1/routines/${id}/history`)).body.runs[0];
+  };
+
+  await user.post("/v1/byok/lend", { endpoints: keysFor("openai") });
+  expect((await user.post(`/v1/routines/${id}/run-now`)).status).toBe(200);
+  expect((await user.get("/v1/byok/kept")).body).toEqual({ kept: [], unattended: [] });
+  expect((await runAt8("2031-05-05")).error_message).toContain("no key");
+
+  expect((await user.put("/v1/byok/openai/kept", keysFor("openai").openai)).status).toBe(200);
+  expect((await user.get("/v1/byok/kept")).body).toEqual({ kept: ["openai"], unattended: ["openai"] });
+  vendors.answerNext("Feed the geese.");
+  expect((await runAt8("2031-05-06")).output_preview).toBe("Feed the geese.");
+
+  const sealed = cloud.db.prepare("SELECT sealed_key FROM kept_vendor_keys WHERE account_id = ?").pluck();
+  const bytes = (sealed.get(user.id) as Buffer).toString("latin1");
+  expect(findOnDisk(TEST_KEY, bytes)).toEqual([bytes]);
+  await user.delete("/v1/byok/openai/kept");
+  expect(findOnDisk(bytes)).toEqual([]);
+  expect((await runAt8("2031-05-07")).error_message).toContain("no key");
 });
 
 test("a visit is counted without its account", async () => {

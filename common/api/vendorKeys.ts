@@ -2,6 +2,7 @@
 
 import { z } from "zod";
 import { asRecord, parseJson } from "../normalise.ts";
+import { vendorKeys } from "./chat.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import { jsonObject, knownEncryptionSalt, requiredText } from "./schemas.ts";
 
@@ -10,6 +11,13 @@ export interface StoredVendorKey {
   readonly key_blob: string;
   readonly label?: string | undefined;
   readonly extras?: Record<string, unknown> | undefined;
+}
+
+export interface KeptVendorKeys {
+  /** The vendors whose key the service keeps at the user's wish. */
+  readonly kept: readonly string[];
+  /** The vendors that answer while the user is away: on a kept key, a team's or the operator's. */
+  readonly unattended: readonly string[];
 }
 
 /** Anything else might be a key in clear. */
@@ -25,6 +33,23 @@ export const vendorKeysApi = {
     body: z.object({ vendor: requiredText(64), key: requiredText(4_096) }),
     reply: reply<{ valid: boolean }>(),
   },
+  /** Holds the caller's keys in memory for a while, for the requests that follow and bring none themselves. */
+  "POST /v1/byok/lend": {
+    access: "account",
+    body: z.object({ endpoints: vendorKeys }),
+    reply: emptyReply,
+  },
+  "GET /v1/byok/kept": { access: "account", reply: reply<KeptVendorKeys>() },
+  /** The service keeps this key, sealed, so that it serves while no browser is open. */
+  "PUT /v1/byok/:vendor/kept": {
+    access: "account",
+    sessionOnly: true,
+    body: vendorKeys.valueType.required({ api_key: true }),
+    erases: true,
+    reply: emptyReply,
+  },
+  "DELETE /v1/byok/:vendor/kept": { access: "account", sessionOnly: true, reply: emptyReply },
+
   "GET /v1/byok": { access: "account", reply: reply<{ vendors: StoredVendorKey[] }>() },
   "GET /v1/byok/:vendor": { access: "account", reply: reply<Partial<StoredVendorKey>>() },
   "POST /v1/byok/:vendor": {

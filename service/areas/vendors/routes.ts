@@ -3,19 +3,44 @@
 import { type StoredVendorKey, vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { isVendorId } from "#common/vendors.ts";
 import { acceptsKey } from "#node/vendors/call.ts";
+import { badRequest } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
 import { createAccounts } from "../../services/accounts.ts";
+import { readKeys } from "../../services/assistant/callers.ts";
+import { createKeptKeys } from "../../services/assistant/keptKeys.ts";
 import { createKeys } from "../../services/assistant/keys.ts";
 import { createRecords } from "../../services/records.ts";
 
 export default defineRoutes(vendorKeysApi, ({ config, use }) => {
   const [accounts, records, keys] = [use(createAccounts), use(createRecords), use(createKeys)];
+  const keptKeys = use(createKeptKeys);
   return {
     "POST /v1/byok/validate": async ({ body: { vendor, key }, signal }) => ({
       valid:
         isVendorId(vendor) &&
         (await acceptsKey({ vendor, credential: key }, { origins: config.vendorOrigins, signal })),
     }),
+
+    "POST /v1/byok/lend": ({ account, body }) => {
+      const lent = readKeys(body.endpoints);
+      if (lent) keys.lend(account.id, lent);
+      return {};
+    },
+
+    "GET /v1/byok/kept": ({ account }) => ({
+      kept: keptKeys.list(account.id),
+      unattended: keys.listUnattended(account.id),
+    }),
+    "PUT /v1/byok/:vendor/kept": ({ account, params, body }) => {
+      const [key] = readKeys({ [params.vendor]: body }) ?? [];
+      if (!key) throw badRequest("There is no key for a known vendor in this request.");
+      keptKeys.keep(account.id, key);
+      return {};
+    },
+    "DELETE /v1/byok/:vendor/kept": ({ account, params }) => {
+      keptKeys.drop(account.id, params.vendor);
+      return {};
+    },
 
     "GET /v1/byok": ({ account }) => ({ vendors: records.list<StoredVendorKey>(account.id, "vendor-key") }),
     "GET /v1/byok/:vendor": ({ account, params }) =>
@@ -29,6 +54,7 @@ export default defineRoutes(vendorKeysApi, ({ config, use }) => {
 
     "DELETE /v1/byok/:vendor": ({ account, params }) => {
       records.remove(account.id, "vendor-key", params.vendor);
+      keptKeys.drop(account.id, params.vendor);
       keys.forget(account.id, params.vendor);
       return {};
     },

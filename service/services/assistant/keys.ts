@@ -1,10 +1,14 @@
-/** The vendor keys that a turn may use: the request's, else the remembered ones, then a team's, then the operator's shared ones. */
+/**
+ * The vendor keys that a turn may use, in the order of precedence: the request's, else those that the account's browser
+ * has lent a while ago; those that the account has left with the service; a team's; the operator's shared ones.
+ */
 
 import { VENDOR_IDS } from "#common/vendors.ts";
 import type { VendorConnection } from "#node/vendors/call.ts";
 import type { ServiceContext } from "../../context.ts";
 import type { NewCall } from "../ledger/calls.ts";
 import { createTeamSettings } from "../teams/teamSettings.ts";
+import { createKeptKeys } from "./keptKeys.ts";
 import type { TurnRequest } from "./types.ts";
 
 export interface VendorKey extends VendorConnection {
@@ -15,12 +19,12 @@ export interface VendorKey extends VendorConnection {
 
 export type KeyRequest = Pick<TurnRequest, "accountId" | "teamId" | "keys">;
 
-/** Requests that follow a chat turn, such as a second look at its answer, bring no keys of their own. */
+/** Most requests bring no keys of their own: they follow a chat turn, or a page that has lent them. */
 const REMEMBERED_MS = 30 * 60_000;
 
 export function createKeys({ now, config, use, onClose }: ServiceContext) {
-  const teamSettings = use(createTeamSettings);
-  /** In memory only: an account's own key is never written anywhere. */
+  const [teamSettings, keptKeys] = [use(createTeamSettings), use(createKeptKeys)];
+  /** In memory only: what a browser lends is never written anywhere. */
   const remembered = new Map<string, { keys: VendorKey[]; until: number }>();
 
   // Azure needs an endpoint and a deployment besides its key.
@@ -36,15 +40,20 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
   const sweeper = setInterval(dropExpired, 60_000).unref();
   onClose(() => clearInterval(sweeper));
 
+  function lend(accountId: string, keys: readonly VendorConnection[]): void {
+    const own = keys.map((key): VendorKey => ({ ...key, source: "own" }));
+    remembered.set(accountId, { keys: own, until: now() + REMEMBERED_MS });
+  }
+
   /** A request's keys replace the remembered ones, so a key that the user has removed is not used again. */
   function takeOwnKeys({ accountId, keys }: KeyRequest): VendorKey[] {
     dropExpired();
-    if (keys) {
-      const own = keys.map((key): VendorKey => ({ ...key, source: "own" }));
-      remembered.set(accountId, { keys: own, until: now() + REMEMBERED_MS });
-    }
+    if (keys) lend(accountId, keys);
     return remembered.get(accountId)?.keys ?? [];
   }
+
+  const listKeptKeys = (accountId: string) =>
+    keptKeys.open(accountId).map((key): VendorKey => ({ ...key, source: "own" }));
 
   /** In a team's context only that team's keys; elsewhere those of all the account's teams. */
   const listTeamKeys = ({ accountId, teamId }: KeyRequest): VendorKey[] =>
@@ -56,9 +65,25 @@ export function createKeys({ now, config, use, onClose }: ServiceContext) {
     listTeamKeys,
     sharedVendors: shared.map(({ vendor }) => vendor),
 
+    lend,
+
+    /** The vendors that answer while the account's owner is away. */
+    listUnattended: (accountId: string): string[] => [
+      ...new Set(
+        [...keptKeys.list(accountId), ...listTeamKeys({ accountId }), ...shared].map((key) =>
+          typeof key === "string" ? key : key.vendor,
+        ),
+      ),
+    ],
+
     /** One key for each vendor: the first in the order of precedence. */
     resolve(request: KeyRequest): VendorKey[] {
-      const all = [...takeOwnKeys(request), ...listTeamKeys(request), ...shared];
+      const all = [
+        ...takeOwnKeys(request),
+        ...listKeptKeys(request.accountId),
+        ...listTeamKeys(request),
+        ...shared,
+      ];
       return all.filter((key, at) => all.findIndex(({ vendor }) => vendor === key.vendor) === at);
     },
 

@@ -2,11 +2,12 @@
 import type { AskedQuestion, BugReport, helpApi } from "#common/api/help.ts";
 import type { telemetryApi } from "#common/api/telemetry.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
+import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 
 const call = clientFor<typeof helpApi & typeof telemetryApi>();
 
 export const askDocs = (body: AskedQuestion & { session_id: string | null }) =>
-  call("POST /v1/public/docs-chat", { body });
+  withOwnKeys(call)("POST /v1/public/docs-chat", { body });
 
 export const askAboutUsage = (body: AskedQuestion) => call("POST /v1/private/data-chat", { body });
 

@@ -23,6 +23,7 @@ import { clientFor } from "../../lib/api/clientFor.ts";
 import type { ApiRequestOptions } from "../../lib/api/types.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
 import type { Persona } from "../../lib/stores/personas.ts";
+import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 import { getVendorKeys } from "../../lib/vault/vendorKeys.ts";
 
 const call = clientFor<
@@ -87,7 +88,7 @@ export const listSavedInstructions = (
 ) => call("POST /v1/orchestrate/instructions", { ...options, body: { prompt, prompt_options, behavior_id } });
 
 export const compareAnswers = (prompt: string, models: readonly ModelPin[], options: ApiRequestOptions) =>
-  call("POST /v1/research", {
+  withOwnKeys(call)("POST /v1/research", {
     ...options,
     body: { prompt, models: [...models], mode: "compare", include_sources: true },
   });

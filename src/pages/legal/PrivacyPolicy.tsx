@@ -104,7 +104,7 @@ export default function PrivacyPolicy() {
               "conversations that only your passphrase opens. A message still passes through the service on its way to the vendor.",
             Incognito: "no conversation, only the figures of each call.",
             "Vendor keys":
-              "a copy that your browser has encrypted. A key that comes with a message is held in memory for 30 minutes.",
+              "a copy that your browser has encrypted. A key that comes with a request is held in memory for 30 minutes. A key that you let serve routines and other programs is also stored sealed, and the service can open it.",
             Usage:
               "the time, model, tokens and cost of each call. For a saved Smart chat also its trace and the beginning of the question, which go when you delete the conversation.",
             "Attached files": "the text of a file, with its conversation; no originals.",

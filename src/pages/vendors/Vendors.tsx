@@ -1,12 +1,14 @@
 /** The user's own keys for model vendors: which are stored, and the way to add, replace or remove one. */
 import { useState } from "react";
 import { Link } from "react-router";
-import { Badge, Button, LoadingState, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
+import { Badge, Button, LoadingState, Notice, useAction, useConfirmDialog, useLoad } from "#ui/index.ts";
+import { KEPT_KEY_TITLE, KeptKeyNote, KeptKeySwitch } from "../../components/keptKeys/KeptKeySwitch.tsx";
 import { PageHeader } from "../../components/PageHeader.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { decryptLegacyBlob } from "../../lib/crypto/cipher.ts";
 import { getEncryptionKey, restoreEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { onSubmit } from "../../lib/onSubmit.ts";
+import { loadKeptKeys } from "../../lib/vault/ownKeys.ts";
 import { useContentKey } from "../../lib/vault/useContentKey.tsx";
 import { deleteVendorKey, loadStoredKeys, saveVendorKey } from "./api.ts";
 import { KEY_VENDORS, type KeyVendor } from "./keyVendors.ts";
@@ -16,15 +18,21 @@ import "./vendors.css";
 /** A key is unreadable when it lies under the content key of an earlier password. */
 type KeyState = "stored" | "unreadable";
 
-async function loadKeyStates(): Promise<Map<string, KeyState>> {
-  const [stored] = await Promise.all([loadStoredKeys(), restoreEncryptionKey()]);
+interface KeyStates {
+  readonly states: ReadonlyMap<string, KeyState>;
+  /** The vendors whose keys the service keeps for what runs without a browser. */
+  readonly kept: readonly string[];
+}
+
+async function loadKeyStates(): Promise<KeyStates> {
+  const [stored, { kept }] = await Promise.all([loadStoredKeys(), loadKeptKeys(), restoreEncryptionKey()]);
   const contentKey = getEncryptionKey();
   const states = new Map<string, KeyState>();
   for (const { vendor, key_blob } of stored) {
     const opens = !contentKey || (await decryptLegacyBlob(contentKey, key_blob).then(Boolean, () => false));
     states.set(vendor, opens ? "stored" : "unreadable");
   }
-  return states;
+  return { states, kept };
 }
 
 function KeyForm({ vendor, onSaved, onCancel }: { vendor: KeyVendor; onSaved(): void; onCancel(): void }) {
@@ -60,10 +68,12 @@ function KeyForm({ vendor, onSaved, onCancel }: { vendor: KeyVendor; onSaved(): 
 function ProviderRow({
   id,
   state,
+  isKept,
   onChanged,
 }: {
   id: string;
   state: KeyState | undefined;
+  isKept: boolean;
   onChanged(): void;
 }) {
   const [editing, setEditing] = useState(false);
@@ -103,6 +113,7 @@ function ProviderRow({
           </Button>
         )}
       </div>
+      {(state === "stored" || isKept) && <KeptKeySwitch vendor={id} isKept={isKept} onChanged={onChanged} />}
       {removal.error && (
         <p className="field__error" role="alert">
           {removal.error}
@@ -117,7 +128,7 @@ function ProviderRow({
 }
 
 export default function Vendors() {
-  const { data: states, error, reload } = useLoad(loadKeyStates);
+  const { data, error, reload } = useLoad(loadKeyStates);
   return (
     <div className="page">
       <PageHeader title="Model providers" />
@@ -127,11 +138,26 @@ export default function Vendors() {
         <Link to="/app/settings/vendors/bulk">Set up several keys at once →</Link>
       </p>
       <QueryError error={error} what="your keys" onRetry={reload} />
-      {!states && !error && <LoadingState />}
-      {states && (
+      {!data && !error && <LoadingState />}
+      {data && data.states.size > 0 && (
+        <Notice title={KEPT_KEY_TITLE}>
+          <p className="note">
+            Your keys are used while you work here. What runs while you are away needs one that the service
+            keeps.
+          </p>
+          <KeptKeyNote />
+        </Notice>
+      )}
+      {data && (
         <ul className="provider-list">
-          {[...new Set([...KEY_VENDORS.map(({ id }) => id), ...states.keys()])].map((id) => (
-            <ProviderRow key={id} id={id} state={states.get(id)} onChanged={reload} />
+          {[...new Set([...KEY_VENDORS.map(({ id }) => id), ...data.states.keys()])].map((id) => (
+            <ProviderRow
+              key={id}
+              id={id}
+              state={data.states.get(id)}
+              isKept={data.kept.includes(id)}
+              onChanged={reload}
+            />
           ))}
         </ul>
       )}

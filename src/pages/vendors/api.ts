@@ -3,6 +3,7 @@ import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { getEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { withCurrentEncryption } from "../../lib/vault/encryptionMode.ts";
+import { keepVendorKey, loadKeptKeys } from "../../lib/vault/ownKeys.ts";
 import { storeVendorKey } from "../../lib/vault/vendorKeySync.ts";
 import { removeVendorKey, setVendorKey } from "../../lib/vault/vendorKeys.ts";
 import type { KeyVendor } from "./keyVendors.ts";
@@ -21,6 +22,8 @@ export async function saveVendorKey({ id, label }: KeyVendor, key: string): Prom
     return storeVendorKey(contentKey, id, key, { label });
   });
   setVendorKey(id, key);
+  // What runs while the user is away must not go on with the old key.
+  if ((await loadKeptKeys()).kept.includes(id)) await keepVendorKey(id);
 }
 
 export async function deleteVendorKey(vendor: string): Promise<void> {

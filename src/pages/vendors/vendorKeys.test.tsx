@@ -58,8 +58,17 @@ it("adds and removes one provider's key, and names a key that can no longer be o
   await openAi.findByText("Key stored");
   expect(getVendorKeys()).toEqual({ openai: { api_key: TEST_KEY } });
 
+  const isKept = async () => (await account.get("/v1/byok/kept")).body.kept.includes("openai");
+  await userEvent.click(openAi.getByRole("switch"));
+  await openAi.findByRole("switch", { checked: true });
+  expect(await isKept()).toBe(true);
+
   await userEvent.click(openAi.getByText("Remove"));
   await userEvent.click(within(screen.getByRole("alertdialog")).getByText("Remove"));
   await openAi.findByText("No key stored");
-  expect([getVendorKeys(), (await account.get("/v1/byok/openai")).body]).toEqual([{}, {}]);
+  expect([getVendorKeys(), (await account.get("/v1/byok/openai")).body, await isKept()]).toEqual([
+    {},
+    {},
+    false,
+  ]);
 });

@@ -5,6 +5,7 @@ import { Link } from "react-router";
 import type { Routine } from "#common/api/work/routines.ts";
 import { AlertLine, errorText, LoadingState, Notice } from "#ui/index.ts";
 import { EmptyPanel } from "../../components/EmptyPanel.tsx";
+import { KeptKeyOffer } from "../../components/keptKeys/KeptKeyOffer.tsx";
 import { PageIntro } from "../../components/PageIntro.tsx";
 import { QueryError } from "../../components/QueryError.tsx";
 import { invalidateCachedQuery, useCachedQuery } from "../../lib/requestCache.ts";
@@ -84,6 +85,9 @@ export default function Routines() {
             </>
           }
         />
+      )}
+      {routines.some(({ enabled, runner }) => enabled && !runner) && (
+        <KeptKeyOffer what="A routine that runs at the service" />
       )}
       <ul className="ruled-list">
         {routines.map((routine) => (

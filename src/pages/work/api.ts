@@ -13,8 +13,10 @@ import type { WorkPriority } from "#common/work.ts";
 import { resolveApiBase } from "../../lib/api/base.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import { ApiError } from "../../lib/api/errors.ts";
+import { withOwnKeys } from "../../lib/vault/ownKeys.ts";
 
 const call = clientFor<typeof routinesApi & typeof agentsApi & typeof tasksApi & typeof setupApi>();
+const callModel = withOwnKeys(call);
 const listOf = <T>(list: readonly T[] | undefined): T[] => (Array.isArray(list) ? list : []);
 const byId = (id: string) => ({ params: { id } });
 const inProject = (projectId: string) => ({ params: { projectId } });
@@ -24,7 +26,7 @@ export const routineRequests = {
   list: async () => listOf((await call("GET /v1/routines")).routines),
   setEnabled: (id: string, enabled: boolean) =>
     call(enabled ? "PATCH /v1/routines/:id/enable" : "PATCH /v1/routines/:id/disable", byId(id)),
-  runNow: (id: string) => call("POST /v1/routines/:id/run-now", byId(id)),
+  runNow: (id: string) => callModel("POST /v1/routines/:id/run-now", byId(id)),
   remove: (id: string) => call("DELETE /v1/routines/:id", byId(id)),
   listRuns: async (id: string) =>
     listOf((await call("GET /v1/routines/:id/history", { ...byId(id), query: { limit: 10 } })).runs),
@@ -38,7 +40,7 @@ const RUN_TIMEOUT = { timeoutMs: 180_000 };
 
 export const agentRequests = {
   async loadOverview(): Promise<AgentsOverview> {
-    const overview = await call("GET /v1/agents");
+    const overview = await callModel("GET /v1/agents");
     return {
       blueprints: listOf(overview.blueprints),
       runs: listOf(overview.runs),
@@ -53,11 +55,11 @@ export const agentRequests = {
     };
   },
   quote: (agentId: string) =>
-    call("POST /v1/agents/quote", { body: { agentId: agentId || undefined, steps: 3 } }),
+    callModel("POST /v1/agents/quote", { body: { agentId: agentId || undefined, steps: 3 } }),
   run: (agentId: string, goal: string) =>
-    call("POST /v1/agents/run", { body: { agentId: agentId || undefined, goal }, ...RUN_TIMEOUT }),
+    callModel("POST /v1/agents/run", { body: { agentId: agentId || undefined, goal }, ...RUN_TIMEOUT }),
   decide: ({ runId, approvalId }: { runId: string; approvalId: string }, decision: Decision) =>
-    call("POST /v1/agents/approvals/:runId", {
+    callModel("POST /v1/agents/approvals/:runId", {
       params: { runId },
       body: { decision, approvalId },
       ...RUN_TIMEOUT,
@@ -73,7 +75,7 @@ export const agentRequests = {
     call("POST /v1/agents/definitions", { body }),
   update: (id: string, body: AgentChange) => call("PATCH /v1/agents/definitions/:id", { ...byId(id), body }),
   remove: (id: string) => call("DELETE /v1/agents/definitions/:id", byId(id)),
-  runSaved: (id: string) => call("POST /v1/agents/definitions/:id/run", { ...byId(id), ...RUN_TIMEOUT }),
+  runSaved: (id: string) => callModel("POST /v1/agents/definitions/:id/run", { ...byId(id), ...RUN_TIMEOUT }),
 };
 
 export const workManagementApi = {
@@ -101,9 +103,12 @@ export const workManagementApi = {
     }),
 
   quote: (itemId: string, execution_policy: ExecutionPolicy) =>
-    call("POST /v1/work-management/items/:itemId/quote", { ...ofItem(itemId), body: { execution_policy } }),
+    callModel("POST /v1/work-management/items/:itemId/quote", {
+      ...ofItem(itemId),
+      body: { execution_policy },
+    }),
   execute: (itemId: string, execution_policy: ExecutionPolicy, idempotency_key: string) =>
-    call("POST /v1/work-management/items/:itemId/execute", {
+    callModel("POST /v1/work-management/items/:itemId/execute", {
       ...ofItem(itemId),
       body: { execution_policy, idempotency_key },
     }),

@@ -38,7 +38,7 @@ export function PromptTestDialog({ slug, onClose }: { slug: string; onClose(): v
         </Button>
         <ActionError text={test.error} />
         {test.error === UNAVAILABLE && (
-          <p className="note">A test needs a shared key, or yours within 30 minutes of a chat message.</p>
+          <p className="note">A test needs your own key for a provider, or a shared one.</p>
         )}
         {result && (
           <>

@@ -2,6 +2,7 @@
 import type { marketplaceApi, PromptSubmission } from "#common/api/marketplace.ts";
 import { PROMPT_KIND } from "#common/catalogue/kinds.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
+import { withOwnKeys } from "../../../lib/vault/ownKeys.ts";
 
 const call = clientFor<typeof marketplaceApi>();
 
@@ -43,7 +44,7 @@ export const loadScore = (slug: string) =>
 export const savePrompt = (params: { slug: string; version: string }) =>
   call("POST /v1/marketplace/items/:slug/:version/save", { params });
 export const testPrompt = (slug: string, input: string) =>
-  call("POST /v1/marketplace/items/:slug/test", {
+  withOwnKeys(call)("POST /v1/marketplace/items/:slug/test", {
     params: { slug },
     body: { model_id: TEST_MODEL, input },
     timeoutMs: TEST_TIMEOUT_MS,

@@ -3,6 +3,7 @@ import type { InputOf, ReplyOf } from "#common/api/contract.ts";
 import type { replyActionsApi } from "#common/api/replyActions.ts";
 import type { sharingApi } from "#common/api/sharing.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
+import { withOwnKeys } from "../../../lib/vault/ownKeys.ts";
 
 export type { Hint, RewriteEstimate } from "#common/api/replyActions.ts";
 
@@ -13,9 +14,11 @@ export type RewriteRequest = Body<"POST /v1/chat/reformat">;
 export type HintResult = ReplyOf<Api["POST /v1/hints/run"]>;
 
 const call = clientFor<Api>();
+const callModel = withOwnKeys(call);
 
-export const estimateRewrite = (body: RewriteRequest) => call("POST /v1/chat/reformat/estimate", { body });
-export const rewriteReply = (body: RewriteRequest) => call("POST /v1/chat/reformat", { body });
+export const estimateRewrite = (body: RewriteRequest) =>
+  callModel("POST /v1/chat/reformat/estimate", { body });
+export const rewriteReply = (body: RewriteRequest) => callModel("POST /v1/chat/reformat", { body });
 
 export const createReceipt = (body: Body<"POST /v1/shares/receipt">) =>
   call("POST /v1/shares/receipt", { body });

@@ -10,9 +10,8 @@ export function ResearchNotices({ models }: { models: Loaded<ModelDescriptor[]> 
     <>
       <QueryError error={models.error} onRetry={models.reload} what="the models" />
       {models.data?.length === 0 && (
-        <Notice action={<Link to="/app/chat">Open chat</Link>}>
-          The service has no vendor key for you right now. Send a chat message with one of your keys, and its
-          models can be used here for the next 30 minutes.
+        <Notice action={<Link to="/app/settings/vendors">Open providers</Link>}>
+          No model can answer you yet. Add the API key of a provider first.
         </Notice>
       )}
       {readActivePrivacyMode() === "private" && (

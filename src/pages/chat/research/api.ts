@@ -7,14 +7,14 @@ import { DUZADODUDUV_STRATEGY_ID, type ReviewEstimate } from "#common/chat/resea
 import type { OrchestrateResult } from "#common/chat/wire.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
+import { withOwnKeys } from "../../../lib/vault/ownKeys.ts";
 
 type Api = typeof researchApi & typeof modelsApi & typeof chatApi;
 export type ResearchRequest = InputOf<Api["POST /v1/research"], "body">;
 export type DebateRequest = InputOf<Api["POST /v1/devezezaze/debate"], "body">;
 
-const call = clientFor<Api>();
+const call = withOwnKeys(clientFor<Api>());
 
-/** These pages send no keys, so they can only use the models that the service has a key for. */
 export const listUsableModels = async (): Promise<ModelDescriptor[]> =>
   (await call("GET /v1/models")).models.filter((model) => model.available);
 

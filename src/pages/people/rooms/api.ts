@@ -4,7 +4,7 @@ import type { spacesApi } from "#common/api/spaces.ts";
 import type { SPACE_ROLES, SPACE_TYPES } from "#common/vocabulary.ts";
 import { resolveApiBase } from "../../../lib/api/base.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
-import { loadOwnKeys } from "../parts/ownKeys.ts";
+import { loadOwnKeys } from "../../../lib/vault/ownKeys.ts";
 
 const call = clientFor<typeof spacesApi & typeof roomsApi>();
 

@@ -5,7 +5,7 @@ import type { whiteboardsApi } from "#common/api/people/whiteboards.ts";
 import { clientFor } from "../../../lib/api/clientFor.ts";
 import { pathSegment } from "../../../lib/api/pathSegment.ts";
 import { personaStore } from "../../../lib/stores/personas.ts";
-import { loadOwnKeys } from "../parts/ownKeys.ts";
+import { loadOwnKeys } from "../../../lib/vault/ownKeys.ts";
 
 const call = clientFor<typeof whiteboardsApi & typeof chatApi>();
 

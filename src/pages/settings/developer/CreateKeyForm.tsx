@@ -2,6 +2,7 @@
 import { useId, useState } from "react";
 import type { ApplicationApiKey, ModeScope } from "#common/api/settings/apiKeys.ts";
 import { Button, Select, TextField, useAction } from "#ui/index.ts";
+import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { onSubmit } from "../../../lib/onSubmit.ts";
 import { createApplicationKey } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
@@ -71,6 +72,7 @@ export function CreateKeyForm({
             onChange={(event) => setForm({ ...form, days: event.target.value })}
           />
         </div>
+        <KeptKeyOffer what="A program with this key" />
         <div>
           <Button variant="primary" type="submit" busy={busy && "Creating…"}>
             Create key

@@ -2,6 +2,7 @@
 import { type ChangeEvent, useState } from "react";
 import type { GeneralTool } from "#common/api/work/agents.ts";
 import { AlertLine, Badge, Button, Checkbox, TextAreaField, TextField, useAction } from "#ui/index.ts";
+import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { agentRequests } from "../api.ts";
 import { Form, SelectField } from "../parts.tsx";
 import { AGENT_SCHEDULES, type AgentForm, toSaveBody } from "./agentForm.ts";
@@ -98,6 +99,7 @@ export function AgentEditor({
             />
             <TextField label="Maximum steps" type="number" min={1} max={8} step={1} {...bind("maxSteps")} />
           </div>
+          {form.schedule && <KeptKeyOffer what="An agent with a schedule" />}
         </>
       )}
       <div className="row">

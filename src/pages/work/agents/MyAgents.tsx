@@ -11,6 +11,7 @@ import {
   useConfirmDialog,
   useLoad,
 } from "#ui/index.ts";
+import { KeptKeyOffer } from "../../../components/keptKeys/KeptKeyOffer.tsx";
 import { agentRequests } from "../api.ts";
 import { formatDateTime, formatDollars, useReportedAction } from "../parts.tsx";
 import { AgentEditor } from "./AgentEditor.tsx";
@@ -126,6 +127,9 @@ export function MyAgents({ overview, advanced, onChanged }: MyAgentsProps) {
       {agents.loading && !agents.data && <LoadingState label="Loading your agents…" />}
       {agents.data?.length === 0 && (
         <PaneEmptyState text="You have not made an agent yet. Choose New agent, say what it should do, and run it whenever you like." />
+      )}
+      {agents.data?.some(({ enabled, scheduleCron }) => enabled && scheduleCron) && (
+        <KeptKeyOffer what="An agent with a schedule" />
       )}
       <ul className="ruled-list">
         {agents.data?.map((agent) => {

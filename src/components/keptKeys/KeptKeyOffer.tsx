@@ -1,0 +1,46 @@
+/** Stands where something is to run while the user is away, as long as no vendor key would reach it there. */
+import { Link } from "react-router";
+import type { vendorKeysApi } from "#common/api/vendorKeys.ts";
+import { vendorLabel } from "#common/vendors.ts";
+import { Notice, useLoad } from "#ui/index.ts";
+import { clientFor } from "../../lib/api/clientFor.ts";
+import { loadKeptKeys } from "../../lib/vault/ownKeys.ts";
+import { KEPT_KEY_TITLE, KeptKeyNote, KeptKeySwitch } from "./KeptKeySwitch.tsx";
+
+const call = clientFor<typeof vendorKeysApi>();
+
+async function loadOffer() {
+  const [{ kept, unattended }, { vendors }] = await Promise.all([loadKeptKeys(), call("GET /v1/byok")]);
+  return { kept, unattended, stored: vendors.map(({ vendor }) => vendor) };
+}
+
+/** `what` begins the sentence: "A program with this key". */
+export function KeptKeyOffer({ what }: { what: string }) {
+  const { data, reload } = useLoad(loadOffer);
+  if (!data || data.unattended.length > 0) return null;
+  return (
+    <Notice kind="warning" role="status" title={`${what} will get no answer while you are away.`}>
+      {data.stored.length === 0 ? (
+        <p>
+          No provider's key is there for it. <Link to="/app/settings/vendors">Add one →</Link>
+        </p>
+      ) : (
+        <>
+          <p>Your browser holds your providers' keys. Choose which the service may use by itself:</p>
+          <fieldset aria-label={KEPT_KEY_TITLE}>
+            {data.stored.map((vendor) => (
+              <KeptKeySwitch
+                key={vendor}
+                vendor={vendor}
+                title={vendorLabel(vendor)}
+                isKept={data.kept.includes(vendor)}
+                onChanged={reload}
+              />
+            ))}
+          </fieldset>
+          <KeptKeyNote />
+        </>
+      )}
+    </Notice>
+  );
+}

@@ -1,0 +1,42 @@
+/**
+ * The user's own vendor keys for requests that ask a model. The service has them only while a browser lends them, or
+ * when the user leaves them there for the time that no browser is open.
+ */
+import type { KeptVendorKeys, vendorKeysApi } from "#common/api/vendorKeys.ts";
+import { clientFor } from "../api/clientFor.ts";
+import { syncVendorKeysFromServer } from "./vendorKeySync.ts";
+import { getVendorKeys, type VendorKeyMap } from "./vendorKeys.ts";
+
+const call = clientFor<typeof vendorKeysApi>();
+
+/** After a reload the keys are not in memory yet. */
+export async function loadOwnKeys(): Promise<VendorKeyMap> {
+  if (Object.keys(getVendorKeys()).length === 0) await syncVendorKeysFromServer();
+  return getVendorKeys();
+}
+
+async function lendOwnKeys(): Promise<void> {
+  const endpoints = await loadOwnKeys();
+  if (Object.keys(endpoints).length > 0) await call("POST /v1/byok/lend", { body: { endpoints } });
+}
+
+/** An area's client whose requests reach the user's own models, too. Requests that take `endpoints` do without it. */
+export function withOwnKeys<Client extends (...given: never[]) => Promise<unknown>>(client: Client): Client {
+  // When lending fails, the request itself says what is wrong.
+  const send = (...given: never[]) =>
+    lendOwnKeys()
+      .catch(() => {})
+      .then(() => client(...given));
+  return Object.assign(send, client);
+}
+
+export const loadKeptKeys = (): Promise<KeptVendorKeys> => call("GET /v1/byok/kept");
+
+export async function keepVendorKey(vendor: string): Promise<void> {
+  const key = (await loadOwnKeys())[vendor];
+  if (!key) throw new Error("This browser can't open that key. Enter it again under Providers.");
+  await call("PUT /v1/byok/:vendor/kept", { params: { vendor }, body: key });
+}
+
+export const releaseVendorKey = (vendor: string) =>
+  call("DELETE /v1/byok/:vendor/kept", { params: { vendor } });
