@@ -1,10 +1,12 @@
 /** The composer's settings of one conversation, and the defaults that a new one starts with. */
-import type { ChatMode } from "#common/chat/wire.ts";
-import { localStore, readStoredObject } from "#ui/helpers/storage.ts";
+import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
+import { asRecord } from "#common/normalise.ts";
+import { localStore, readStoredObject, sessionStore } from "#ui/helpers/storage.ts";
 import { COMPOSER_PRIVACY_KEY, type PrivacyMode } from "../api/privacyMode.ts";
-import { CONVERSATION_SETTINGS_PREFIX } from "./accountTraces.ts";
+import { CONTINUE_MODEL_KEY, CONVERSATION_SETTINGS_PREFIX } from "./accountTraces.ts";
 import { isPrivacyMode } from "./composerOptions.ts";
 import { type ContextPins, normalizeContextPins } from "./contextPins.ts";
+import type { ModelOptionValues } from "./messages.ts";
 import { isChatMode } from "./modes.ts";
 
 type RephraseMode = "none" | "light" | "full";
@@ -18,6 +20,12 @@ export interface ConversationSettings {
   composerPrivacy: PrivacyMode;
   chatMode: ChatMode;
   verifyMode: boolean;
+  /** The model that the user has picked; null leaves the choice to the defaults. */
+  model: ModelPin | null;
+  /** For the picked model. */
+  modelOptions: ModelOptionValues;
+  /** The default model that answered first. It stays with the conversation whatever becomes of the defaults. */
+  usualModel: ModelPin | null;
 }
 
 /** Where the chat defaults of the settings pages lie. */
@@ -47,6 +55,15 @@ const isRephraseMode = (value: unknown): value is RephraseMode =>
   value === "none" || value === "light" || value === "full";
 const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
 
+/** A new conversation goes on with the model that this tab picked last. */
+export const continueModelInNewChats = (pin: ModelPin | null): void =>
+  pin ? sessionStore.set(CONTINUE_MODEL_KEY, pin) : sessionStore.remove(CONTINUE_MODEL_KEY);
+
+export const settingsOfNewChat = (id: string): ConversationSettings => ({
+  ...resolveConversationSettings(id),
+  model: sessionStore.get(CONTINUE_MODEL_KEY),
+});
+
 /** Each setting from the conversation, else from the chat defaults, else the built-in one. */
 export function resolveConversationSettings(sessionId: string | null): ConversationSettings {
   const own = readConversationSettings(sessionId);
@@ -67,5 +84,8 @@ export function resolveConversationSettings(sessionId: string | null): Conversat
       typeof own.verifyMode === "boolean"
         ? own.verifyMode
         : localStore.get(CHAT_DEFAULT_KEYS.verifyMode) === "1",
+    model: isText(own.model) ? own.model : null,
+    modelOptions: asRecord(own.modelOptions),
+    usualModel: isText(own.usualModel) ? own.usualModel : null,
   };
 }

@@ -43,6 +43,8 @@ export interface TurnPlan extends PlannedPrefs {
   attachments: Attachment[];
   classified: { task_class: string; complexity: string };
   mode: ChatMode;
+  /** What "auto" will become, for the estimates. */
+  expectedMode: ChatMode;
   turnModelOverride: ModelPin | null;
   modelOptions: ModelOptionValues;
   privacyMode: PrivacyMode;

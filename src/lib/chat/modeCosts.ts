@@ -25,15 +25,16 @@ export const costMultiplier = (mode: string): number =>
 /** Four characters stand for one token. */
 export const estimateTokens = (length: number): number => Math.ceil(length / 4);
 
-/** US dollars, at one typical price for all models. */
+/** US dollars, at the answering model's price for a million tokens where that is known, else at a typical one. */
 export function estimateTurnCost(
   text: string,
   mode: string,
   maxOutputTokens?: number,
   extraInputTokens = 0,
+  price = USD_PER_MILLION,
 ): number {
   const input = estimateTokens(text.length) + extraInputTokens;
   const output = maxOutputTokens || 500;
-  const base = (input * USD_PER_MILLION.input + output * USD_PER_MILLION.output) / 1_000_000;
+  const base = (input * price.input + output * price.output) / 1_000_000;
   return base * costMultiplier(mode);
 }

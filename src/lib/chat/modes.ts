@@ -61,6 +61,8 @@ export function effectiveChatMode(choice: {
   turnModelOverride?: ModelPin | null;
   chatMode?: ChatMode | "" | null;
 }): ChatMode {
-  if (choice.freeRouterEnabled || choice.turnModelOverride) return "single";
-  return choice.chatMode || "single";
+  if (choice.freeRouterEnabled) return "single";
+  const mode = choice.chatMode || "single";
+  // A picked model answers alone, unless several are to: then it is the first of them.
+  return choice.turnModelOverride && mode === "auto" ? "single" : mode;
 }

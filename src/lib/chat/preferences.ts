@@ -77,6 +77,3 @@ export const useChatDesign = (): readonly [ChatDesign, typeof setChatDesign] => 
   useStoredChoice(readDesign, { changed: DESIGN_CHANGED }),
   setChatDesign,
 ];
-
-/** The session-storage key of a pin that the chat takes for its next turn, once. */
-export const CONTINUE_MODEL_KEY = "dw_continue_model";

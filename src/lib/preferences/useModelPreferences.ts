@@ -1,6 +1,7 @@
 /** The model catalogue with the account's favourites and its default model. */
 import { useCallback, useEffect, useRef, useState } from "react";
 import { apiClient } from "../api/client.ts";
+import { continueModelInNewChats } from "../chat/conversationSettings.ts";
 import type { ModelDescriptor } from "./modelFilter.ts";
 
 export interface ModelRef {
@@ -98,8 +99,11 @@ export function useModelPreferences() {
           favorite_models: removed ? others : [...others, { vendor, model_id, label: labelOf(model) }],
         };
       }),
-    setDefaultModel: (model: ModelRef | null) =>
-      change(() => ({ default_model: model && { vendor: model.vendor, model_id: model.model_id } })),
+    setDefaultModel(model: ModelRef | null) {
+      // New chats begin with it again.
+      continueModelInNewChats(null);
+      return change(() => ({ default_model: model && { vendor: model.vendor, model_id: model.model_id } }));
+    },
     toggleVendor: (vendor: string) =>
       change(({ favorite_vendors: vendors }) => ({
         favorite_vendors: vendors.includes(vendor)

@@ -15,7 +15,6 @@ export default function Chat() {
       conversation: conversationFor(params.get("thread")),
       input: params.get("q") ?? readRefusedQuestion(),
       freeRouter: params.get("free") === "1",
-      pinFollowsKeys: !params.get("thread"),
     }),
   );
   useEffect(forgetRefusedQuestion, []);

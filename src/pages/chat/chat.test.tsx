@@ -87,11 +87,54 @@ describe("sending", () => {
     expect(question?.body.temperature).toBe(0.35);
     expect(chat.turns()[0]?.prompt_options).toMatchObject({ length_target: "brief", max_tokens: 4096 });
     expect(chat.turns()[0]?.prompt_options).not.toHaveProperty("tone");
-    // The picked model was for that one turn.
-    screen.getByRole("button", { name: "Model: Auto" });
+    await chat.ask("And the roof?");
+    expect(chat.vendors.questions.at(-1)?.model).toBe("gpt-4o-mini");
+    expect(chat.turns().at(-1)?.prompt_options).toMatchObject({ max_tokens: 4096 });
     expect(sessionLogStore.getState().entries.map(({ message }) => message)).toContainEqual(
       expect.stringMatching(/^← openai · gpt-4o-mini — 1,000↑ 100↓ \(1,100 tokens\) — \$0\.\d{5}/),
     );
+  });
+
+  test("a conversation keeps its models over a reload, and Retry asks the one that the picker shows", async () => {
+    const pick = async (name: RegExp) => {
+      await waitFor(() =>
+        expect(screen.getByRole("button", { name: /^Model:/ })).toHaveProperty("disabled", false),
+      );
+      await press(/^Model:/);
+      await press(name);
+    };
+    const asked = () => chat.vendors.questions.map(({ model }) => model);
+    chat.open();
+    await chat.ask("By the default");
+    const reopen = `?thread=${chat.params().get("thread")}`;
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(2));
+    cleanup();
+    chat.open(reopen);
+    await screen.findByText("By the default");
+    await chat.ask("By the default again");
+    expect(asked()).toEqual(["gpt-4o", "gpt-4o"]);
+
+    await pick(/^GPT-4o mini/i);
+    await chat.ask("By my choice");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
+    cleanup();
+    chat.open(reopen);
+    await screen.findByText("By my choice");
+    chat.vendors.answerNext({ status: 500 });
+    await chat.ask("Fails");
+    await pick(/^GPT-5.4 mini/i);
+    await press("Retry");
+    await waitFor(() => expect(asked().slice(2)).toEqual(["gpt-4o-mini", "gpt-4o-mini", "gpt-5.4-mini"]));
+  });
+
+  test("before it is sent, a question says that several models would answer it", async () => {
+    await chat.account.post("/v1/account/preferences", { favorite_vendors: ["openai"] });
+    chat.open();
+    await chat.type("Compare oak with pine");
+    await screen.findByText("Several models will answer this: Compare answers, ~5× cost.");
+    await press("Ask one model");
+    await chat.ask(" for joists");
+    expect(chat.vendors.questions).toHaveLength(1);
   });
 
   test.each([
@@ -489,8 +532,8 @@ describe("commands", () => {
     screen.getByText(/^Council mode:/);
     await chat.ask("First");
     await chat.ask("Second");
-    expect(chat.turns().map(({ mode }) => mode)).toEqual(["single", "council"]);
-    expect(chat.vendors.questions[0]?.model).toBe("gpt-4o-mini");
+    expect(chat.turns().map(({ mode }) => mode)).toEqual(["council", "council"]);
+    expect(chat.vendors.questions.map(({ model }) => model)).toContain("gpt-4o-mini");
   });
 });
 

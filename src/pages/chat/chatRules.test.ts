@@ -3,7 +3,7 @@ import { ApiError } from "../../lib/api/errors.ts";
 import { DEFAULT_CHAT_PREFS } from "../../lib/chat/preferences.ts";
 import { pickComposerBanner } from "./banners/pickComposerBanner.ts";
 import { groupModelsByVendor } from "./models/groupModels.ts";
-import { type PinFacts, settleModelPin } from "./state/modelPin.ts";
+import { expectMode, type PinFacts, settleModelPin } from "./state/modelPin.ts";
 import { commandModelRequest, formatCommandResult, parseAiCommand } from "./turn/aiCommand.ts";
 import { cleanFailureText, toCapViolation } from "./turn/failures.ts";
 import { applyStageReport, formatStageLog, PENDING_STAGE } from "./turn/stages.ts";
@@ -49,7 +49,6 @@ const GROK = { default_model: { vendor: "xai", model_id: "grok" } };
 test.each<[string, Partial<PinFacts>, string]>([
   ["follows the keys", {}, "openai:gpt-4o"],
   ["is left open when the key's default is not offered", { vendorKeys: { google: KEY } }, "auto"],
-  ["is left open for a continued conversation", { pinFollowsKeys: false }, "auto"],
   ["is left open for favourites", { account: { favorite_vendors: ["xai"] } }, "auto"],
   ["is left open under a tight budget", { budgetMode: "constrained" }, "auto"],
   ["is left open for a web search", { prefs: { ...DEFAULT_CHAT_PREFS, webSearch: true } }, "auto"],
@@ -67,13 +66,39 @@ test.each<[string, Partial<PinFacts>, string]>([
   const usual = {
     prefs: DEFAULT_CHAT_PREFS,
     freeRouter: false,
-    pinFollowsKeys: true,
     account: null,
     budgetMode: null,
   };
-  expect(settleModelPin({ ...usual, vendorKeys: { openai: KEY }, catalog: CATALOG, ...facts }, "smart")).toBe(
-    pin,
-  );
+  const all = { ...usual, vendorKeys: { openai: KEY }, catalog: CATALOG, ...facts };
+  expect(settleModelPin(all, { composerPrivacy: "smart", usualModel: null })).toBe(pin);
+});
+
+test.each<[string, Partial<PinFacts>, string]>([
+  ["keeps the model that it began with", {}, "openai:gpt-4o-mini"],
+  ["gets the default where that model has lost its key", { vendorKeys: { xai: KEY } }, "xai:grok"],
+  ["is routed where the account routes", { account: { favorite_vendors: ["xai"] } }, "auto"],
+])("a conversation %s", (_, facts, pin) => {
+  const catalog = { models: [...CATALOG.models, { vendor: "openai", model_id: "gpt-4o-mini" }] };
+  const usual = { prefs: DEFAULT_CHAT_PREFS, freeRouter: false, account: GROK, budgetMode: null, catalog };
+  const keys = { vendorKeys: { openai: KEY, xai: KEY } };
+  const settings = { composerPrivacy: "smart", usualModel: "openai:gpt-4o-mini" } as const;
+  expect(settleModelPin({ ...usual, ...keys, ...facts }, settings)).toBe(pin);
+});
+
+test.each<[string, Partial<PinFacts>, string, string]>([
+  ["what the classifier recommends", {}, "auto", "compare"],
+  ["one model where one is picked", {}, "openai:gpt-4o", "single"],
+  ["one model where the budget is tight", { budgetMode: "constrained" }, "auto", "single"],
+  [
+    "a council where the account wants one",
+    { account: { ai_preference: "multi-manual" } },
+    "auto",
+    "council",
+  ],
+])("auto is expected to be %s", (_, facts, pin, mode) => {
+  const usual = { prefs: DEFAULT_CHAT_PREFS, freeRouter: false, account: null, budgetMode: null };
+  const all = { ...usual, vendorKeys: {}, catalog: null, ...facts };
+  expect(expectMode(all, "auto", pin, { recommended_graph: "compare" })).toBe(mode);
 });
 
 test.each([

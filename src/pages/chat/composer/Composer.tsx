@@ -2,8 +2,11 @@
 import { lazy, type ReactNode, Suspense, useEffect, useRef, useState } from "react";
 import { Link } from "react-router";
 import { LinkButton } from "#ui/index.ts";
+import { costMultiplier } from "../../../lib/chat/modeCosts.ts";
 import { findModeEntry, MODE_DESCRIPTIONS } from "../../../lib/chat/modes.ts";
 import { CapViolationCard } from "../banners/CapViolationCard.tsx";
+import { chooseMode } from "../controller/settingsCommands.ts";
+import { useExpectedMode } from "../estimates/useExpectedMode.ts";
 import {
   useChatPage,
   useConversation,
@@ -62,6 +65,22 @@ function PrivacyShield({ shown }: { shown: boolean }) {
   );
 }
 
+/** Says before sending that "auto" will ask several models. */
+function SeveralModelsNote() {
+  const page = useChatPage();
+  const expected = useExpectedMode();
+  if (expected === "single") return null;
+  const { label } = findModeEntry(expected);
+  return (
+    <p className="composer__note" role="status">
+      <span>
+        Several models will answer this: {label}, ~{costMultiplier(expected)}× cost.
+      </span>{" "}
+      <LinkButton onClick={() => chooseMode(page, "single")}>Ask one model</LinkButton>
+    </p>
+  );
+}
+
 export function Composer({ children }: { children: ReactNode }) {
   const { isMobile, isExpert, focused } = useComposerLayout();
   const [{ chatMode, tone, lengthTarget, contextStrategy }] = useConversationSettings();
@@ -86,6 +105,7 @@ export function Composer({ children }: { children: ReactNode }) {
           <span>{modeDescription}</span> <Link to="/app/chat/modes">All modes</Link>
         </p>
       )}
+      {chatMode === "auto" && <SeveralModelsNote />}
       <Attachments />
       <Suspense>{!focused && isExpert && settingsOpen && <ChatSettingsChips />}</Suspense>
       <PrivacyShield shown={!focused} />

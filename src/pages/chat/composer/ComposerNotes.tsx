@@ -38,13 +38,14 @@ function LiveUsage() {
 }
 
 export function ComposerNotes() {
-  const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
+  const settings = useConversationState((state) => state.settings);
+  const { composerPrivacy: privacy } = settings;
   const isEncrypted = authStore(({ user }) => user?.encryption_mode === "private");
   const usesFreeTier = usePageState(
     (state) =>
       hasSharedKey(state) &&
       !state.vendorKeys.openrouter &&
-      isFreeModel(state.turnModelOverride ?? settleModelPin(state, privacy)),
+      isFreeModel(settings.model ?? settleModelPin(state, settings)),
   );
   return (
     <>

@@ -6,7 +6,6 @@ import { readStoredObject, sessionStore } from "#ui/helpers/storage.ts";
 import { TOKENS_SUMMARY_KEY } from "../../../lib/chat/accountTraces.ts";
 import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import { pinOf } from "../../../lib/chat/models.ts";
-import { CONTINUE_MODEL_KEY } from "../../../lib/chat/preferences.ts";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
 import { restoreEncryptionKey } from "../../../lib/crypto/contentKey.ts";
 import { hasServerVendorKeys, syncVendorKeysFromServer } from "../../../lib/vault/vendorKeySync.ts";
@@ -79,24 +78,22 @@ async function loadTokensSummary(page: ChatPage): Promise<void> {
 async function loadCommandState(page: ChatPage): Promise<void> {
   const { state } = await getCommandState();
   if (!state.revision || !page.host) return;
-  const { conversation, turnModelOverride } = page.getState();
-  if (state.updatedBy !== DEFAULT_MODEL_SURFACE)
-    page.setState({ turnModelOverride: turnModelOverride || state.model || pinOfVendor(state.vendor) });
+  const { conversation } = page.getState();
+  const own = readConversationSettings(conversation.id);
+  const model = state.updatedBy !== DEFAULT_MODEL_SURFACE && (state.model || pinOfVendor(state.vendor));
   const chatMode = modeOfStrategy(state.strategy);
-  if (chatMode && chatMode !== "auto" && !readConversationSettings(conversation.id).chatMode)
-    conversation.setState(({ settings }) => ({ settings: { ...settings, chatMode } }));
-}
-
-function takeContinueModel(page: ChatPage): void {
-  const pin = sessionStore.get(CONTINUE_MODEL_KEY);
-  sessionStore.remove(CONTINUE_MODEL_KEY);
-  if (pin) page.setState({ turnModelOverride: pin });
+  conversation.setState(({ settings }) => ({
+    settings: {
+      ...settings,
+      ...(model && own.model === undefined && !settings.model && { model }),
+      ...(chatMode && chatMode !== "auto" && !own.chatMode && { chatMode }),
+    },
+  }));
 }
 
 export function startOpeningLoads(page: ChatPage): void {
   const settle = (...loads: ((page: ChatPage) => Promise<void>)[]) =>
     Promise.allSettled(loads.map((load) => load(page)));
-  takeContinueModel(page);
   // A turn sent before these have arrived could go out in the wrong privacy mode, without the user's key, past a lock,
   // without the approval that the account asks for, or to another model than the one that its ratings have locked in.
   const needed = [

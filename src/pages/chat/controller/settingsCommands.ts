@@ -1,6 +1,7 @@
 /** Changes of model and mode that come from the pickers, the command palette or a spoken command. */
 import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { apiClient } from "../../../lib/api/client.ts";
+import { continueModelInNewChats } from "../../../lib/chat/conversationSettings.ts";
 import { DEFAULT_MODEL_BY_VENDOR } from "../../../lib/chat/models.ts";
 import { isChatMode } from "../../../lib/chat/modes.ts";
 import type { VoiceCommand } from "../../../lib/chat/voiceCommands.ts";
@@ -21,9 +22,15 @@ export const modeOfStrategy = (strategy: string | undefined): ChatMode | null =>
 export const pinOfVendor = (vendor: string | undefined): ModelPin | null =>
   vendor ? (DEFAULT_MODEL_BY_VENDOR.get(vendor) ?? vendor) : null;
 
-/** The options of one model don't fit the next. */
-export const chooseTurnModel = (page: ChatPage, pin: ModelPin | null): void =>
-  page.setState({ turnModelOverride: pin, turnModelOptions: {} });
+/** For this conversation and the next new one. The options of one model don't fit the next. */
+export function chooseModel(page: ChatPage, model: ModelPin | null): void {
+  const { conversation } = page.getState();
+  const { chatMode } = conversation.getState().settings;
+  // Who picks a model wants its answer, and not those of several.
+  const leavesMode = model !== null && chatMode !== "single";
+  changeSettings(conversation, { model, modelOptions: {}, ...(leavesMode && { chatMode: "auto" }) });
+  continueModelInNewChats(model);
+}
 
 export function chooseMode(page: ChatPage, chatMode: ChatMode): void {
   changeSettings(page.getState().conversation, { chatMode });
@@ -39,7 +46,7 @@ export function applyVoiceCommand(page: ChatPage, { commandId, args }: VoiceComm
   const { conversation } = page.getState();
   const pin = pinOfVendor(args.vendor) ?? args.model;
   const chatMode = modeOfStrategy(args.strategy);
-  if (pin) chooseTurnModel(page, pin);
+  if (pin) chooseModel(page, pin);
   if (chatMode) changeSettings(conversation, { chatMode });
   sessionLogStore.getState().append("info", `Voice command applied: ${commandId}`);
   apiClient.executeCommand({ commandId, args, surface: "voice" }).catch(() => {

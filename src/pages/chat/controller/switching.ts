@@ -4,7 +4,8 @@ import { localStore } from "#ui/helpers/storage.ts";
 import { errorText } from "#ui/index.ts";
 import { failureStatus } from "../../../lib/api/errors.ts";
 import { COMPOSER_PRIVACY_KEY } from "../../../lib/api/privacyMode.ts";
-import { readConversationSettings } from "../../../lib/chat/conversationSettings.ts";
+import { readConversationSettings, settingsOfNewChat } from "../../../lib/chat/conversationSettings.ts";
+import { lastServedModel } from "../../../lib/chat/models.ts";
 import { UnreadableConversation } from "../../../lib/history/stored.ts";
 import { sessionLogStore } from "../../../lib/inspector/sessionLog.ts";
 import { randomId } from "../../../lib/randomId.ts";
@@ -21,7 +22,12 @@ import type { ChatPage } from "../state/page.ts";
 export const conversationFor = (thread: string | null): Conversation =>
   thread
     ? (findHeldConversation(thread) ?? createConversation(thread, { phase: "opening" }))
-    : createConversation(randomId());
+    : startConversation();
+
+function startConversation(): Conversation {
+  const id = randomId();
+  return createConversation(id, { settings: settingsOfNewChat(id) });
+}
 
 /** The account's default holds only where neither the conversation nor this browser has a privacy mode. */
 export function applyAccountPrivacy(page: ChatPage): void {
@@ -42,7 +48,7 @@ export function showConversation(page: ChatPage, conversation: Conversation): vo
 /** A turn that still runs goes on in the conversation that is left. */
 export function startNewChat(page: ChatPage): void {
   showConversation(page, conversationFor(null));
-  page.setState({ attachments: [], attachError: null, pinFollowsKeys: true });
+  page.setState({ attachments: [], attachError: null });
   sessionLogStore.getState().clear();
   sessionLogStore.getState().append("info", "Session started");
 }
@@ -67,6 +73,9 @@ export async function loadStoredMessages(
     const messages = await readUnlocking(page, conversation.id);
     if (!isWanted()) return;
     conversation.stored = messages;
+    const { usualModel } = conversation.getState().settings;
+    // On another device only the answers tell which model the conversation has.
+    if (!usualModel) changeSettings(conversation, { usualModel: lastServedModel(messages) });
     if (messages.at(-1)?._privacy === "private" && !readConversationSettings(conversation.id).composerPrivacy)
       changeSettings(conversation, { composerPrivacy: "private" });
     conversation.setState({ messages, phase: "idle" });

@@ -7,7 +7,7 @@ import { syncVendorKeysFromServer, VENDOR_KEYS_UNDECRYPTABLE } from "../../../li
 import { getVendorKeys, VENDOR_KEYS_CHANGED } from "../../../lib/vault/vendorKeys.ts";
 import { getBudgetState } from "../api.ts";
 import { type ChatPage, changePrefs } from "../state/page.ts";
-import { chooseMode, chooseTurnModel, modeOfStrategy } from "./settingsCommands.ts";
+import { chooseMode, chooseModel, modeOfStrategy } from "./settingsCommands.ts";
 
 const BUDGET_POLL_MS = 60_000;
 
@@ -24,6 +24,7 @@ function useBudgetState(page: ChatPage): void {
 }
 
 export function useOutsideChanges(page: ChatPage): void {
+  const pickModel = (model: string) => chooseModel(page, model === "auto" ? null : model);
   const readKeys = () => page.setState({ vendorKeys: getVendorKeys() });
   useWindowEvent(VENDOR_KEYS_CHANGED, readKeys);
   useWindowEvent<StorageEvent>("storage", ({ key }) => {
@@ -36,11 +37,13 @@ export function useOutsideChanges(page: ChatPage): void {
     page.getState().conversation.setState({ notice: undecryptableNotice(detail.vendors) }),
   );
 
-  usePromptPrefsListener((changed) => changePrefs(page, changed));
+  usePromptPrefsListener((changed) => {
+    changePrefs(page, changed);
+    // The latest pick holds, wherever it was made.
+    if (typeof changed.modelPin === "string") pickModel(changed.modelPin);
+  });
 
-  useWindowEvent<CustomEvent<{ model: string }>>("dw:set-model", ({ detail }) =>
-    chooseTurnModel(page, detail.model === "auto" ? null : detail.model),
-  );
+  useWindowEvent<CustomEvent<{ model: string }>>("dw:set-model", ({ detail }) => pickModel(detail.model));
   useWindowEvent<CustomEvent<{ strategy: string }>>("dw:set-strategy", ({ detail }) => {
     const mode = modeOfStrategy(detail.strategy);
     if (mode) chooseMode(page, mode);

@@ -6,24 +6,27 @@ import { outboundText } from "../../../lib/chat/outbound.ts";
 import { defaultQuickToggles } from "../../../lib/chat/quickToggles.ts";
 import { projectsStore } from "../../../lib/stores/projects.ts";
 import { useConversationSettings, useConversationState, usePageState } from "../state/context.ts";
-import { settleModelPin } from "../state/modelPin.ts";
+import { priceOf, settleModelPin } from "../state/modelPin.ts";
 import { injectionOptions } from "../turn/request.ts";
 import { ContextSourcesLine } from "./ContextSourcesLine.tsx";
 import { TokenPriceMeter } from "./TokenPriceMeter.tsx";
+import { useExpectedMode } from "./useExpectedMode.ts";
 import { useInjectionEstimate } from "./useInjectionEstimate.ts";
 import "./estimates.css";
 
 export default function Estimates() {
   const [settings, change] = useConversationSettings();
-  const { composerPrivacy: privacy, chatMode } = settings;
+  const { composerPrivacy: privacy } = settings;
   const messages = useConversationState((state) => state.messages);
   const input = usePageState((state) => state.input);
   const prefs = usePageState((state) => state.prefs);
   const behaviorId = usePageState((state) => state.activeBehavior?.id);
   const sessionId = usePageState((state) => state.conversation.id);
   const projectId = projectsStore((state) => state.activeProject?.id);
-  const turnModelOverride = usePageState((state) => state.turnModelOverride);
-  const modelPin = usePageState((state) => settleModelPin(state, privacy));
+  const modelPin = usePageState((state) => settleModelPin(state, settings));
+  const pin = settings.model ?? modelPin;
+  const expectedMode = useExpectedMode();
+  const price = priceOf({ catalog: usePageState(({ catalog }) => catalog) }, pin);
 
   const lastQuestion = messages.findLast(
     ({ role, _unsent, _ephemeral }) => role === "user" && !_unsent && !_ephemeral,
@@ -46,9 +49,9 @@ export default function Estimates() {
     (sum, { content }) => sum + estimateTokens(content.length),
     injected?.total_tokens ?? 0,
   );
-  const low = estimateTurnCost(input, "single", prefs.maxTokens, contextTokens);
-  const high =
-    costMultiplier(chatMode) > 1 ? estimateTurnCost(input, chatMode, prefs.maxTokens, contextTokens) : null;
+  const estimate = (mode: string) => estimateTurnCost(input, mode, prefs.maxTokens, contextTokens, price);
+  const low = estimate("single");
+  const high = costMultiplier(expectedMode) > 1 ? estimate(expectedMode) : null;
 
   return (
     <div className="estimates">
@@ -56,7 +59,7 @@ export default function Estimates() {
         settings={settings}
         onChange={change}
         modelLabel={currentModelLabel({
-          turnModelOverride,
+          turnModelOverride: settings.model,
           modelPin,
           lastServedModel: lastServedModel(messages),
         })}

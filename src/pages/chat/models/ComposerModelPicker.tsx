@@ -27,13 +27,13 @@ export function ComposerModelPicker({
   optionsOpen: boolean;
   onOptionsClose(): void;
 }) {
-  const value = usePageState((state) => state.turnModelOverride);
+  const settings = useConversationState((state) => state.settings);
+  const { model: value } = settings;
   const vendorKeys = usePageState((state) => state.vendorKeys);
-  const privacy = useConversationState(({ settings }) => settings.composerPrivacy);
   /** The account's default model, where it is the one that answers. */
   const defaultPin = usePageState((state) => {
     const pin = state.account?.default_model && pinOf(state.account.default_model);
-    return pin && pin === settleModelPin(state, privacy) ? pin : undefined;
+    return pin && pin === settleModelPin(state, settings) ? pin : undefined;
   });
   const preferences = useModelPreferences();
   const [open, setOpen] = useState(false);

@@ -26,9 +26,9 @@ import { isFreeModel, pinOf, vendorOfPin } from "../../../lib/chat/models.ts";
 import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
 import type { ModelDescriptor } from "../../../lib/preferences/modelFilter.ts";
 import type { useModelPreferences } from "../../../lib/preferences/useModelPreferences.ts";
-import { chooseTurnModel } from "../controller/settingsCommands.ts";
+import { chooseModel } from "../controller/settingsCommands.ts";
 import ChatSettingsChips from "../settings/ChatSettingsChips.tsx";
-import { useChatPage, useConversationState, usePageState } from "../state/context.ts";
+import { useChatPage, useConversationSettings } from "../state/context.ts";
 import { groupModelsByVendor } from "./groupModels.ts";
 import { ModelOptionsPanel } from "./ModelOptionsPanel.tsx";
 
@@ -88,16 +88,15 @@ export default function ModelMenu({
 }: ModelMenuProps) {
   const { loading, isFavorite, toggle, isVendorFavorite, toggleVendor } = preferences;
   const page = useChatPage();
-  const value = usePageState((state) => state.turnModelOverride);
-  const optionValues = usePageState((state) => state.turnModelOptions);
-  const refusesFree = useConversationState(({ settings }) => settings.composerPrivacy !== "smart");
+  const [{ model: value, modelOptions, composerPrivacy }, change] = useConversationSettings();
+  const refusesFree = composerPrivacy !== "smart";
   const [search, setSearch] = useState("");
   const root = useRef<HTMLDivElement>(null);
   useEffect(() => root.current?.querySelector("input")?.focus({ preventScroll: true }), []);
 
   function choose(pin: ModelPin | null): void {
     if (pin && pin !== value) trackProductEvent("model_switched", { model_vendor: vendorOfPin(pin) ?? pin });
-    chooseTurnModel(page, pin);
+    chooseModel(page, pin);
     onClose();
   }
 
@@ -153,8 +152,8 @@ export default function ModelMenu({
               <Fold label={`Adjust options for ${modelName(chosen)}`} openLabel="Hide options">
                 <ModelOptionsPanel
                   model={chosen}
-                  values={optionValues}
-                  onChange={(turnModelOptions) => page.setState({ turnModelOptions })}
+                  values={modelOptions}
+                  onChange={(values) => change({ modelOptions: values })}
                 />
               </Fold>
             )}

@@ -1,7 +1,9 @@
-/** The model that a turn is pinned to while the composer's picker names none. */
+/** The model that a turn is pinned to while the composer's picker names none, and the mode that it then runs in. */
 import type { ModelPin } from "#common/chat/wire.ts";
+import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import { parseAIPreference } from "#common/preferences.ts";
-import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
+import type { ChatMode } from "#common/vocabulary.ts";
+import type { ConversationSettings } from "../../../lib/chat/conversationSettings.ts";
 import {
   computeDefaultModelPin,
   FREE_ROUTER_MODEL,
@@ -14,14 +16,7 @@ import type { PageState } from "./page.ts";
 
 export type PinFacts = Pick<
   PageState,
-  | "prefs"
-  | "freeRouter"
-  | "pinFollowsKeys"
-  | "vendorKeys"
-  | "catalog"
-  | "account"
-  | "budgetMode"
-  | "hasLockedModel"
+  "prefs" | "freeRouter" | "vendorKeys" | "catalog" | "account" | "budgetMode" | "hasLockedModel"
 >;
 
 /** "Web search" and an AI mode hold over a default model, which the service then weighs after them. */
@@ -38,30 +33,70 @@ const steersRouting = ({ account, budgetMode, prefs, hasLockedModel }: PinFacts)
 const sharedDefault = ({ catalog }: PinFacts): ModelPin | undefined =>
   catalog?.keyless_default_model || catalog?.keyless_allowed_models?.[0];
 
+const isOffered = ({ catalog }: PinFacts, pin: ModelPin): boolean =>
+  catalog?.models?.some((model) => pinOf(model) === pin) ?? true;
+
+const canRun = ({ vendorKeys, catalog }: PinFacts, pin: ModelPin): boolean =>
+  Object.hasOwn(vendorKeys, vendorOfPin(pin) ?? "") ||
+  Boolean(catalog?.keyless_allowed_models?.includes(pin));
+
 function pinFromKeys(facts: PinFacts): ModelPin {
-  const { vendorKeys, catalog } = facts;
+  const { vendorKeys } = facts;
   if (Object.keys(vendorKeys).length === 0) return sharedDefault(facts) ?? "auto";
   const pin = computeDefaultModelPin(vendorKeys);
-  const isOffered = catalog?.models?.some((model) => pinOf(model) === pin) ?? true;
-  return isOffered && Object.hasOwn(vendorKeys, vendorOfPin(pin) ?? "") ? pin : "auto";
+  return isOffered(facts, pin) && Object.hasOwn(vendorKeys, vendorOfPin(pin) ?? "") ? pin : "auto";
 }
 
 function defaultPin(facts: PinFacts): ModelPin {
   if (outranksDefault(facts)) return "auto";
-  const { prefs, account, vendorKeys, catalog } = facts;
+  const { prefs, account } = facts;
   const saved = isModelPinExplicit(prefs)
     ? prefs.modelPin
     : account?.default_model && pinOf(account.default_model);
-  if (!saved) return facts.pinFollowsKeys && !steersRouting(facts) ? pinFromKeys(facts) : "auto";
-  const canRun =
-    Object.hasOwn(vendorKeys, vendorOfPin(saved) ?? "") || catalog?.keyless_allowed_models?.includes(saved);
-  return canRun ? saved : (sharedDefault(facts) ?? saved);
+  if (!saved) return !steersRouting(facts) ? pinFromKeys(facts) : "auto";
+  return canRun(facts, saved) ? saved : (sharedDefault(facts) ?? saved);
 }
 
-export function settleModelPin(facts: PinFacts, privacy: PrivacyMode): ModelPin {
+/** What a conversation began with holds over a default that has changed since. */
+function defaultPinOf(facts: PinFacts, usualModel: ModelPin | null): ModelPin {
+  const pin = facts.prefs.modelPinExplicit ? facts.prefs.modelPin : defaultPin(facts);
+  const isKept = pin !== "auto" && usualModel && isOffered(facts, usualModel) && canRun(facts, usualModel);
+  return isKept ? usualModel : pin;
+}
+
+export function settleModelPin(
+  facts: PinFacts,
+  { composerPrivacy, usualModel }: Pick<ConversationSettings, "composerPrivacy" | "usualModel">,
+): ModelPin {
   if (facts.freeRouter) return FREE_ROUTER_MODEL;
-  if (facts.prefs.modelPinExplicit) return facts.prefs.modelPin;
-  const pin = defaultPin(facts);
+  const pin = defaultPinOf(facts, usualModel);
   // The private modes refuse free models, and this one is not the user's own choice.
-  return privacy !== "smart" && isFreeModel(pin) ? "auto" : pin;
+  const isRefused = composerPrivacy !== "smart" && isFreeModel(pin) && !facts.prefs.modelPinExplicit;
+  return isRefused ? "auto" : pin;
+}
+
+/** The mode that the service will run, where "auto" leaves it open. A model that is chosen answers alone. */
+export function expectMode(
+  { account, prefs, budgetMode }: PinFacts,
+  mode: ChatMode,
+  pin: ModelPin,
+  { recommended_graph }: Pick<PromptClassification, "recommended_graph">,
+): ChatMode {
+  if (mode !== "auto") return mode;
+  const preference = parseAIPreference(account?.ai_preference).mode;
+  const staysSingle =
+    pin !== "auto" ||
+    preference.startsWith("solo") ||
+    (budgetMode ?? "normal") !== "normal" ||
+    prefs.budget === "cheap";
+  if (staysSingle) return "single";
+  return preference === "multi-manual" ? "council" : recommended_graph;
+}
+
+/** US dollars for a million tokens; undefined for a model that the service chooses or that has no known price. */
+export function priceOf({ catalog }: Pick<PinFacts, "catalog">, pin: ModelPin | null) {
+  const pricing = catalog?.models?.find((model) => pinOf(model) === pin)?.pricing;
+  if (pricing?.free) return { input: 0, output: 0 };
+  const { input_per_mtok: input, output_per_mtok: output } = pricing ?? {};
+  return typeof input === "number" && typeof output === "number" ? { input, output } : undefined;
 }

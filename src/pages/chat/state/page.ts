@@ -1,10 +1,9 @@
 /** What the chat page holds across its conversations: the draft, the preferences and what it has loaded. */
 import { createStore, type StoreApi } from "zustand";
-import type { ModelPin } from "#common/chat/wire.ts";
 import type { AccountPreferences } from "#common/preferences.ts";
 import { sessionStore } from "#ui/helpers/storage.ts";
 import type { Attachment } from "../../../lib/chat/attachments.ts";
-import type { ChatMessage, ModelOptionValues } from "../../../lib/chat/messages.ts";
+import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { type ChatPrefs, DEFAULT_CHAT_PREFS, pickLike } from "../../../lib/chat/preferences.ts";
 import { readPromptPrefs, writePromptPrefs } from "../../../lib/preferences/promptPrefs.ts";
 import { getVendorKeys, type VendorKeyMap } from "../../../lib/vault/vendorKeys.ts";
@@ -25,11 +24,7 @@ export interface PageState {
   conversationOverrides: Partial<ChatPrefs>;
   /** A team's locks, which win over both. */
   lockedPrefs: Partial<ChatPrefs>;
-  turnModelOverride: ModelPin | null;
-  turnModelOptions: ModelOptionValues;
   freeRouter: boolean;
-  /** Without a choice of the user's, the model follows the vendor keys. A continued conversation leaves it open. */
-  pinFollowsKeys: boolean;
   activeBehavior: { id?: string; display_name: string; emoji: string } | null;
 
   vendorKeys: VendorKeyMap;
@@ -63,9 +58,7 @@ export interface ChatPage extends StoreApi<PageState> {
   hasTrackedConversation: boolean;
 }
 
-export function createChatPage(
-  initial: Pick<PageState, "conversation" | "input" | "freeRouter" | "pinFollowsKeys">,
-): ChatPage {
+export function createChatPage(initial: Pick<PageState, "conversation" | "input" | "freeRouter">): ChatPage {
   const store = createStore<PageState>(() => ({
     attachments: [],
     attachError: null,
@@ -73,8 +66,6 @@ export function createChatPage(
     prefs: { ...DEFAULT_CHAT_PREFS, ...pickLike(DEFAULT_CHAT_PREFS, readPromptPrefs()) },
     conversationOverrides: {},
     lockedPrefs: {},
-    turnModelOverride: null,
-    turnModelOptions: {},
     activeBehavior: null,
     vendorKeys: getVendorKeys(),
     hasSavedKeys: false,

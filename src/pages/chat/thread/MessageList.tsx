@@ -14,7 +14,7 @@ import { MessageItem } from "../message/MessageItem.tsx";
 import { useChatPage, useConversation, useConversationState, usePageState } from "../state/context.ts";
 import { patchMessage } from "../state/conversation.ts";
 import { type ChatPage, replaceComposerDraft } from "../state/page.ts";
-import { runPlan, tryAnotherModel } from "../turn/send.ts";
+import { retryTurn, tryAnotherModel } from "../turn/send.ts";
 import { verifyAgain } from "../turn/verify.ts";
 
 function takeHintDraft(page: ChatPage, { followup_prompt: draft }: HintResult): void {
@@ -94,7 +94,7 @@ export function MessageList({ chatDesign }: { chatDesign: ChatDesign }) {
           }
           onHintAction={({ result }) => takeHintDraft(page, result)}
           onTryAnother={prompt ? (pin) => void tryAnotherModel(page, prompt, pin) : undefined}
-          onRetry={plan && canRetry ? () => void runPlan(page, plan) : undefined}
+          onRetry={plan && canRetry ? () => void retryTurn(page, plan) : undefined}
           onRerunVerification={prompt ? () => void verifyAgain(page, message) : undefined}
           onOpenTrace={isAnswer ? () => openTrace(message) : undefined}
         />

@@ -2,6 +2,7 @@
 import type { CapViolation, CapViolationAction } from "#common/chat/wire.ts";
 import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/api/errors.ts";
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
+import { changeSettings } from "../state/conversation.ts";
 import { changePrefs } from "../state/page.ts";
 import { keepRefusedQuestion } from "../state/refusedQuestion.ts";
 import { saveTurn } from "./finish.ts";
@@ -79,12 +80,12 @@ export function showStopped(turn: Turn, received: string): void {
   saveTurn(turn);
 }
 
-function switchToAllowedModel({ page }: Turn, failure: unknown): void {
+function switchToAllowedModel({ page, conversation }: Turn, failure: unknown): void {
   if (!(failure instanceof ApiError) || failure.code !== "keyless_model_not_allowed") return;
   const [modelPin] = Array.isArray(failure.body.allowed_models) ? failure.body.allowed_models : [];
   if (!modelPin) return;
   changePrefs(page, { modelPin });
-  page.setState({ turnModelOverride: null, turnModelOptions: {} });
+  changeSettings(conversation, { model: null, modelOptions: {} });
 }
 
 /** Puts the question back into the message box, unless the user has begun another. */

@@ -4,6 +4,7 @@ import type { ChatMessage } from "../../../lib/chat/messages.ts";
 import { PLACEHOLDER } from "../../../lib/chat/privacy/placeholders.ts";
 import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
+import { changeSettings } from "../state/conversation.ts";
 import { isHistoryEncrypted, saveToHistory } from "../state/history.ts";
 import { markChatPerf, markServerTiming } from "./perfMarks.ts";
 import { replyLogLines } from "./replyTexts.ts";
@@ -89,12 +90,9 @@ export function saveTurn(turn: Turn): void {
 }
 
 function announceAnswer(turn: Turn, answer: ChatMessage): void {
-  const { page, plan } = turn;
+  const { page } = turn;
   page.host?.showTrace(answer);
   if (page.getState().vendorAuthError === answer.vendor) page.setState({ vendorAuthError: null });
-  // A model picked while the answer streamed is meant for the next turn.
-  if (page.getState().turnModelOverride === plan.turnModelOverride)
-    page.setState({ turnModelOverride: null, turnModelOptions: {} });
   const detail = {
     threadId: turn.conversation.id,
     sources: answer.search_results?.sources ?? [],
@@ -104,7 +102,15 @@ function announceAnswer(turn: Turn, answer: ChatMessage): void {
   window.dispatchEvent(new CustomEvent("dw:thread-context", { detail }));
 }
 
+/** The default model that answers first is the conversation's from then on. */
+function keepUsualModel({ conversation, plan }: Turn): void {
+  const isDefault = !plan.turnModelOverride && !plan.freeRouter && plan.modelPin !== "auto";
+  if (isDefault && !conversation.getState().settings.usualModel)
+    changeSettings(conversation, { usualModel: plan.modelPin });
+}
+
 export function finishTurn(turn: Turn, reply: OrchestrateResult, extra: Partial<ChatMessage> = {}): void {
+  keepUsualModel(turn);
   const answer = turn.putAnswer({ ...toMessage(turn, reply), ...extra });
   markChatPerf("complete");
   markServerTiming(reply);

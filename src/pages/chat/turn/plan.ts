@@ -8,7 +8,7 @@ import { estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
 import { FREE_ROUTER_MODEL, pinOf, VENDOR_CHOICES } from "../../../lib/chat/models.ts";
 import { effectiveChatMode, type ModeConfig } from "../../../lib/chat/modes.ts";
 import { randomId } from "../../../lib/randomId.ts";
-import { settleModelPin } from "../state/modelPin.ts";
+import { expectMode, priceOf, settleModelPin } from "../state/modelPin.ts";
 import type { PageState } from "../state/page.ts";
 
 /** Who is expected to answer, for the route line of the plan. */
@@ -32,12 +32,15 @@ export function vendorHintText(route: {
 
 export function planTurn(state: PageState, prompt = state.input): TurnPlan {
   const { prefs, freeRouter, account } = state;
-  const { chatMode, composerPrivacy } = state.conversation.getState().settings;
+  const { settings } = state.conversation.getState();
+  const { chatMode, composerPrivacy } = settings;
   const chosen = { ...prefs, ...state.conversationOverrides, ...state.lockedPrefs };
   const classified = classifyPrompt(prompt);
-  const modelPin = settleModelPin(state, composerPrivacy);
-  const turnModelOverride = freeRouter ? FREE_ROUTER_MODEL : state.turnModelOverride;
+  const modelPin = settleModelPin(state, settings);
+  const turnModelOverride = freeRouter ? FREE_ROUTER_MODEL : settings.model;
   const mode = effectiveChatMode({ freeRouterEnabled: freeRouter, turnModelOverride, chatMode });
+  const pin = turnModelOverride ?? modelPin;
+  const expectedMode = expectMode(state, mode, pin, classified);
   const favorites = [
     ...(account?.favorite_models ?? []).map((model) => ({ id: pinOf(model), label: model.label })),
     ...VENDOR_CHOICES,
@@ -49,9 +52,10 @@ export function planTurn(state: PageState, prompt = state.input): TurnPlan {
     attachments: [...state.attachments],
     classified,
     mode,
+    expectedMode,
     modelPin,
     turnModelOverride,
-    modelOptions: state.turnModelOverride && !freeRouter ? state.turnModelOptions : {},
+    modelOptions: settings.model && !freeRouter ? settings.modelOptions : {},
     temperature: prefs.temperatureAuto ? autoTemperature(classified) : prefs.temperature,
     ephemeral: composerPrivacy === "incognito" || prefs.ephemeral,
     privacyMode: composerPrivacy,
@@ -59,11 +63,11 @@ export function planTurn(state: PageState, prompt = state.input): TurnPlan {
       ? "Free (auto)"
       : vendorHintText({
           mode,
-          pin: turnModelOverride ?? modelPin,
+          pin,
           favorites,
           modeConfig: account?.mode_config ?? {},
         }),
-    estCostUsd: estimateTurnCost(prompt, mode, chosen.maxTokens),
+    estCostUsd: estimateTurnCost(prompt, expectedMode, chosen.maxTokens, 0, priceOf(state, pin)),
     freeRouter,
   };
 }
@@ -83,4 +87,23 @@ export const planWithAnotherModel = (
   autoAccept: true,
   approvalPolicy: "never",
   ...(!state.freeRouter && { turnModelOverride: pin, vendorHint: pin ?? "" }),
+  ...(pin && { mode: "single", expectedMode: "single" }),
 });
+
+/** The same turn again, by the model and in the mode that the composer shows now. */
+export function planRetry(state: PageState, plan: TurnPlan): TurnPlan {
+  const {
+    mode,
+    expectedMode,
+    modelPin,
+    turnModelOverride,
+    modelOptions,
+    vendorHint,
+    estCostUsd,
+    freeRouter,
+  } = planTurn(state, plan.prompt);
+  return {
+    ...plan,
+    ...{ mode, expectedMode, modelPin, turnModelOverride, modelOptions, vendorHint, estCostUsd, freeRouter },
+  };
+}

@@ -4,6 +4,7 @@ import { estimateTokens, estimateTurnCost } from "../../../lib/chat/modeCosts.ts
 import { vendorOfPin } from "../../../lib/chat/models.ts";
 import { postTurn, preparePrompt, streamTurn, type TurnReply } from "../api.ts";
 import { removeMessage } from "../state/conversation.ts";
+import { priceOf } from "../state/modelPin.ts";
 import { showFailure, showStopped } from "./failures.ts";
 import { runVendorFallback } from "./fallback.ts";
 import { finishTurn, isEmptyReply } from "./finish.ts";
@@ -30,12 +31,14 @@ const needsConfirmation = (reply: TurnReply): reply is ConfirmationRequired =>
   "type" in reply && reply.type === "confirmation_required";
 
 function showSending(turn: Turn): void {
-  const { prompt, mode, maxTokens } = turn.plan;
+  const { prompt, expectedMode, maxTokens, turnModelOverride, modelPin } = turn.plan;
   const length = turn.earlierMessages().reduce((sum, { content }) => sum + content.length, prompt.length);
   const cost_usd = estimateTurnCost(
     prompt,
-    mode,
+    expectedMode,
     Math.min(maxTokens || EXPECTED_OUTPUT_TOKENS, EXPECTED_OUTPUT_TOKENS),
+    0,
+    priceOf(turn.page.getState(), turnModelOverride ?? modelPin),
   );
   turn.conversation.setState({
     phase: "loading",

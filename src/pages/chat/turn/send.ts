@@ -13,7 +13,7 @@ import { formatCommandResult, parseAiCommand, resolveAiCommand } from "./aiComma
 import { showStopped } from "./failures.ts";
 import { finishTurn } from "./finish.ts";
 import { refusePrivateFiles } from "./localStep.ts";
-import { planTurn, planWithAnotherModel } from "./plan.ts";
+import { planRetry, planTurn, planWithAnotherModel } from "./plan.ts";
 import { runConfirmedTurn, runTurn } from "./run.ts";
 import { createTurn, type Turn, untilAborted } from "./turn.ts";
 
@@ -116,6 +116,9 @@ export const runPlan = (page: ChatPage, plan: TurnPlan): Promise<void> =>
     completeOnboarding(page);
     await runTurn(turn);
   });
+
+export const retryTurn = (page: ChatPage, plan: TurnPlan): Promise<void> =>
+  runPlan(page, planRetry(page.getState(), plan));
 
 export const tryAnotherModel = (page: ChatPage, question: ChatMessage, pin: ModelPin | null): Promise<void> =>
   runPlan(page, planWithAnotherModel(page.getState(), question, pin));

@@ -2,9 +2,9 @@
 import { useNavigate } from "react-router";
 import type { EngineResponse, ResearchClaim, ResearchResult } from "#common/chat/research.ts";
 import { pluralize } from "#common/text.ts";
-import { Badge, Button, Card, Disclosure, sessionStore } from "#ui/index.ts";
+import { Badge, Button, Card, Disclosure } from "#ui/index.ts";
 import { Prose } from "#ui/markdown.tsx";
-import { CONTINUE_MODEL_KEY } from "../../../../lib/chat/preferences.ts";
+import { continueModelInNewChats } from "../../../../lib/chat/conversationSettings.ts";
 import { ResultSection } from "../ResultSection.tsx";
 import { formatCost, formatDuration, joinFigures, researchStats } from "./figures.ts";
 
@@ -122,7 +122,7 @@ function EngineCard({ source }: { source: EngineResponse }) {
   const { model, ok, input_tokens = 0, output_tokens = 0 } = source;
   const navigate = useNavigate();
   const continueInChat = () => {
-    sessionStore.set(CONTINUE_MODEL_KEY, model);
+    continueModelInNewChats(model ?? null);
     void navigate("/app/chat");
   };
   return (
