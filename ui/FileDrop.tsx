@@ -1,4 +1,4 @@
-/** A place to drop a file on, which opens the file chooser by click or keyboard. */
+/** A place to drop files on, which opens the file chooser by click or keyboard. */
 import { Upload } from "lucide-react";
 import type { ReactNode } from "react";
 import { cx } from "./helpers/cx.ts";
@@ -12,12 +12,16 @@ export interface FileDropProps {
   /** Filters the chooser only: a dropped file can be of any kind. */
   accept?: string;
   disabled?: boolean;
-  onFile(file: File): void;
+  onFile?(file: File): void;
+  /** In place of `onFile`: takes several at once. */
+  onFiles?(files: File[]): void;
 }
 
-export function FileDrop({ title, note, accept, disabled = false, onFile }: FileDropProps) {
-  const take = ([first]: File[]) => {
-    if (first && !disabled) onFile(first);
+export function FileDrop({ title, note, accept, disabled = false, onFile, onFiles }: FileDropProps) {
+  const take = (files: File[]) => {
+    if (!files[0] || disabled) return;
+    onFile?.(files[0]);
+    onFiles?.(files);
   };
   const { isOver, dropProps } = useFileDrop(take);
   return (
@@ -26,6 +30,7 @@ export function FileDrop({ title, note, accept, disabled = false, onFile }: File
         className="unseen"
         type="file"
         accept={accept}
+        multiple={onFiles !== undefined}
         disabled={disabled}
         onChange={({ target }) => {
           take([...(target.files ?? [])]);

@@ -163,5 +163,11 @@ export const vendorMemoryApi = {
     body: z.object({ vendor, apiKey: z.string().optional() }),
     reply: reply<{ synced?: number; error?: string }>(),
   },
+  /** What an export holds of an assistant's memory. A note that is here already is left as it is. */
+  "POST /v1/vendor-memory/notes": {
+    access: "account",
+    body: z.object({ vendor, notes: z.array(z.string().min(1).max(20_000)).max(2_000) }),
+    reply: reply<{ added: number }>(),
+  },
   "DELETE /v1/vendor-memory/disconnect/:vendor": { access: "account", reply: emptyReply },
 } satisfies Contract;

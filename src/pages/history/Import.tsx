@@ -1,5 +1,5 @@
 /** Brings conversations from other assistants into the history: from an export, a pasted text, or a vendor's memory. */
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useSearchParams } from "react-router";
 import { oneOf } from "#common/normalise.ts";
 import { Tabs } from "#ui/index.ts";
@@ -7,8 +7,10 @@ import { authStore } from "../../lib/stores/auth.ts";
 import { useVault } from "../../lib/vault/useVault.ts";
 import { VaultUnlockModal } from "../../lib/vault/VaultUnlockModal.tsx";
 import { FinishedScreen } from "./import/FinishedScreen.tsx";
+import { clearImportResult, importStore, watchImport } from "./import/importRun.ts";
 import { LiveSyncTab } from "./import/LiveSyncTab.tsx";
 import { PasteTab } from "./import/PasteTab.tsx";
+import { RunningImport } from "./import/RunningImport.tsx";
 import { SourceStage } from "./import/SourceStage.tsx";
 import { type ImportWizard, useImportWizard } from "./import/useImportWizard.ts";
 import { InstructionsStage, UploadStage } from "./import/VendorStages.tsx";
@@ -21,6 +23,8 @@ const TABS = [
 ] as const;
 
 function HistoryTab({ wizard }: { wizard: ImportWizard }) {
+  const progress = importStore((state) => state.progress);
+  if (progress) return <RunningImport {...progress} />;
   const { stage, vendor } = wizard;
   if (stage === "source" || !vendor) return <SourceStage wizard={wizard} />;
   const Stage = stage === "instructions" ? InstructionsStage : UploadStage;
@@ -35,13 +39,26 @@ export default function Import() {
     authStore.getState().user?.encryption_mode !== "private" || vault.ensureUnlocked();
   const wizard = useImportWizard(unlock);
 
-  if (wizard.result) return <FinishedScreen result={wizard.result} onMore={wizard.startOver} />;
+  const result = importStore((state) => state.result);
+  useEffect(() => {
+    const stopWatching = watchImport();
+    return () => {
+      stopWatching();
+      // Seen once is enough: the next visit starts anew.
+      clearImportResult();
+    };
+  }, []);
+
+  if (result) return <FinishedScreen result={result} onMore={wizard.startOver} />;
   return (
     <div className="page flow">
       <Tabs label="Ways to import" value={tab} options={TABS} onPick={(picked) => setTab(picked)} />
       {tab === "history" && <HistoryTab wizard={wizard} />}
       {tab === "paste" && (
-        <PasteTab unlock={unlock} onSaved={() => wizard.update({ result: { imported: 1, failed: 0 } })} />
+        <PasteTab
+          unlock={unlock}
+          onSaved={() => importStore.setState({ result: { imported: 1, failed: 0 } })}
+        />
       )}
       {tab === "live-sync" && <LiveSyncTab />}
       <VaultUnlockModal

@@ -1,15 +1,17 @@
 /** The pages of the history, against the real service. */
 import { act, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, describe, expect, it } from "vitest";
+import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { createConversationShares } from "#service/areas/history/shares.ts";
 import { uploadConversation } from "#service/areas/history/testing/conversations.ts";
 import { createConversationTurns } from "#service/services/conversations/turns.ts";
 import { press } from "#tests/press.ts";
 import { renderPage, startTestService, type TestService } from "#tests/testService.tsx";
+import { apiClient } from "../../lib/api/client.ts";
 import { clearEncryptionKey, getEncryptionKey, setEncryptionKey } from "../../lib/crypto/contentKey.ts";
 import { saveChatConversation } from "../../lib/history/upload.ts";
 import { authStore } from "../../lib/stores/auth.ts";
+import { subscribeToasts } from "../../lib/toastBus.ts";
 import ChatListView from "./ChatListView.tsx";
 import ConversationView from "./ConversationView.tsx";
 import Import from "./Import.tsx";
@@ -183,10 +185,61 @@ describe("the import", () => {
     expect(await storedTitles()).toEqual(["Notes"]);
   });
 
-  it("says that a vendor's memory can't be read", async () => {
+  it("says that no vendor's memory can be synced, and asks for no key", async () => {
     renderPage(<Import />, { at: "/?tab=live-sync" });
-    await userEvent.type(screen.getByLabelText("OpenAI API key"), "sk-x{Enter}");
-    await screen.findByText(/OpenAI offers no way to read its memory/);
+    await screen.findByText(/No assistant offers its memory by API/);
+    expect(screen.queryByLabelText(/API key/)).toBeNull();
+  });
+
+  it("goes on behind other pages, shows again, asks before the tab closes, and tells its end anywhere", async () => {
+    const leaving = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+    let arrive = () => {};
+    const upload = new Promise<void>((resolve) => {
+      arrive = resolve;
+    });
+    const post = vi.spyOn(apiClient, "post").mockImplementation(async () => {
+      await upload;
+      return {};
+    });
+    const toasts: string[] = [];
+    onTestFinished(subscribeToasts(({ message }) => toasts.push(message)));
+    const files = ["a", "b"].map(
+      (id) =>
+        new File([JSON.stringify([{ uuid: id, name: id, chat_messages: [{ text: id }] }])], `${id}.json`),
+    );
+
+    const page = renderPage(<Import />);
+    await userEvent.upload(await screen.findByLabelText(/Drop /), files);
+    await screen.findByText("Found 2 conversations, 2 messages");
+    await press("Add to my history");
+    await screen.findByText("Adding your conversations… 0 of 2");
+    expect(leaving()).toBe(true);
+    page.unmount();
+    const again = renderPage(<Import />);
+    await screen.findByText("Adding your conversations… 0 of 2");
+    again.unmount();
+
+    arrive();
+    await waitFor(() => expect(toasts).toEqual(["Imported 2 conversations from Claude."]));
+    expect(leaving()).toBe(false);
+    post.mockRestore();
+    renderPage(<Import />);
+    await screen.findByText("Imported 2 conversations to your history.");
+  });
+
+  it("brings what ChatGPT remembered, once, into the list of imported memory", async () => {
+    const message = { author: { role: "assistant" }, recipient: "bio", content: { parts: ["Likes tea."] } };
+    const asked = { author: { role: "user" }, content: { parts: ["Remember that I like tea."] } };
+    for (const came of [true, false]) {
+      const { unmount } = renderPage(<Import />);
+      await drop([{ id: "g", title: "Tea", mapping: { a: { message: asked }, b: { message } } }]);
+      await press("Add to my history");
+      await screen.findByText("All done!");
+      expect(screen.queryByText("See what it remembered") !== null).toBe(came);
+      unmount();
+    }
+    const { entries } = (await service.account.get("/v1/vendor-memory")).body;
+    expect(entries).toMatchObject([{ vendor_name: "openai", content: "Likes tea." }]);
   });
 
   it("escapes what a shell would run in a folder's name", () => {

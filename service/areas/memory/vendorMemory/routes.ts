@@ -1,6 +1,8 @@
 /** Entries that came from other assistants' memory. They stay apart from memory, and no answer draws on them. */
 import { vendorMemoryApi } from "#common/api/memory.ts";
 import type { VendorMemoryEntry, VendorMemoryStatus } from "#common/memory.ts";
+import { isoDate } from "#node/commands.ts";
+import { sha256Hex } from "#node/sha256Hex.ts";
 import { notFound } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createRecords } from "../../../services/records.ts";
@@ -8,7 +10,7 @@ import { createRecords } from "../../../services/records.ts";
 const KIND = "vendor-memory";
 const VENDOR_NAMES = { openai: "OpenAI", anthropic: "Anthropic", google: "Google" };
 
-export default defineRoutes(vendorMemoryApi, ({ use }) => {
+export default defineRoutes(vendorMemoryApi, ({ now, use }) => {
   const records = use(createRecords);
   const entriesOf = (accountId: string) =>
     records.list<VendorMemoryEntry & { project_id?: string }>(accountId, KIND);
@@ -38,6 +40,23 @@ export default defineRoutes(vendorMemoryApi, ({ use }) => {
     "POST /v1/vendor-memory/sync": ({ body }) => ({
       error: `${VENDOR_NAMES[body.vendor]} offers no way to read its memory by API. Import your history instead.`,
     }),
+    "POST /v1/vendor-memory/notes": ({ account, body }) => {
+      const imported_at = isoDate(now());
+      const added = body.notes.filter((content) => {
+        const id = sha256Hex(JSON.stringify([body.vendor, content])).slice(0, 32);
+        if (records.find(account.id, KIND, id)) return false;
+        const entry: VendorMemoryEntry = {
+          id,
+          vendor_name: body.vendor,
+          content,
+          imported_at,
+          excluded: false,
+        };
+        records.put(account.id, KIND, entry, id);
+        return true;
+      });
+      return { added: added.length };
+    },
     // No connection is ever held, so there is none to end.
     "DELETE /v1/vendor-memory/disconnect/:vendor": () => ({}),
   };

@@ -3,10 +3,10 @@ import { CircleCheck, TriangleAlert } from "lucide-react";
 import { Link } from "react-router";
 import { Button, SvgIcon } from "#ui/index.ts";
 import { config } from "../../../lib/config.ts";
-import type { ImportResult } from "./useImportWizard.ts";
+import type { ImportResult } from "./importRun.ts";
 
 export function FinishedScreen({
-  result: { imported, failed },
+  result: { imported, failed, notes = 0 },
   onMore,
 }: {
   result: ImportResult;
@@ -19,12 +19,19 @@ export function FinishedScreen({
       </span>
       <h1 className="moment">{failed === 0 ? "All done!" : "Import finished"}</h1>
       <p className="lead">
-        Imported {imported} {imported === 1 ? "conversation" : "conversations"} to your history.
+        Imported {imported.toLocaleString()} {imported === 1 ? "conversation" : "conversations"} to your
+        history.
       </p>
       {failed > 0 && (
         <p className="lead">
           {failed} couldn't be added — try importing again or{" "}
           <a href={`mailto:${config.supportEmail}`}>let us know</a>.
+        </p>
+      )}
+      {notes > 0 && (
+        <p className="lead">
+          {notes === 1 ? "A note" : `${notes} notes`} that the other assistant kept about you came along.{" "}
+          <Link to="/app/memory/imports">See what it remembered</Link>
         </p>
       )}
       <div className="full-notice__ways">

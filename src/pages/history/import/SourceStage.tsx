@@ -35,7 +35,7 @@ export function SourceStage({ wizard }: { wizard: ImportWizard }) {
           title={reading ? "Reading your file…" : "Drop any export file here to auto-detect"}
           note="or click to browse — we'll figure out the app"
           accept={ANY_EXPORT}
-          onFile={(file) => wizard.readFile(file)}
+          onFiles={(files) => wizard.readFiles(files)}
         />
       )}
       {unrecognised && (

@@ -47,8 +47,7 @@ export function InstructionsStage({ wizard, vendor }: Props) {
 }
 
 export function UploadStage({ wizard, vendor }: Props) {
-  const { detected, preview, error, reading, uploaded, update } = wizard;
-  const uploading = uploaded !== undefined;
+  const { detected, preview, error, reading, update } = wizard;
   const goBack = () => (detected ? wizard.startOver() : update({ stage: "instructions" }));
 
   return (
@@ -61,9 +60,9 @@ export function UploadStage({ wizard, vendor }: Props) {
       {!preview && (
         <FileDrop
           title={`Drop your ${vendor.label} export here`}
-          note="or click to browse — up to 500 MB"
+          note="or click to browse — an unpacked export's files can be chosen together"
           accept={vendor.accept ?? ".json,.zip"}
-          onFile={(file) => wizard.readFile(file)}
+          onFiles={(files) => wizard.readFiles(files)}
         />
       )}
       {reading?.percent !== undefined && (
@@ -74,15 +73,7 @@ export function UploadStage({ wizard, vendor }: Props) {
         />
       )}
       {error && <ImportError text={error} onRetry={() => update({ error: undefined })} />}
-      {preview && uploading && (
-        <Meter
-          label="Adding your conversations"
-          value={uploaded}
-          max={preview.summary.count}
-          start={`Adding your conversations… ${uploaded} of ${preview.summary.count}`}
-        />
-      )}
-      {preview && !uploading && (
+      {preview && (
         <>
           <Notice
             kind="success"

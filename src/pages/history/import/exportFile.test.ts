@@ -34,12 +34,11 @@ it.each<[Record<string, string>, unknown]>([
 });
 
 it.each<[string, Record<string, string>]>([
-  ["Unsafe file in export", { "conversations.json": "[]", "notes..json": "" }],
-  ["No conversations file found", { "a.png": "" }],
+  ["leads out of its folder", { "conversations.json": "[]", "notes..json": "" }],
+  ["holds no file with conversations", { "a.png": "" }],
   ["set My Activity to JSON", { "Takeout/Gemini Apps/MyActivity.html": "" }],
   ["JSON parse error", { "conversations.json": "[" }],
-  ["compression ratio is too high", { "conversations.json": " ".repeat(5_000_000) }],
-  ["too many files (1001)", Object.fromEntries(Array.from({ length: 1001 }, (_, at) => [`${at}.json`, ""]))],
+  ["unpack to far more than its size", { "conversations.json": " ".repeat(5_000_000) }],
 ])("refuses with %s", async (message, entries) => {
   await expect(readZip(entries)).rejects.toThrow(message);
 });
@@ -47,7 +46,7 @@ it.each<[string, Record<string, string>]>([
 it.each(["../x.json", "/e/x.json", "di\\x.json"])("refuses the name %s in its own words", async (name) => {
   const bytes = (await zipBytes({ "abcd.json": "[]" })).toString("latin1").replaceAll("abcd.json", name);
   await expect(readExportFile(new File([Buffer.from(bytes, "latin1")], "a.zip"))).rejects.toThrow(
-    "Unsafe file in export",
+    "leads out of its folder",
   );
 });
 
@@ -56,4 +55,10 @@ it("stops at an entry that is larger than it declares", async () => {
   bytes.writeUInt32LE(1000, 22);
   bytes.writeUInt32LE(1000, bytes.lastIndexOf("PK\x01\x02") + 24);
   await expect(readExportFile(new File([bytes], "a.zip"))).rejects.toThrow();
+});
+
+it("reads the conversations beside any number of pictures", async () => {
+  const pictures = Array.from({ length: 1_200 }, (_, at) => [`user/picture-${at}.png`, "p"]);
+  const { data } = await readZip({ ...Object.fromEntries(pictures), "conversations.json": '["A"]' });
+  expect(data).toEqual(["A"]);
 });

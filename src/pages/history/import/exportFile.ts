@@ -7,10 +7,10 @@ import { parseJson } from "#common/normalise.ts";
 
 const MIB = 1024 * 1024;
 
+/** Of what is read. The pictures beside the conversations in an archive stay packed, so they don't count. */
 export const ZIP_IMPORT_LIMITS = {
   maxFileBytes: 500 * MIB,
   maxEntries: 1000,
-  maxUncompressedBytes: 4096 * MIB,
   maxCompressionRatio: 500,
 } as const;
 
@@ -21,12 +21,12 @@ export interface ExportFile {
 
 export const TAKEOUT_FORMAT_HINT = 'Under "Multiple formats", set My Activity to JSON';
 
-/** The archive is sound, but Takeout was asked for the wrong format. */
-export class HtmlTakeoutError extends Error {
-  constructor() {
-    super(`This export holds your activity as HTML. ${TAKEOUT_FORMAT_HINT}, then export again.`);
-  }
-}
+/** A reason that its reader can do something about, in a whole sentence. A command or file name stands in backticks. */
+export class ExportFileError extends Error {}
+
+const UNPACK_IT = "Unpack it and choose its `conversations` files here, a few at a time.";
+const NOT_SOUND =
+  "so it may be damaged. Download the export again, or unpack it and choose its `conversations` files here.";
 
 export const isZipFile = (file: File): boolean => /\.zip$/i.test(file.name);
 
@@ -37,33 +37,42 @@ function parseExport(name: string, text: string): unknown {
   return data;
 }
 
-const declaredSize = (entries: readonly Entry[]) =>
-  entries.reduce((sum, entry) => sum + (entry.uncompressedSize ?? 0), 0);
-
-function checkArchive(entries: readonly Entry[], archiveBytes: number): void {
-  if (entries.length > ZIP_IMPORT_LIMITS.maxEntries)
-    throw new Error(`ZIP contains too many files (${entries.length}).`);
-  if (entries.some(({ filename }) => /\.\.|^\/|\\/.test(filename)))
-    throw new Error("Unsafe file in export — cannot continue.");
-  const total = declaredSize(entries);
-  if (total > ZIP_IMPORT_LIMITS.maxUncompressedBytes) throw new Error("too large for browser");
-  if (archiveBytes > 0 && total / archiveBytes > ZIP_IMPORT_LIMITS.maxCompressionRatio)
-    throw new Error("File looks corrupted — compression ratio is too high.");
-}
-
 function chooseEntries(entries: readonly Entry[]): FileEntry[] {
+  if (entries.some(({ filename }) => /\.\.|^\/|\\/.test(filename)))
+    throw new ExportFileError(`This archive holds a file whose name leads out of its folder, ${NOT_SOUND}`);
   const files = entries.filter((entry): entry is FileEntry => !entry.directory);
   const names = files.map(({ filename }) => filename);
   const known = findConversationEntries(names);
   if (known.length > 0) return known.map((name) => files[names.indexOf(name)] as FileEntry);
-  if (hasHtmlActivity(names)) throw new HtmlTakeoutError();
+  if (hasHtmlActivity(names))
+    throw new ExportFileError(
+      `This export holds your activity as HTML. ${TAKEOUT_FORMAT_HINT}, then export again.`,
+    );
   const firstJson = files.find(({ filename }) => /\.json$/i.test(filename));
-  if (!firstJson) throw new Error("No conversations file found inside the download.");
+  if (!firstJson)
+    throw new ExportFileError(
+      "This archive holds no file with conversations. Check that it is the export, and not another download.",
+    );
   return [firstJson];
 }
 
+function checkSizes(chosen: readonly FileEntry[]): void {
+  const sum = (sizes: number[]) => sizes.reduce((total, size) => total + size, 0);
+  const unpacked = sum(chosen.map(({ uncompressedSize }) => uncompressedSize));
+  const packed = sum(chosen.map(({ compressedSize }) => compressedSize));
+  if (chosen.length > ZIP_IMPORT_LIMITS.maxEntries)
+    throw new ExportFileError(
+      `This archive holds ${chosen.length} files with conversations, more than can be read at once. ${UNPACK_IT}`,
+    );
+  if (unpacked > ZIP_IMPORT_LIMITS.maxFileBytes)
+    throw new ExportFileError(
+      `The conversations in this archive take ${Math.ceil(unpacked / MIB)} MB, and a browser can read 500 MB at once. ${UNPACK_IT}`,
+    );
+  if (packed > 0 && unpacked / packed > ZIP_IMPORT_LIMITS.maxCompressionRatio)
+    throw new ExportFileError(`This archive would unpack to far more than its size, ${NOT_SOUND}`);
+}
+
 export async function readZipExport(file: File, onProgress?: (percent: number) => void): Promise<ExportFile> {
-  if (file.size > ZIP_IMPORT_LIMITS.maxFileBytes) throw new Error("too large for browser");
   const { BlobReader, TextWriter, ZipReader } = await import("@zip.js/zip.js");
   // The page's content policy allows no workers from blobs, and the names are checked below with our own words.
   const archive = new ZipReader(new BlobReader(file), {
@@ -72,10 +81,8 @@ export async function readZipExport(file: File, onProgress?: (percent: number) =
   });
   try {
     onProgress?.(0);
-    const entries = await archive.getEntries();
-    checkArchive(entries, file.size);
-    const chosen = chooseEntries(entries);
-    if (declaredSize(chosen) > ZIP_IMPORT_LIMITS.maxFileBytes) throw new Error("too large for browser");
+    const chosen = chooseEntries(await archive.getEntries());
+    checkSizes(chosen);
 
     const parts: unknown[] = [];
     for (const entry of chosen) {
@@ -97,6 +104,9 @@ export async function readExportFile(
   onProgress?: (percent: number) => void,
 ): Promise<ExportFile> {
   if (isZipFile(file)) return readZipExport(file, onProgress);
-  if (file.size > ZIP_IMPORT_LIMITS.maxFileBytes) throw new Error("File too large (max 500 MB)");
+  if (file.size > ZIP_IMPORT_LIMITS.maxFileBytes)
+    throw new ExportFileError(
+      "This file is larger than the 500 MB that a browser can read. To have its conversations in Corvane Desktop on this computer, use `dw import <path>`",
+    );
   return { data: parseExport(file.name, await file.text()), pickedFile: file.name };
 }

@@ -17,7 +17,6 @@ export interface ImportVendor {
   steps: readonly ImportStep[];
 }
 
-const ARCHIVES = ".zip,application/zip";
 const JSON_OR_ARCHIVES = ".json,.zip,application/json,application/zip";
 export const ANY_EXPORT = `${JSON_OR_ARCHIVES},.csv,.js`;
 
@@ -54,7 +53,7 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
   cloud(
     "chatgpt",
     "ChatGPT",
-    ARCHIVES,
+    JSON_OR_ARCHIVES,
     open("Open ChatGPT → Settings → Data Controls", "https://chatgpt.com/#settings/DataControls"),
     'Click "Export Data" and wait for the email',
     "Download the ZIP from the email link",
@@ -63,7 +62,7 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
   cloud(
     "claude",
     "Claude",
-    ARCHIVES,
+    JSON_OR_ARCHIVES,
     open("Open Claude → Settings → Data & Privacy", "https://claude.ai/settings/data-privacy-controls"),
     'Click "Export Data" and wait for the email',
     "Check your email for the download link",
@@ -72,7 +71,7 @@ export const IMPORT_VENDORS: readonly ImportVendor[] = [
   cloud(
     "gemini",
     "Gemini",
-    ARCHIVES,
+    JSON_OR_ARCHIVES,
     open("Open Google Takeout — select Gemini activity", "https://takeout.google.com/"),
     'Deselect all, then enable "My Activity" — find Gemini/Bard',
     `${TAKEOUT_FORMAT_HINT}. Choose ZIP format, create export, download when ready`,

@@ -1,0 +1,95 @@
+/**
+ * The import that is being uploaded. It goes on behind other pages, the import page shows it again, and its end is told
+ * wherever the user is. Closing the tab asks first.
+ */
+import { create } from "zustand";
+import { localStore } from "#ui/helpers/storage.ts";
+import { trackProductEvent } from "../../../lib/consent/productEvents.ts";
+import { announceConversationsChanged } from "../../../lib/history/changes.ts";
+import { type ConversationRecord, deriveConversationId } from "../../../lib/history/record.ts";
+import { uploadConversation } from "../../../lib/history/upload.ts";
+import { type MemoryVendor, saveVendorNotes } from "../../../lib/memory/vendorMemory.ts";
+import { authStore, onSignOut } from "../../../lib/stores/auth.ts";
+import { notifyToast } from "../../../lib/toastBus.ts";
+
+export interface ImportResult {
+  imported: number;
+  failed: number;
+  /** Notes of the other assistant's memory that came with the conversations. */
+  notes?: number;
+}
+
+interface ImportState {
+  progress?: { vendor: string; done: number; total: number } | undefined;
+  result?: ImportResult | undefined;
+}
+
+export const importStore = create<ImportState>()(() => ({}));
+export const clearImportResult = (): void => importStore.setState({ result: undefined });
+
+onSignOut(() => importStore.setState({ progress: undefined, result: undefined }));
+
+/** How many import pages are open: they show the end themselves. */
+let watchers = 0;
+export function watchImport(): () => void {
+  watchers += 1;
+  return () => {
+    watchers -= 1;
+  };
+}
+
+const BATCH = 10;
+const askBeforeLeaving = (event: Event) => event.preventDefault();
+
+const count = (number: number, noun: string) =>
+  `${number.toLocaleString()} ${noun}${number === 1 ? "" : "s"}`;
+
+const NOTE_VENDORS = new Map<string, MemoryVendor>([["chatgpt", "openai"]]);
+
+/** The service reads these notes, so an account that keeps its words from it brings none. */
+async function saveNotes(tool: string, notes: readonly string[]): Promise<number> {
+  const vendor = NOTE_VENDORS.get(tool);
+  if (!vendor || notes.length === 0 || authStore.getState().user?.encryption_mode === "private") return 0;
+  return saveVendorNotes(vendor, notes).catch(() => 0);
+}
+
+export async function runImport(
+  records: readonly ConversationRecord[],
+  { label, notes }: { label: string; notes: readonly string[] },
+): Promise<void> {
+  const userId = authStore.getState().user?.id;
+  const [tool = ""] = records.map((record) => record.tool);
+  if (!userId || importStore.getState().progress) return;
+  const isSignedIn = () => authStore.getState().user?.id === userId;
+
+  const upload = async (record: ConversationRecord) => {
+    const conversationId = await deriveConversationId(record, userId);
+    // Never into the account of whoever signs in next.
+    if (!isSignedIn()) throw new Error("Signed out");
+    await uploadConversation(record, { conversationId });
+  };
+  window.addEventListener("beforeunload", askBeforeLeaving);
+  let imported = 0;
+  for (let done = 0; done < records.length && isSignedIn(); done += BATCH) {
+    importStore.setState({ progress: { vendor: label, done, total: records.length }, result: undefined });
+    const outcomes = await Promise.allSettled(records.slice(done, done + BATCH).map(upload));
+    imported += outcomes.filter(({ status }) => status === "fulfilled").length;
+  }
+  const savedNotes = isSignedIn() ? await saveNotes(tool, notes) : 0;
+  window.removeEventListener("beforeunload", askBeforeLeaving);
+  if (!isSignedIn()) return;
+
+  const failed = records.length - imported;
+  if (imported > 0) {
+    localStore.set("dw_import_done", "1");
+    trackProductEvent("import_completed", { vendor: tool, conversation_count: imported, failed });
+    announceConversationsChanged();
+  }
+  importStore.setState({ progress: undefined, result: { imported, failed, notes: savedNotes } });
+  if (watchers > 0) return;
+  const lost = failed > 0 ? ` ${count(failed, "conversation")} couldn't be added.` : "";
+  notifyToast(
+    `Imported ${count(imported, "conversation")} from ${label}.${lost}`,
+    failed > 0 ? "warning" : "success",
+  );
+}
