@@ -55,12 +55,17 @@ export interface TurnPlan extends PlannedPrefs {
   _skipPreview?: boolean;
 }
 
+/** A file of a question. Its content is at hand only while the page that sent it is open. */
+export type SentFile = Pick<Attachment, "name"> & Partial<Attachment>;
+
 export interface ChatMessage extends ReplyDetails {
   /** Made in the page. */
   id?: string;
   role: "user" | "assistant" | "system";
   content: string;
-  attachments?: { name: string }[];
+  attachments?: readonly SentFile[];
+  /** Names of the conversation's files that the answering model did not get. */
+  missing_files?: string[];
   task_class?: string;
   complexity?: string;
   error?: boolean;

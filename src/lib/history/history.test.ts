@@ -12,7 +12,6 @@ import { saveChatConversation } from "./upload.ts";
 const turn = (prompt: string, more = {}) =>
   saveChatConversation({
     conversationId: "c",
-    prompt,
     messages: [{ role: "user", content: prompt }],
     ...more,
   });

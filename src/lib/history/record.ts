@@ -61,6 +61,8 @@ export function toHistoryMessage(message: { role: string; content: string }): Hi
   const kept: HistoryMessage = { role: message.role, content: message.content };
   if (Array.isArray(fields.council_responses) && fields.council_responses.length > 0)
     kept.council_responses = fields.council_responses;
+  if (Array.isArray(fields.attachments) && fields.attachments.length > 0)
+    kept.attachments = fields.attachments.map(({ name }: { name: string }) => ({ name }));
   // On another device, a private turn must still be known as one.
   if (fields._privacy === "private") kept._privacy = "private";
   for (const name of KEPT_WHEN_PRESENT) if (fields[name] != null) kept[name] = fields[name];

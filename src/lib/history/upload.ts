@@ -44,8 +44,8 @@ export async function uploadConversation(
 
 export interface ChatSave {
   conversationId: string;
-  /** The latest prompt as it was typed; it gives the title. */
-  prompt: string;
+  /** Of the stored copy. Without one, the first question names the conversation. */
+  title?: string | null | undefined;
   /** The whole conversation, the latest turn included. */
   messages: readonly { role: string; content: string }[];
   projectId?: string | undefined;
@@ -53,6 +53,9 @@ export interface ChatSave {
   /** For a conversation in private mode: nothing is uploaded unless it can be encrypted here. */
   onlyEncrypted?: boolean;
 }
+
+const nameAfterQuestion = (messages: ChatSave["messages"]): string =>
+  (messages.find(({ role }) => role === "user")?.content ?? "").slice(0, TITLE_LENGTH);
 
 interface Queue {
   last: Promise<unknown>;
@@ -80,7 +83,7 @@ export function saveChatConversation(save: ChatSave): Promise<boolean> {
         tek_version: "0.1",
         tool: "dw-web",
         created_at: new Date().toISOString(),
-        title: save.prompt.slice(0, TITLE_LENGTH),
+        title: save.title || nameAfterQuestion(save.messages),
         messages: save.messages.map(toHistoryMessage),
       },
       {

@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor, within } from "@testing-library/react";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
+import { makePdf } from "#node/documents/testing/makePdf.ts";
 import { createAccountPeople } from "#service/services/people.ts";
 import { register } from "#service/testing/testCloud.ts";
 import { installEntityModel } from "#tests/entityWorker.ts";
@@ -200,6 +201,55 @@ describe("sending", () => {
     const { body, text } = await chat.account.get("/v1/trace");
     expect(body).toHaveLength(1);
     expect(text).not.toContain("Quiet question");
+  });
+
+  test("the first question names the conversation, and a name that the user gave stays", async () => {
+    chat.open();
+    await chat.ask("Plan the summer fair");
+    await chat.ask("thanks");
+    const path = `/v1/sync/conversation/${chat.params().get("thread")}`;
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    const { body } = await chat.account.get(path);
+    expect(body.title).toBe("Plan the summer fair");
+    const record = { ...JSON.parse(body.blob), title: "Fair" };
+    await chat.account.post("/v1/sync/upload", {
+      conversationId: chat.params().get("thread"),
+      tool: "dw-web",
+      title: "Fair",
+      blob: JSON.stringify(record),
+    });
+    await chat.ask("One more thing");
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(6));
+    expect((await chat.account.get(path)).body.title).toBe("Fair");
+  });
+
+  test("a file goes along with later questions while it is at hand, and is named once it is gone", async () => {
+    const attach = async (name: string, type: string, content: BlobPart) => {
+      await chat.user.upload(
+        document.querySelector("[type=file]") as HTMLElement,
+        new File([content], name, { type }),
+      );
+      await screen.findByText(new RegExp(`^${name}`));
+    };
+    // Compressing takes typed arrays that the test's browser doesn't have.
+    const pdf = new Uint8Array(await makePdf("The fair is on 14 June", { compress: false }));
+    const page = chat.open();
+    await attach("plan.pdf", "application/pdf", pdf);
+    await attach("pond.png", "image/png", "picture");
+    await chat.ask("What is this?");
+    await chat.ask("And this?");
+    expect(chat.vendors.questions[1]?.files).toHaveLength(2);
+    expect(screen.queryByText(/^Answered without/)).toBeNull();
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    await waitFor(() => expect(findHeldConversation(chat.params().get("thread") ?? "")).toBeUndefined());
+
+    const search = `?${chat.params()}`;
+    page.unmount();
+    chat.open(search);
+    await screen.findByText("And this?");
+    await chat.ask("When is it?");
+    expect(chat.vendors.questions[2]?.system).toContain("The fair is on 14 June");
+    screen.getByText(/^Answered without pond\.png from earlier in this conversation/);
   });
 
   test("incognito turns stay out of history, also after a change to smart", async () => {

@@ -131,7 +131,7 @@ describe("the viewer", () => {
   it("shows an encrypted conversation as soon as the key arrives", async () => {
     const key = getEncryptionKey();
     authStore.setState(({ user }) => ({ user: { ...user, encryption_mode: "private" } }));
-    await saveChatConversation({ conversationId: "a/b", prompt: "Hidden", messages: [] });
+    await saveChatConversation({ conversationId: "a/b", title: "Hidden", messages: [] });
     await clearEncryptionKey();
     open();
     await screen.findByRole("dialog");

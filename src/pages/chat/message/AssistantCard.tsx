@@ -11,6 +11,7 @@ import { NextActionHints } from "../hints/NextActionHints.tsx";
 import { AnswerMetaLine } from "./AnswerMetaLine.tsx";
 import { AnswerSummaryLine } from "./AnswerSummaryLine.tsx";
 import { reportFeedback } from "./Feedback.tsx";
+import { LeftOutNotes } from "./LeftOutNotes.tsx";
 import { answeringVendor, degradedText, relativeTime } from "./labels.ts";
 import type { MessageItemProps } from "./props.ts";
 import { ReplyActions } from "./ReplyActions.tsx";
@@ -104,6 +105,7 @@ function FinishedReply(props: MessageItemProps) {
           Model knowledge cutoff: {msg.cutoff_date}. Enable web search for current information.
         </p>
       )}
+      <LeftOutNotes message={msg} />
       <AnswerSummaryLine message={msg} modelName={props.modelName} onOpenTrace={props.onOpenTrace} />
       {props.showsCost && <AnswerMetaLine usage={msg.usage} model={msg.model} />}
       <ReplyActions {...props} />

@@ -61,8 +61,11 @@ function commonStart<Message extends Said>(
   return end < 0 ? own : own.slice(0, end);
 }
 
+type StoredMessages = Pick<Awaited<ReturnType<typeof loadConversation>>, "messages"> &
+  Partial<Awaited<ReturnType<typeof loadConversation>>>;
+
 /** Empty for a conversation that history doesn't have. */
-const loadStored = (conversationId: string): Promise<{ messages: HistoryMessage[]; revision?: string }> =>
+const loadStored = (conversationId: string): Promise<StoredMessages> =>
   loadConversation(conversationId).catch((failure) =>
     failureStatus(failure) === 404 ? { messages: [] } : Promise.reject(failure),
   );
@@ -94,14 +97,14 @@ const uploadMessages = (
   conversationId: string,
   messages: readonly (Said & { _privacy?: unknown })[],
   projectId: string | undefined,
-  revision: string | undefined,
+  stored: StoredMessages | undefined,
 ) =>
   saveChatConversation({
     conversationId,
-    prompt: messages.findLast(({ role }) => role === "user")?.content ?? "",
+    title: stored?.title,
     messages,
     projectId,
-    revision,
+    revision: stored?.revision,
     onlyEncrypted: messages.some(({ _privacy }) => _privacy === "private"),
   });
 
@@ -113,7 +116,7 @@ async function upload({ conversation, projectId }: Save): Promise<void> {
   const stored = conversation.stored.length > 0 ? await loadStored(conversation.id) : undefined;
   if (stored) mergeStoredTurns(conversation, stored.messages);
   const messages = finishedTurns(conversation);
-  await uploadMessages(conversation.id, messages, projectId, stored?.revision);
+  await uploadMessages(conversation.id, messages, projectId, stored);
   conversation.stored = messages;
 }
 
@@ -137,7 +140,8 @@ async function updateOutbox({ conversation, projectId }: Save): Promise<void> {
 async function sendEntry(entry: OutboxEntry): Promise<void> {
   if (entry.encrypted) await restoreEncryptionKey();
   const { from, messages, projectId } = await openOutboxEntry(entry);
-  const { messages: stored, revision } = await loadStored(entry.conversationId);
+  const copy = await loadStored(entry.conversationId);
+  const { messages: stored } = copy;
   // An upload may have arrived while its reply did not, also behind the turns of another device.
   const arrived = stored.reduce(
     (most, _, at) => (at < from ? most : Math.max(most, commonStart(messages, stored.slice(at)).length)),
@@ -147,7 +151,7 @@ async function sendEntry(entry: OutboxEntry): Promise<void> {
   const missing = messages.slice(messages[arrived - 1]?.role === "user" ? arrived - 1 : arrived);
   const isDeleted = from > 0 && stored.length === 0;
   if (missing.length > 0 && !isDeleted)
-    await uploadMessages(entry.conversationId, [...stored, ...missing], projectId, revision);
+    await uploadMessages(entry.conversationId, [...stored, ...missing], projectId, copy);
   await removeFromOutbox(entry.id);
 }
 

@@ -6,6 +6,7 @@ import { restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { normalizeTraceStage, normalizeTraceTiming } from "../../../lib/inspector/trace.ts";
 import { changeSettings } from "../state/conversation.ts";
 import { isHistoryEncrypted, saveToHistory } from "../state/history.ts";
+import { listMissingFiles } from "./earlierFiles.ts";
 import { markChatPerf, markServerTiming } from "./perfMarks.ts";
 import { replyLogLines } from "./replyTexts.ts";
 import { reportedStages, routedModel } from "./stages.ts";
@@ -74,6 +75,7 @@ function toMessage(turn: Turn, reply: OrchestrateResult): Omit<ChatMessage, "rol
     timing: normalizeTraceTiming(reply),
     key_source: key_owner && KEY_SOURCE_LABELS[key_owner],
     fallback_reason: fallbackReason(reply),
+    missing_files: listMissingFiles(turn, reply),
     plan: turn.plan,
     session_id: conversation.id,
     turn_idx: turn.earlierMessages().length,

@@ -14,6 +14,7 @@ import {
 import { utf8 } from "../../../lib/crypto/encoding.ts";
 import { listSavedInstructions } from "../api.ts";
 import type { Conversation } from "../state/conversation.ts";
+import { listFilesToResend } from "./earlierFiles.ts";
 import type { Turn } from "./turn.ts";
 
 export interface OutboundTexts {
@@ -79,6 +80,11 @@ async function redactTextFile(
   };
 }
 
+const asAttached = ({ dataUrl, ...file }: Attachment): WireAttachment => ({
+  ...file,
+  content_base64: dataUrl,
+});
+
 /** In private mode it fails with a `PrivacyRedactionError` unless every text has passed. */
 export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
   const { plan, privacy } = turn;
@@ -95,19 +101,17 @@ export async function applyLocalStep(turn: Turn): Promise<OutboundTexts> {
       content: await redactor.messageText(message, privacy),
     })),
   );
-  if (!isPrivate) {
-    const attachments = plan.attachments.map(({ dataUrl, ...file }) => ({
-      ...file,
-      content_base64: dataUrl,
-    }));
-    return { prompt, context, attachments, systemPrompt: plan.systemPrompt };
-  }
-  return {
-    prompt,
-    context,
-    attachments: await Promise.all(plan.attachments.map((file) => redactTextFile(file, redactor.failClosed))),
-    systemPrompt: await redactor.failClosed(plan.systemPrompt),
-  };
+  const toWire = (file: Attachment, mustRedact: boolean) =>
+    mustRedact ? redactTextFile(file, redactor.failClosed) : asAttached(file);
+  const attachments = await Promise.all([
+    ...plan.attachments.map((file) => toWire(file, isPrivate)),
+    ...listFilesToResend(turn).map(async (earlier) => ({
+      ...(await toWire(earlier.file, isPrivate || earlier.isPrivate)),
+      earlier: true as const,
+    })),
+  ]);
+  const systemPrompt = isPrivate ? await redactor.failClosed(plan.systemPrompt) : plan.systemPrompt;
+  return { prompt, context, attachments, systemPrompt };
 }
 
 /** The service would add a project's instructions, guidelines, personas and playbooks with the names in them. */

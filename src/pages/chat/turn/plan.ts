@@ -2,6 +2,7 @@
 
 import type { ChatMode, ModelPin } from "#common/chat/wire.ts";
 import { classifyPrompt } from "#common/classifier/classifyPrompt.ts";
+import type { Attachment } from "../../../lib/chat/attachments.ts";
 import { autoTemperature } from "../../../lib/chat/composerOptions.ts";
 import type { ChatMessage, TurnPlan } from "../../../lib/chat/messages.ts";
 import { estimateTurnCost } from "../../../lib/chat/modeCosts.ts";
@@ -80,7 +81,7 @@ export const planWithAnotherModel = (
 ): TurnPlan => ({
   ...planTurn(state, question.content),
   ...(question._privacy && { privacyMode: question._privacy }),
-  attachments: [],
+  attachments: (question.attachments ?? []).filter((file): file is Attachment => file.dataUrl !== undefined),
   modelPin: "auto",
   modelOptions: {},
   showPreview: false,

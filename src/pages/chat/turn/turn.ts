@@ -52,7 +52,7 @@ export function createTurn(page: ChatPage, conversation: Conversation, plan: Tur
         content: prompt,
         task_class: classified.task_class,
         complexity: classified.complexity,
-        attachments: attachments.map(({ name }) => ({ name })),
+        attachments,
         _sentAt: new Date().toISOString(),
         _unsent: true,
         ...marks,

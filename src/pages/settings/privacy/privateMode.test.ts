@@ -17,7 +17,7 @@ const PASSPHRASE = " twelve chars ";
 const sharedKey = { secret: "password", encKey: randomBytes(32), salt: randomBytes(16) };
 
 const save = (conversationId: string, content: string) =>
-  saveChatConversation({ conversationId, prompt: content, messages: [{ role: "user", content }] });
+  saveChatConversation({ conversationId, messages: [{ role: "user", content }] });
 const read = async (id: string) => (await loadConversation(id)).messages[0]?.content;
 
 async function startPrivate() {

@@ -1,0 +1,64 @@
+/** The files of a conversation's earlier questions: a later question about them needs them too. */
+import type { OrchestrateResult } from "#common/chat/wire.ts";
+import {
+  ATTACHMENT_LIMITS,
+  type Attachment,
+  isBinaryAttachment,
+  totalSize,
+} from "../../../lib/chat/attachments.ts";
+import type { ChatMessage, SentFile } from "../../../lib/chat/messages.ts";
+import { isHistoryEncrypted } from "../state/history.ts";
+import type { Turn } from "./turn.ts";
+
+export interface EarlierFile {
+  file: Attachment;
+  /** It came with a private question, and so never leaves as it is. */
+  isPrivate: boolean;
+}
+
+const isAtHand = (file: SentFile): file is Attachment => file.dataUrl !== undefined;
+
+/** The service keeps the text of what was attached in the open, and adds it by itself. */
+const isKept = ({ _privacy, _ephemeral }: ChatMessage, file: SentFile) =>
+  _privacy === "smart" && !_ephemeral && !isHistoryEncrypted() && !isBinaryAttachment({ type: "", ...file });
+
+const questionsWithFiles = (turn: Turn) =>
+  turn.plan.injectContext
+    ? turn.earlierMessages().filter(({ role, attachments }) => role === "user" && attachments?.length)
+    : [];
+
+/** Those that go along once more: the newest that fit beside the question's own. */
+export function listFilesToResend(turn: Turn): EarlierFile[] {
+  const { plan, privacy } = turn;
+  const chosen: EarlierFile[] = [];
+  for (const message of questionsWithFiles(turn).toReversed())
+    for (const file of message.attachments ?? []) {
+      if (!isAtHand(file) || isKept(message, file)) continue;
+      const all = [...plan.attachments, ...chosen.map((earlier) => earlier.file)];
+      const fits =
+        all.length < ATTACHMENT_LIMITS.maxFiles &&
+        totalSize([...all, file]) <= ATTACHMENT_LIMITS.maxTotalBytes &&
+        !(privacy === "private" && isBinaryAttachment(file));
+      if (fits && !all.some(({ dataUrl }) => dataUrl === file.dataUrl))
+        chosen.push({ file, isPrivate: message._privacy === "private" });
+    }
+  return chosen;
+}
+
+/** The names of those that the model did not get, and that the user has not excluded. */
+export function listMissingFiles(
+  turn: Turn,
+  { context_meta, unread_files = [] }: OrchestrateResult,
+): string[] {
+  const { excluded } = turn.settings.contextPins;
+  const sent = [
+    ...turn.plan.attachments.map(({ name }) => name),
+    ...listFilesToResend(turn).map(({ file }) => file.name),
+    ...(context_meta?.sources ?? []).flatMap(({ source, title }) => (source === "attachment" ? title : [])),
+  ];
+  const names = questionsWithFiles(turn).flatMap(({ attachments = [] }) =>
+    attachments.map(({ name }) => name),
+  );
+  const missing = names.filter((name) => !sent.includes(name) && !excluded.includes(`file:${name}`));
+  return [...new Set([...missing, ...unread_files])];
+}
