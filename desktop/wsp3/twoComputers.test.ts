@@ -82,6 +82,8 @@ test("two computers of one user meet, pair by a code and hold the same until one
     ({ displayCode } = await laptop<{ displayCode: string }>("sync", "requestPairing"));
     return displayCode;
   }).toMatch(/^\d{4} \d{4}$/);
+  // The request is on its way when the code shows; a user types it later.
+  await settled(() => desk("events", "list")).toContain("sync.pairingRequested");
   const { deviceId } = await desk<{ deviceId: string }>("sync", "pairDevice", { pairingCode: displayCode });
   const vaultIds = async () =>
     (await laptop<VaultSummary[]>("vaults", "listVaults")).map((vault) => vault.vaultId);

@@ -48,13 +48,17 @@ const cable = {
   },
 };
 
+/** The names of what the window would have been told. */
+const emitted: string[] = [];
+const events = { list: () => emitted };
+
 const keystore = createDefaultKeystore();
 const identity = createIdentityStore({ keystore, statePath: join(dir, "identity-state.json") });
 const vaults = createVaultStore({ dir: join(dir, "vault"), keystore });
 const sync = createSync({
   getVaultStore: () => vaults,
   getIdentity: () => identity,
-  emit: () => undefined,
+  emit: (event) => void emitted.push(event),
   loadPeerEngine: async () => throughCable,
   getSharesFile: () => join(dir, "shares.json"),
   getFiles: () => ({ isPathPicked: () => false, listIndexed: () => ({ entries: [] }) }),
@@ -71,7 +75,7 @@ const sync = createSync({
 });
 
 type Operations = Record<string, (...parameters: unknown[]) => unknown>;
-const targets = { identity, vaults, sync: sync.syncProvider, cable } as unknown as Record<string, Operations>;
+const targets = { identity, vaults, sync: sync.syncProvider, cable, events } as unknown as Record<string, Operations>;
 
 for await (const line of createInterface({ input: process.stdin })) {
   const [target = "", operation = "", ...parameters] = JSON.parse(line);
