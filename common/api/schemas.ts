@@ -22,5 +22,8 @@ export const pageLimit = (fallback: number, max: number) =>
 /** Any JSON object, for a body that is stored as it comes or read by code that the daemon shares. */
 export const jsonObject = z.record(z.string(), z.unknown());
 
+/** Beside the fields of a save: what stood there when the page loaded them, so that other pages' changes stay. */
+export const saveBase = jsonObject.optional();
+
 /** The salt of Private mode as the sender knows it, null in Shared mode. A sender that is behind is refused. */
 export const knownEncryptionSalt = z.string().max(64).nullish();

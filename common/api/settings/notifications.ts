@@ -2,6 +2,7 @@
 import { z } from "zod";
 import { CHANNEL_IDS, type NotificationPrefs, type NotificationTier, TIER_IDS } from "../../notifications.ts";
 import { type Contract, emptyReply, reply } from "../contract.ts";
+import { saveBase } from "../schemas.ts";
 import { timeZone } from "./preferences.ts";
 
 export interface NotificationKind {
@@ -48,6 +49,7 @@ export const notificationSettingsApi = {
         tiers: z.partialRecord(z.enum(TIER_IDS), tierConfig.optional()),
         quiet_hours: z.object({ enabled: z.boolean(), start: clockTime, end: clockTime, tz: timeZone }),
         event_overrides: z.record(z.string().max(100), z.object({ channels })),
+        base: saveBase,
       })
       .partial(),
     maxBodyBytes: 64 * 1_024,

@@ -17,7 +17,7 @@ import {
 } from "../../preferences.ts";
 import { type Contract, emptyReply, reply } from "../contract.ts";
 import type { StepSource } from "../rules.ts";
-import { jsonObject } from "../schemas.ts";
+import { jsonObject, saveBase } from "../schemas.ts";
 
 const name = z.string().min(1).max(200);
 export const modelRef = { vendor: name, model_id: name };
@@ -90,17 +90,26 @@ export const preferencesApi = {
   "GET /v1/account/preferences": { access: "account", reply: reply<AccountPreferences>() },
   "POST /v1/account/preferences": {
     access: "account",
-    body: preferenceChange,
+    body: preferenceChange.extend({ base: saveBase }),
     maxBodyBytes,
     reply: emptyReply,
   },
   "GET /v1/models/favorites/validate": { access: "account", reply: reply<{ stale: FavoriteModel[] }>() },
 
   "GET /v1/prefs": { access: "account", reply: reply<{ prefs: AppPrefs }>() },
-  "PATCH /v1/prefs": { access: "account", body: appPrefs, maxBodyBytes, reply: reply<{ prefs: AppPrefs }>() },
+  "PATCH /v1/prefs": {
+    access: "account",
+    body: appPrefs.extend({ base: saveBase }),
+    maxBodyBytes,
+    reply: reply<{ prefs: AppPrefs }>(),
+  },
 
   "GET /v1/sync/settings": { access: "account", reply: reply<SyncSettings>() },
-  "PATCH /v1/sync/settings": { access: "account", body: syncSettings.partial(), reply: emptyReply },
+  "PATCH /v1/sync/settings": {
+    access: "account",
+    body: syncSettings.partial().extend({ base: saveBase }),
+    reply: emptyReply,
+  },
 
   "GET /v1/rooms/users/me/guidelines": {
     access: "account",
@@ -108,7 +117,7 @@ export const preferencesApi = {
   },
   "POST /v1/rooms/users/me/guidelines": {
     access: "account",
-    body: z.object({ body: guidelines }),
+    body: z.object({ body: guidelines.extend({ base: saveBase }) }),
     reply: emptyReply,
   },
 } satisfies Contract;

@@ -2,21 +2,20 @@
 import { ChevronsUpDown } from "lucide-react";
 import { useNavigate } from "react-router";
 import { Avatar, MenuItem, SvgIcon } from "#ui/index.ts";
-import { removeFromOutbox } from "../../lib/history/outbox.ts";
 import { accountNav } from "../../lib/navigation/sections.ts";
 import { useUserMode } from "../../lib/preferences/userMode.tsx";
+import { signOutByHand } from "../../lib/signOut.ts";
 import { authStore } from "../../lib/stores/auth.ts";
 import { SidebarMenu } from "./SidebarMenu.tsx";
 
 export function AccountMenu({ onNavigate }: { onNavigate(): void }) {
   const navigate = useNavigate();
-  const { user, logout } = authStore();
+  const user = authStore((state) => state.user);
   const { showAdvanced, setShowAdvanced } = useUserMode();
   const name = user?.display_name || user?.name || user?.email?.split("@")[0] || "Account";
   const mode = showAdvanced ? "Advanced" : "Simple";
   const signOut = () => {
-    void removeFromOutbox();
-    void logout();
+    void signOutByHand();
     void navigate("/", { replace: true });
   };
   return (

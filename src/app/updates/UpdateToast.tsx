@@ -2,7 +2,7 @@
 import { useEffect, useState } from "react";
 import { localStore } from "#ui/helpers/storage.ts";
 import { Button, Notice } from "#ui/index.ts";
-import { type AppUpdate, UPDATE_EVENT } from "./registerServiceWorker.ts";
+import { type AppUpdate, UPDATE_EVENT, wantReload } from "./registerServiceWorker.ts";
 
 /** The new worker normally reloads the page by taking over. */
 const UPDATE_RELOAD_DELAY_MS = 3000;
@@ -11,6 +11,7 @@ const ACKNOWLEDGED = "acknowledged";
 const keyOf = ({ version }: AppUpdate) => `dw:sw-update:${version ?? "unknown"}`;
 
 async function activate({ worker }: AppUpdate): Promise<void> {
+  wantReload();
   const reload = () => window.location.reload();
   let waiting = worker;
   try {

@@ -1,10 +1,18 @@
 /** Registers the worker that keeps the app for offline use, and announces new versions of it. */
+import { hasUnsavedInput } from "../../lib/drafts/unsaved.ts";
 
 export const UPDATE_EVENT = "dw:sw-update";
 
 export interface AppUpdate {
   worker: ServiceWorker;
   version: string | null;
+}
+
+let isReloadWanted = false;
+
+/** The user of this tab asked for the new version. */
+export function wantReload(): void {
+  isReloadWanted = true;
 }
 
 /** A worker that doesn't answer is not announced. */
@@ -22,7 +30,8 @@ export async function registerServiceWorker(workers: ServiceWorkerContainer = na
   // On a first visit the new worker takes over a page that needs no reload, and that may hold a link's only copy.
   let mayReload = Boolean(workers.controller);
   workers.addEventListener("controllerchange", () => {
-    if (mayReload) window.location.reload();
+    // Another tab asked for the new version. What is being written here stays, and so does the notice.
+    if (mayReload && (isReloadWanted || !hasUnsavedInput())) window.location.reload();
     mayReload = false;
   });
 

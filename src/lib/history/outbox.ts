@@ -2,11 +2,9 @@
  * Finished turns whose upload has not arrived yet. They wait on this device, encrypted, so that they outlast an ended
  * session, a closed tab and a crash.
  */
-import { type EncryptedPayload, open, seal } from "../crypto/cipher.ts";
-import { getDeviceWrapKey, isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
-import { fromUtf8, utf8 } from "../crypto/encoding.ts";
+import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
 import { authStore } from "../stores/auth.ts";
-import { decryptIfNeeded, encryptIfNeeded } from "../vault/useEncryption.ts";
+import { openOnDevice, type SealedOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
 import type { HistoryMessage } from "./record.ts";
 
 export interface UnsavedTurns {
@@ -16,13 +14,10 @@ export interface UnsavedTurns {
   projectId: string | undefined;
 }
 
-export interface OutboxEntry {
+export interface OutboxEntry extends SealedOnDevice {
   id: string;
   conversationId: string;
   accountId: string;
-  /** Under the account's own key as well, when it has private encryption. */
-  encrypted: boolean;
-  sealed: EncryptedPayload;
 }
 
 const PREFIX = "outbox:";
@@ -33,9 +28,7 @@ export async function putInOutbox(id: string, conversationId: string, turns: Uns
   const accountId = authStore.getState().user?.id;
   if (!accountId) return;
   try {
-    const { body, encrypted } = await encryptIfNeeded(turns);
-    const sealed = await seal(await getDeviceWrapKey(), utf8(body));
-    const entry: OutboxEntry = { id, conversationId, accountId, encrypted, sealed };
+    const entry: OutboxEntry = { id, conversationId, accountId, ...(await sealOnDevice(turns)) };
     await transact("readwrite", (store) => store.put(entry, PREFIX + id));
   } catch {
     // The upload goes on all the same.
@@ -57,7 +50,4 @@ export async function listOutbox(): Promise<OutboxEntry[]> {
   return entries.filter(({ accountId }) => accountId === own);
 }
 
-export async function openOutboxEntry({ sealed, encrypted }: OutboxEntry): Promise<UnsavedTurns> {
-  const body = fromUtf8(await open(await getDeviceWrapKey(), sealed));
-  return (await decryptIfNeeded({ body, encrypted })) as UnsavedTurns;
-}
+export const openOutboxEntry = (entry: OutboxEntry) => openOnDevice(entry) as Promise<UnsavedTurns>;

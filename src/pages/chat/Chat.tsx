@@ -5,19 +5,19 @@ import { ChatView } from "./ChatView.tsx";
 import { ChatController } from "./controller/ChatController.tsx";
 import { conversationFor } from "./controller/switching.ts";
 import { ChatPageContext } from "./state/context.ts";
+import { followMessageDrafts } from "./state/messageDrafts.ts";
 import { createChatPage } from "./state/page.ts";
-import { forgetRefusedQuestion, readRefusedQuestion } from "./state/refusedQuestion.ts";
 
 export default function Chat() {
   const [params] = useSearchParams();
   const [page] = useState(() =>
     createChatPage({
       conversation: conversationFor(params.get("thread")),
-      input: params.get("q") ?? readRefusedQuestion(),
+      input: "",
       freeRouter: params.get("free") === "1",
     }),
   );
-  useEffect(forgetRefusedQuestion, []);
+  useEffect(() => followMessageDrafts(page), [page]);
   return (
     <ChatPageContext value={page}>
       <ChatController />

@@ -401,7 +401,7 @@ describe("when a turn does not go well", () => {
     expect(chat.turns().map(({ endpoints }) => endpoints)).toEqual([{}]);
   });
 
-  test("a question refused for want of a key is in the box again, also after a visit to another page", async () => {
+  test("a question refused for want of a key is in the box until it is removed, also after a visit to another page", async () => {
     chat.script(ORCHESTRATE, refusal(402, { error: "byok_key_missing" }));
     chat.open();
     await chat.ask("Question");
@@ -410,6 +410,7 @@ describe("when a turn does not go well", () => {
       cleanup();
       chat.open();
       await waitFor(() => expect(chat.box().value).toBe(draft));
+      await chat.user.clear(chat.box());
     }
   });
 

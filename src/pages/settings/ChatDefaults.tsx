@@ -110,7 +110,10 @@ export default function ChatDefaults() {
     if (chosenPreview === undefined) return;
     // The chat lays the account's switches over this browser's whenever it opens.
     const { prompt_defaults } = await loadPreferences();
-    await savePreferences({ prompt_defaults: { ...prompt_defaults, showPreview } });
+    await savePreferences({
+      prompt_defaults: { ...prompt_defaults, showPreview },
+      base: { prompt_defaults },
+    });
   };
   /** An edit takes the "Saved" mark back. */
   const editing =

@@ -12,7 +12,7 @@ import type { preferencesApi } from "#common/api/settings/preferences.ts";
 import type { storageApi } from "#common/api/settings/storage.ts";
 import type { sourcesApi } from "#common/api/sources.ts";
 import type { routinesApi } from "#common/api/work/routines.ts";
-import type { UserGuidelines } from "#common/guidelines.ts";
+import type { StoredGuidelines } from "#common/guidelines.ts";
 import { apiClient } from "../../lib/api/client.ts";
 import { clientFor } from "../../lib/api/clientFor.ts";
 import type { ModelDescriptor } from "../../lib/preferences/modelFilter.ts";
@@ -45,9 +45,9 @@ export const loadModels = async () =>
   (await apiClient.get<{ models?: ModelDescriptor[] }>("/v1/models"))?.models ?? [];
 export const loadStaleFavorites = async () => (await call("GET /v1/models/favorites/validate")).stale;
 export const loadGuidelines = async () => (await call("GET /v1/rooms/users/me/guidelines")).body;
-export const saveGuidelines = (guidelines: UserGuidelines) =>
+export const saveGuidelines = (body: StoredGuidelines & { base: Record<string, unknown> }) =>
   call("POST /v1/rooms/users/me/guidelines", {
-    body: { body: guidelines } as Body<"POST /v1/rooms/users/me/guidelines">,
+    body: { body } as Body<"POST /v1/rooms/users/me/guidelines">,
   });
 
 /* The account */

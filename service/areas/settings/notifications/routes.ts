@@ -3,6 +3,7 @@ import { notificationSettingsApi } from "#common/api/settings/notifications.ts";
 import { NOTIFICATION_KINDS } from "#common/notificationKinds.ts";
 import { notFound, refuse } from "../../../errors.ts";
 import { defineRoutes } from "../../../routes.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createNotificationRules } from "../../../services/notifications/notificationRules.ts";
 
 function refuseTelegram(): never {
@@ -14,7 +15,7 @@ export default defineRoutes(notificationSettingsApi, ({ use }) => {
   return {
     "GET /v1/account/notification-prefs": ({ account }) => rules.findStored(account.id),
     "PATCH /v1/account/notification-prefs": ({ account, body }) => {
-      rules.change(account.id, body);
+      rules.change(account.id, mergeSaved(rules.findStored(account.id), body));
       return {};
     },
     "GET /v1/account/notification-kinds": () => ({

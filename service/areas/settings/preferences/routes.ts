@@ -5,6 +5,7 @@ import { listModels } from "#node/vendors/catalogue.ts";
 import { defineRoutes } from "../../../routes.ts";
 import { createArtifactTexts } from "../../../services/artifacts/artifactTexts.ts";
 import { createGuidelines } from "../../../services/guidelines.ts";
+import { mergeSaved } from "../../../services/mergeSaved.ts";
 import { createPreferences } from "../../../services/preferences.ts";
 import { createRecords } from "../../../services/records.ts";
 
@@ -17,10 +18,14 @@ export default defineRoutes(preferencesApi, ({ use }) => {
     use(createRecords),
   ];
   const artifactTexts = use(createArtifactTexts);
+  const findSyncSettings = (accountId: string): SyncSettings => ({
+    ...DEFAULT_SYNC_SETTINGS,
+    ...records.find(accountId, "sync-settings"),
+  });
   return {
     "GET /v1/account/preferences": ({ account }) => preferences.get(account.id),
     "POST /v1/account/preferences": ({ account, body }) => {
-      preferences.change(account.id, body);
+      preferences.change(account.id, mergeSaved(preferences.get(account.id), body));
       return {};
     },
     "GET /v1/models/favorites/validate": ({ account }) => {
@@ -32,14 +37,13 @@ export default defineRoutes(preferencesApi, ({ use }) => {
     },
 
     "GET /v1/prefs": ({ account }) => ({ prefs: preferences.getAppPrefs(account.id) }),
-    "PATCH /v1/prefs": ({ account, body }) => ({ prefs: preferences.changeAppPrefs(account.id, body) }),
-
-    "GET /v1/sync/settings": ({ account }) => ({
-      ...DEFAULT_SYNC_SETTINGS,
-      ...records.find(account.id, "sync-settings"),
+    "PATCH /v1/prefs": ({ account, body }) => ({
+      prefs: preferences.changeAppPrefs(account.id, mergeSaved(preferences.getAppPrefs(account.id), body)),
     }),
+
+    "GET /v1/sync/settings": ({ account }) => findSyncSettings(account.id),
     "PATCH /v1/sync/settings": ({ account, body }) => {
-      records.merge(account.id, "sync-settings", body);
+      records.merge(account.id, "sync-settings", mergeSaved(findSyncSettings(account.id), body));
       return {};
     },
 
@@ -48,7 +52,8 @@ export default defineRoutes(preferencesApi, ({ use }) => {
       guidelines: artifactTexts.listStepSources(account.id, "guideline"),
     }),
     "POST /v1/rooms/users/me/guidelines": ({ account, body }) => {
-      guidelines.save(account.id, body.body);
+      const stored = guidelines.find(account.id) ?? {};
+      guidelines.save(account.id, { ...(body.body.base && stored), ...mergeSaved(stored, body.body) });
       return {};
     },
   };

@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { useSearchParams } from "react-router";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
 import { useChatPage, useConversation } from "../state/context.ts";
-import { replaceComposerDraft } from "../state/page.ts";
+import { addToComposerDraft } from "../state/page.ts";
 import { conversationFor, loadStoredMessages, showConversation, startNewChat } from "./switching.ts";
 
 /** Sets parameters, or removes those given as null, in place of the present history entry. */
@@ -31,7 +31,7 @@ export function useChatAddress(): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a draft is taken once, when it appears
   useEffect(() => {
     if (draft === null) return;
-    replaceComposerDraft(page, draft);
+    addToComposerDraft(page, draft);
     writeParams({ q: null });
   }, [page, draft]);
 

@@ -96,6 +96,12 @@ export function replaceComposerDraft(page: ChatPage, input: string): void {
     conversation.setState({ pendingPlan: null, collapsedPlan: null, pseudonymPreview: null });
 }
 
+/** Text that comes from elsewhere, such as a suggestion or a link, stands below what the user has typed. */
+export function addToComposerDraft(page: ChatPage, text: string): void {
+  const typed = page.getState().input.trimEnd();
+  replaceComposerDraft(page, typed && !typed.endsWith(text) ? `${typed}\n\n${text}` : text);
+}
+
 export const hasVendorKeys = ({ vendorKeys }: PageState): boolean => Object.keys(vendorKeys).length > 0;
 
 /** Whether the operator has set a key for those who bring none. */

@@ -2,12 +2,11 @@
 import { screen, waitFor } from "@testing-library/react";
 import { userEvent } from "@testing-library/user-event";
 import { useLocation } from "react-router";
-import { expect, onTestFinished, vi } from "vitest";
+import { expect, vi } from "vitest";
 import type { OrchestrateRequest } from "#common/chat/wire.ts";
 import { renderPage, startTestService } from "#tests/testService.tsx";
 import { RightRailProvider } from "../../../lib/inspector/RightRailProvider.tsx";
 import Chat from "../Chat.tsx";
-import { forgetRefusedQuestion } from "../state/refusedQuestion.ts";
 
 const Address = () => <output aria-label="Address">{useLocation().search}</output>;
 
@@ -24,7 +23,6 @@ export function eventStream(...events: (object | [name: string, payload: object]
 export async function startChat() {
   const service = await startTestService();
   service.addVendorKeys("openai");
-  onTestFinished(forgetRefusedQuestion);
   const user = userEvent.setup();
   const bodies: { path: string; body: unknown }[] = [];
   const scripted = new Map<string, (Response | Promise<Response>)[]>();

@@ -4,7 +4,6 @@ import { ApiError, failureCode, failureText, isRetryable } from "../../../lib/ap
 import { PrivacyRedactionError, restorePseudonyms } from "../../../lib/chat/privacy/pseudonymize.ts";
 import { changeSettings } from "../state/conversation.ts";
 import { changePrefs } from "../state/page.ts";
-import { keepRefusedQuestion } from "../state/refusedQuestion.ts";
 import { saveTurn } from "./finish.ts";
 import { markChatPerf } from "./perfMarks.ts";
 import { areSavedKeysLocked } from "./savedKeys.ts";
@@ -89,11 +88,8 @@ function switchToAllowedModel({ page, conversation }: Turn, failure: unknown): v
 }
 
 /** Puts the question back into the message box, unless the user has begun another. */
-function restoreDraft({ page, plan, privacy, ephemeral, isOpen }: Turn): void {
-  if (!isOpen() || page.getState().input) return;
-  page.setState({ input: plan.prompt });
-  // A private question is not carried over: the next chat may be less private.
-  if (privacy === "smart" && !ephemeral) keepRefusedQuestion(plan.prompt);
+function restoreDraft({ page, plan, isOpen }: Turn): void {
+  if (isOpen() && !page.getState().input) page.setState({ input: plan.prompt });
 }
 
 export function showFailure(turn: Turn, failure: unknown): void {

@@ -8,7 +8,6 @@ import { randomId } from "../../../lib/randomId.ts";
 import { patchAppPrefs, previewPseudonyms } from "../api.ts";
 import { type Conversation, holdConversation, putMessage } from "../state/conversation.ts";
 import type { ChatPage } from "../state/page.ts";
-import { forgetRefusedQuestion } from "../state/refusedQuestion.ts";
 import { formatCommandResult, parseAiCommand, resolveAiCommand } from "./aiCommand.ts";
 import { showStopped } from "./failures.ts";
 import { finishTurn } from "./finish.ts";
@@ -45,7 +44,6 @@ async function occupy(
 function showTurn(turn: Turn): void {
   const { page, conversation } = turn;
   turn.showPrompt();
-  forgetRefusedQuestion();
   // From its first turn on, a conversation keeps its settings whatever becomes of the defaults.
   writeConversationSettings(conversation.id, turn.settings);
   page.host?.setThreadParam(conversation.id);

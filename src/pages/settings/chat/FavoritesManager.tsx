@@ -154,11 +154,13 @@ function FavoritesEditor({ stored, models, staleModels }: Awaited<ReturnType<typ
   const lastSave = useRef<Promise<unknown>>(Promise.resolve());
 
   const change: Change = (fields) => {
+    // With what stood here before, the service adds, removes and moves in the list that it has by now.
+    const base = { ...favorites };
     setFavorites({ ...favorites, ...fields });
     setError("");
     // Each save carries a whole list, so none may overtake another.
     lastSave.current = lastSave.current
-      .then(() => savePreferences(fields as PreferenceChange))
+      .then(() => savePreferences({ ...(fields as PreferenceChange), base }))
       .catch((failure) => setError(errorText(failure, "Could not save")));
   };
   const isStale = (model: FavoriteModel) => staleModels.some((other) => isSameModel(other, model));

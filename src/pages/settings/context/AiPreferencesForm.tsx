@@ -3,9 +3,17 @@
 import { useState } from "react";
 import { Link } from "react-router";
 import { type AccountPreferences, formatAIPreference, PROMPT_DEFAULT_KEYS } from "#common/preferences.ts";
-import { Button, ChoiceList, SaveButton, Select, SwitchRow, useAction, useLoad, useSave } from "#ui/index.ts";
+import { Button, ChoiceList, SaveButton, Select, SwitchRow, useAction, useLoad } from "#ui/index.ts";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
 import { loadLockedPrefs } from "../../../lib/chat/teamLocks.ts";
-import { clearRoutingTelemetry, loadAppPrefs, loadPreferences, savePreferences } from "../api.ts";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
+import {
+  clearRoutingTelemetry,
+  loadAppPrefs,
+  loadPreferences,
+  type PreferenceChange,
+  savePreferences,
+} from "../api.ts";
 import { FavoritesManager } from "../chat/FavoritesManager.tsx";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 import {
@@ -65,12 +73,16 @@ function PlanExecution() {
 }
 
 function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferences }) {
-  const [values, setValues] = useState(() => toFormValues(stored));
-  const save = useSave(2500);
+  const form = useRecordForm(
+    "settings:ai-preferences",
+    stored,
+    (change) => savePreferences(change as PreferenceChange),
+    2500,
+  );
   const { data: locked = {} } = useLoad(() => loadLockedPrefs());
-  const change = (fields: Partial<typeof values>) => setValues({ ...values, ...fields });
-  const { mode, vendor, ...fields } = values;
-  const store = () => savePreferences({ ai_preference: formatAIPreference(mode, vendor), ...fields });
+  const { save, change } = form;
+  const values = toFormValues(form.values);
+  const { mode, vendor } = values;
 
   return (
     <div className="settings-stack">
@@ -79,7 +91,7 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
           label="AI mode"
           value={mode}
           options={AI_MODES}
-          onPick={(picked) => change({ mode: picked })}
+          onPick={(picked) => change({ ai_preference: formatAIPreference(picked, vendor) })}
         />
         {mode.startsWith("solo") && (
           <SettingsRow label="Preferred vendor">
@@ -87,7 +99,7 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
               aria-label="Preferred vendor"
               value={vendor}
               options={PREFERRED_VENDORS}
-              onPick={(picked) => change({ vendor: picked })}
+              onPick={(picked) => change({ ai_preference: formatAIPreference(mode, picked) })}
             />
           </SettingsRow>
         )}
@@ -134,7 +146,7 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
             title={PROMPT_DEFAULT_LABELS[key]}
             {...(key in locked && { note: "Your team has locked this on, whatever you choose here." })}
             checked={values.prompt_defaults[key]}
-            onChange={(on) => change({ prompt_defaults: { ...values.prompt_defaults, [key]: on } })}
+            onChange={(on) => change({ prompt_defaults: { ...form.values.prompt_defaults, [key]: on } })}
           />
         ))}
         <p className="settings-row note">
@@ -144,9 +156,10 @@ function Form({ stored, onTelemetryCleared }: Props & { stored: AccountPreferenc
       </SettingsCard>
       <CrowdWisdomPanel onTelemetryCleared={onTelemetryCleared} />
       <div className="stack settings-save-bar">
+        <SaveConflictNotice conflict={form.conflict} />
         <ErrorLine text={save.error} />
         <div>
-          <SaveButton save={save} onClick={() => save.run(store)}>
+          <SaveButton save={save} onClick={() => form.submit()}>
             Save preferences
           </SaveButton>
         </div>

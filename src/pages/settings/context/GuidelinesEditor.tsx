@@ -1,5 +1,4 @@
 /** The user's personal guidelines: six emphases, four free texts, and how much they weigh. */
-import { useState } from "react";
 import {
   EMPHASIS_AXES,
   EMPHASIS_LEVELS,
@@ -12,8 +11,10 @@ import {
   type StoredGuidelines,
   withGuidelineDefaults,
 } from "#common/guidelines.ts";
-import { Notice, SaveButton, Slider, TextAreaField, useLoad, useSave } from "#ui/index.ts";
+import { Notice, SaveButton, Slider, TextAreaField, useLoad } from "#ui/index.ts";
 import { ImportExportButtons } from "../../../components/dwp/ImportExportButtons.tsx";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { loadGuidelines, saveGuidelines } from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
 
@@ -25,11 +26,12 @@ const PLACEHOLDERS: Record<FreeTextKey, string> = {
 };
 
 function Form({ stored }: { stored: StoredGuidelines }) {
-  const [guidelines, setGuidelines] = useState(() => withGuidelineDefaults(stored));
-  const save = useSave();
+  const form = useRecordForm("settings:guidelines", stored, saveGuidelines);
+  const { save, change } = form;
+  const guidelines = withGuidelineDefaults(form.values);
   const { toggles, free_text, blend_weight } = guidelines;
   const setLevel = (axis: string, level: EmphasisLevel) =>
-    setGuidelines({ ...guidelines, toggles: { ...toggles, [axis]: level } });
+    change({ toggles: { ...form.values.toggles, [axis]: level } });
 
   return (
     <>
@@ -65,7 +67,7 @@ function Form({ stored }: { stored: StoredGuidelines }) {
             hint={`${free_text[key].length}/${LONGEST_FREE_TEXT}`}
             value={free_text[key]}
             onChange={(event) =>
-              setGuidelines({ ...guidelines, free_text: { ...free_text, [key]: event.target.value } })
+              change({ free_text: { ...form.values.free_text, [key]: event.target.value } })
             }
           />
         ))}
@@ -80,16 +82,17 @@ function Form({ stored }: { stored: StoredGuidelines }) {
           valueText={`${blend_weight.toFixed(1)}×`}
           ends={["Subtle (0.5×)", "Dominant (2.0×)"]}
           hint="Controls how strongly these guidelines influence AI responses relative to other context."
-          onChange={(weight) => setGuidelines({ ...guidelines, blend_weight: weight })}
+          onChange={(weight) => change({ blend_weight: weight })}
         />
       </SettingsCard>
+      <SaveConflictNotice conflict={form.conflict} />
       <ErrorLine text={save.error} />
       <div>
         <SaveButton
           save={save}
           variant="plain"
           busyLabel="Saving…"
-          onClick={() => save.run(() => saveGuidelines(guidelines), "Save failed")}
+          onClick={() => form.submit("Save failed")}
         >
           Save guidelines
         </SaveButton>

@@ -3,8 +3,7 @@
 import { useState } from "react";
 import { useNavigate } from "react-router";
 import { Button, downloadBlob, TextField, useAction } from "#ui/index.ts";
-import { removeFromOutbox } from "../../../lib/history/outbox.ts";
-import { authStore } from "../../../lib/stores/auth.ts";
+import { signOutByHand } from "../../../lib/signOut.ts";
 import { notifyToast } from "../../../lib/toastBus.ts";
 import { deleteAccount, loadExport } from "../api.ts";
 import { ErrorLine, SettingsCard } from "../parts/index.ts";
@@ -41,8 +40,7 @@ function DeleteAccountBlock() {
 
   const remove = async () => {
     const { blobDeleteErrors } = await deleteAccount();
-    await removeFromOutbox();
-    await authStore.getState().logout();
+    await signOutByHand();
     localStorage.clear();
     await navigate("/login?deleted=1");
     if (blobDeleteErrors > 0)

@@ -7,7 +7,9 @@ import {
   type QuietHours,
 } from "#common/notifications.ts";
 import { capitalize } from "#common/text.ts";
-import { Button, SaveButton, SwitchRow, TextField, useLoad, useSave } from "#ui/index.ts";
+import { Button, SaveButton, SwitchRow, TextField, useLoad } from "#ui/index.ts";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { formatDate } from "../../../lib/format.ts";
 import * as api from "../api.ts";
 import { ErrorLine, SettingsCard, SettingsRow, WhenLoaded } from "../parts/index.ts";
@@ -78,9 +80,9 @@ function MutedScopes({ loaded }: { loaded: MutedScope[] }) {
 }
 
 function NotificationsForm({ stored, kinds, mutes, links }: Awaited<ReturnType<typeof loadSection>>) {
-  const [prefs, setPrefs] = useState<NotificationPrefs>({ ...DEFAULT_NOTIFICATION_PREFS, ...stored });
-  const save = useSave();
-  const change = (fields: Partial<NotificationPrefs>) => setPrefs({ ...prefs, ...fields });
+  const form = useRecordForm("settings:notifications", stored, api.saveNotificationPrefs);
+  const { save, change } = form;
+  const prefs: NotificationPrefs = { ...DEFAULT_NOTIFICATION_PREFS, ...form.values };
   return (
     <>
       <TelegramCard channel={links?.channels.telegram} hasBot={links?.capabilities.telegram !== false} />
@@ -108,12 +110,10 @@ function NotificationsForm({ stored, kinds, mutes, links }: Awaited<ReturnType<t
       )}
       <QuietHoursCard hours={prefs.quiet_hours} onChange={(quiet_hours) => change({ quiet_hours })} />
       <MutedScopes loaded={mutes} />
+      <SaveConflictNotice conflict={form.conflict} />
       <ErrorLine text={save.error} />
       <div>
-        <SaveButton
-          save={save}
-          onClick={() => save.run(() => api.saveNotificationPrefs(prefs), "Save failed")}
-        >
+        <SaveButton save={save} onClick={() => form.submit("Save failed")}>
           Save preferences
         </SaveButton>
       </div>

@@ -1,7 +1,8 @@
 /** Two settings that the account keeps for the sync daemon. A save sends only what was changed. */
-import { useState } from "react";
 import type { SyncSettings } from "#common/api/settings/preferences.ts";
-import { SaveButton, Select, TextField, useLoad, useSave } from "#ui/index.ts";
+import { SaveButton, Select, TextField, useLoad } from "#ui/index.ts";
+import { SaveConflictNotice } from "../../../components/SaveConflictNotice.tsx";
+import { useRecordForm } from "../../../lib/drafts/useRecordForm.ts";
 import { loadSyncSettings, saveSyncSettings } from "../api.ts";
 import { ErrorLine, SettingsCard, WhenLoaded } from "../parts/index.ts";
 
@@ -14,9 +15,9 @@ const SYNC_INTERVALS = [
 ] as const;
 
 function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
-  const [changes, setChanges] = useState<Partial<SyncSettings>>({});
-  const save = useSave();
-  const { interval, localStoragePath } = { ...stored, ...changes };
+  const form = useRecordForm("settings:sync", stored, saveSyncSettings);
+  const { save, change } = form;
+  const { interval, localStoragePath } = form.values;
   return (
     <>
       <SettingsCard
@@ -28,9 +29,7 @@ function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
             aria-label="Sync interval"
             value={String(interval)}
             options={SYNC_INTERVALS}
-            onPick={(picked) =>
-              setChanges({ ...changes, interval: Number(picked) as SyncSettings["interval"] })
-            }
+            onPick={(picked) => change({ interval: Number(picked) as SyncSettings["interval"] })}
           />
         </div>
         <p className="note">
@@ -48,11 +47,12 @@ function SyncSettingsForm({ stored }: { stored: SyncSettings }) {
           placeholder="/Users/you/Google Drive/corvane-backup"
           hint="Leave empty to disable. The folder is stored, but this version writes no backup to it."
           value={localStoragePath ?? ""}
-          onChange={(event) => setChanges({ ...changes, localStoragePath: event.target.value || null })}
+          onChange={(event) => change({ localStoragePath: event.target.value || null })}
         />
+        <SaveConflictNotice conflict={form.conflict} />
         <ErrorLine text={save.error} />
         <div>
-          <SaveButton save={save} variant="plain" onClick={() => save.run(() => saveSyncSettings(changes))}>
+          <SaveButton save={save} variant="plain" onClick={() => form.submit()}>
             Save changes
           </SaveButton>
         </div>

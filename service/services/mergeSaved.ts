@@ -1,0 +1,27 @@
+/**
+ * Saves that lose nothing: a page sends the fields that its user changed, and in `base` what stood there when the page
+ * loaded them. Changes that another page or device has saved meanwhile stay.
+ */
+import { mergeChanges } from "#common/mergeChanges.ts";
+import { refuse } from "../errors.ts";
+
+interface Save {
+  base?: Record<string, unknown> | undefined;
+}
+
+/**
+ * The named fields as they are to be stored. A save without `base` replaces them. When both changed the same field, the
+ * refusal carries both values, and the user chooses.
+ */
+export function mergeSaved<T extends Save>(current: object, { base, ...next }: T): Omit<T, "base"> {
+  if (!base) return next;
+  const { merged, conflicts } = mergeChanges(base, next, current);
+  if (conflicts.length === 0) return merged;
+  const stored = Object.fromEntries(
+    Object.keys(next).map((key) => [key, (current as Save & Record<string, unknown>)[key]]),
+  );
+  throw refuse(409, "changed_elsewhere", "This was changed elsewhere since you opened it.", {
+    conflicts,
+    stored,
+  });
+}

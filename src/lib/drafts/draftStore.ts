@@ -1,0 +1,134 @@
+/**
+ * Drafts: what was typed and is not sent, saved or thrown away yet. They outlast a look at another page, a reload, a
+ * crash of the tab and an ended session. Signing out by hand removes them.
+ */
+import { createStore } from "zustand";
+import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
+import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
+import { authStore } from "../stores/auth.ts";
+import { openOnDevice, type SealedOnDevice, sealOnDevice } from "../vault/sealOnDevice.ts";
+import { findOpenTabs, tabId } from "./tabs.ts";
+
+interface StoredDraft extends SealedOnDevice {
+  accountId: string;
+  name: string;
+  tab: string;
+  savedAt: number;
+}
+
+interface Draft {
+  value: unknown;
+  /** False for what must never lie on the disk, such as an incognito question. */
+  onDevice: boolean;
+}
+
+interface Drafts {
+  accountId: string | undefined;
+  byName: ReadonlyMap<string, Draft>;
+}
+
+const PREFIX = "draft:";
+const allDrafts = () => IDBKeyRange.bound(PREFIX, `${PREFIX}\uffff`);
+const keyOf = ({ accountId, name, tab }: Pick<StoredDraft, "accountId" | "name" | "tab">) =>
+  `${PREFIX}${accountId}:${name}:${tab}`;
+const removeStored = (draft: Parameters<typeof keyOf>[0]) =>
+  transact("readwrite", (store) => store.delete(keyOf(draft)));
+
+export const draftStore = createStore<Drafts>(() => ({ accountId: undefined, byName: new Map() }));
+
+export const readDraft = (name: string): unknown => draftStore.getState().byName.get(name)?.value;
+
+const writing = new Set<string>();
+const askBeforeLeaving = (event: Event) => event.preventDefault();
+const UNKNOWN = Symbol("what the device holds");
+
+async function writeUntilNewest(accountId: string, name: string): Promise<void> {
+  const place = { accountId, name, tab: tabId() };
+  let written: unknown = UNKNOWN;
+  for (;;) {
+    const { accountId: current, byName } = draftStore.getState();
+    const draft = byName.get(name);
+    const value = draft?.onDevice ? draft.value : undefined;
+    if (current !== accountId || value === written) return;
+    if (value === undefined) await removeStored(place);
+    else {
+      const stored: StoredDraft = { ...place, savedAt: Date.now(), ...(await sealOnDevice(value)) };
+      await transact("readwrite", (store) => store.put(stored, keyOf(place)));
+    }
+    written = value;
+  }
+}
+
+/** One write at a time for each draft. It takes some milliseconds; whoever leaves within them is asked. */
+function write(name: string): void {
+  const { accountId } = draftStore.getState();
+  if (!accountId || writing.has(name) || !isDeviceKeyStoreAvailable()) return;
+  writing.add(name);
+  window.addEventListener("beforeunload", askBeforeLeaving);
+  writeUntilNewest(accountId, name)
+    // Without the device's store, or the key of an account with private encryption, a draft lasts as long as the tab.
+    .catch(() => {})
+    .finally(() => {
+      writing.delete(name);
+      if (writing.size === 0) window.removeEventListener("beforeunload", askBeforeLeaving);
+    });
+}
+
+/** Keeps a text, or a form's changes, under a name; `undefined` removes them. */
+export function keepDraft(name: string, value: unknown, { onDevice = true } = {}): void {
+  if (readDraft(name) === value) return;
+  draftStore.setState(({ byName }) => {
+    const next = new Map(byName);
+    if (value === undefined) next.delete(name);
+    else next.set(name, { value, onDevice });
+    return { byName: next };
+  });
+  write(name);
+}
+
+/** Takes up what this tab held before a reload, and what closed tabs have left. What was typed meanwhile stays. */
+async function loadDrafts(accountId: string): Promise<void> {
+  if (!isDeviceKeyStoreAvailable()) return;
+  const stored = await transact<StoredDraft[]>("readonly", (store) => store.getAll(allDrafts()));
+  const isOpen = await findOpenTabs();
+  const isOwn = ({ tab }: StoredDraft) => tab === tabId();
+  const newestFirst = stored.toSorted(
+    (one, other) => Number(isOwn(other)) - Number(isOwn(one)) || other.savedAt - one.savedAt,
+  );
+  for (const draft of newestFirst) {
+    if (draft.accountId !== accountId) await removeStored(draft);
+    else if (isOwn(draft) || !isOpen(draft.tab)) {
+      // One whose key is not there yet is read when it comes.
+      const value = await openOnDevice(draft).catch(() => undefined);
+      const { accountId: current, byName } = draftStore.getState();
+      if (value === undefined || current !== accountId || byName.has(draft.name)) continue;
+      keepDraft(draft.name, value);
+      if (!isOwn(draft)) await removeStored(draft);
+    }
+  }
+}
+
+let loading: Promise<void> = Promise.resolve();
+/** Settles when the drafts of the signed-in account have been read. */
+export const whenDraftsLoaded = (): Promise<void> => loading;
+
+function followAccount(): void {
+  const accountId = authStore.getState().user?.id;
+  // A session that ends leaves the drafts for the same account's next sign-in.
+  if (!accountId) return;
+  if (accountId !== draftStore.getState().accountId) draftStore.setState({ accountId, byName: new Map() });
+  loading = loadDrafts(accountId).catch(() => {});
+}
+
+/** Removes all drafts from this browser, for a sign-out by hand. */
+export async function clearDrafts(): Promise<void> {
+  draftStore.setState({ accountId: undefined, byName: new Map() });
+  if (isDeviceKeyStoreAvailable())
+    await transact("readwrite", (store) => store.delete(allDrafts())).catch(() => {});
+}
+
+authStore.subscribe((state, earlier) => {
+  if (state.user?.id !== earlier.user?.id) followAccount();
+});
+window.addEventListener(ENCRYPTION_KEY_CHANGED, followAccount);
+followAccount();

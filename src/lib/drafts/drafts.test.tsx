@@ -1,0 +1,138 @@
+/** Drafts on this device and forms over stored records, with the real service. */
+import { screen, waitFor } from "@testing-library/react";
+import userEvent from "@testing-library/user-event";
+import type { ComponentType } from "react";
+import { expect, test } from "vitest";
+import { register } from "#service/testing/testCloud.ts";
+import { press } from "#tests/press.ts";
+import { renderPage, startTestService } from "#tests/testService.tsx";
+import { FavoritesManager } from "../../pages/settings/chat/FavoritesManager.tsx";
+import { AiPreferencesForm } from "../../pages/settings/context/AiPreferencesForm.tsx";
+import { GuidelinesEditor } from "../../pages/settings/context/GuidelinesEditor.tsx";
+import { NotificationsSection } from "../../pages/settings/notifications/NotificationsSection.tsx";
+import { SyncSettingsSection } from "../../pages/settings/storage/SyncSettingsSection.tsx";
+import { ENCRYPTION_KEY_CHANGED } from "../crypto/contentKey.ts";
+import { isDeviceKeyStoreAvailable, transact } from "../crypto/deviceKeyStore.ts";
+import { signOutByHand } from "../signOut.ts";
+import { draftStore, keepDraft, readDraft, whenDraftsLoaded } from "./draftStore.ts";
+
+const AiPreferences = () => <AiPreferencesForm onTelemetryCleared={() => {}} />;
+
+const storedDrafts = () =>
+  transact<{ name: string }[]>("readonly", (store) => store.getAll(IDBKeyRange.bound("draft:", "draft;")));
+
+/** What a reload leaves: nothing in memory, all on the device. */
+async function reload(): Promise<void> {
+  draftStore.setState({ byName: new Map() });
+  window.dispatchEvent(new Event(ENCRYPTION_KEY_CHANGED));
+  await whenDraftsLoaded();
+}
+
+test("a draft outlasts a reload, lies encrypted on the device, and goes with a sign-out by hand", async () => {
+  await startTestService();
+  expect(isDeviceKeyStoreAvailable()).toBe(true);
+  keepDraft("letter", "Dear harbour master");
+  keepDraft("secret", "never on the disk", { onDevice: false });
+  await waitFor(async () => expect(await storedDrafts()).toMatchObject([{ name: "letter" }]));
+  expect(JSON.stringify(await storedDrafts())).not.toContain("harbour");
+
+  await reload();
+  expect([readDraft("letter"), readDraft("secret")]).toEqual(["Dear harbour master", undefined]);
+
+  await signOutByHand();
+  expect([readDraft("letter"), await storedDrafts()]).toEqual([undefined, []]);
+});
+
+test("another account neither sees a draft nor leaves it on the device", async () => {
+  const { cloud, signInAs } = await startTestService();
+  keepDraft("letter", "Dear harbour master");
+  await waitFor(async () => expect(await storedDrafts()).toHaveLength(1));
+  await signInAs(await register(cloud, "ben@example.org"));
+  await waitFor(async () => expect(await storedDrafts()).toHaveLength(0));
+  expect(readDraft("letter")).toBeUndefined();
+});
+
+const PREFERENCES = "/v1/account/preferences";
+const GUIDELINES = "/v1/rooms/users/me/guidelines";
+const NOTIFICATIONS = "/v1/account/notification-prefs";
+const QUIET = { enabled: true, start: "21:00", end: "06:00", tz: "UTC" };
+
+/** Each form is open while another device changes `elsewhere`; then `here` is changed and saved. */
+test.each<[path: string, Form: ComponentType, elsewhere: object, here: () => Promise<unknown>, both: object]>(
+  [
+    [
+      PREFERENCES,
+      AiPreferences,
+      { system_prompt: "Answer in French.", prompt_defaults: { showCost: false } },
+      async () => {
+        await press(/^Detailed/, "radio");
+        await press("Inject saved memory facts", "switch");
+        await press("Save preferences");
+      },
+      {
+        system_prompt: "Answer in French.",
+        response_style: "detailed",
+        prompt_defaults: { showCost: false, applyMemory: false },
+      },
+    ],
+    [
+      PREFERENCES,
+      FavoritesManager,
+      { favorite_vendors: ["anthropic"] },
+      () => press("Favorite OpenAI GPT", "checkbox"),
+      { favorite_vendors: ["anthropic", "openai"] },
+    ],
+    [
+      GUIDELINES,
+      GuidelinesEditor,
+      { body: { free_text: { vision: "A green harbour" } } },
+      async () => {
+        await userEvent.type(await screen.findByLabelText(/^Hobbies/), "Sailing");
+        await press("Save guidelines");
+      },
+      { body: { free_text: { vision: "A green harbour", hobbies: "Sailing" } } },
+    ],
+    [
+      NOTIFICATIONS,
+      NotificationsSection,
+      { tiers: { activity: { enabled: false } } },
+      async () => {
+        await press("Enable quiet hours", "switch");
+        await press("Save preferences");
+      },
+      { tiers: { activity: { enabled: false } }, quiet_hours: { enabled: true } },
+    ],
+    [
+      "/v1/sync/settings",
+      SyncSettingsSection,
+      { interval: 60_000 },
+      async () => {
+        await userEvent.type(await screen.findByLabelText("Backup folder"), "/backup");
+        await press("Save changes");
+      },
+      { interval: 60_000, localStoragePath: "/backup" },
+    ],
+  ],
+)("a form over %s keeps what another device saved", async (path, Form, elsewhere, here, both) => {
+  const { account } = await startTestService();
+  renderPage(<Form />);
+  await waitFor(() => expect(screen.queryByText(/^Loading/)).toBeNull());
+  const save = path === NOTIFICATIONS || path === "/v1/sync/settings" ? account.patch : account.post;
+  expect((await save(path, elsewhere)).status).toBe(200);
+  await here();
+  await waitFor(async () => expect((await account.get(path)).body).toMatchObject(both));
+});
+
+test("when both changed the same field, the later one chooses", async () => {
+  const { account } = await startTestService();
+  renderPage(<NotificationsSection />);
+  await press("Enable quiet hours", "switch");
+  await account.patch(NOTIFICATIONS, { quiet_hours: QUIET });
+  await press("Save preferences");
+  await screen.findByText(/^This was changed elsewhere/);
+  expect((await account.get(NOTIFICATIONS)).body.quiet_hours).toEqual(QUIET);
+  await press("Keep mine");
+  await waitFor(async () =>
+    expect((await account.get(NOTIFICATIONS)).body.quiet_hours).toMatchObject({ start: "22:00" }),
+  );
+});

@@ -1,0 +1,114 @@
+/**
+ * A form over a stored record. Its changes are a draft until they are saved, a save sends only what was changed, and when
+ * another page or device has changed the same field meanwhile, the user chooses.
+ */
+import { useState } from "react";
+import { useStore } from "zustand";
+import type { Conflict } from "#common/mergeChanges.ts";
+import { isRecord } from "#common/normalise.ts";
+import { type Save, useSave } from "#ui/index.ts";
+import { ApiError } from "../api/errors.ts";
+import { draftStore, keepDraft } from "./draftStore.ts";
+
+type Fields = Record<string, unknown>;
+
+interface Changes {
+  /** The changed fields, whole. */
+  next: Fields;
+  /** The same fields as they were when their change began. */
+  base: Fields;
+}
+
+export interface SaveConflict {
+  conflicts: readonly Conflict[];
+  keepMine(): Promise<boolean>;
+  takeTheirs(): Promise<boolean>;
+}
+
+export interface RecordForm<T> {
+  /** The record with the user's changes. */
+  values: T;
+  /** Name only what the user changed: in a field that is an object, spread `values` and not its defaults. */
+  change(fields: Partial<T>): void;
+  hasChanges: boolean;
+  discard(): void;
+  /** For `SaveButton`. */
+  save: Save;
+  submit(fallback?: string): Promise<boolean>;
+  /** For `SaveConflictNotice`. */
+  conflict: SaveConflict | undefined;
+}
+
+const pickFields = (record: Fields, names: object): Fields =>
+  Object.fromEntries(Object.keys(names).map((name) => [name, record[name]]));
+
+function setDeep(record: Fields, [key = "", ...rest]: readonly string[], value: unknown): Fields {
+  const inner = record[key];
+  return { ...record, [key]: rest.length > 0 ? setDeep(isRecord(inner) ? inner : {}, rest, value) : value };
+}
+
+interface Refusal {
+  conflicts: Conflict[];
+  stored: Fields;
+}
+const readRefusal = (failure: unknown): Refusal | undefined =>
+  failure instanceof ApiError && failure.code === "changed_elsewhere"
+    ? (failure.body as unknown as Refusal)
+    : undefined;
+
+/** `name` is the draft's. `send` gets the changed fields, with `base` beside them. */
+export function useRecordForm<T extends object>(
+  name: string,
+  stored: T,
+  send: (change: Partial<T> & { base: Fields }) => Promise<unknown>,
+  savedMs?: number,
+): RecordForm<T> {
+  const changes = useStore(draftStore, ({ byName }) => byName.get(name)?.value) as Changes | undefined;
+  const [refusal, setRefusal] = useState<Refusal>();
+  // What this form has saved, until the page loads the record anew.
+  const [saved, setSaved] = useState<{ over: T; fields: Fields }>({ over: stored, fields: {} });
+  const save = useSave(savedMs, (failure) => (readRefusal(failure) ? "" : (failure as Error).message));
+  const latest: Fields = { ...stored, ...(saved.over === stored && saved.fields) };
+
+  const sendChanges = async ({ next, base }: Changes) => {
+    try {
+      await send({ ...next, base } as Partial<T> & { base: Fields });
+    } catch (failure) {
+      setRefusal(readRefusal(failure));
+      throw failure;
+    }
+    setRefusal(undefined);
+    setSaved({ over: stored, fields: { ...(saved.over === stored && saved.fields), ...next } });
+    keepDraft(name, undefined);
+  };
+  const submit = (fallback?: string, wanted: Changes = changes ?? { next: {}, base: {} }) =>
+    save.run(() => sendChanges(wanted), fallback);
+
+  return {
+    values: { ...latest, ...changes?.next } as T,
+    change(fields) {
+      save.clearSaved();
+      const next = { ...changes?.next, ...fields };
+      keepDraft(name, { next, base: { ...pickFields(latest, next), ...changes?.base } });
+    },
+    hasChanges: changes !== undefined,
+    discard() {
+      setRefusal(undefined);
+      keepDraft(name, undefined);
+    },
+    save,
+    submit,
+    conflict: refusal &&
+      changes && {
+        conflicts: refusal.conflicts,
+        keepMine: () => submit(undefined, { next: changes.next, base: refusal.stored }),
+        takeTheirs() {
+          const next = refusal.conflicts.reduce(
+            (record, { path, theirs }) => setDeep(record, path, theirs),
+            changes.next,
+          );
+          return submit(undefined, { next, base: refusal.stored });
+        },
+      },
+  };
+}

@@ -1,0 +1,84 @@
+/** The message box's text is a draft of its conversation until it is sent, also over a reload. */
+import type { PrivacyMode } from "../../../lib/api/privacyMode.ts";
+import { draftStore, keepDraft, readDraft } from "../../../lib/drafts/draftStore.ts";
+import { type Conversation, changeSettings } from "./conversation.ts";
+import type { ChatPage } from "./page.ts";
+
+interface MessageDraft {
+  text: string;
+  /** In which mode it was written: it must not turn up in a chat that is less private. */
+  privacy: PrivacyMode;
+}
+
+/** All conversations in which nothing was sent share one draft: the next new chat shows it again. */
+const NEW_CHAT = "chat:new";
+
+function nameOf(conversation: Conversation): string {
+  const { phase, messages } = conversation.getState();
+  const isBegun = phase === "opening" || messages.some(({ role, _unsent }) => role === "user" && !_unsent);
+  return isBegun ? `chat:${conversation.id}` : NEW_CHAT;
+}
+
+const privacyOf = (conversation: Conversation): PrivacyMode =>
+  conversation.getState().settings.composerPrivacy;
+
+/** Keeps drafts and message box in step until the function that it answers is called. */
+export function followMessageDrafts(page: ChatPage): () => void {
+  let { conversation } = page.getState();
+  let name = nameOf(conversation);
+
+  const keep = () => {
+    const { input: text } = page.getState();
+    const current = nameOf(conversation);
+    // The first message gives a new chat a draft of its own, and its refusal takes that back.
+    if (current !== name) keepDraft(name, undefined);
+    name = current;
+    const privacy = privacyOf(conversation);
+    const draft: MessageDraft | undefined = text === "" ? undefined : { text, privacy };
+    keepDraft(name, draft, { onDevice: privacy !== "incognito" });
+  };
+  const show = ({ text, privacy }: MessageDraft) => {
+    if (privacy !== "smart" && privacy !== privacyOf(conversation))
+      changeSettings(conversation, { composerPrivacy: privacy });
+    page.setState({ input: text });
+  };
+  const read = () => readDraft(nameOf(conversation)) as MessageDraft | undefined;
+
+  const followConversation = () =>
+    conversation.subscribe(({ settings }, earlier) => {
+      if (settings.composerPrivacy !== earlier.settings.composerPrivacy || nameOf(conversation) !== name)
+        keep();
+    });
+  let stopFollowing = followConversation();
+
+  const stopKeeping = page.subscribe((state, earlier) => {
+    if (state.conversation === conversation) {
+      if (state.input !== earlier.input) keep();
+      return;
+    }
+    const left: MessageDraft = { text: earlier.input, privacy: privacyOf(conversation) };
+    stopFollowing();
+    ({ conversation } = state);
+    stopFollowing = followConversation();
+    name = nameOf(conversation);
+    // Whoever finds that a question belongs into a new chat takes it along.
+    show(read() ?? (name === NEW_CHAT ? left : { text: "", privacy: "smart" }));
+    keep();
+  });
+  // After a reload the drafts arrive a moment after the page.
+  const stopReading = draftStore.subscribe(() => {
+    const draft = read();
+    if (draft && !page.getState().input) show(draft);
+  });
+
+  const draft = read();
+  const { input } = page.getState();
+  if (draft && draft.text !== input)
+    show({ ...draft, text: input ? `${draft.text}\n\n${input}` : draft.text });
+  else if (input) keep();
+  return () => {
+    stopFollowing();
+    stopKeeping();
+    stopReading();
+  };
+}
