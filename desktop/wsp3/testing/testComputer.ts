@@ -75,7 +75,10 @@ const sync = createSync({
 });
 
 type Operations = Record<string, (...parameters: unknown[]) => unknown>;
-const targets = { identity, vaults, sync: sync.syncProvider, cable, events } as unknown as Record<string, Operations>;
+const targets = { identity, vaults, sync: sync.syncProvider, cable, events } as unknown as Record<
+  string,
+  Operations
+>;
 
 for await (const line of createInterface({ input: process.stdin })) {
   const [target = "", operation = "", ...parameters] = JSON.parse(line);
