@@ -6,8 +6,9 @@ import { cors } from "hono/cors";
 import { type Database, emptyLog } from "#node/database.ts";
 import { CodedError } from "#node/errors.ts";
 import { createContext, type ServiceOptions } from "./context.ts";
-import { notFound, Refusal } from "./errors.ts";
-import { csrfGuard, limitBody, requireLoopbackHost, securityHeaders } from "./guards.ts";
+import { describeFailure } from "./dialectErrors.ts";
+import { notFound, Refusal, refuse } from "./errors.ts";
+import { csrfGuard, dialectOf, limitBody, requireLoopbackHost, securityHeaders } from "./guards.ts";
 import { createLocalPage } from "./localPage.ts";
 import { createRouter } from "./router.ts";
 import type { CreateRoutes } from "./routes.ts";
@@ -19,6 +20,13 @@ const areas = import.meta.glob<CreateRoutes>("./areas/**/routes.ts", { eager: tr
 
 /** Modules that the daemon shares refuse with a code alone. */
 const STATUS_BY_CODE: Record<string, 403 | 404> = { FORBIDDEN: 403, NOT_FOUND: 404 };
+
+function explainFailure(failure: Error): Refusal {
+  if (failure instanceof Refusal) return failure;
+  if (failure instanceof CodedError)
+    return refuse(STATUS_BY_CODE[failure.code] ?? 400, failure.code, failure.message);
+  return refuse(500, "internal_error", "Something went wrong. Please try again.");
+}
 
 /** Request forms take a token and no cookie, so pages of any site may read their answers. */
 const OPEN_TO_ANY_ORIGIN = /^(?:\/api)?\/v1\/work-management\/intake\//;
@@ -41,12 +49,15 @@ export function createCloud(options: ServiceOptions) {
 
   app.onError((failure, c) => {
     c.header("X-Request-Id", randomUUID());
-    if (failure instanceof Refusal)
-      return c.json({ error: failure.code, message: failure.message, ...failure.fields }, failure.status);
-    if (failure instanceof CodedError)
-      return c.json({ error: failure.code, message: failure.message }, STATUS_BY_CODE[failure.code] ?? 400);
-    log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
-    return c.json({ error: "internal_error", message: "Something went wrong. Please try again." }, 500);
+    const refusal = explainFailure(failure);
+    if (refusal.status === 500) log(`${c.req.method} ${c.req.routePath} failed: ${failure.stack}`);
+    const dialect = dialectOf(c);
+    return c.json(
+      dialect
+        ? describeFailure(dialect, refusal)
+        : { error: refusal.code, message: refusal.message, ...refusal.fields },
+      refusal.status,
+    );
   });
 
   const corsForDesktop = cors({

@@ -4,7 +4,7 @@ import { type Context, Hono } from "hono";
 import { type Access, DEFAULT_MAX_BODY_BYTES, type Endpoint, splitRouteKey } from "#common/api/contract.ts";
 import type { ServiceContext } from "./context.ts";
 import { forbidden, refuse } from "./errors.ts";
-import { csrfGuard, limitBody, noStore } from "./guards.ts";
+import { csrfGuard, limitBody, noStore, speakDialect } from "./guards.ts";
 import { parseInput, readJson } from "./requests.ts";
 import type { Route } from "./routes.ts";
 import { createAccounts } from "./services/accounts.ts";
@@ -12,6 +12,9 @@ import { isApplicationKey } from "./services/auth/sessions.ts";
 import { createSignIn } from "./services/auth/signIn.ts";
 import { createErasure } from "./services/erasure.ts";
 import { createRateLimits } from "./services/rateLimits.ts";
+
+const NO_APPLICATION_KEY =
+  "This needs a valid application key of Corvane. Make one in its settings, under Advanced, Application keys.";
 
 export interface MountedEndpoint {
   readonly method: string;
@@ -44,11 +47,11 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const app = new Hono();
   const endpoints: MountedEndpoint[] = [];
 
-  function requireAccess(c: Context, { access, sessionOnly }: Endpoint) {
+  function requireAccess(c: Context, { access, sessionOnly, dialect }: Endpoint) {
     const session = signIn.sessionOf(c);
     if (!session) {
       if (access === "public") return {};
-      throw refuse(401, "unauthorized", "Sign in first.");
+      throw refuse(401, "unauthorized", dialect ? NO_APPLICATION_KEY : "Sign in first.");
     }
     if (sessionOnly && isApplicationKey(session))
       throw forbidden("An application key may not do that. Sign in instead.");
@@ -79,7 +82,10 @@ export function createRouter({ use, config }: ServiceContext, routes: readonly R
   const blockOtherSites = csrfGuard(config.desktopOrigins);
   for (const { method, path, route } of listSpellings(routes)) {
     const { access, acceptsOtherSites, maxBodyBytes = DEFAULT_MAX_BODY_BYTES } = route.endpoint;
-    const guards = acceptsOtherSites ? ([noStore] as const) : ([noStore, blockOtherSites] as const);
+    const speak = speakDialect(route.endpoint.dialect);
+    const guards = acceptsOtherSites
+      ? ([speak, noStore] as const)
+      : ([speak, noStore, blockOtherSites] as const);
     // The web app puts /api in front of every path when it has no other address for the service.
     app.on(method, [path, `/api${path}`], ...guards, limitBody(maxBodyBytes), (c) => serve(c, route));
     endpoints.push({ method, path, access });

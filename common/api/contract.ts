@@ -10,6 +10,9 @@ export type RouteKey = `${Method} /${string}`;
 /** Who may call an endpoint. Rights to shared things are checked by the handler, with `admit`. */
 export type Access = "public" | "account" | "admin" | "operator";
 
+/** The vendors whose programs the service answers in their own form. */
+export type WireDialect = "openai" | "anthropic" | "google";
+
 /** Carries the type of a reply; there is nothing in it at run time. */
 export interface ReplyType<T> {
   readonly type?: T;
@@ -32,6 +35,8 @@ export interface Endpoint {
   readonly erases?: boolean;
   /** Parses a document or runs patterns, which can hold the service's thread: the account's time for that is limited. */
   readonly isHeavy?: boolean;
+  /** Takes an application key and refuses requests as this vendor does, whose programs call it. */
+  readonly dialect?: WireDialect;
   /** Lifts the CSRF guard. Only for a public endpoint that trusts a signature in the request, never its cookies. */
   readonly acceptsOtherSites?: boolean;
 }

@@ -5,11 +5,12 @@ import { CodedError, isCodedError } from "../errors.ts";
 import { isLoopbackHost } from "../privateAddress.ts";
 import { withoutRedirects } from "../withoutRedirects.ts";
 import { type AnswerSettings, settingsBody } from "./capabilities.ts";
-import { costOf, estimateTokens, type ModelRef, type TokenUsage, usageOf } from "./catalogue.ts";
+import type { ModelRef, TokenUsage } from "./catalogue.ts";
 import { vendorOf } from "./chatModels.ts";
-import { createReplyReader, type ReplyReader } from "./replies.ts";
+import { createReplyReader } from "./replies.ts";
 import { DIALECTS, type Message, toAlternatingTurns } from "./requestFormats.ts";
 import { formatSourceList, type WebSource } from "./sources.ts";
+import { spentOn } from "./spent.ts";
 import { type CutReason, checkEnding } from "./stopReasons.ts";
 import { assertHttps, questionAddress, type VendorConnection } from "./vendors.ts";
 
@@ -52,14 +53,19 @@ export interface VendorAnswer extends AnsweredCall {
 
 export const CALL_TIMEOUT_MS = 110_000;
 /** These count without being asked, and refuse a question that asks them to. */
-const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
+export const COUNT_UNASKED: readonly VendorId[] = ["mistral", "perplexity"];
 const NAMES_A_SETTING = /temperature|top_?p|reasoning|thinking|effort/i;
 const NAMES_THE_LIMIT = /max_?(?:completion_|output_?)?tokens/i;
 
 export const defaultModelOf = ({ vendor, deployment }: VendorConnection): string =>
   vendor === "azure" ? (deployment ?? "") : (vendorOf(vendor).models[0] ?? "");
 
-function addressOf(connection: VendorConnection, model: string, stream: boolean, origin?: string): string {
+export function addressOf(
+  connection: VendorConnection,
+  model: string,
+  stream: boolean,
+  origin?: string,
+): string {
   const address = questionAddress(connection, { model, stream, origin });
   // A server on this computer needs no encryption.
   const { protocol, hostname } = new URL(address);
@@ -95,16 +101,6 @@ export async function callVendor(call: VendorCall): Promise<VendorAnswer> {
   }
 }
 
-/** The vendor's own counts; an estimate where text has arrived and the counts for it have not. */
-function spentOn(model: ModelRef, call: VendorCall, received: ReplyReader["received"]): TokenUsage {
-  const counted = usageOf(model, received.counts);
-  if (received.text === "" || (received.stopReason !== "" && counted.outputTokens > 0)) return counted;
-  const sent = call.messages.reduce((sum, { content }) => sum + content.length, call.system?.length ?? 0);
-  const inputTokens = counted.inputTokens || estimateTokens(sent);
-  const outputTokens = Math.max(counted.outputTokens, estimateTokens(received.text.length));
-  return { inputTokens, outputTokens, costUsd: costOf(model, inputTokens, outputTokens) };
-}
-
 async function request(call: VendorCall): Promise<VendorAnswer> {
   const { connection, system, messages, onText, signal, origins } = call;
   const { timeoutMs = CALL_TIMEOUT_MS, idleTimeoutMs = timeoutMs, fetch: send = fetch } = call;
@@ -123,7 +119,12 @@ async function request(call: VendorCall): Promise<VendorAnswer> {
   const started = performance.now();
   const figures = (): AnsweredCall => ({
     ...model,
-    ...spentOn(model, call, reader.received),
+    ...spentOn(model, {
+      counts: reader.received.counts,
+      sentLength: messages.reduce((sum, { content }) => sum + content.length, system?.length ?? 0),
+      receivedLength: reader.received.text.length,
+      isWhole: reader.received.stopReason !== "",
+    }),
     latencyMs: Math.round(performance.now() - started),
   });
   let response: Response | undefined;

@@ -4,7 +4,7 @@ import { VENDOR_IDS } from "#common/vendors.ts";
 import { vendorOf } from "./chatModels.ts";
 import { isFree, type ModelRef, priceOf } from "./prices.ts";
 
-export { costOf, type ModelRef, type TokenUsage, usageOf } from "./prices.ts";
+export { costOf, findVendorOf, type ModelRef, type TokenUsage, usageOf } from "./prices.ts";
 
 export interface CatalogueModel extends ModelRef {
   readonly displayName: string;

@@ -43,6 +43,12 @@ export function costOf({ vendor, modelId }: ModelRef, inputTokens: number, outpu
   );
 }
 
+/** The vendor whose names look like this one, also for a model that is newer than the tables. */
+export function findVendorOf(modelId: string): VendorId | undefined {
+  const id = findProvider({ modelId })?.id;
+  return (Object.keys(VENDORS) as VendorId[]).find((vendor) => providerIdOf(vendor) === id);
+}
+
 /** The vendor's own reader of token counts where the price package has one, else that of OpenAI's protocol. */
 function extractorOf(vendor: VendorId) {
   const { protocol } = VENDORS[vendor];

@@ -4,8 +4,9 @@ import { asRecord, parseJson } from "#common/normalise.ts";
 import { CodedError } from "../errors.ts";
 import { createLineReader } from "../jsonLines.ts";
 import { vendorOf } from "./chatModels.ts";
-import { at, DIALECTS } from "./requestFormats.ts";
+import { DIALECTS } from "./requestFormats.ts";
 import { readSources, type WebSource } from "./sources.ts";
+import { mergeCounts } from "./spent.ts";
 import { brokeOffError, readErrorReason } from "./stopReasons.ts";
 import type { VendorConnection } from "./vendors.ts";
 
@@ -56,19 +57,12 @@ export function createReplyReader({ vendor, credential }: VendorConnection) {
 
   function take(part: Record<string, unknown>, text: string): void {
     if (part.error) throw brokeOff(reasonIn(part));
-    const usage = at(part, "message", "usage") ?? part.usage ?? at(part, "delta", "usage");
-    const { counts } = received;
     const sources = readSources(part);
     received.text += text;
     received.refusal += dialect.refusal(part);
     received.stopReason = dialect.stopReason(part) || received.stopReason;
     if (sources.length > 0) received.sources = sources;
-    received.counts = {
-      ...counts,
-      ...part,
-      model: part.model ?? at(part, "message", "model") ?? counts.model,
-      usage: { ...asRecord(counts.usage), ...asRecord(usage) },
-    };
+    received.counts = mergeCounts(received.counts, part);
   }
 
   return {

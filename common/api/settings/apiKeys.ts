@@ -29,10 +29,5 @@ export const apiKeysApi = {
   },
   "DELETE /v1/api-keys/:id": { access: "account", sessionOnly: true, reply: emptyReply },
 
-  "POST /v1/messages": {
-    access: "public",
-    alias: ["POST /v1/chat/completions", "GET /v1beta/models", "POST /v1beta/models/:call"],
-    reply: rawReply,
-  },
   "POST /mcp": { access: "public", alias: ["GET /mcp", "GET /mcp/actions/openapi.json"], reply: rawReply },
 } satisfies Contract;

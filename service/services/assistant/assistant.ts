@@ -1,19 +1,17 @@
 /**
- * The service's only way to a model. Whatever asks, its question passes the same steps, each a module in `steps/`:
- * classify, policy_pre, retrieve, route, generate, policy_post, save. So keys, budgets, redaction and booking hold
- * for all. Failures are refusals (`refusals.ts`) whose message is for the user.
+ * The service's only way to a model, but for requests in a vendor's own form (`relay.ts`). Whatever asks, its question
+ * passes the same steps, each a module in `steps/`: classify, policy_pre, retrieve, route, generate, policy_post, save.
+ * So keys, budgets, redaction and booking hold for all. Failures are refusals (`refusals.ts`) whose message is for the
+ * user.
  */
 import type { TraceStage } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
 import type { Questions } from "#node/models/askModels.ts";
 import type { ServiceContext } from "../../context.ts";
-import { refuse } from "../../errors.ts";
-import { createAudit } from "../audit.ts";
-import { createBudgets } from "../budgets/budgets.ts";
 import { createKeys, type KeyRequest, type VendorKey } from "./keys.ts";
 import { createLedger, type TurnLedger } from "./ledger.ts";
-import { explainBreach } from "./refusals.ts";
 import { buildReply } from "./reply.ts";
+import { createReservation } from "./reservation.ts";
 import { createTurnResolver } from "./resolveTurn.ts";
 import { classify } from "./steps/classify.ts";
 import { createGenerate, type RoutedTurn } from "./steps/generate.ts";
@@ -42,13 +40,12 @@ export interface Panel {
 }
 
 export function createAssistant({ now, use }: ServiceContext) {
-  const [resolveTurn, keys, ledgers, budgets] = [
+  const [resolveTurn, keys, ledgers, reserveBudget] = [
     use(createTurnResolver),
     use(createKeys),
     use(createLedger),
-    use(createBudgets),
+    use(createReservation),
   ];
-  const audit = use(createAudit);
   const [policyPre, retrieve, route] = [use(createPolicyPre), use(createRetrieve), use(createRoute)];
   const [generate, policyPost, save] = [use(createGenerate), use(createPolicyPost), use(createSave)];
 
@@ -78,21 +75,6 @@ export function createAssistant({ now, use }: ServiceContext) {
       compactedTokens: retrieved.compaction?.total_saved ?? 0,
     });
     return { turn: billed, screened, retrieved, route: chosen, ledger, trace };
-  }
-
-  /** Checks the cost gates and the budgets, and holds the expected cost in them until the returned function is called. */
-  function reserveBudget({ turn, screened, route: { expectedUsd, expectedTokens } }: RoutedTurn): () => void {
-    if (turn.maxCostUsd !== undefined && expectedUsd > turn.maxCostUsd)
-      throw refuse(402, "cost_cap_exceeded", "This would cost more than its limit allows.");
-    screened.policies.checkCost(expectedUsd);
-    const { accountId, teamId, projectId, privacyMode } = turn;
-    const expense = { accountId, teamId, projectId, expectedUsd, expectedTokens };
-    const breach = budgets.check(expense);
-    // Not in the ledger, whose blocks count as those of rules. A question to the user is no block yet.
-    if (breach && !breach.canConfirm)
-      audit.append({ accountId, privacyMode, kind: "model_call", status: "policy-blocked" });
-    if (breach && !(breach.canConfirm && turn.isCostConfirmed)) throw explainBreach(breach, expectedUsd);
-    return budgets.reserve(expense);
   }
 
   async function answer(routed: RoutedTurn, listener: TurnListener): Promise<TurnResult> {

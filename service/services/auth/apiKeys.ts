@@ -10,7 +10,7 @@ import type { ServiceContext } from "../../context.ts";
 import { forbidden, notFound } from "../../errors.ts";
 import { createAccountExport } from "../accountExport.ts";
 import { createPreferences } from "../preferences.ts";
-import { createSessions, isApplicationKey, type Session } from "./sessions.ts";
+import { APPLICATION_KEY_PREFIX, createSessions, isApplicationKey, type Session } from "./sessions.ts";
 import { newToken } from "./tokens.ts";
 
 interface Row {
@@ -63,7 +63,7 @@ export function createApiKeys({ db, now, use }: ServiceContext) {
   const create = db.transaction((accountId: string, { label, mode_scope, expires_in_days: days }: NewKey) => {
     if (mode_scope === "advanced" && !isAdvanced(accountId))
       throw forbidden("Turn on Advanced mode in your profile to make an advanced key.");
-    const key = `dw_${newToken()}`;
+    const key = `${APPLICATION_KEY_PREFIX}${newToken()}`;
     const expires_at = days === undefined ? null : now() + days * DAY_MS;
     const id = sessions.startForKey(accountId, key, expires_at);
     const row = { id, label: label || null, mode_scope, created_at: now(), expires_at };

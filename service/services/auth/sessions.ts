@@ -34,6 +34,7 @@ export interface Grant {
 }
 
 const APPLICATION_KEY = "application-key";
+export const APPLICATION_KEY_PREFIX = "dw_";
 const NEVER = Number.MAX_SAFE_INTEGER;
 
 export const isApplicationKey = ({ platform }: Session): boolean => platform === APPLICATION_KEY;

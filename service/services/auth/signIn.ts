@@ -3,9 +3,10 @@ import type { Context } from "hono";
 import { deleteCookie, getCookie, setCookie } from "hono/cookie";
 import { parse as parseCookies } from "hono/utils/cookie";
 import type { ServiceContext } from "../../context.ts";
+import { dialectOf } from "../../guards.ts";
 import { type Account, userOf } from "../accounts.ts";
 import { nameDevice } from "../deviceName.ts";
-import { createSessions, type Grant, type Session } from "./sessions.ts";
+import { APPLICATION_KEY_PREFIX, createSessions, type Grant, type Session } from "./sessions.ts";
 import { createVerification } from "./verification.ts";
 
 const SESSION = "corvane_session";
@@ -23,7 +24,13 @@ export function createSignIn({ config, use }: ServiceContext) {
       ? ({ path: "/", httpOnly: true, secure: true, sameSite: "None", partitioned: true } as const)
       : ({ path: "/", httpOnly: true, sameSite: "Lax" } as const);
 
-  const bearer = (c: Context) => /^Bearer (\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
+  /** Programs of the model vendors send an application key where their vendor expects its own. */
+  function tokenOf(c: Context): string | undefined {
+    const bearer = /^Bearer (\S+)$/i.exec(c.req.header("authorization") ?? "")?.[1];
+    const inAddress = dialectOf(c) === "google" ? c.req.query("key") : undefined;
+    const sent = [bearer, c.req.header("x-api-key"), c.req.header("x-goog-api-key"), inAddress];
+    return sent.find((token) => token?.startsWith(APPLICATION_KEY_PREFIX)) ?? bearer;
+  }
 
   function setCookies(c: Context, { accessToken, refreshToken, remembered }: Grant): void {
     const options = { ...attributes(c), ...(remembered && { maxAge: LONGEST_S }) };
@@ -40,7 +47,7 @@ export function createSignIn({ config, use }: ServiceContext) {
     },
 
     sessionOf(c: Context): Session | undefined {
-      const token = bearer(c) ?? getCookie(c, SESSION);
+      const token = tokenOf(c) ?? getCookie(c, SESSION);
       return token ? sessions.find(token) : undefined;
     },
 

@@ -14,9 +14,6 @@ export default defineRoutes(apiKeysApi, ({ use }) => {
       return {};
     },
 
-    "POST /v1/messages": () => {
-      throw refuse(501, "not_implemented", "This service has no gateway for the vendors' SDKs.");
-    },
     "POST /mcp": () => {
       throw refuse(501, "not_implemented", "This service has no endpoints for other AI tools.");
     },

@@ -13,11 +13,13 @@ import { createPrivacyPacks } from "../../privacyPacks/privacyPacks.ts";
 import { createPolicies, type TurnPolicies } from "../rules/policies.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
 
-export interface Screened extends StepResult {
-  readonly prompt: string;
-  readonly messages: readonly Message[];
-  readonly textFiles: readonly TextFile[];
+/** What makes the texts of one turn fit to leave, and its answer fit to be read. */
+export interface Screen {
   readonly policies: TurnPolicies;
+  /** For what the user sends in this turn. It may refuse the turn. */
+  screenInput(text: string): string;
+  /** For an earlier message, which refuses nothing. */
+  screenEarlier(text: string): string;
   /** Makes a further text fit to leave. It may refuse the turn. */
   screen(text: string): string;
   /** Puts the hidden details back into a model's text. */
@@ -26,6 +28,12 @@ export interface Screened extends StepResult {
   countRedactions(): Record<string, number>;
   /** What was done to the turn, for the trace. */
   listActions(): PolicyAction[];
+}
+
+export interface Screened extends StepResult, Screen {
+  readonly prompt: string;
+  readonly messages: readonly Message[];
+  readonly textFiles: readonly TextFile[];
 }
 
 /** More than the largest context window holds; refused before any time is spent on it. */
@@ -68,48 +76,61 @@ export function createPolicyPre({ use }: ServiceContext) {
     return dlp.createPseudonyms(mode, privacyPacks.listDetectors(turn.accountId, mode));
   }
 
+  function open(turn: Turn): Screen {
+    requireSendable(turn);
+    const pseudonyms = createTurnPseudonyms(turn);
+    const policies = accountPolicies.open(turn);
+    const mode = redactionModeOf(turn);
+    return {
+      policies,
+      screenInput: (text) => pseudonyms.hide(policies.checkInput(text)),
+      screenEarlier: (text) => pseudonyms.hide(policies.maskEarlierMessage(text)),
+      screen: (text) => pseudonyms.hide(policies.mask(text)),
+      reveal: pseudonyms.reveal,
+      countRedactions() {
+        const counts = new Map<string, number>();
+        for (const { label } of pseudonyms.found) counts.set(label, (counts.get(label) ?? 0) + 1);
+        return Object.fromEntries(counts);
+      },
+      listActions: () => [
+        ...policies.listActions(),
+        // The administrators' DLP profile holds also for a message that is sent as written.
+        ...(pseudonyms.found.length > 0
+          ? [{ action: "pseudonymise", code: mode === "off" ? "dlp" : mode }]
+          : []),
+      ],
+    };
+  }
+
   return {
     createTurnPseudonyms,
+    /** For a caller that walks over the texts itself. */
+    open,
 
     run(turn: Turn, _classification: PromptClassification): Screened {
-      requireSendable(turn);
-      const pseudonyms = createTurnPseudonyms(turn);
-      const policies = accountPolicies.open(turn);
-      const screen = (text: string) => pseudonyms.hide(policies.mask(text));
-      const screenInput = (text: string) => pseudonyms.hide(policies.checkInput(text));
+      const opened = open(turn);
+      const { policies, screen, screenInput, screenEarlier } = opened;
       const prompt = screenInput(turn.prompt);
       const messages = (turn.messages ?? []).map(({ role, content }) => ({
         role,
-        content: pseudonyms.hide(policies.maskEarlierMessage(content)),
+        content: screenEarlier(content),
       }));
       const textFiles = (turn.textFiles ?? []).map(({ name, text }) => ({
         name: screen(name),
         text: screenInput(text),
       }));
       const matched = policies.listActions().length > 0 ? "a rule matched · " : "";
+      const hidden = Object.values(opened.countRedactions()).reduce((sum, count) => sum + count, 0);
       const mode = redactionModeOf(turn);
-      // The administrators' DLP profile holds also for a message that is sent as written.
-      const rules = mode === "off" ? "dlp" : mode;
       return {
+        ...opened,
         prompt,
         messages,
         textFiles,
-        policies,
-        screen,
-        reveal: pseudonyms.reveal,
-        countRedactions() {
-          const counts = new Map<string, number>();
-          for (const { label } of pseudonyms.found) counts.set(label, (counts.get(label) ?? 0) + 1);
-          return Object.fromEntries(counts);
-        },
-        listActions: () => [
-          ...policies.listActions(),
-          ...(pseudonyms.found.length > 0 ? [{ action: "pseudonymise", code: rules }] : []),
-        ],
         trace:
-          mode === "off" && pseudonyms.found.length === 0 && !matched
+          mode === "off" && hidden === 0 && !matched
             ? { status: "skipped", detail: "sent as written" }
-            : { detail: `${matched}${rules} · ${pseudonyms.found.length} hidden` },
+            : { detail: `${matched}${mode === "off" ? "dlp" : mode} · ${hidden} hidden` },
       };
     },
   };

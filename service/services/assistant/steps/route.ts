@@ -20,7 +20,7 @@ import { refuse } from "../../../errors.ts";
 import { createBudgets } from "../../budgets/budgets.ts";
 import { findAccountMode, findSoleVendor } from "../aiMode.ts";
 import { createKeys } from "../keys.ts";
-import { isFree, type KeyedCandidate, parsePin, pinOf, reach } from "../models.ts";
+import { isFree, type KeyedCandidate, type ModelChoice, parsePin, pinOf, reach } from "../models.ts";
 import { noKey } from "../refusals.ts";
 import type { StepResult, Turn } from "../types.ts";
 import { createCandidates, findUnreadable, type RankedCandidate, type RoutingFacts } from "./candidates.ts";
@@ -62,6 +62,10 @@ export interface Seat {
 
 export interface PanelRoute extends Route {
   readonly seats: readonly Seat[];
+}
+
+export interface RelayRoute extends Pick<Route, "expectedUsd" | "expectedTokens"> {
+  readonly candidate: KeyedCandidate;
 }
 
 const DEFAULT_PANEL_SIZE = 3;
@@ -181,6 +185,14 @@ const chooseFallbacks = (ranked: readonly RankedCandidate[]) =>
       ranked.findIndex(({ connection }) => connection.vendor === candidate.connection.vendor) === at,
   );
 
+function explainUnreachable({ vendor, modelId }: ModelChoice, { keys }: RoutingFacts) {
+  const isShared = keys.some((key) => key.vendor === vendor && key.source === "shared");
+  const reason = isShared
+    ? "The shared key does not reach it"
+    : "The service knows no price for it, so no budget could hold";
+  return refuse(404, "model_not_found", `The model "${modelId}" is not available. ${reason}.`);
+}
+
 export function createRoute({ use }: ServiceContext) {
   const [keys, budgets, ranking] = [use(createKeys), use(createBudgets), use(createCandidates)];
 
@@ -282,5 +294,27 @@ export function createRoute({ use }: ServiceContext) {
     };
   }
 
-  return { run, runForPanel };
+  /**
+   * The one model that answers a request in a vendor's own form: the pinned one, or no other. Whether it can read so
+   * much is left to its vendor, whose words the calling program knows how to handle.
+   */
+  function runForRelay(turn: Turn, characters: number, taskClass: string): RelayRoute {
+    const facts = gatherFacts(turn, taskClass);
+    const choice = turn.pin ? parsePin(turn.pin, facts.keys) : undefined;
+    if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
+      throw noKey(vendorOf(choice.vendor).label);
+    const candidate = choice ? reach(choice, facts.keys) : ranking.list(turn, facts)[0];
+    if (!candidate && choice) throw explainUnreachable(choice, facts);
+    if (!candidate) throw explainNoCandidate(turn, facts);
+    // What a named model can read is its vendor's to say.
+    requireFit(choice ? { ...turn, mediaFiles: [] } : turn, candidate, 0);
+    const inputTokens = estimateTokens(characters);
+    return {
+      candidate,
+      expectedUsd: costOf(modelOf(candidate), inputTokens, OUTPUT_TOKENS),
+      expectedTokens: inputTokens + OUTPUT_TOKENS,
+    };
+  }
+
+  return { run, runForPanel, runForRelay };
 }

@@ -1,0 +1,18 @@
+/** The addresses at which programs that were written for a model vendor find the service in its place. */
+import { type Contract, rawReply } from "./contract.ts";
+
+const endpoint = <Dialect extends "openai" | "anthropic" | "google">(dialect: Dialect) =>
+  ({ access: "account", dialect, reply: rawReply }) as const;
+
+export const gatewayApi = {
+  "POST /v1/chat/completions": endpoint("openai"),
+  "POST /v1/responses": endpoint("openai"),
+  "POST /v1/messages": endpoint("anthropic"),
+  "POST /v1/messages/count_tokens": endpoint("anthropic"),
+  "GET /v1beta/models": endpoint("google"),
+  "GET /v1beta/models/:name": endpoint("google"),
+  /** A model's name and what it shall do, as in "gemini-3:generateContent". */
+  "POST /v1beta/models/:call": endpoint("google"),
+  /** For a name with a slash. */
+  "POST /v1beta/models/:maker/:call": endpoint("google"),
+} satisfies Contract;

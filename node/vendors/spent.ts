@@ -1,0 +1,39 @@
+/** What a call has used, also when it was cut off before the vendor said so. */
+import { asRecord } from "#common/normalise.ts";
+import { costOf, estimateTokens, type ModelRef, type TokenUsage, usageOf } from "./catalogue.ts";
+import { at } from "./requestFormats.ts";
+
+/** Adds one part of a reply to what is known of the model and the token counts, in the shape of a whole reply. */
+export function mergeCounts(
+  counts: Record<string, unknown>,
+  part: Record<string, unknown>,
+): Record<string, unknown> {
+  const usage = at(part, "message", "usage") ?? part.usage ?? at(part, "delta", "usage");
+  return {
+    ...counts,
+    ...part,
+    model: part.model ?? at(part, "message", "model") ?? counts.model,
+    usage: { ...asRecord(counts.usage), ...asRecord(usage) },
+  };
+}
+
+export interface Traffic {
+  readonly counts: Record<string, unknown>;
+  /** In characters. */
+  readonly sentLength: number;
+  readonly receivedLength: number;
+  /** Whether the vendor has said that its answer ends here. */
+  readonly isWhole: boolean;
+}
+
+/** The vendor's own counts; an estimate where text has arrived and the counts for it have not. */
+export function spentOn(
+  model: ModelRef,
+  { counts, sentLength, receivedLength, isWhole }: Traffic,
+): TokenUsage {
+  const counted = usageOf(model, counts);
+  if (receivedLength === 0 || (isWhole && counted.outputTokens > 0)) return counted;
+  const inputTokens = counted.inputTokens || estimateTokens(sentLength);
+  const outputTokens = Math.max(counted.outputTokens, estimateTokens(receivedLength));
+  return { inputTokens, outputTokens, costUsd: costOf(model, inputTokens, outputTokens) };
+}

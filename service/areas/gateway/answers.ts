@@ -1,0 +1,164 @@
+/**
+ * The way back: a vendor's answer as it comes, or written anew in the program's own form. Whatever happens to it, the
+ * call is booked once.
+ */
+import { asRecord, parseJson } from "#common/normalise.ts";
+import { modelOf } from "#node/models/askModels.ts";
+import { VENDORS } from "#node/vendors/vendors.ts";
+import { describeFailure } from "../../dialectErrors.ts";
+import { Refusal, refuse } from "../../errors.ts";
+import type { Relay } from "../../services/assistant/relay.ts";
+import type { ClientSide, Json, Piece } from "./dialects/dialect.ts";
+import { readEvents, streamTexts, writeEvent } from "./eventStream.ts";
+import { FORMS, VENDOR_SIDES } from "./forms.ts";
+import { createMeter, type Meter } from "./meter.ts";
+import { createEventRevealer, revealTexts } from "./texts.ts";
+import { checkPieces, revealPieces } from "./translation.ts";
+import { type Form, mustAskForCounts } from "./vendorRequest.ts";
+
+export interface Exchange {
+  readonly relay: Relay;
+  readonly form: Form;
+  /** The program's request. */
+  readonly body: Json;
+  readonly isStream: boolean;
+  readonly sentLength: number;
+  readonly response: Response;
+  /** Ends the vendor's request. */
+  stop(): void;
+}
+
+const PASSED_HEADERS = /^(?:content-type|retry-after|(?:x-)?request-id|.*ratelimit.*)$/;
+const STREAM_HEADERS = { "content-type": "text/event-stream; charset=utf-8", "cache-control": "no-cache" };
+const PING = writeEvent({ name: "ping", data: { type: "ping" } });
+
+export const passHeaders = ({ headers }: Response): Record<string, string> =>
+  Object.fromEntries([...headers].filter(([name]) => PASSED_HEADERS.test(name)));
+
+const brokeOff = (reason = "The model's vendor broke off its answer.") =>
+  refuse(502, "provider_broke_off", reason);
+
+function writeFailure(form: Form, failure: unknown): string {
+  const { name } = FORMS[form];
+  const data = describeFailure(name, failure instanceof Refusal ? failure : brokeOff());
+  return writeEvent({ ...(name === "anthropic" && { name: "error" }), data });
+}
+
+/** Follows a stream to its end, to a failure, or to the moment when the program hangs up, and books it then. */
+async function* followStream(
+  { relay, form, stop }: Exchange,
+  meter: Meter,
+  texts: AsyncGenerator<string>,
+): AsyncGenerator<string> {
+  let errorCode: string | undefined = "ABORTED";
+  try {
+    yield* texts;
+    errorCode = undefined;
+  } catch (failure) {
+    if (relay.signal.aborted) return;
+    errorCode = failure instanceof Refusal && failure.status < 500 ? undefined : "PROVIDER_BROKE_OFF";
+    yield writeFailure(form, failure);
+  } finally {
+    relay.finish({ ...meter.spent(), errorCode });
+    stop();
+  }
+}
+
+async function readWhole<Result>(
+  { relay, response }: Exchange,
+  meter: Meter,
+  read: (text: string) => Result,
+) {
+  let errorCode: string | undefined = "PROVIDER_BROKE_OFF";
+  try {
+    const result = await read(await response.text());
+    errorCode = undefined;
+    return result;
+  } catch (failure) {
+    if (relay.signal.aborted) errorCode = "ABORTED";
+    throw failure instanceof Refusal ? failure : brokeOff();
+  } finally {
+    relay.finish({ ...meter.spent(), errorCode });
+  }
+}
+
+/** For a vendor that speaks the program's own dialect: every byte as it came, but for what is put back. */
+export async function passAnswer(exchange: Exchange): Promise<Response> {
+  const { relay, form, body, isStream, sentLength, response, stop } = exchange;
+  const { passed } = FORMS[form];
+  const { screen, candidate } = relay;
+  const options = { sentLength, hasNewerCounts: form === "responses" };
+  const meter = createMeter(modelOf(candidate), passed, options);
+  const hasHidden = Object.keys(screen.countRedactions()).length > 0;
+  const headers = passHeaders(response);
+
+  if (!isStream) {
+    const text = await readWhole(exchange, meter, (whole) => {
+      meter.take(asRecord(JSON.parse(whole)));
+      return hasHidden ? revealTexts(whole, screen.reveal) : whole;
+    });
+    return new Response(text, { status: response.status, headers });
+  }
+
+  const dropsCounts = mustAskForCounts(form, candidate.connection.vendor, body);
+  const isCountAlone = ({ choices, usage }: Json) => usage && Array.isArray(choices) && choices.length === 0;
+  const revealer = hasHidden ? createEventRevealer(passed, screen.reveal) : undefined;
+  async function* pass() {
+    for await (const received of readEvents(response.body ?? new ReadableStream())) {
+      const event = parseJson(received.data);
+      if (event === undefined) {
+        if (received.data === "[DONE]" && revealer) yield* revealer.endAll();
+        yield received.text;
+        continue;
+      }
+      meter.take(asRecord(event));
+      if (dropsCounts && isCountAlone(asRecord(event))) continue;
+      if (revealer) yield* revealer.rewrite(received, asRecord(event));
+      else yield received.text;
+    }
+    if (revealer) yield* revealer.endAll();
+  }
+  const texts = followStream(exchange, meter, pass());
+  return new Response(streamTexts(texts, { onStop: stop }), { headers: { ...headers, ...STREAM_HEADERS } });
+}
+
+/** For a vendor of another dialect, and for an answer that the account's rules may change. */
+export async function translateAnswer(exchange: Exchange, client: ClientSide): Promise<Response> {
+  const { relay, form, body, isStream, sentLength, response, stop } = exchange;
+  const { screen, candidate } = relay;
+  const side = VENDOR_SIDES[VENDORS[candidate.connection.vendor].protocol];
+  const meter = createMeter(modelOf(candidate), side, { sentLength, hasNewerCounts: false });
+
+  async function* readPieces(parts: AsyncIterable<string> | Iterable<string>): AsyncGenerator<Piece> {
+    for await (const part of parts) {
+      const event = asRecord(parseJson(part));
+      if (event.error) throw brokeOff();
+      yield* meter.take(event);
+    }
+    if (!meter.hasEnded()) throw brokeOff();
+  }
+  const present = (parts: AsyncIterable<string> | Iterable<string>) =>
+    checkPieces(revealPieces(readPieces(parts), screen.reveal), screen.policies);
+
+  if (!isStream) {
+    const pieces = await readWhole(exchange, meter, async (whole) => {
+      const all: Piece[] = [];
+      for await (const piece of present([whole])) all.push(piece);
+      return all;
+    });
+    return Response.json(client.writeWhole(pieces, meter.spent(), candidate.modelId));
+  }
+
+  async function* readData() {
+    for await (const { data } of readEvents(response.body ?? new ReadableStream())) yield data;
+  }
+  const writer = client.createWriter(body, candidate.modelId);
+  async function* translate() {
+    yield* writer.open().map(writeEvent);
+    for await (const piece of present(readData())) yield* writer.write(piece).map(writeEvent);
+    yield* writer.close(meter.spent()).map(writeEvent);
+  }
+  const texts = followStream(exchange, meter, translate());
+  const keepAlive = form === "messages" ? PING : undefined;
+  return new Response(streamTexts(texts, { onStop: stop, keepAlive }), { headers: STREAM_HEADERS });
+}

@@ -1,0 +1,292 @@
+/** Anthropic's messages. */
+import { randomUUID } from "node:crypto";
+import { asRecord } from "#common/normalise.ts";
+import { settingsBody } from "#node/vendors/capabilities.ts";
+import type { TokenUsage } from "#node/vendors/catalogue.ts";
+import {
+  collect,
+  type Dialect,
+  type Json,
+  joinTurns,
+  numberOf,
+  type Part,
+  type Picture,
+  type Piece,
+  parseInput,
+  type Question,
+  readText,
+  records,
+  refuseField,
+  refuseFields,
+  type StopReason,
+  type Turn,
+  textOf,
+  type WrittenEvent,
+} from "./dialect.ts";
+
+/** The vendor requires a limit in every request. All its current models can write this much. */
+const DEFAULT_MAX_TOKENS = 32_000;
+
+const STOPS: Record<StopReason, string> = {
+  complete: "end_turn",
+  calls: "tool_use",
+  length: "max_tokens",
+  filtered: "refusal",
+};
+const readStop = (reason: unknown): Piece[] => {
+  const found = Object.entries(STOPS).find(([, name]) => name === reason)?.[0] ?? "complete";
+  return reason ? [{ kind: "stop", reason: found as StopReason }] : [];
+};
+
+function readPicture({ source }: Json): Picture {
+  const { type, media_type, data } = asRecord(source);
+  if (type !== "base64") throw refuseField("a picture's web address");
+  return { mediaType: textOf(media_type), base64: textOf(data) };
+}
+
+function readParts(content: unknown, names: Map<string, string>): Part[] {
+  if (typeof content === "string") return [{ kind: "text", text: content }];
+  return records(content).flatMap((block): Part[] => {
+    switch (block.type) {
+      case "text":
+        return [{ kind: "text", text: textOf(block.text) }];
+      case "image":
+        return [{ kind: "picture", ...readPicture(block) }];
+      case "tool_use":
+        names.set(textOf(block.id), textOf(block.name));
+        return [
+          {
+            kind: "call",
+            id: textOf(block.id),
+            name: textOf(block.name),
+            input: JSON.stringify(block.input ?? {}),
+          },
+        ];
+      case "tool_result": {
+        const callId = textOf(block.tool_use_id);
+        const pictures = records(block.content).filter(({ type }) => type === "image");
+        return [
+          {
+            kind: "result",
+            callId,
+            name: names.get(callId) ?? "",
+            text: readText(block.content),
+            pictures: pictures.map(readPicture),
+          },
+        ];
+      }
+      // Only its own vendor can read them.
+      case "thinking":
+      case "redacted_thinking":
+        return [];
+      default:
+        throw refuseField(textOf(block.type));
+    }
+  });
+}
+
+function readToolChoice(choice: Json): Question["toolChoice"] {
+  if (choice.type === "any") return "required";
+  if (choice.type === "none") return "none";
+  return choice.type === "tool" ? { name: textOf(choice.name) } : undefined;
+}
+
+const writePicture = ({ mediaType, base64 }: Picture) => ({
+  type: "image",
+  source: { type: "base64", media_type: mediaType, data: base64 },
+});
+
+function writePart(part: Part): Json {
+  if (part.kind === "text") return { type: "text", text: part.text };
+  if (part.kind === "picture") return writePicture(part);
+  if (part.kind === "call")
+    return { type: "tool_use", id: part.id, name: part.name, input: parseInput(part.input) };
+  const { callId, text, pictures } = part;
+  const content = pictures.length > 0 ? [{ type: "text", text }, ...pictures.map(writePicture)] : text;
+  return { type: "tool_result", tool_use_id: callId, content };
+}
+
+/** The results of tools must stand first. */
+const writeTurn = ({ role, parts }: Turn) => ({
+  role,
+  content: [
+    ...parts.filter(({ kind }) => kind === "result"),
+    ...parts.filter((part) => part.kind !== "result" && !(part.kind === "text" && part.text.trim() === "")),
+  ].map(writePart),
+});
+
+const writeToolChoice = (choice: Question["toolChoice"]) =>
+  typeof choice === "object"
+    ? { type: "tool", name: choice.name }
+    : { type: choice === "none" ? "none" : "any" };
+
+const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens = 0 }: TokenUsage) => ({
+  input_tokens: Math.max(inputTokens - cacheReadTokens, 0),
+  cache_read_input_tokens: cacheReadTokens,
+  output_tokens: outputTokens,
+});
+
+const named = (event: { type: string } & Json): WrittenEvent => ({ name: event.type, data: event });
+
+export const anthropic: Dialect = {
+  conversation: { field: "messages", answerRole: "assistant" },
+
+  readQuestion(body) {
+    refuseFields(body, ["mcp_servers", "container", "output_format"]);
+    refuseFields(asRecord(body.output_config), ["format"]);
+    const names = new Map<string, string>();
+    const messages = records(body.messages);
+    return {
+      system: [body.system, ...messages.flatMap(({ role, content }) => (role === "system" ? content : []))]
+        .map(readText)
+        .filter(Boolean)
+        .join("\n\n"),
+      turns: messages.flatMap(({ role, content }) =>
+        role === "system"
+          ? []
+          : { role: role === "assistant" ? "assistant" : "user", parts: readParts(content, names) },
+      ),
+      tools: records(body.tools).map(({ type, name, description, input_schema }) => {
+        if (type !== undefined && type !== "custom") throw refuseField(`the tool ${textOf(type)}`);
+        return { name: textOf(name), description: textOf(description), schema: asRecord(input_schema) };
+      }),
+      toolChoice: readToolChoice(asRecord(body.tool_choice)),
+      stop: Array.isArray(body.stop_sequences) ? body.stop_sequences.map(textOf) : [],
+      temperature: numberOf(body.temperature),
+      topP: numberOf(body.top_p),
+      maxTokens: numberOf(body.max_tokens),
+    };
+  },
+
+  writeQuestion(question, model, isStream) {
+    const { system, turns, tools, toolChoice, stop } = question;
+    return {
+      model: model.modelId,
+      max_tokens: DEFAULT_MAX_TOKENS,
+      ...(system && { system }),
+      messages: joinTurns(turns).map(writeTurn),
+      ...(tools.length > 0 && {
+        tools: tools.map(({ name, description, schema }) => ({
+          name,
+          description,
+          input_schema: { type: "object", ...schema },
+        })),
+      }),
+      ...(toolChoice && { tool_choice: writeToolChoice(toolChoice) }),
+      ...(stop.length > 0 && { stop_sequences: stop }),
+      ...settingsBody(model, question),
+      ...(isStream && { stream: true }),
+    };
+  },
+
+  readPieces(part) {
+    const index = numberOf(part.index) ?? 0;
+    const delta = asRecord(part.delta);
+    if (part.type === "content_block_start") {
+      const { type, id, name } = asRecord(part.content_block);
+      return type === "tool_use" ? [{ kind: "call", index, id: textOf(id), name: textOf(name) }] : [];
+    }
+    if (delta.type === "text_delta") return [{ kind: "text", text: textOf(delta.text) }];
+    if (delta.type === "input_json_delta")
+      return [{ kind: "input", index, text: textOf(delta.partial_json) }];
+    if (part.type === "message_delta") return readStop(delta.stop_reason);
+    return [
+      ...records(part.content).flatMap((block, at): Piece[] => {
+        if (block.type === "text") return [{ kind: "text", text: textOf(block.text) }];
+        if (block.type !== "tool_use") return [];
+        return [
+          { kind: "call", index: at, id: textOf(block.id), name: textOf(block.name) },
+          { kind: "input", index: at, text: JSON.stringify(block.input ?? {}) },
+        ];
+      }),
+      ...readStop(part.stop_reason),
+    ];
+  },
+
+  continues: ({ type }, path) => {
+    if (type !== "content_block_delta" || path[0] !== "delta") return undefined;
+    return path[1] === "partial_json" ? "json" : path[1] === "text" ? "text" : undefined;
+  },
+  endsTexts: ({ type }) =>
+    type === "content_block_stop" || type === "message_delta" || type === "message_stop",
+
+  createWriter(_request, model) {
+    let index = -1;
+    let openCall: number | "text" | undefined;
+    let reason: StopReason = "complete";
+    let hasCalls = false;
+    const end = () => {
+      const isOpen = openCall !== undefined;
+      openCall = undefined;
+      return isOpen ? [named({ type: "content_block_stop", index })] : [];
+    };
+    function start(what: number | "text", content_block: Json) {
+      if (openCall === what) return [];
+      const ended = end();
+      openCall = what;
+      index += 1;
+      return [...ended, named({ type: "content_block_start", index, content_block })];
+    }
+    const delta = (change: Json) => named({ type: "content_block_delta", index, delta: change });
+    return {
+      open: () => [
+        named({
+          type: "message_start",
+          message: {
+            id: `msg_${randomUUID()}`,
+            type: "message",
+            role: "assistant",
+            model,
+            content: [],
+            stop_reason: null,
+            stop_sequence: null,
+            usage: { input_tokens: 0, output_tokens: 0 },
+          },
+        }),
+      ],
+      write(piece) {
+        if (piece.kind === "text")
+          return [
+            ...start("text", { type: "text", text: "" }),
+            delta({ type: "text_delta", text: piece.text }),
+          ];
+        if (piece.kind === "input") return [delta({ type: "input_json_delta", partial_json: piece.text })];
+        if (piece.kind === "stop") {
+          reason = piece.reason;
+          return end();
+        }
+        hasCalls = true;
+        return start(piece.index, { type: "tool_use", id: piece.id, name: piece.name, input: {} });
+      },
+      close: (usage) => [
+        ...end(),
+        named({
+          type: "message_delta",
+          delta: {
+            stop_reason: STOPS[hasCalls && reason === "complete" ? "calls" : reason],
+            stop_sequence: null,
+          },
+          usage: writeUsage(usage),
+        }),
+        named({ type: "message_stop" }),
+      ],
+    };
+  },
+
+  writeWhole(pieces, usage, model) {
+    const { text, calls, reason } = collect(pieces);
+    return {
+      id: `msg_${randomUUID()}`,
+      type: "message",
+      role: "assistant",
+      model,
+      content: [
+        ...(text ? [{ type: "text", text }] : []),
+        ...calls.map(({ id, name, input }) => ({ type: "tool_use", id, name, input: parseInput(input) })),
+      ],
+      stop_reason: STOPS[reason],
+      stop_sequence: null,
+      usage: writeUsage(usage),
+    };
+  },
+};

@@ -1,0 +1,31 @@
+/** Cohere's chat: OpenAI's form on the way out, one of its own on the way in. No program asks in it. */
+import { asRecord } from "#common/normalise.ts";
+import { type Piece, readText, records, textOf, type VendorSide } from "./dialect.ts";
+import { openai } from "./openai.ts";
+
+export const cohere: VendorSide = {
+  writeQuestion(question, model, isStream) {
+    const { stream_options: _, ...body } = openai.writeQuestion(question, model, isStream);
+    return body;
+  },
+
+  readPieces(part) {
+    const delta = asRecord(part.delta);
+    const { content, tool_calls } = asRecord(part.message ?? delta.message);
+    const text = readText(content) || textOf(asRecord(content).text);
+    const calls = Array.isArray(tool_calls) ? records(tool_calls) : tool_calls ? [asRecord(tool_calls)] : [];
+    const reason = part.finish_reason ?? delta.finish_reason;
+    return [
+      ...(text ? [{ kind: "text", text } as const] : []),
+      ...calls.flatMap((call, at): Piece[] => {
+        const index = typeof part.index === "number" ? part.index : at;
+        const { name, arguments: input } = asRecord(call.function);
+        return [
+          ...(name ? [{ kind: "call", index, id: textOf(call.id), name: textOf(name) } as const] : []),
+          ...(input ? [{ kind: "input", index, text: textOf(input) } as const] : []),
+        ];
+      }),
+      ...(reason ? [{ kind: "stop", reason: reason === "MAX_TOKENS" ? "length" : "complete" } as const] : []),
+    ];
+  },
+};

@@ -1,0 +1,239 @@
+/** Google's generateContent. */
+import { randomUUID } from "node:crypto";
+import { asRecord, isRecord } from "#common/normalise.ts";
+import { settingsBody } from "#node/vendors/capabilities.ts";
+import type { TokenUsage } from "#node/vendors/catalogue.ts";
+import {
+  collect,
+  type Dialect,
+  type Json,
+  joinTurns,
+  numberOf,
+  type Part,
+  type Piece,
+  parseInput,
+  type Question,
+  readText,
+  records,
+  refuseField,
+  refuseFields,
+  type StopReason,
+  type ToolCall,
+  type Turn,
+  textOf,
+} from "./dialect.ts";
+
+const STOPS: Record<StopReason, string> = {
+  complete: "STOP",
+  calls: "STOP",
+  length: "MAX_TOKENS",
+  filtered: "SAFETY",
+};
+const readStop = (reason: unknown): Piece[] => {
+  if (!reason) return [];
+  const known = { STOP: "complete", MAX_TOKENS: "length" } as Record<string, StopReason>;
+  return [{ kind: "stop", reason: known[textOf(reason)] ?? "filtered" }];
+};
+
+/** Newer models want the signature of each call back. These are the words for a call that another model has made. */
+const NO_SIGNATURE = "skip_thought_signature_validator";
+
+/** The vendor's own form of a schema writes the types in capitals. */
+function readSchema(schema: unknown): unknown {
+  if (Array.isArray(schema)) return schema.map(readSchema);
+  if (!isRecord(schema)) return schema;
+  return Object.fromEntries(
+    Object.entries(schema).map(([name, value]) => [
+      name,
+      name === "type" && typeof value === "string" ? value.toLowerCase() : readSchema(value),
+    ]),
+  );
+}
+
+/** Calls may come without ids. Their results then follow in the same order, under the same name. */
+function readTurns(contents: readonly Json[]): Turn[] {
+  const unanswered: { id: string; name: string }[] = [];
+  let count = 0;
+  function readPart(part: Json): Part[] {
+    const [call, result, data] = [part.functionCall, part.functionResponse, part.inlineData].map(asRecord);
+    if (part.functionCall) {
+      count += 1;
+      const [id, name] = [textOf(call?.id) || `call_${count}`, textOf(call?.name)];
+      unanswered.push({ id, name });
+      return [{ kind: "call", id, name, input: JSON.stringify(call?.args ?? {}) }];
+    }
+    if (part.functionResponse) {
+      const name = textOf(result?.name);
+      const at = unanswered.findIndex((open) => (result?.id ? open.id === result.id : open.name === name));
+      const callId = unanswered.splice(Math.max(at, 0), at === -1 ? 0 : 1)[0]?.id ?? textOf(result?.id);
+      const response = asRecord(result?.response);
+      const text = textOf(response.output ?? response.result) || JSON.stringify(response);
+      return [{ kind: "result", callId, name, text, pictures: [] }];
+    }
+    if (part.inlineData)
+      return [{ kind: "picture", mediaType: textOf(data?.mimeType), base64: textOf(data?.data) }];
+    if (typeof part.text === "string") return part.thought ? [] : [{ kind: "text", text: part.text }];
+    const [unknown = "a part"] = Object.keys(part);
+    throw refuseField(unknown);
+  }
+  return contents.map(({ role, parts }) => ({
+    role: role === "model" ? "assistant" : "user",
+    parts: records(parts).flatMap(readPart),
+  }));
+}
+
+function readToolChoice(config: Json): Question["toolChoice"] {
+  const { mode, allowedFunctionNames: names } = asRecord(config.functionCallingConfig);
+  if (mode === "NONE") return "none";
+  if (mode !== "ANY") return undefined;
+  return Array.isArray(names) && names.length === 1 ? { name: textOf(names[0]) } : "required";
+}
+
+function writePart(part: Part): Json {
+  if (part.kind === "text") return { text: part.text };
+  if (part.kind === "picture") return { inlineData: { mimeType: part.mediaType, data: part.base64 } };
+  if (part.kind === "call")
+    return {
+      functionCall: { name: part.name, args: parseInput(part.input) },
+      thoughtSignature: NO_SIGNATURE,
+    };
+  return { functionResponse: { name: part.name, response: { output: part.text } } };
+}
+
+function writeToolChoice(choice: Question["toolChoice"]) {
+  if (typeof choice === "object") return { mode: "ANY", allowedFunctionNames: [choice.name] };
+  return { mode: choice === "none" ? "NONE" : "ANY" };
+}
+
+const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens }: TokenUsage) => ({
+  promptTokenCount: inputTokens,
+  candidatesTokenCount: outputTokens,
+  totalTokenCount: inputTokens + outputTokens,
+  ...(cacheReadTokens && { cachedContentTokenCount: cacheReadTokens }),
+});
+
+const writeCall = ({ id, name, input }: ToolCall) => ({
+  functionCall: { id, name, args: parseInput(input) },
+});
+
+const writeReply = (parts: readonly Json[], model: string, reason?: StopReason) => ({
+  candidates: [
+    { content: { role: "model", parts }, index: 0, ...(reason && { finishReason: STOPS[reason] }) },
+  ],
+  modelVersion: model,
+});
+
+export const google: Dialect = {
+  conversation: { field: "contents", answerRole: "model" },
+
+  readQuestion(body) {
+    const settings = asRecord(body.generationConfig);
+    const { responseMimeType = "text/plain", candidateCount } = settings;
+    refuseFields(body, ["cachedContent"]);
+    refuseFields(settings, ["responseSchema", "responseJsonSchema", "speechConfig", "imageConfig"]);
+    if (responseMimeType !== "text/plain") throw refuseField("responseMimeType");
+    if ((numberOf(candidateCount) ?? 1) > 1) throw refuseField("candidateCount");
+    return {
+      system: readText(asRecord(body.systemInstruction ?? body.system_instruction).parts),
+      turns: readTurns(records(body.contents)),
+      tools: records(body.tools).flatMap(({ functionDeclarations, ...others }) => {
+        const [other] = Object.keys(others);
+        if (other) throw refuseField(`the tool ${other}`);
+        return records(functionDeclarations).map(
+          ({ name, description, parameters, parametersJsonSchema: schema }) => ({
+            name: textOf(name),
+            description: textOf(description),
+            schema: asRecord(schema ?? readSchema(parameters)),
+          }),
+        );
+      }),
+      toolChoice: readToolChoice(asRecord(body.toolConfig)),
+      stop: Array.isArray(settings.stopSequences) ? settings.stopSequences.map(textOf) : [],
+      temperature: numberOf(settings.temperature),
+      topP: numberOf(settings.topP),
+      maxTokens: numberOf(settings.maxOutputTokens),
+    };
+  },
+
+  writeQuestion(question, model) {
+    const { system, turns, tools, toolChoice, stop } = question;
+    const { generationConfig } = settingsBody(model, question) as Json;
+    return {
+      ...(system && { systemInstruction: { parts: [{ text: system }] } }),
+      contents: joinTurns(turns).map(({ role, parts }) => ({
+        role: role === "assistant" ? "model" : "user",
+        parts: parts.map(writePart),
+      })),
+      ...(tools.length > 0 && {
+        tools: [
+          {
+            functionDeclarations: tools.map(({ name, description, schema }) => ({
+              name,
+              description,
+              ...(Object.keys(schema).length > 0 && { parametersJsonSchema: schema }),
+            })),
+          },
+        ],
+      }),
+      ...(toolChoice && { toolConfig: { functionCallingConfig: writeToolChoice(toolChoice) } }),
+      generationConfig: {
+        ...asRecord(generationConfig),
+        ...(stop.length > 0 && { stopSequences: stop }),
+      },
+    };
+  },
+
+  readPieces(part) {
+    const { content, finishReason } = records(part.candidates)[0] ?? {};
+    const blocked = asRecord(part.promptFeedback).blockReason;
+    return [
+      ...records(asRecord(content).parts).flatMap((given): Piece[] => {
+        if (given.functionCall) {
+          const { id, name, args } = asRecord(given.functionCall);
+          const callId = textOf(id) || `call_${randomUUID()}`;
+          // Every call comes whole, so none needs its place.
+          const index = Number.parseInt(randomUUID().slice(0, 8), 16);
+          return [
+            { kind: "call", index, id: callId, name: textOf(name) },
+            { kind: "input", index, text: JSON.stringify(args ?? {}) },
+          ];
+        }
+        return given.text && !given.thought ? [{ kind: "text", text: textOf(given.text) }] : [];
+      }),
+      ...readStop(finishReason ?? blocked),
+    ];
+  },
+
+  continues: (_event, path) => (path[0] === "candidates" && path.at(-1) === "text" ? "text" : undefined),
+  endsTexts: (event) => records(event.candidates).some(({ finishReason }) => finishReason),
+
+  /** A call is written once its arguments are whole. */
+  createWriter(_request, model) {
+    const calls = new Map<number, ToolCall>();
+    let reason: StopReason = "complete";
+    return {
+      open: () => [],
+      write(piece) {
+        if (piece.kind === "text") return [{ data: writeReply([{ text: piece.text }], model) }];
+        if (piece.kind === "call") calls.set(piece.index, { ...piece, input: "" });
+        else if (piece.kind === "stop") reason = piece.reason;
+        else {
+          const call = calls.get(piece.index);
+          if (call) calls.set(piece.index, { ...call, input: call.input + piece.text });
+        }
+        return [];
+      },
+      close: (usage) => {
+        const parts = [...calls.values()].map(writeCall);
+        const last = writeReply(parts.length > 0 ? parts : [{ text: "" }], model, reason);
+        return [{ data: { ...last, usageMetadata: writeUsage(usage) } }];
+      },
+    };
+  },
+
+  writeWhole(pieces, usage, model) {
+    const { text, calls, reason } = collect(pieces);
+    const parts = [...(text ? [{ text }] : []), ...calls.map(writeCall)];
+    return { ...writeReply(parts, model, reason), usageMetadata: writeUsage(usage) };
+  },
+};

@@ -1,0 +1,255 @@
+/** OpenAI's chat completions, which most vendors speak. */
+import { randomUUID } from "node:crypto";
+import { asRecord } from "#common/normalise.ts";
+import { COUNT_UNASKED } from "#node/vendors/call.ts";
+import { settingsBody } from "#node/vendors/capabilities.ts";
+import type { TokenUsage } from "#node/vendors/catalogue.ts";
+import {
+  collect,
+  type Dialect,
+  type Json,
+  numberOf,
+  type Part,
+  type Picture,
+  type Piece,
+  type Question,
+  readDataUrl,
+  readText,
+  records,
+  refuseField,
+  refuseFields,
+  type StopReason,
+  type Turn,
+  textOf,
+} from "./dialect.ts";
+
+const STOPS: Record<StopReason, string> = {
+  complete: "stop",
+  calls: "tool_calls",
+  length: "length",
+  filtered: "content_filter",
+};
+const readStop = (reason: unknown): Piece[] => {
+  const found = Object.entries(STOPS).find(([, name]) => name === reason)?.[0] ?? "complete";
+  return reason ? [{ kind: "stop", reason: found as StopReason }] : [];
+};
+
+function readContent(content: unknown): Part[] {
+  if (typeof content === "string") return content ? [{ kind: "text", text: content }] : [];
+  return records(content).flatMap((part): Part[] => {
+    if (part.type === "text") return part.text ? [{ kind: "text", text: textOf(part.text) }] : [];
+    if (part.type === "image_url") return [{ kind: "picture", ...readDataUrl(asRecord(part.image_url).url) }];
+    throw refuseField(textOf(part.type));
+  });
+}
+
+function readTurns(messages: readonly Json[]): Turn[] {
+  const names = new Map<string, string>();
+  return messages.flatMap((message): Turn[] => {
+    const { role, content, tool_calls, tool_call_id } = message;
+    if (role === "system" || role === "developer") return [];
+    if (role === "tool") {
+      const callId = textOf(tool_call_id);
+      const name = names.get(callId) ?? "";
+      return [
+        { role: "user", parts: [{ kind: "result", callId, name, text: readText(content), pictures: [] }] },
+      ];
+    }
+    const calls = records(tool_calls).map((call): Part => {
+      const { name, arguments: input } = asRecord(call.function);
+      if (!name) throw refuseField(`a call of the type ${textOf(call.type)}`);
+      names.set(textOf(call.id), textOf(name));
+      return { kind: "call", id: textOf(call.id), name: textOf(name), input: textOf(input) };
+    });
+    return [
+      { role: role === "assistant" ? "assistant" : "user", parts: [...readContent(content), ...calls] },
+    ];
+  });
+}
+
+function readToolChoice(choice: unknown): Question["toolChoice"] {
+  if (choice === "none" || choice === "required") return choice;
+  const name = textOf(asRecord(asRecord(choice).function).name);
+  return name ? { name } : undefined;
+}
+
+const writePicture = ({ mediaType, base64 }: Picture) => ({
+  type: "image_url",
+  image_url: { url: `data:${mediaType};base64,${base64}` },
+});
+
+function writeTurn({ role, parts }: Turn): Json[] {
+  const texts = parts.flatMap((part) => (part.kind === "text" ? part.text : []));
+  const results = parts.flatMap((part) => (part.kind === "result" ? part : []));
+  if (role === "assistant") {
+    const calls = parts.flatMap((part) =>
+      part.kind === "call"
+        ? { id: part.id, type: "function", function: { name: part.name, arguments: part.input } }
+        : [],
+    );
+    return [{ role, content: texts.join("\n\n") || null, ...(calls.length > 0 && { tool_calls: calls }) }];
+  }
+  const pictures = [
+    ...results.flatMap((result) => result.pictures),
+    ...parts.flatMap((part) => (part.kind === "picture" ? part : [])),
+  ];
+  const content =
+    pictures.length > 0
+      ? [...pictures.map(writePicture), ...texts.map((text) => ({ type: "text", text }))]
+      : texts.join("\n\n");
+  return [
+    ...results.map(({ callId, text }) => ({ role: "tool", tool_call_id: callId, content: text })),
+    ...(content.length > 0 ? [{ role, content }] : []),
+  ];
+}
+
+const writeUsage = ({ inputTokens, outputTokens, cacheReadTokens, reasoningTokens }: TokenUsage) => ({
+  prompt_tokens: inputTokens,
+  completion_tokens: outputTokens,
+  total_tokens: inputTokens + outputTokens,
+  ...(cacheReadTokens && { prompt_tokens_details: { cached_tokens: cacheReadTokens } }),
+  ...(reasoningTokens && { completion_tokens_details: { reasoning_tokens: reasoningTokens } }),
+});
+
+const headOf = (object: string, model: string) => ({
+  id: `chatcmpl-${randomUUID()}`,
+  object,
+  created: Math.floor(Date.now() / 1_000),
+  model,
+});
+
+export const openai: Dialect = {
+  conversation: { field: "messages", answerRole: "assistant" },
+
+  readQuestion(body) {
+    if ((numberOf(body.n) ?? 1) > 1) throw refuseField("n");
+    if (asRecord(body.response_format).type !== "text") refuseFields(body, ["response_format"]);
+    refuseFields(body, ["functions", "audio", "logprobs", "top_logprobs", "web_search_options"]);
+    const messages = records(body.messages);
+    const stop = typeof body.stop === "string" ? [body.stop] : body.stop;
+    return {
+      system: messages
+        .flatMap(({ role, content }) => (role === "system" || role === "developer" ? readText(content) : []))
+        .join("\n\n"),
+      turns: readTurns(messages),
+      tools: records(body.tools).map((tool) => {
+        const { name, description, parameters } = asRecord(tool.function);
+        if (tool.type !== "function") throw refuseField(`a tool of the type ${textOf(tool.type)}`);
+        return { name: textOf(name), description: textOf(description), schema: asRecord(parameters) };
+      }),
+      toolChoice: readToolChoice(body.tool_choice),
+      stop: Array.isArray(stop) ? stop.map(textOf) : [],
+      temperature: numberOf(body.temperature),
+      topP: numberOf(body.top_p),
+      maxTokens: numberOf(body.max_completion_tokens) ?? numberOf(body.max_tokens),
+    };
+  },
+
+  writeQuestion(question, model, isStream) {
+    const { system, turns, tools, toolChoice, stop } = question;
+    return {
+      ...(model.vendor !== "azure" && { model: model.modelId }),
+      messages: [...(system ? [{ role: "system", content: system }] : []), ...turns.flatMap(writeTurn)],
+      ...(tools.length > 0 && {
+        tools: tools.map(({ name, description, schema }) => ({
+          type: "function",
+          function: { name, description, parameters: schema },
+        })),
+      }),
+      ...(toolChoice && {
+        tool_choice: typeof toolChoice === "string" ? toolChoice : { type: "function", function: toolChoice },
+      }),
+      ...(stop.length > 0 && { stop }),
+      ...settingsBody(model, question),
+      ...(isStream && { stream: true }),
+      ...(isStream && !COUNT_UNASKED.includes(model.vendor) && { stream_options: { include_usage: true } }),
+    };
+  },
+
+  readPieces(part) {
+    const choice = records(part.choices)[0];
+    if (!choice) return [];
+    const { content, refusal, tool_calls } = asRecord(choice.delta ?? choice.message);
+    const text = (typeof content === "string" ? content : readText(content)) || textOf(refusal);
+    return [
+      ...(text ? [{ kind: "text", text } as const] : []),
+      ...records(tool_calls).flatMap((call, at): Piece[] => {
+        const index = numberOf(call.index) ?? at;
+        const { name, arguments: input } = asRecord(call.function);
+        return [
+          ...(name
+            ? [
+                {
+                  kind: "call",
+                  index,
+                  id: textOf(call.id) || `call_${randomUUID()}`,
+                  name: textOf(name),
+                } as const,
+              ]
+            : []),
+          ...(input ? [{ kind: "input", index, text: textOf(input) } as const] : []),
+        ];
+      }),
+      ...readStop(choice.finish_reason),
+    ];
+  },
+
+  continues: (_event, path) =>
+    path[0] === "choices" && path[2] === "delta"
+      ? path.at(-1) === "arguments"
+        ? "json"
+        : "text"
+      : undefined,
+  endsTexts: (event) => {
+    const choices = records(event.choices);
+    return choices.length === 0 || choices.some(({ finish_reason }) => finish_reason);
+  },
+
+  createWriter(request, model) {
+    const head = headOf("chat.completion.chunk", model);
+    const isCounted = asRecord(request.stream_options).include_usage === true;
+    const chunk = (delta: object, reason: string | null = null) => [
+      { data: { ...head, choices: [{ index: 0, delta, finish_reason: reason }] } },
+    ];
+    let hasCalls = false;
+    return {
+      open: () => chunk({ role: "assistant", content: "" }),
+      write(piece) {
+        if (piece.kind === "text") return chunk({ content: piece.text });
+        if (piece.kind === "stop")
+          return chunk({}, STOPS[hasCalls && piece.reason === "complete" ? "calls" : piece.reason]);
+        hasCalls = true;
+        const { index } = piece;
+        if (piece.kind === "input")
+          return chunk({ tool_calls: [{ index, function: { arguments: piece.text } }] });
+        const { id, name } = piece;
+        return chunk({ tool_calls: [{ index, id, type: "function", function: { name, arguments: "" } }] });
+      },
+      close: (usage) => [
+        ...(isCounted ? [{ data: { ...head, choices: [], usage: writeUsage(usage) } }] : []),
+        { data: "[DONE]" },
+      ],
+    };
+  },
+
+  writeWhole(pieces, usage, model) {
+    const { text, calls, reason } = collect(pieces);
+    const message = {
+      role: "assistant",
+      content: text || null,
+      refusal: null,
+      ...(calls.length > 0 && {
+        tool_calls: calls.map(({ id, name, input }) => ({
+          id,
+          type: "function",
+          function: { name, arguments: input || "{}" },
+        })),
+      }),
+    };
+    return {
+      ...headOf("chat.completion", model),
+      choices: [{ index: 0, message, finish_reason: STOPS[reason] }],
+      usage: writeUsage(usage),
+    };
+  },
+};

@@ -1,0 +1,88 @@
+/**
+ * Changes single values of a JSON text and leaves every other character as it came. Parsing and writing it anew would
+ * round long numbers and move fields, and what passes through the gateway is not the gateway's to change.
+ */
+
+/** From the outermost value inwards. It is only valid during the call that it is given to. */
+export type JsonPath = readonly (string | number)[];
+
+const [QUOTE, BACKSLASH, COMMA] = [0x22, 0x5c, 0x2c];
+const [OPEN_OBJECT, CLOSE_OBJECT, OPEN_ARRAY, CLOSE_ARRAY] = [0x7b, 0x7d, 0x5b, 0x5d];
+
+/** The place behind a string's closing quote; `at` is that of its opening one. */
+function endOfString(json: string, at: number): number {
+  for (let end = json.indexOf('"', at + 1); end !== -1; end = json.indexOf('"', end + 1)) {
+    let slashes = 0;
+    while (json.charCodeAt(end - 1 - slashes) === BACKSLASH) slashes++;
+    if (slashes % 2 === 0) return end + 1;
+  }
+  return json.length;
+}
+
+/** `json` must be valid. Names of fields are not rewritten. */
+export function rewriteStrings(json: string, rewrite: (text: string, path: JsonPath) => string): string {
+  const path: (string | number)[] = [];
+  let isName = false;
+  let rewritten = "";
+  let done = 0;
+  for (let at = 0; at < json.length; at++) {
+    const code = json.charCodeAt(at);
+    if (code === OPEN_OBJECT || code === OPEN_ARRAY) {
+      isName = code === OPEN_OBJECT;
+      path.push(isName ? "" : 0);
+    } else if (code === CLOSE_OBJECT || code === CLOSE_ARRAY) {
+      isName = false;
+      path.pop();
+    } else if (code === COMMA) {
+      const last = path.at(-1);
+      isName = typeof last === "string";
+      if (typeof last === "number") path[path.length - 1] = last + 1;
+    } else if (code === QUOTE) {
+      const end = endOfString(json, at);
+      const text = JSON.parse(json.slice(at, end)) as string;
+      if (isName) path[path.length - 1] = text;
+      else {
+        const replacement = rewrite(text, path);
+        if (replacement !== text) {
+          rewritten += json.slice(done, at) + JSON.stringify(replacement);
+          done = end;
+        }
+      }
+      isName = false;
+      at = end - 1;
+    }
+  }
+  return rewritten + json.slice(done);
+}
+
+/** The place behind the value that begins at `at`. */
+function endOfValue(json: string, at: number): number {
+  let depth = 0;
+  for (let end = at; end < json.length; end++) {
+    const code = json.charCodeAt(end);
+    if (code === QUOTE) end = endOfString(json, end) - 1;
+    else if (code === OPEN_OBJECT || code === OPEN_ARRAY) depth++;
+    else if (code === CLOSE_OBJECT || code === CLOSE_ARRAY) {
+      if (depth === 0) return end;
+      depth--;
+    } else if (code === COMMA && depth === 0) return end;
+  }
+  return json.length;
+}
+
+/** Sets a field of the outermost object, which `json` must hold. */
+export function setField(json: string, name: string, value: unknown): string {
+  const written = JSON.stringify(value);
+  const start = json.indexOf("{") + 1;
+  for (let at = json.indexOf('"', start); at !== -1; ) {
+    const endOfName = endOfString(json, at);
+    const valueAt = json.indexOf(":", endOfName) + 1;
+    const end = endOfValue(json, valueAt);
+    if (JSON.parse(json.slice(at, endOfName)) === name)
+      return json.slice(0, valueAt) + written + json.slice(end);
+    if (json.charCodeAt(end) !== COMMA) break;
+    at = json.indexOf('"', end);
+  }
+  const isEmpty = /^\s*\}/.test(json.slice(start, start + 1_000));
+  return `${json.slice(0, start)}${JSON.stringify(name)}:${written}${isEmpty ? "" : ","}${json.slice(start)}`;
+}

@@ -1,0 +1,72 @@
+/** A vendor's refusal, for the program that asked. */
+
+import { parseJson } from "#common/normalise.ts";
+import { isCodedError } from "#node/errors.ts";
+import { createReplyReader } from "#node/vendors/replies.ts";
+import { readErrorReason } from "#node/vendors/stopReasons.ts";
+import { describeFailure } from "../../dialectErrors.ts";
+import { Refusal, refuse } from "../../errors.ts";
+import { explainVendorFailure } from "../../services/assistant/refusals.ts";
+import type { Relay } from "../../services/assistant/relay.ts";
+import { passHeaders } from "./answers.ts";
+import { FORMS } from "./forms.ts";
+import { revealTexts } from "./texts.ts";
+import { type Form, speaks } from "./vendorRequest.ts";
+
+const IS_TOO_LONG =
+  /context[_ ](?:length|window)|maximum context|too long|exceeds? the (?:maximum|model's) .*token/i;
+
+/** These words start the program's own way out, such as making its conversation shorter. */
+const TOO_LONG_WORDS = "prompt is too long";
+
+export async function explainRefusal(relay: Relay, form: Form, response: Response): Promise<Response> {
+  const { candidate, screen } = relay;
+  const { connection, modelId } = candidate;
+  const { vendor, credential, source } = connection;
+  const text = (await response.text()).replaceAll(credential, "…");
+  const failure = await createReplyReader(connection).readRefusal(new Response(text, response));
+  relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: failure.code });
+  const headers = passHeaders(response);
+
+  // The key is the service's, so the program's user could not make sense of the vendor's own words.
+  const isAboutKey = failure.code === "PROVIDER_AUTH" || failure.code === "PROVIDER_QUOTA";
+  if (speaks(vendor, form) && !isAboutKey && parseJson(text) !== undefined)
+    return new Response(revealTexts(text, screen.reveal), { status: response.status, headers });
+
+  const booked = {
+    vendor,
+    modelId,
+    keySource: source,
+    errorCode: failure.code,
+    role: "answer",
+    latencyMs: 0,
+  };
+  const explained = explainVendorFailure(failure, [
+    { ...booked, inputTokens: 0, outputTokens: 0, costUsd: 0 },
+  ]);
+  let refusal =
+    explained instanceof Refusal ? explained : refuse(502, "provider_unavailable", failure.message);
+  const reason = readErrorReason(parseJson(text), credential) ?? "";
+  if (IS_TOO_LONG.test(reason))
+    refusal = refuse(400, "context_length_exceeded", `${TOO_LONG_WORDS}: ${reason}`);
+  else if (failure.code === "PROVIDER_REFUSED") refusal = refuse(400, refusal.code, refusal.message);
+  const retryAfter = headers["retry-after"];
+  return Response.json(describeFailure(FORMS[form].name, refusal), {
+    status: refusal.status,
+    headers: { ...(retryAfter && { "retry-after": retryAfter }) },
+  });
+}
+
+/** For a request that got no answer, or did not even leave. */
+export const explainFailedRequest = (relay: Relay, failure: unknown): unknown => {
+  if (failure instanceof Refusal) {
+    relay.finish();
+    return failure;
+  }
+  const isStopped = relay.signal.aborted;
+  const code = isStopped ? "ABORTED" : "PROVIDER_UNAVAILABLE";
+  relay.finish({ inputTokens: 0, outputTokens: 0, costUsd: 0, errorCode: code });
+  if (isStopped) return refuse(408, "cancelled", "The request was stopped.");
+  if (isCodedError(failure)) return failure;
+  return refuse(502, "provider_unavailable", "The model's vendor cannot be reached.");
+};

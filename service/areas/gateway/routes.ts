@@ -1,0 +1,182 @@
+/**
+ * The gateway: programs that were written for one vendor ask here, with an application key, and the account's keys,
+ * rules, redaction and budgets hold. A vendor that speaks the program's own dialect gets the request as it came.
+ */
+import type { Context } from "hono";
+import { gatewayApi } from "#common/api/gateway.ts";
+import { asRecord } from "#common/normalise.ts";
+import { modelOf } from "#node/models/askModels.ts";
+import { estimateTokens } from "#node/vendors/catalogue.ts";
+import { VENDORS } from "#node/vendors/vendors.ts";
+import { notFound, refuse } from "../../errors.ts";
+import { readJson } from "../../requests.ts";
+import { defineRoutes } from "../../routes.ts";
+import { readPrivacyMode } from "../../services/assistant/callers.ts";
+import { createKeys } from "../../services/assistant/keys.ts";
+import { listModelNames, type NamedModel, readModelName } from "../../services/assistant/modelNames.ts";
+import { createRelay, type Relay } from "../../services/assistant/relay.ts";
+import { passAnswer, translateAnswer } from "./answers.ts";
+import type { Json } from "./dialects/dialect.ts";
+import { FORMS, VENDOR_SIDES } from "./forms.ts";
+import { explainFailedRequest, explainRefusal } from "./refusedByVendor.ts";
+import { findMediaFiles, findPrompt, hideTexts } from "./texts.ts";
+import { adjustBody, type Form, sendToVendor, speaks } from "./vendorRequest.ts";
+
+interface Question {
+  readonly accountId: string;
+  readonly form: Form;
+  readonly raw: string;
+  readonly body: Json;
+  readonly model: unknown;
+  readonly isStream: boolean;
+  readonly signal: AbortSignal;
+  readonly c: Context;
+}
+
+const describeModel = ({ id, displayName }: NamedModel) => ({
+  name: `models/${id}`,
+  displayName,
+  supportedGenerationMethods: ["generateContent", "countTokens"],
+});
+
+export default defineRoutes(gatewayApi, ({ config, use }) => {
+  const [keys, relays] = [use(createKeys), use(createRelay)];
+
+  function openRequest({ accountId, form, raw, body, model, signal, c }: Question) {
+    if (typeof model !== "string" || model === "")
+      throw refuse(400, "invalid_request", '"model" is missing.');
+    const { passed } = FORMS[form];
+    let hidden = { json: raw, length: 0 };
+    const relay = relays.open(
+      {
+        accountId,
+        signal,
+        purpose: "gateway",
+        prompt: findPrompt(body, passed),
+        mediaFiles: findMediaFiles(raw),
+        pin: readModelName(model, keys.resolve({ accountId })),
+        privacyMode: readPrivacyMode(c),
+      },
+      (screen) => {
+        hidden = hideTexts(raw, body, passed, screen);
+        return hidden.length;
+      },
+    );
+    return { relay, hidden };
+  }
+
+  /** The request for the vendor: as it came where that vendor speaks its dialect, else translated. */
+  function writeRequest({ candidate, maxTokens, screen }: Relay, question: Question, json: string) {
+    const { form, body, isStream } = question;
+    const { vendor } = candidate.connection;
+    const { client } = FORMS[form];
+    if (speaks(vendor, form) && (client || !screen.policies.mayChangeAnswer))
+      return adjustBody(json, form, body, candidate, maxTokens);
+    if (!client)
+      throw refuse(
+        400,
+        "not_supported",
+        "This address only passes requests on to OpenAI's models, and checks no answers by your rules. Use /v1/chat/completions.",
+      );
+    const asked = client.readQuestion(asRecord(JSON.parse(json)));
+    const limited = maxTokens
+      ? { ...asked, maxTokens: Math.min(maxTokens, asked.maxTokens ?? maxTokens) }
+      : asked;
+    const side = VENDOR_SIDES[VENDORS[vendor].protocol];
+    return JSON.stringify(side.writeQuestion(limited, modelOf(candidate), isStream));
+  }
+
+  async function answer(question: Question): Promise<Response> {
+    const { form, body, isStream, c } = question;
+    const { relay, hidden } = openRequest(question);
+    const isPassed = speaks(relay.candidate.connection.vendor, form);
+    const { client } = FORMS[form];
+    const stopping = new AbortController();
+    const stop = () => stopping.abort();
+    relay.signal.addEventListener("abort", stop, { once: true });
+    if (relay.signal.aborted) stop();
+    let response: Response;
+    try {
+      response = await sendToVendor({
+        candidate: relay.candidate,
+        body: writeRequest(relay, question, hidden.json),
+        isStream,
+        operation: form === "responses" ? "responses" : undefined,
+        ...(isPassed && { headers: c.req.raw.headers }),
+        signal: stopping.signal,
+        origins: config.vendorOrigins,
+      });
+    } catch (failure) {
+      throw explainFailedRequest(relay, failure);
+    }
+    if (!response.ok) return explainRefusal(relay, form, response);
+    const exchange = { relay, form, body, isStream, sentLength: hidden.length, response, stop };
+    return client && (!isPassed || relay.screen.policies.mayChangeAnswer)
+      ? translateAnswer(exchange, client)
+      : passAnswer(exchange);
+  }
+
+  /** Free of charge, so nothing is booked. A vendor of another dialect is not asked: it would count other words. */
+  async function countTokens(question: Question): Promise<number> {
+    const { form, body, c } = question;
+    const { relay, hidden } = openRequest(question);
+    const { candidate, signal } = relay;
+    relay.finish();
+    if (speaks(candidate.connection.vendor, form)) {
+      const response = await sendToVendor({
+        candidate,
+        body: adjustBody(hidden.json, form, body, candidate, undefined),
+        isStream: false,
+        operation: "count",
+        headers: c.req.raw.headers,
+        signal,
+        origins: config.vendorOrigins,
+      }).catch(() => undefined);
+      const { input_tokens, totalTokens } = asRecord(response?.ok && (await response.json()));
+      const counted = input_tokens ?? totalTokens;
+      if (typeof counted === "number") return counted;
+    }
+    return estimateTokens(hidden.length);
+  }
+
+  async function readQuestion(accountId: string, form: Form, signal: AbortSignal, c: Context) {
+    const raw = await c.req.text();
+    const body = asRecord(readJson(raw));
+    return { accountId, form, raw, body, model: body.model, isStream: body.stream === true, signal, c };
+  }
+
+  async function answerGoogle(accountId: string, call: string, signal: AbortSignal, c: Context) {
+    const [, model, action] = /^(.*):(\w+)$/.exec(call) ?? [];
+    const question = { ...(await readQuestion(accountId, "generate", signal, c)), model, isStream: false };
+    if (action === "countTokens") return c.json({ totalTokens: await countTokens(question) });
+    if (action === "generateContent") return answer(question);
+    if (action !== "streamGenerateContent") throw notFound(`The service offers no "${action ?? call}".`);
+    if (c.req.query("alt") === "sse") return answer({ ...question, isStream: true });
+    // Without "alt=sse" a stream is one list, which may as well hold one reply.
+    const response = await answer(question);
+    return response.ok ? c.json([await response.json()]) : response;
+  }
+
+  const listNames = (accountId: string) => listModelNames(keys.resolve({ accountId }));
+
+  const answerByBody = async (...given: Parameters<typeof readQuestion>) =>
+    answer(await readQuestion(...given));
+
+  return {
+    "POST /v1/chat/completions": ({ account, signal, c }) => answerByBody(account.id, "chat", signal, c),
+    "POST /v1/responses": ({ account, signal, c }) => answerByBody(account.id, "responses", signal, c),
+    "POST /v1/messages": ({ account, signal, c }) => answerByBody(account.id, "messages", signal, c),
+    "POST /v1/messages/count_tokens": async ({ account, signal, c }) =>
+      c.json({ input_tokens: await countTokens(await readQuestion(account.id, "messages", signal, c)) }),
+    "GET /v1beta/models": ({ account, c }) => c.json({ models: listNames(account.id).map(describeModel) }),
+    "GET /v1beta/models/:name": ({ account, params, c }) => {
+      const model = listNames(account.id).find(({ id }) => id === params.name);
+      if (!model) throw notFound(`The service knows no model "${params.name}".`);
+      return c.json(describeModel(model));
+    },
+    "POST /v1beta/models/:call": ({ account, params, signal, c }) =>
+      answerGoogle(account.id, params.call, signal, c),
+    "POST /v1beta/models/:maker/:call": ({ account, params, signal, c }) =>
+      answerGoogle(account.id, `${params.maker}/${params.call}`, signal, c),
+  };
+});

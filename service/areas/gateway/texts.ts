@@ -1,0 +1,189 @@
+/**
+ * Makes the texts of a request fit to leave, and puts back in the answer what was replaced. Every string counts as a
+ * text unless its field's name says otherwise, so that a field which a vendor adds tomorrow leaks nothing.
+ */
+import { asRecord, isRecord, parseJson } from "#common/normalise.ts";
+import { createStreamRevealer } from "#common/redaction/pseudonyms.ts";
+import type { MediaFile } from "#node/vendors/requestFormats.ts";
+import type { Screen } from "../../services/assistant/steps/policyPre.ts";
+import { type Json, type PassedDialect, readText, textOf } from "./dialects/dialect.ts";
+import { type ReceivedEvent, withData } from "./eventStream.ts";
+import { type JsonPath, rewriteStrings } from "./jsonText.ts";
+
+/** Names, addresses and what a vendor has sealed: a changed letter would break them. */
+const TECHNICAL =
+  /^(?:(?:.+_)?(?:id|ids|type|url|uri|signature|name)|.+(?:Id|Type|Uri|Signature|Name|Names)|model|role|object|status|data|file_data|encrypted_content|cache_control|prompt_cache_key|include|required|enum|effort|detail|mode|fingerprint|obfuscation)$/;
+/** What a tool is called with or has answered. Its fields are the user's own. */
+const PAYLOADS = ["input", "args", "response", "arguments"];
+/** These hold JSON in a text. */
+const JSON_TEXTS = ["arguments"];
+/** The word before a password is its only mark, and here that is the field's name. */
+const NAMES_A_SECRET = /pass|pwd|secret|token|key|auth|credential/i;
+const PLACEHOLDER = /\[[A-Z0-9_]{3,50}\]/g;
+
+type Rewrite = (text: string) => string;
+
+const nameIn = (path: JsonPath) => path.findLast((step): step is string => typeof step === "string") ?? "";
+
+/** `input` is also the name of the whole conversation in one dialect, which begins with it. */
+const isPayload = (path: JsonPath) =>
+  path.some((step, at) => at > 0 && at < path.length - 1 && PAYLOADS.includes(String(step)));
+
+/** An answer's own thoughts go back as they came: they are signed. */
+const isThought = (path: JsonPath) => path.at(-1) === "thinking";
+
+const isTechnical = (path: JsonPath) =>
+  !isPayload(path) && (TECHNICAL.test(nameIn(path)) || isThought(path) || path.includes("cache_control"));
+
+function hideNamedValue(name: string, text: string, hide: Rewrite): string {
+  if (!NAMES_A_SECRET.test(name)) return hide(text);
+  const hidden = hide(`${name}: ${text}`);
+  return hidden.startsWith(`${name}: `) ? hidden.slice(name.length + 2) : hide(text);
+}
+
+function hideText(text: string, path: JsonPath, hide: Rewrite): string {
+  if (JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined)
+    return rewriteStrings(text, (value, inner) => hideNamedValue(nameIn(inner), value, hide));
+  return isPayload(path) ? hideNamedValue(nameIn(path), text, hide) : hide(text);
+}
+
+/**
+ * The request, fit to leave, and how much text it holds. Texts are hidden in their order, so that a vendor's cache of the
+ * beginning stays valid.
+ */
+export function hideTexts(
+  json: string,
+  body: Json,
+  { conversation: { field, answerRole } }: PassedDialect,
+  screen: Screen,
+): { json: string; length: number } {
+  let length = 0;
+  const conversation = body[field];
+  const messages = Array.isArray(conversation) ? conversation.map(asRecord) : [];
+  const lastAnswer = messages.findLastIndex(
+    ({ role, type }) => role === answerRole || type === "function_call" || type === "reasoning",
+  );
+  function hideFor([first, at]: JsonPath): Rewrite {
+    if (first !== field) return screen.screen;
+    if (typeof at !== "number") return screen.screenInput;
+    const role = messages[at]?.role;
+    if (role === "system" || role === "developer") return screen.screen;
+    return at > lastAnswer ? screen.screenInput : screen.screenEarlier;
+  }
+  const hidden = rewriteStrings(json, (text, path) => {
+    if (text === "" || isTechnical(path)) return text;
+    length += text.length;
+    return hideText(text, path, hideFor(path));
+  });
+  return { json: hidden, length };
+}
+
+/** The newest message's own words, by which the task is classed. */
+export function findPrompt(body: Json, { conversation: { field } }: PassedDialect): string {
+  const conversation = body[field];
+  if (!Array.isArray(conversation)) return textOf(conversation);
+  const { content, parts } = asRecord(conversation.at(-1));
+  return readText(content ?? parts);
+}
+
+/** What kinds of pictures and documents the request brings. */
+export const findMediaFiles = (json: string): MediaFile[] =>
+  [...json.matchAll(/"(?:media_type|mimeType)"\s*:\s*"([^"]{1,80})"|"data:([^;"]{1,80});base64,/g)].map(
+    ([, named, inAddress]) => ({ name: "", mediaType: named ?? inAddress ?? "", base64: "" }),
+  );
+
+/** Inside a JSON text a value needs its escapes. */
+export const revealInJson = (text: string, reveal: Rewrite): string =>
+  text.replace(PLACEHOLDER, (token) => {
+    const value = reveal(token);
+    return value === token ? token : JSON.stringify(value).slice(1, -1);
+  });
+
+function revealText(text: string, path: JsonPath, reveal: Rewrite): string {
+  if (isTechnical(path)) return text;
+  return JSON_TEXTS.includes(nameIn(path)) ? revealInJson(text, reveal) : reveal(text);
+}
+
+export const revealTexts = (json: string, reveal: Rewrite): string =>
+  rewriteStrings(json, (text, path) => revealText(text, path, reveal));
+
+/** Names the text that a piece belongs to. Several can grow at once: each choice, call or part has an index of its own. */
+function nameStreamedText(event: Json, path: JsonPath): string {
+  const steps: unknown[] = [event.index, event.output_index, event.content_index];
+  let held: unknown = event;
+  for (const step of path) {
+    held = (held as Record<string | number, unknown>)[step];
+    steps.push(isRecord(held) && typeof held.index === "number" ? held.index : step);
+  }
+  return steps.join("/");
+}
+
+interface StreamedText {
+  readonly revealer: ReturnType<typeof createStreamRevealer>;
+  /** What the last call of the revealer has released. */
+  take(): string;
+  /** The last event that added to it. */
+  event: Json;
+  received: ReceivedEvent;
+}
+
+/**
+ * Puts back what was replaced in the events of a stream, where a placeholder may be cut across several of them. What may
+ * be the start of one waits for the next piece, or goes out in an event of its own once the text ends.
+ */
+export function createEventRevealer(dialect: PassedDialect, reveal: Rewrite) {
+  const texts = new Map<string, StreamedText>();
+
+  function open(kind: "text" | "json"): StreamedText {
+    let released = "";
+    const revealer = createStreamRevealer(
+      kind === "json" ? (text) => revealInJson(text, reveal) : reveal,
+      (piece) => {
+        released += piece;
+      },
+    );
+    const take = () => {
+      const taken = released;
+      released = "";
+      return taken;
+    };
+    return { revealer, take, event: {}, received: { text: "", data: "" } };
+  }
+
+  /** Events for what is still held back, each a copy of the text's last one. */
+  function endAll(): string[] {
+    const events = [...texts].flatMap(([name, { revealer, take, event, received }]) => {
+      revealer.flush();
+      const rest = take();
+      if (rest === "") return [];
+      const json = rewriteStrings(received.data, (text, path) => {
+        if (isTechnical(path) || !dialect.continues(event, path)) return text;
+        return nameStreamedText(event, path) === name ? rest : "";
+      });
+      return withData(received, json);
+    });
+    texts.clear();
+    return events;
+  }
+
+  return {
+    endAll,
+
+    /** The events to send for one that has arrived. */
+    rewrite(received: ReceivedEvent, event: Json): string[] {
+      const isLast = dialect.endsTexts(event);
+      const json = rewriteStrings(received.data, (text, path) => {
+        const kind = isTechnical(path) ? undefined : dialect.continues(event, path);
+        if (!kind) return revealText(text, path, reveal);
+        const name = nameStreamedText(event, path);
+        const streamed = texts.get(name) ?? open(kind);
+        texts.set(name, Object.assign(streamed, { event, received }));
+        streamed.revealer.push(text);
+        if (isLast) streamed.revealer.flush();
+        return streamed.take();
+      });
+      const rewritten = withData(received, json);
+      return isLast ? [...endAll(), rewritten] : [rewritten];
+    },
+  };
+}

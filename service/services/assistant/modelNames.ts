@@ -1,0 +1,50 @@
+/** How a program that was written for one vendor names the models of all: by their own ids, and one name for the router. */
+import { isVendorId } from "#common/vendors.ts";
+import { findVendorOf, listModels } from "#node/vendors/catalogue.ts";
+import { refuse } from "../../errors.ts";
+import type { VendorKey } from "./keys.ts";
+import { pinOf } from "./models.ts";
+
+/** Leaves the choice to the service. */
+export const AUTO_MODEL = "corvane/auto";
+
+export interface NamedModel {
+  readonly id: string;
+  readonly displayName: string;
+}
+
+/** The model that a request names, as a pin; undefined for the router's choice. */
+export function readModelName(given: string, keys: readonly VendorKey[]): string | undefined {
+  const name = given.replace(/^models\//, "");
+  if (name === AUTO_MODEL) return undefined;
+  if (isVendorId(name.split(":")[0])) return name;
+  const hasKey = (vendor: string) => keys.some((key) => key.vendor === vendor);
+  const offered = listModels().filter(({ modelId }) => modelId === name);
+  const known = offered.find(({ vendor }) => hasKey(vendor));
+  if (known) return pinOf(known);
+  const [maker = "", ...rest] = name.split("/");
+  if (isVendorId(maker) && rest.length > 0)
+    return hasKey(maker) || !hasKey("openrouter") ? `${maker}:${rest.join("/")}` : `openrouter:${name}`;
+  const vendor = offered[0]?.vendor ?? findVendorOf(name);
+  if (vendor) return `${vendor}:${name}`;
+  throw refuse(
+    404,
+    "model_not_found",
+    `The service knows no model "${name}". Ask for one that its list of models names, or for "${AUTO_MODEL}".`,
+  );
+}
+
+/** What can be asked for with these keys. */
+export function listModelNames(keys: readonly VendorKey[]): NamedModel[] {
+  const models = listModels().filter(
+    ({ vendor, deprecated }) => !deprecated && keys.some((key) => key.vendor === vendor),
+  );
+  const isTwice = (id: string) => models.filter(({ modelId }) => modelId === id).length > 1;
+  return [
+    { id: AUTO_MODEL, displayName: "Chosen by Corvane" },
+    ...models.map((model) => ({
+      id: isTwice(model.modelId) ? pinOf(model) : model.modelId,
+      displayName: model.displayName,
+    })),
+  ];
+}

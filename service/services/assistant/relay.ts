@@ -1,0 +1,87 @@
+/**
+ * The road of a request that is already in a vendor's own form, with tools and whatever else that vendor knows. The
+ * caller walks over its texts and speaks to the vendor; keys, rules, redaction, budgets and booking hold as for `ask`.
+ * Saved context is not added, and nothing is saved.
+ */
+import type { TokenUsage } from "#node/vendors/catalogue.ts";
+import type { ServiceContext } from "../../context.ts";
+import { createLedger } from "./ledger.ts";
+import type { KeyedCandidate } from "./models.ts";
+import { createReservation } from "./reservation.ts";
+import { createTurnResolver } from "./resolveTurn.ts";
+import { classify } from "./steps/classify.ts";
+import { createPolicyPre, type Screen } from "./steps/policyPre.ts";
+import { createRoute } from "./steps/route.ts";
+import type { TurnRequest } from "./types.ts";
+
+export interface Relay {
+  readonly candidate: KeyedCandidate;
+  readonly screen: Screen;
+  /** The most tokens that the account's teams let an answer have. */
+  readonly maxTokens: number | undefined;
+  /** Aborted when the caller's own signal is, and when the service ends. */
+  readonly signal: AbortSignal;
+  /** Books the call; without one, only frees the budget that was held for it. What comes after the first time is ignored. */
+  finish(call?: TokenUsage & { readonly errorCode?: string | undefined }): void;
+}
+
+export function createRelay({ use, onClose }: ServiceContext) {
+  const [resolveTurn, policyPre, route] = [use(createTurnResolver), use(createPolicyPre), use(createRoute)];
+  const [ledgers, reserveBudget] = [use(createLedger), use(createReservation)];
+  const closing = new AbortController();
+  const running = new Set<Promise<void>>();
+  // Calls that are cut off by the service's end are still booked, so the database must wait for them.
+  onClose(() => {
+    closing.abort();
+    return Promise.all(running);
+  });
+
+  return {
+    /** `screenTexts` makes every text fit to leave, in the order in which they stand, and answers their length. */
+    open(request: TurnRequest, screenTexts: (screen: Screen) => number): Relay {
+      const turn = resolveTurn(request);
+      const taskClass = classify(turn).classification.task_class;
+      const screen = policyPre.open(turn);
+      const characters = screenTexts(screen);
+      const chosen = route.runForRelay(screen.policies.restrictVendors(), characters, taskClass);
+      const { connection, modelId } = chosen.candidate;
+      // A call on a team's key counts against that team.
+      const billed = { ...turn, teamId: turn.teamId ?? connection.teamId };
+      const release = reserveBudget({ turn: billed, screened: screen, route: chosen });
+      const ledger = ledgers.open(billed, {
+        taskClass,
+        countRedactions: screen.countRedactions,
+        compactedTokens: 0,
+      });
+      const startedAt = performance.now();
+      let settle = () => {};
+      const finished = new Promise<void>((resolve) => {
+        settle = resolve;
+      });
+      running.add(finished);
+      let isFinished = false;
+      return {
+        candidate: chosen.candidate,
+        screen,
+        maxTokens: turn.settings?.maxTokens,
+        signal: turn.signal ? AbortSignal.any([turn.signal, closing.signal]) : closing.signal,
+        finish(call) {
+          if (isFinished) return;
+          isFinished = true;
+          if (call)
+            ledger.book({
+              ...call,
+              vendor: connection.vendor,
+              modelId,
+              role: "answer",
+              keySource: connection.source,
+              latencyMs: Math.round(performance.now() - startedAt),
+            });
+          release();
+          running.delete(finished);
+          settle();
+        },
+      };
+    },
+  };
+}
