@@ -8,7 +8,7 @@
  *   [[refuse]]          status 400; [[refuse 429]] another status
  */
 import type { VendorProtocol } from "../vendors.ts";
-import type { ReadRequest, StopReason } from "./protocols.ts";
+import type { CalledTool, ReadRequest, StopReason } from "./protocols.ts";
 
 export interface ReceivedQuestion extends ReadRequest {
   readonly protocol: VendorProtocol;
@@ -26,6 +26,8 @@ export interface ScriptedAnswer {
   readonly text: string | readonly string[];
   /** After the text, "stall" keeps the connection open for ever, "break" drops it, "eof" closes it properly. */
   readonly ending?: StopReason | "stall" | "break" | "eof";
+  /** The model calls this tool after its text. */
+  readonly call?: CalledTool;
   readonly pieceDelayMs?: number;
   /** A stream waits for this between its text and its ending, a whole reply before it is sent. */
   readonly holdUntil?: Promise<unknown>;
@@ -36,7 +38,12 @@ export interface ScriptedAnswer {
   readonly extra?: object;
 }
 
-export type Answer = string | ScriptedAnswer | { status: number; body?: unknown };
+export type Answer =
+  | string
+  | ScriptedAnswer
+  | { status: number; body?: unknown; headers?: Record<string, string> }
+  /** Goes out as it stands. */
+  | { contentType: string; pieces: readonly string[] };
 
 const SLOW_PIECE_MS = 120;
 const ENDINGS = ["stall", "break", "length", "filtered"] as const;

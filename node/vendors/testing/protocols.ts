@@ -20,7 +20,16 @@ export interface ReadRequest {
 
 export type StopReason = "complete" | "length" | "filtered";
 
+/** Its arguments are JSON, which a stream sends in these pieces. */
+export interface CalledTool {
+  readonly id: string;
+  readonly name: string;
+  readonly input: readonly string[];
+}
+
 export interface Reply {
+  /** Comes after the text. */
+  readonly call?: CalledTool | undefined;
   readonly model: string;
   readonly stop: StopReason;
   readonly inputTokens: number;
@@ -34,6 +43,7 @@ interface Protocol {
   whole(text: string, reply: Reply): Json;
   openingEvents?(reply: Reply): Json[];
   textEvent(text: string, reply: Reply): Json;
+  callEvents?(call: CalledTool, reply: Reply): Json[];
   closingEvents(reply: Reply): Json[];
 }
 
@@ -69,6 +79,13 @@ const openaiUsage = ({ inputTokens, outputTokens }: Reply) => ({
   total_tokens: inputTokens + outputTokens,
 });
 
+const openaiStop = ({ call, stop }: Reply) => (call ? "tool_calls" : OPENAI_STOPS[stop]);
+const openaiCall = ({ id, name }: CalledTool, input: string) => ({
+  id,
+  type: "function",
+  function: { name, arguments: input },
+});
+
 const openai: Protocol = {
   readKey: readBearer,
   read(body) {
@@ -78,12 +95,29 @@ const openai: Protocol = {
   },
   whole: (content, reply) => ({
     model: reply.model,
-    choices: [{ index: 0, message: { role: "assistant", content }, finish_reason: OPENAI_STOPS[reply.stop] }],
+    choices: [
+      {
+        index: 0,
+        message: {
+          role: "assistant",
+          content,
+          ...(reply.call && { tool_calls: [openaiCall(reply.call, reply.call.input.join(""))] }),
+        },
+        finish_reason: openaiStop(reply),
+      },
+    ],
     usage: openaiUsage(reply),
   }),
+  openingEvents: ({ model }) => [
+    { model, choices: [{ index: 0, delta: { role: "assistant", content: "" } }] },
+  ],
   textEvent: (content, { model }) => ({ model, choices: [{ index: 0, delta: { content } }] }),
+  callEvents: (call, { model }) =>
+    [openaiCall(call, ""), ...call.input.map((piece) => ({ function: { arguments: piece } }))].map(
+      (given) => ({ model, choices: [{ index: 0, delta: { tool_calls: [{ index: 0, ...given }] } }] }),
+    ),
   closingEvents: (reply) => [
-    { model: reply.model, choices: [{ index: 0, delta: {}, finish_reason: OPENAI_STOPS[reply.stop] }] },
+    { model: reply.model, choices: [{ index: 0, delta: {}, finish_reason: openaiStop(reply) }] },
     { model: reply.model, choices: [], usage: openaiUsage(reply) },
   ],
 };
@@ -96,26 +130,51 @@ const anthropic: Protocol = {
     const { turns, files } = readMessages(list(body.messages));
     const alternate = turns.every(({ role }, at) => role === (at % 2 === 0 ? "user" : "assistant"));
     if (!alternate || typeof body.max_tokens !== "number") return undefined;
-    return { model: String(body.model), system: String(body.system ?? ""), turns, files };
+    return { model: String(body.model), system: textOf(body.system), turns, files };
   },
-  whole: (text, { model, stop, inputTokens, outputTokens }) => ({
+  whole: (text, { model, call, stop, inputTokens, outputTokens }) => ({
     type: "message",
+    role: "assistant",
     model,
     content: [
       { type: "thinking", thinking: "…" },
       { type: "text", text },
+      ...(call
+        ? [{ type: "tool_use", id: call.id, name: call.name, input: JSON.parse(call.input.join("")) }]
+        : []),
     ],
-    stop_reason: ANTHROPIC_STOPS[stop],
+    stop_reason: call ? "tool_use" : ANTHROPIC_STOPS[stop],
     usage: { input_tokens: inputTokens, output_tokens: outputTokens },
   }),
   openingEvents: ({ model, inputTokens }) => [
-    { type: "message_start", message: { model, usage: { input_tokens: inputTokens, output_tokens: 1 } } },
+    {
+      type: "message_start",
+      message: {
+        id: "msg_1",
+        type: "message",
+        role: "assistant",
+        model,
+        content: [],
+        usage: { input_tokens: inputTokens, output_tokens: 1 },
+      },
+    },
+    { type: "content_block_start", index: 0, content_block: { type: "text", text: "" } },
   ],
-  textEvent: (text) => ({ type: "content_block_delta", delta: { type: "text_delta", text } }),
-  closingEvents: ({ stop, outputTokens }) => [
+  textEvent: (text) => ({ type: "content_block_delta", index: 0, delta: { type: "text_delta", text } }),
+  callEvents: ({ id, name, input }) => [
+    { type: "content_block_stop", index: 0 },
+    { type: "content_block_start", index: 1, content_block: { type: "tool_use", id, name, input: {} } },
+    ...input.map((piece) => ({
+      type: "content_block_delta",
+      index: 1,
+      delta: { type: "input_json_delta", partial_json: piece },
+    })),
+  ],
+  closingEvents: ({ call, stop, outputTokens }) => [
+    { type: "content_block_stop", index: call ? 1 : 0 },
     {
       type: "message_delta",
-      delta: { stop_reason: ANTHROPIC_STOPS[stop] },
+      delta: { stop_reason: call ? "tool_use" : ANTHROPIC_STOPS[stop] },
       usage: { output_tokens: outputTokens },
     },
     { type: "message_stop" },
@@ -133,6 +192,10 @@ const googleReply = (parts: Json[], { model, inputTokens, outputTokens }: Reply,
   },
 });
 
+const googleCall = ({ name, input }: CalledTool) => ({
+  functionCall: { name, args: JSON.parse(input.join("")) },
+});
+
 const google: Protocol = {
   readKey: (headers) => headers["x-goog-api-key"],
   read: (body, url) => ({
@@ -146,8 +209,13 @@ const google: Protocol = {
     ),
   }),
   whole: (text, reply) =>
-    googleReply([{ text: "…", thought: true }, { text }], reply, GOOGLE_STOPS[reply.stop]),
+    googleReply(
+      [{ text: "…", thought: true }, { text }, ...(reply.call ? [googleCall(reply.call)] : [])],
+      reply,
+      GOOGLE_STOPS[reply.stop],
+    ),
   textEvent: (text, reply) => googleReply([{ text }], reply),
+  callEvents: (call, reply) => [googleReply([googleCall(call)], reply)],
   closingEvents: (reply) => [googleReply([{ text: "" }], reply, GOOGLE_STOPS[reply.stop])],
 };
 
@@ -182,5 +250,6 @@ export function protocolOf({ pathname, searchParams }: URL): VendorProtocol | un
   if (/^\/v1beta\/models\/[^/]+:(streamG|g)enerateContent$/.test(pathname)) return "google";
   if (pathname.startsWith("/openai/deployments/"))
     return searchParams.has("api-version") ? "azure" : undefined;
+  if (pathname === "/v1/responses") return "openai";
   return pathname.endsWith("/chat/completions") ? "openai" : undefined;
 }

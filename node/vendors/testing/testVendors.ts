@@ -13,20 +13,30 @@ export type { Answer, ReceivedQuestion };
 /** Every key that begins with this one is accepted, so that a test can tell whose key was used. */
 export const TEST_KEY = "key-of-the-test-user";
 
+/** What the servers say of every text that they are asked to count. */
+export const COUNTED_TOKENS = 42;
+
 export type TestVendors = Awaited<ReturnType<typeof startTestVendors>>;
 
 const sendJson = (response: ServerResponse, status: number, body: unknown) =>
   void response.writeHead(status, { "content-type": "application/json" }).end(JSON.stringify(body));
+
+async function sendPieces(response: ServerResponse, contentType: string, pieces: readonly string[]) {
+  response.writeHead(200, { "content-type": contentType });
+  for (const piece of pieces) await new Promise((resolve) => response.write(piece, resolve));
+  response.end();
+}
 
 async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, answer: ScriptedAnswer) {
   const { text, ending = "complete", inputTokens = 1_000, outputTokens = 100, pieceDelayMs, extra } = answer;
   const protocol = PROTOCOLS[question.protocol];
   const isUnfinished = ending === "stall" || ending === "break" || ending === "eof";
   const stop = isUnfinished ? "complete" : ending;
-  const reply: Reply = { model: question.model, stop, inputTokens, outputTokens };
+  const reply: Reply = { model: question.model, call: answer.call, stop, inputTokens, outputTokens };
   const pieces = typeof text === "string" ? text.split(/(?<= )/) : text;
   const write = (chunk: string) => new Promise((resolve) => response.write(chunk, resolve));
-  const send = (event: object) => write(`event: any\r\ndata: ${JSON.stringify(event)}\r\n\r\n`);
+  const send = (event: { type?: unknown }) =>
+    write(`${event.type ? `event: ${event.type}\r\n` : ""}data: ${JSON.stringify(event)}\r\n\r\n`);
 
   if (question.stream) {
     response.writeHead(200, { "content-type": "text/event-stream" });
@@ -36,6 +46,7 @@ async function sendAnswer(response: ServerResponse, question: ReceivedQuestion, 
       if (response.destroyed) return;
       await send(protocol.textEvent(piece, reply));
     }
+    for (const event of (answer.call && protocol.callEvents?.(answer.call, reply)) ?? []) await send(event);
     await answer.holdUntil;
     if (!isUnfinished) {
       for (const event of protocol.closingEvents(reply)) await send({ ...event, ...extra });
@@ -68,6 +79,8 @@ export async function startTestVendors(
     const url = new URL(request.url ?? "", "http://localhost");
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk);
+    if (/count_?tokens$/i.test(url.pathname))
+      return sendJson(response, 200, { input_tokens: COUNTED_TOKENS, totalTokens: COUNTED_TOKENS });
     const protocol = protocolOf(url);
     if (!protocol) return sendJson(response, 404, { error: { message: "no such address" } });
     const key = String(PROTOCOLS[protocol].readKey(request.headers));
@@ -87,7 +100,11 @@ export async function startTestVendors(
 
     const given = scripted.shift() ?? (await answer(question));
     if (typeof given === "string") return sendAnswer(response, question, { text: given });
-    if ("status" in given) return sendJson(response, given.status, given.body ?? {});
+    if ("status" in given) {
+      for (const [name, value] of Object.entries(given.headers ?? {})) response.setHeader(name, value);
+      return sendJson(response, given.status, given.body ?? {});
+    }
+    if ("pieces" in given) return sendPieces(response, given.contentType, given.pieces);
     return sendAnswer(response, question, given);
   }
 

@@ -47,6 +47,14 @@ function hideText(text: string, path: JsonPath, hide: Rewrite): string {
   return isPayload(path) ? hideNamedValue(nameIn(path), text, hide) : hide(text);
 }
 
+/** Rewrites every text, also those in the JSON of a tool's arguments. */
+const rewriteTexts = (json: string, rewrite: Rewrite): string =>
+  rewriteStrings(json, (text, path) => {
+    if (isTechnical(path)) return text;
+    const isJson = JSON_TEXTS.includes(nameIn(path)) && parseJson(text) !== undefined;
+    return isJson ? rewriteStrings(text, rewrite) : rewrite(text);
+  });
+
 /**
  * The request, fit to leave, and how much text it holds. Texts are hidden in their order, so that a vendor's cache of the
  * beginning stays valid.
@@ -75,7 +83,8 @@ export function hideTexts(
     length += text.length;
     return hideText(text, path, hideFor(path));
   });
-  return { json: hidden, length };
+  // A detail that the newest message gives away may stand alone in an earlier one.
+  return { json: rewriteTexts(hidden, screen.screenKnown), length };
 }
 
 /** The newest message's own words, by which the task is classed. */

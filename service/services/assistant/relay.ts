@@ -40,16 +40,16 @@ export function createRelay({ use, onClose }: ServiceContext) {
     /** `screenTexts` makes every text fit to leave, in the order in which they stand, and answers their length. */
     open(request: TurnRequest, screenTexts: (screen: Screen) => number): Relay {
       const turn = resolveTurn(request);
-      const taskClass = classify(turn).classification.task_class;
+      const { classification } = classify(turn);
       const screen = policyPre.open(turn);
       const characters = screenTexts(screen);
-      const chosen = route.runForRelay(screen.policies.restrictVendors(), characters, taskClass);
+      const chosen = route.runForRelay(screen.policies.restrictVendors(), characters, classification);
       const { connection, modelId } = chosen.candidate;
       // A call on a team's key counts against that team.
       const billed = { ...turn, teamId: turn.teamId ?? connection.teamId };
       const release = reserveBudget({ turn: billed, screened: screen, route: chosen });
       const ledger = ledgers.open(billed, {
-        taskClass,
+        taskClass: classification.task_class,
         countRedactions: screen.countRedactions,
         compactedTokens: 0,
       });

@@ -4,6 +4,7 @@
  */
 import type { PolicyAction } from "#common/chat/wire.ts";
 import type { PromptClassification } from "#common/classifier/classifyPrompt.ts";
+import { hideKnown } from "#common/redaction/knownValues.ts";
 import type { PseudonymMode, Pseudonyms } from "#common/redaction/pseudonyms.ts";
 import type { Message } from "#node/vendors/requestFormats.ts";
 import type { ServiceContext } from "../../../context.ts";
@@ -22,6 +23,8 @@ export interface Screen {
   screenEarlier(text: string): string;
   /** Makes a further text fit to leave. It may refuse the turn. */
   screen(text: string): string;
+  /** Hides what was found in another text of the turn, and changes nothing else. */
+  screenKnown(text: string): string;
   /** Puts the hidden details back into a model's text. */
   reveal(text: string): string;
   /** How many details of each kind have been hidden so far. */
@@ -81,11 +84,14 @@ export function createPolicyPre({ use }: ServiceContext) {
     const pseudonyms = createTurnPseudonyms(turn);
     const policies = accountPolicies.open(turn);
     const mode = redactionModeOf(turn);
+    const screenKnown = (text: string) => hideKnown(text, pseudonyms.found);
+    const hide = (text: string) => screenKnown(pseudonyms.hide(text));
     return {
       policies,
-      screenInput: (text) => pseudonyms.hide(policies.checkInput(text)),
-      screenEarlier: (text) => pseudonyms.hide(policies.maskEarlierMessage(text)),
-      screen: (text) => pseudonyms.hide(policies.mask(text)),
+      screenInput: (text) => hide(policies.checkInput(text)),
+      screenEarlier: (text) => hide(policies.maskEarlierMessage(text)),
+      screen: (text) => hide(policies.mask(text)),
+      screenKnown,
       reveal: pseudonyms.reveal,
       countRedactions() {
         const counts = new Map<string, number>();

@@ -298,8 +298,8 @@ export function createRoute({ use }: ServiceContext) {
    * The one model that answers a request in a vendor's own form: the pinned one, or no other. Whether it can read so
    * much is left to its vendor, whose words the calling program knows how to handle.
    */
-  function runForRelay(turn: Turn, characters: number, taskClass: string): RelayRoute {
-    const facts = gatherFacts(turn, taskClass);
+  function runForRelay(turn: Turn, characters: number, task: PromptClassification): RelayRoute {
+    const facts = gatherFacts(turn, task);
     const choice = turn.pin ? parsePin(turn.pin, facts.keys) : undefined;
     if (choice && !facts.keys.some(({ vendor }) => vendor === choice.vendor))
       throw noKey(vendorOf(choice.vendor).label);
