@@ -32,6 +32,11 @@ export const NOTIFICATION_KINDS = {
     description: "An administrator has approved or rejected something that you submitted.",
     tier: "direct",
   },
+  memory_learned: {
+    label: "Memory",
+    description: "Corvane has remembered something from your chats for the first time.",
+    tier: "direct",
+  },
   activity_digest: {
     label: "Activity digest",
     description: "A rollup of the activity that was not mailed by itself.",

@@ -14,6 +14,7 @@ import {
   type VendorMemoryEntry,
   type VendorMemoryStatus,
 } from "../memory.ts";
+import { vendorKeys } from "./chat.ts";
 import { type Contract, emptyReply, reply } from "./contract.ts";
 import { pageLimit } from "./schemas.ts";
 
@@ -25,6 +26,36 @@ const vendor = z.enum(["openai", "anthropic", "google"]);
 
 /** `review`: nothing is remembered before the user has decided. */
 export type AssertionOutcome = { action: "created" | "corrected" | "review"; memory_id: string };
+
+/** A memory that was drawn from a conversation. */
+export interface LearnedFact {
+  memory_id: string;
+  conversation_id: string;
+  learned_at: string;
+  text: string;
+  quote?: string;
+}
+
+/** Conversations that were imported and not read for facts yet. */
+export interface UnreadImport {
+  tool: string;
+  conversations: number;
+  /** What it costs to have them read, by vendor. The one that answered them stands first. */
+  estimates: { vendor: string; cost_usd: number }[];
+}
+
+export interface ImportReading {
+  tool: string;
+  vendor: string;
+  state: "running" | "paused" | "done" | "stopped";
+  /** Why it paused by itself. */
+  reason?: string;
+  total: number;
+  read: number;
+  stored: number;
+  waiting: number;
+  cost_usd: number;
+}
 
 export const memoryApi = {
   "GET /v1/tesk/memory": {
@@ -107,6 +138,36 @@ export const memoryApi = {
       tool: z.string().max(64).default("pwa-share-target"),
     }),
     reply: reply<AssertionOutcome & { capture_manifest: { capture_path: string; content_hash: string } }>(),
+  },
+
+  "GET /v1/tesk/memory/learned": {
+    access: "account",
+    query: z.object({ conversation_id: id.optional(), days: z.coerce.number().min(1).max(365).default(7) }),
+    reply: reply<{ learned: LearnedFact[] }>(),
+  },
+  "GET /v1/tesk/memory/learning": {
+    access: "account",
+    reply: reply<{
+      enabled: boolean;
+      cost_this_month_usd: number;
+      imports: UnreadImport[];
+      reading: ImportReading | null;
+    }>(),
+  },
+  /** Starts, or goes on after a pause. The keys are held as after a chat message. */
+  "POST /v1/tesk/memory/learning/imports": {
+    access: "account",
+    body: z.object({
+      tool: z.string().max(64),
+      vendor: z.string().max(32),
+      endpoints: vendorKeys.optional(),
+    }),
+    reply: reply<{ reading: ImportReading }>(),
+  },
+  "PATCH /v1/tesk/memory/learning/imports": {
+    access: "account",
+    body: z.object({ state: z.enum(["paused", "stopped"]) }),
+    reply: reply<{ reading: ImportReading | null }>(),
   },
 
   "GET /v1/tesk/memory/reviews": {

@@ -53,6 +53,8 @@ export const preferenceChange = z
 const appPrefs = z.looseObject({
   user_mode: z.enum(["simple", "standard", "advanced"], "That mode is not known.").optional(),
   plan_approval_policy: z.enum(["never", "risky", "always"]).optional(),
+  /** Whether memory learns from chats. On when it was never set. */
+  remember_from_chats: z.boolean().optional(),
 });
 export type AppPrefs = z.infer<typeof appPrefs>;
 

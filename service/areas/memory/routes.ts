@@ -3,9 +3,16 @@ import { hash } from "node:crypto";
 import type { Context } from "hono";
 import { memoryApi } from "#common/api/memory.ts";
 import type { MemoryProfile } from "#common/memory.ts";
+import { DAY_MS, startOfMonth } from "#common/periods.ts";
 import { badRequest, refuse } from "../../errors.ts";
 import { defineRoutes } from "../../routes.ts";
+import { readKeys } from "../../services/assistant/callers.ts";
+import { createCallReports } from "../../services/ledger/callReports.ts";
 import { createAssertions } from "../../services/memories/assertions.ts";
+import { MEMORY_PURPOSE } from "../../services/memories/learning/factEngine.ts";
+import { createImportReading } from "../../services/memories/learning/importReading.ts";
+import { createLearnedFacts } from "../../services/memories/learning/learnedFacts.ts";
+import { createRestedChats } from "../../services/memories/learning/restedChats.ts";
 import { createMemories } from "../../services/memories/memories.ts";
 import { PROFILE_SCHEMAS } from "../../services/memories/profileSchemas.ts";
 import { createMemoryReviews } from "../../services/memories/reviews.ts";
@@ -26,10 +33,12 @@ const scopeIn = (body: { scope_type: string; scope_id: string }) => ({
   id: body.scope_id,
 });
 
-export default defineRoutes(memoryApi, ({ use }) => {
+export default defineRoutes(memoryApi, ({ now, use }) => {
   const [memories, search, store] = [use(createMemories), use(createMemorySearch), use(createMemoryStore)];
   const [assertions, reviews] = [use(createAssertions), use(createMemoryReviews)];
   const [scopes, policies] = [use(createMemoryScopes), use(createTopicPolicies)];
+  const [restedChats, imports] = [use(createRestedChats), use(createImportReading)];
+  const [learnedFacts, reports] = [use(createLearnedFacts), use(createCallReports)];
 
   return {
     "GET /v1/tesk/memory": ({ account, query }) => search.list(account.id, query),
@@ -89,6 +98,30 @@ export default defineRoutes(memoryApi, ({ use }) => {
         capture_manifest: { capture_path: `tier2-${tool}`, content_hash },
       };
     },
+
+    "GET /v1/tesk/memory/learned": ({ account, query: { conversation_id: conversationId, days } }) => ({
+      learned: learnedFacts.list(account.id, { conversationId, since: now() - days * DAY_MS, limit: 50 }),
+    }),
+    "GET /v1/tesk/memory/learning": ({ account }) => {
+      const spent = reports.group(
+        { accountId: account.id, since: startOfMonth(now()) },
+        ["purpose"],
+        ["cost_usd"],
+      );
+      return {
+        enabled: restedChats.isOn(account.id),
+        cost_this_month_usd: spent.find(({ purpose }) => purpose === MEMORY_PURPOSE)?.cost_usd ?? 0,
+        imports: imports.listUnread(account.id),
+        reading: imports.find(account.id) ?? null,
+      };
+    },
+    "POST /v1/tesk/memory/learning/imports": ({ account, body: { tool, vendor, endpoints }, c }) => {
+      requireSmartMode(c);
+      return { reading: imports.start(account.id, { tool, vendor, given: readKeys(endpoints) }) };
+    },
+    "PATCH /v1/tesk/memory/learning/imports": ({ account, body }) => ({
+      reading: imports.end(account.id, body.state),
+    }),
 
     "GET /v1/tesk/memory/reviews": ({ account, query }) => ({
       reviews: reviews.list(account.id, query.state),

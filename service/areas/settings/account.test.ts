@@ -155,6 +155,9 @@ const SECRETS_AND_BOOKKEEPING = [
   "notification_once_keys",
   "one_time_tokens",
   "passage_texts",
+  "read_conversations",
+  "read_messages",
+  "readable_turns",
   "recovery_codes",
   "second_factors",
 ];

@@ -1,6 +1,6 @@
-/** The one way into memory: what the user asserts, captures or shares. Nothing is drawn from chats by itself. */
+/** The one way into memory: what the user asserts, captures or shares, and what `learning/` finds in conversations. */
 import type { AssertionOutcome } from "#common/api/memory.ts";
-import { type MemoryEvidence, memoryBodyText } from "#common/memory.ts";
+import { type MemoryEvidence, type MemoryKind, memoryBodyText, type NamedThing } from "#common/memory.ts";
 import type { ServiceContext } from "../../context.ts";
 import { createMemories } from "./memories.ts";
 import { createMemoryReviews, reword } from "./reviews.ts";
@@ -14,7 +14,20 @@ const ORIGINS = {
   assertion: { authority: "user_assertion", trust: 1 },
   capture: { authority: "user_capture", trust: 0.8 },
   share: { authority: "shared_content", trust: 0.6 },
+  conversation: { authority: "user_statement", trust: 0.9 },
 };
+
+/** What a model has found in the user's own words. */
+export interface Finding {
+  /** The words themselves. */
+  readonly quote: string;
+  readonly confidence: number;
+  readonly kind: MemoryKind;
+  readonly names: readonly NamedThing[];
+  readonly topics: readonly string[];
+  /** Why the user has to decide, beyond sensitive and guarded topics. */
+  readonly doubt?: string | undefined;
+}
 
 export interface Assertion {
   readonly content: unknown;
@@ -30,6 +43,7 @@ export interface Assertion {
   readonly profileField?: string | undefined;
   readonly declaredSensitive?: boolean;
   readonly consent?: boolean | undefined;
+  readonly finding?: Finding;
 }
 
 const QUOTE_LENGTH = 500;
@@ -43,7 +57,7 @@ export function createAssertions({ db, use }: ServiceContext) {
   ];
 
   function remember(accountId: string, assertion: Assertion): AssertionOutcome {
-    const { origin = "assertion", scope: named = { type: "individual", id: accountId } } = assertion;
+    const { origin = "assertion", scope: named = { type: "individual", id: accountId }, finding } = assertion;
     const scope = scopes.admit(accountId, named.type, named.id, "write");
     // A profile field has one value, so setting it again corrects it.
     const targetId =
@@ -68,8 +82,9 @@ export function createAssertions({ db, use }: ServiceContext) {
           expiresAt: null,
         };
 
-    const { wording, reviewReason } = prepareWording(accountId, {
+    const { wording, reviewReason = finding?.doubt } = prepareWording(accountId, {
       ...assertion,
+      topics: finding?.topics,
       scopeType: before.scope.type,
       profileField: before.profileField,
     });
@@ -78,9 +93,19 @@ export function createAssertions({ db, use }: ServiceContext) {
       ...(assertion.sourceId && { source_id: assertion.sourceId }),
       authority: ORIGINS[origin].authority,
       relation: target ? "refinement" : "new",
-      evidence_json: memoryBodyText(wording.body).slice(0, QUOTE_LENGTH).toWellFormed(),
+      evidence_json: (finding?.quote ?? memoryBodyText(wording.body)).slice(0, QUOTE_LENGTH).toWellFormed(),
     };
-    const proposed = reword(before, wording, evidence);
+    const proposed = {
+      ...reword(before, wording, evidence),
+      ...(finding && {
+        authority: ORIGINS[origin].authority,
+        trust: ORIGINS[origin].trust,
+        sourceTool: assertion.tool ?? before.sourceTool,
+        confidence: finding.confidence,
+        kind: finding.kind,
+        names: finding.names,
+      }),
+    };
     const change = { accountId, action: target ? "correction" : origin, rationale: "" };
 
     if (reviewReason) {

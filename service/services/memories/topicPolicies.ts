@@ -15,6 +15,13 @@ export interface Assessment {
   readonly reviewReason: "topic_asks_first" | "sensitive_without_consent" | undefined;
 }
 
+interface Circumstances {
+  readonly declaredSensitive?: boolean | undefined;
+  readonly consent?: boolean | undefined;
+  /** Topics that are known besides those of the words. */
+  readonly known?: readonly string[] | undefined;
+}
+
 export function createTopicPolicies({ use }: ServiceContext) {
   const records = use(createRecords);
   const list = (accountId: string) => records.list<TopicPreference>(accountId, KIND);
@@ -31,9 +38,13 @@ export function createTopicPolicies({ use }: ServiceContext) {
     },
 
     /** Refuses a text about a topic that is never to be remembered. */
-    assess(accountId: string, text: string, { declaredSensitive = false, consent = false } = {}): Assessment {
+    assess(
+      accountId: string,
+      text: string,
+      { declaredSensitive = false, consent = false, known = [] }: Circumstances = {},
+    ): Assessment {
       const preferences = list(accountId);
-      const topics = topicsOf(text, preferences);
+      const topics = [...new Set([...known, ...topicsOf(text, preferences)])];
       const applying = preferences.filter(({ topic }) => topics.includes(topic));
       const never = applying.find(({ policy }) => policy === "never");
       if (never)

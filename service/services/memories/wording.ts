@@ -15,6 +15,8 @@ interface Draft {
   readonly profileField: string | null;
   readonly declaredSensitive?: boolean | undefined;
   readonly consent?: boolean | undefined;
+  /** Those that are known without its words, which may be of any language. */
+  readonly topics?: readonly string[] | undefined;
 }
 
 const MAX_LENGTH = 50_000;
@@ -45,6 +47,7 @@ export function createWording({ use }: ServiceContext) {
     const { topics, sensitive, reviewReason } = policies.assess(accountId, `${title ?? ""}\n${text}`, {
       declaredSensitive: draft.declaredSensitive || field?.sensitivity === "sensitive",
       consent: draft.consent,
+      known: draft.topics,
     });
     const wording: Wording = { summary: title || summarize(text), body, topics, sensitive };
     return { wording, reviewReason };

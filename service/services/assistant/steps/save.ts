@@ -5,6 +5,7 @@ import type { ServiceContext } from "../../../context.ts";
 import { createAccounts } from "../../accounts.ts";
 import { createConversationTurns, type TurnNotes } from "../../conversations/turns.ts";
 import { createTurnNotes } from "../../ledger/turnNotes.ts";
+import { createReadingLog } from "../../memories/learning/readingLog.ts";
 import { createAttachedTexts } from "../attachedTexts.ts";
 import { createRecentAnswers } from "../recentAnswers.ts";
 import type { StepResult, TextFile, Turn } from "../types.ts";
@@ -68,7 +69,7 @@ const listNewTexts = ({ textFiles = [], mediaFiles = [] }: Turn): TextFile[] =>
 export function createSave({ use }: ServiceContext) {
   const [accounts, turns] = [use(createAccounts), use(createConversationTurns)];
   const [attachedTexts, recentAnswers] = [use(createAttachedTexts), use(createRecentAnswers)];
-  const turnNotes = use(createTurnNotes);
+  const [turnNotes, readingLog] = [use(createTurnNotes), use(createReadingLog)];
 
   /** The questions before this one. A turn that is sent without them counts as the newest. */
   const countEarlierTurns = ({ accountId, messages = [], layers }: Turn, conversationId: string) =>
@@ -93,6 +94,12 @@ export function createSave({ use }: ServiceContext) {
       const mayKeepText = privacyMode === "smart" && accounts.get(accountId).encryption_mode === "shared";
       if (!mayKeepText) return { trace: { detail: "trace only" } };
       recentAnswers.keep(turn.id, { accountId, conversationId, teamId, text: reply.answer ?? "" });
+      // Memory learns from a question only where it may also answer it.
+      if (!turn.isUnsaved && turn.layers.includes("memory") && reply.vendor)
+        readingLog.noteTurn(accountId, conversationId, {
+          turnIndex: turn.turnIndex ?? countEarlierTurns(turn, conversationId),
+          vendor: reply.vendor,
+        });
       const stages = reply.trace_stages ?? [];
       if (!turn.isUnsaved)
         turnNotes.keep({

@@ -1,0 +1,93 @@
+/** Imported conversations are read for facts on request, by the vendor that the user has chosen. */
+import { expect, test } from "vitest";
+import { createRecords } from "../../../services/records.ts";
+import { createScheduler } from "../../../services/scheduler.ts";
+import { type ChatUser, keysFor, setUpChatScene } from "../../chat/testing/chatScene.ts";
+import { uploadConversation } from "../../history/testing/conversations.ts";
+
+/** Finds every friend that is named. */
+const scene = setUpChatScene({}, ({ raw }) =>
+  [...new Set(raw.match(/Friend\d+ lives in Town\d+/g))]
+    .map((text) =>
+      JSON.stringify({ text, quote: text, kind: "fact", confidence: 1, sensitive: false, relation: "new" }),
+    )
+    .join("\n"),
+);
+const LEARNING = "/v1/tesk/memory/learning";
+const state = async (user: ChatUser) => (await user.get(LEARNING)).body;
+const start = (user: ChatUser, more: object = {}) =>
+  user.post(`${LEARNING}/imports`, {
+    tool: "chatgpt",
+    vendor: "openai",
+    endpoints: keysFor("openai"),
+    ...more,
+  });
+
+async function importChats(user: ChatUser, count: number, length = 0) {
+  for (let at = 0; at < count; at++) {
+    const record = { updated_at: new Date(scene.cloud.clock.now - at * 86_400_000).toISOString() };
+    const question = `Friend${at} lives in Town${at}. ${"What a day it was. ".repeat(length)}`;
+    await uploadConversation(user, { id: `import-${at}`, tool: "chatgpt", question, record });
+  }
+}
+const settled = (user: ChatUser) =>
+  expect.poll(async () => (await state(user)).reading?.state, { timeout: 10_000 }).not.toBe("running");
+
+test("an import is offered with its price, read in few questions, newest first, and then no more", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 90);
+  await uploadConversation(user, { id: "own", question: "Friend999 lives in Town999." });
+  const { imports } = await state(user);
+  expect(imports).toMatchObject([{ tool: "chatgpt", conversations: 90, estimates: [{ vendor: "openai" }] }]);
+  expect(imports[0].estimates[0].cost_usd).toBeGreaterThan(0);
+
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", total: 90, read: 90, stored: 90 });
+  expect(scene.vendors.questions).toHaveLength(3);
+  expect(scene.vendors.questions[0]?.raw).toContain("Town0.");
+  expect(scene.vendors.questions.some(({ raw }) => raw.includes("Town999"))).toBe(false);
+  expect((await state(user)).imports).toEqual([]);
+});
+
+test("a reading is paused, goes on where it stood, and is stopped; without a key it pauses and says why", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 6, 500);
+  const first = scene.vendors.nextQuestion();
+  await start(user);
+  await first;
+  await user.patch(`${LEARNING}/imports`, { state: "paused" });
+  await settled(user);
+  const { read } = (await state(user)).reading;
+  expect(read).toBeLessThan(6);
+
+  scene.cloud.clock.now += 31 * 60_000;
+  await start(user, { endpoints: undefined });
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({
+    state: "paused",
+    reason: expect.stringMatching(/key/),
+  });
+  await start(user);
+  await settled(user);
+  expect((await state(user)).reading).toMatchObject({ state: "done", total: 6, read: 6 });
+
+  await importChats(await scene.newUser(), 1);
+  await user.patch(`${LEARNING}/imports`, { state: "stopped" });
+  expect((await state(user)).reading.state).toBe("done");
+});
+
+test("a reading that the service's end has cut off goes on after the restart", async () => {
+  const user = await scene.newUser();
+  await importChats(user, 2);
+  await user.ask();
+  const reading = { tool: "chatgpt", vendor: "openai", state: "running", total: 2, read: 0 };
+  scene.cloud
+    .use(createRecords)
+    .put(user.id, "memory-import-reading", { ...reading, stored: 0, waiting: 0, cost_usd: 0 });
+  scene.cloud
+    .use(createScheduler)
+    .schedule({ kind: "memory-import-reading", key: user.id, accountId: user.id, dueAt: 0 });
+  await scene.cloud.use(createScheduler).runDue();
+  expect((await state(user)).reading).toMatchObject({ state: "done", read: 2 });
+});

@@ -1,0 +1,221 @@
+/** Reads imported conversations for facts, on request: newest first, many in one question, with pause and stop. */
+import type { ImportReading, UnreadImport } from "#common/api/memory.ts";
+import { roundUsd } from "#common/figures.ts";
+import { MINUTE_MS } from "#common/periods.ts";
+import { isKeyVendorId, type KeyVendorId } from "#common/vendors.ts";
+import type { VendorConnection } from "#node/vendors/call.ts";
+import { costOf, estimateTokens, listModels } from "#node/vendors/catalogue.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { badRequest, Refusal, refuse } from "../../../errors.ts";
+import { createKeys } from "../../assistant/keys.ts";
+import { createBudgets } from "../../budgets/budgets.ts";
+import { type ConversationRow, createConversations } from "../../conversations/conversations.ts";
+import { readPlainConversation } from "../../conversations/readable.ts";
+import { createRecords } from "../../records.ts";
+import { createScheduler } from "../../scheduler.ts";
+import { createFactEngine, type SaidMessage } from "./factEngine.ts";
+import { readOwnWords } from "./ownWords.ts";
+import { createReadingLog } from "./readingLog.ts";
+
+/** The assistants whose exports can be imported, and whose models answered there. */
+const VENDOR_OF_TOOL = new Map<string, KeyVendorId>([
+  ["chatgpt", "openai"],
+  ["claude", "anthropic"],
+  ["gemini", "google"],
+  ["deepseek", "deepseek"],
+  ["grok", "xai"],
+  ["perplexity", "perplexity"],
+  ["copilot", "openai"],
+]);
+
+const KIND = "memory-import-reading";
+/** What one question holds, in characters of the user's own words. */
+const BATCH_LENGTH = 16_000;
+const BATCH_CONVERSATIONS = 40;
+const SAMPLE = 40;
+/** What stands around the words of a question, and what a conversation's facts take in the answer. */
+const FRAME_CHARACTERS = 3_000;
+const FACT_TOKENS = 40;
+const WATCHDOG_MS = 15 * MINUTE_MS;
+
+const cheapestOf = (vendor: KeyVendorId) =>
+  listModels()
+    .filter((model) => model.vendor === vendor && !model.deprecated && !model.free && model.pricing)
+    .sort((a, b) => costOf(a, 1_000, 1_000) - costOf(b, 1_000, 1_000))[0];
+
+export function createImportReading({ db, now, use, onClose }: ServiceContext) {
+  const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
+  const [conversations, records] = [use(createConversations), use(createRecords)];
+  const [keys, budgets] = [use(createKeys), use(createBudgets)];
+  const UNREAD = `account_id = $accountId AND encrypted = 0 AND tool = coalesce($tool, tool) AND NOT EXISTS (
+    SELECT 1 FROM read_conversations AS done WHERE done.account_id = conversations.account_id AND conversation_id = id)`;
+  const countUnread = db.prepare<[object], { tool: string; count: number }>(
+    `SELECT tool, count(*) AS count FROM conversations WHERE ${UNREAD} GROUP BY tool ORDER BY 2 DESC`,
+  );
+  const newestUnread = db.prepare<[object], ConversationRow>(
+    `SELECT * FROM conversations WHERE ${UNREAD} ORDER BY updated_at DESC, key DESC LIMIT $limit`,
+  );
+
+  const running = new Map<string, AbortController>();
+  onClose(() => {
+    for (const stop of running.values()) stop.abort();
+  });
+
+  const find = (accountId: string) => records.find<ImportReading>(accountId, KIND);
+  function change(accountId: string, fields: Partial<ImportReading>): ImportReading {
+    const { reason: _, ...earlier } = records.get<ImportReading>(accountId, KIND);
+    const reading = { ...earlier, ...fields };
+    records.put(accountId, KIND, reading);
+    return reading;
+  }
+
+  function listMessages(accountId: string, row: ConversationRow): SaidMessage[] {
+    const { messages } = readPlainConversation(conversations.blobOf(accountId, row));
+    return messages.flatMap(({ role, content }) =>
+      role === "user"
+        ? {
+            ...{ conversationId: row.id, tool: row.tool, projectId: row.project_id, at: row.updated_at },
+            text: content,
+          }
+        : [],
+    );
+  }
+
+  const lengthOf = (messages: readonly SaidMessage[]) =>
+    messages.reduce((sum, { text }) => {
+      const { certain, doubtful } = readOwnWords(text);
+      return sum + certain.length + doubtful.length;
+    }, 0);
+
+  function nextBatch(accountId: string, tool: string) {
+    const rows: ConversationRow[] = [];
+    const messages: SaidMessage[] = [];
+    let length = 0;
+    for (const row of newestUnread.all({ accountId, tool, limit: BATCH_CONVERSATIONS })) {
+      const said = listMessages(accountId, row);
+      length += lengthOf(said);
+      if (rows.length > 0 && length > BATCH_LENGTH) break;
+      rows.push(row);
+      messages.push(...said);
+    }
+    return { rows, messages };
+  }
+
+  async function readBatch(accountId: string, reading: ImportReading, signal: AbortSignal): Promise<boolean> {
+    const { rows, messages } = nextBatch(accountId, reading.tool);
+    if (rows.length === 0) return false;
+    if (budgets.readState(accountId).mode === "critical")
+      throw refuse(402, "budget_exceeded", "Your budget for this month is nearly spent.");
+    const unread = log.claim(accountId, messages);
+    try {
+      const vendor = reading.vendor as KeyVendorId;
+      const { stored, waiting, costUsd } = await engine.learn({
+        accountId,
+        vendor,
+        messages: unread,
+        signal,
+      });
+      for (const { id } of rows) log.markConversation(accountId, id);
+      const latest = records.get<ImportReading>(accountId, KIND);
+      change(accountId, {
+        read: latest.read + rows.length,
+        stored: latest.stored + stored,
+        waiting: latest.waiting + waiting,
+        cost_usd: roundUsd(latest.cost_usd + costUsd),
+      });
+      return true;
+    } catch (failure) {
+      log.release(accountId, unread);
+      throw failure;
+    }
+  }
+
+  async function run(accountId: string): Promise<void> {
+    if (running.has(accountId)) return;
+    const stop = new AbortController();
+    running.set(accountId, stop);
+    // Goes on after a restart of the service.
+    scheduler.schedule({ kind: KIND, key: accountId, accountId, dueAt: now() + WATCHDOG_MS });
+    try {
+      for (let reading = find(accountId); reading?.state === "running"; reading = find(accountId))
+        if (!(await readBatch(accountId, reading, stop.signal))) change(accountId, { state: "done" });
+    } catch (failure) {
+      if (find(accountId)?.state === "running" && !stop.signal.aborted)
+        change(accountId, {
+          state: "paused",
+          reason: failure instanceof Refusal ? failure.message : "Something went wrong. Try to go on.",
+        });
+    } finally {
+      running.delete(accountId);
+      if (find(accountId)?.state !== "running") scheduler.cancel(KIND, accountId);
+    }
+  }
+  scheduler.handle(KIND, ({ key }) => run(key));
+
+  /** From a sample of the newest ones. */
+  function estimate(accountId: string, tool: string, count: number, vendor: KeyVendorId): number {
+    const model = cheapestOf(vendor);
+    if (!model) return 0;
+    const sample = newestUnread.all({ accountId, tool, limit: SAMPLE });
+    const length =
+      lengthOf(sample.flatMap((row) => listMessages(accountId, row))) / Math.max(sample.length, 1);
+    const batches = Math.ceil(Math.max(count / BATCH_CONVERSATIONS, (count * length) / BATCH_LENGTH));
+    const input = estimateTokens(count * length + batches * FRAME_CHARACTERS);
+    return costOf(model, input, count * FACT_TOKENS);
+  }
+
+  return {
+    find,
+
+    listUnread(accountId: string): UnreadImport[] {
+      const keyed = keys
+        .resolve({ accountId })
+        .map(({ vendor }) => vendor)
+        .filter(isKeyVendorId);
+      return countUnread.all({ accountId, tool: null }).flatMap(({ tool, count }) => {
+        const answering = VENDOR_OF_TOOL.get(tool);
+        if (!answering) return [];
+        const vendors = [...new Set([answering, ...keyed])].filter((vendor) => cheapestOf(vendor));
+        const estimates = vendors.map((vendor) => ({
+          vendor,
+          cost_usd: estimate(accountId, tool, count, vendor),
+        }));
+        return { tool, conversations: count, estimates };
+      });
+    },
+
+    start(
+      accountId: string,
+      {
+        tool,
+        vendor,
+        given,
+      }: { tool: string; vendor: string; given: readonly VendorConnection[] | undefined },
+    ): ImportReading {
+      if (!isKeyVendorId(vendor) || !VENDOR_OF_TOOL.has(tool)) throw badRequest("Choose who reads them.");
+      keys.resolve({ accountId, keys: given });
+      const paused = find(accountId);
+      if (paused?.state === "running") return paused;
+      const [unread] = countUnread.all({ accountId, tool });
+      const isSame = paused?.state === "paused" && paused.tool === tool && paused.vendor === vendor;
+      const none = { read: 0, stored: 0, waiting: 0, cost_usd: 0 };
+      const reading: ImportReading = {
+        ...(isSame ? paused : none),
+        ...{ tool, vendor, state: "running" },
+        total: (isSame ? paused.read : 0) + (unread?.count ?? 0),
+      };
+      delete reading.reason;
+      records.put(accountId, KIND, reading);
+      void run(accountId);
+      return reading;
+    },
+
+    end(accountId: string, state: "paused" | "stopped"): ImportReading | null {
+      const reading = find(accountId);
+      if (reading?.state !== "running" && reading?.state !== "paused") return reading ?? null;
+      const ended = change(accountId, { state });
+      running.get(accountId)?.abort();
+      return ended;
+    },
+  };
+}

@@ -1,0 +1,65 @@
+/** Which memories were drawn from which conversation, and when. The words stand in the memories themselves. */
+import type { LearnedFact } from "#common/api/memory.ts";
+import { isoDate } from "#node/commands.ts";
+import { migrate } from "#node/database.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { createAccountExport } from "../../accountExport.ts";
+import { createMemoryStore } from "../store.ts";
+
+export function createLearnedFacts({ db, now, use }: ServiceContext) {
+  const store = use(createMemoryStore);
+  migrate(db, "learned-facts", [
+    `CREATE TABLE learned_facts (
+      key INTEGER PRIMARY KEY, account_id TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+      conversation_id TEXT NOT NULL, memory_id TEXT NOT NULL REFERENCES memories (id) ON DELETE CASCADE,
+      at INTEGER NOT NULL
+    ) STRICT;
+    CREATE INDEX learned_facts_by_account ON learned_facts (account_id, key);
+    CREATE INDEX learned_facts_by_conversation ON learned_facts (account_id, conversation_id);
+    CREATE INDEX learned_facts_by_memory ON learned_facts (memory_id)`,
+  ]);
+  const insert = db.prepare("INSERT INTO learned_facts VALUES (NULL, ?, ?, ?, ?)");
+  const select = db.prepare<[object], { memory_id: string; conversation_id: string; at: number }>(
+    `SELECT memory_id, conversation_id, at FROM learned_facts JOIN memories ON memories.id = memory_id
+     WHERE learned_facts.account_id = $accountId AND conversation_id = coalesce($conversationId, conversation_id)
+       AND at >= $since AND status = 'active' ORDER BY learned_facts.key DESC LIMIT $limit`,
+  );
+
+  const selectAll = db.prepare<[string], object>(
+    "SELECT memory_id, conversation_id, at FROM learned_facts WHERE account_id = ? ORDER BY key",
+  );
+  use(createAccountExport).add((accountId) => ({ learned_facts: selectAll.all(accountId) }));
+
+  return {
+    add: (accountId: string, conversationId: string, memoryId: string): void =>
+      void insert.run(accountId, conversationId, memoryId, now()),
+
+    /** Those that still hold, the newest first. */
+    list(
+      accountId: string,
+      {
+        conversationId,
+        since = 0,
+        limit,
+      }: { conversationId?: string | undefined; since?: number; limit: number },
+    ): LearnedFact[] {
+      return select
+        .all({ accountId, conversationId: conversationId ?? null, since, limit })
+        .flatMap(({ memory_id, conversation_id, at }) => {
+          const row = store.find(memory_id);
+          if (!row) return [];
+          const { summary, body, sources } = store.stateOf(row);
+          const quote = sources.find(({ source_id }) => source_id === conversation_id)?.evidence_json;
+          return {
+            ...{
+              memory_id,
+              conversation_id,
+              learned_at: isoDate(at),
+              text: typeof body === "string" ? body : summary,
+            },
+            ...(typeof quote === "string" && { quote }),
+          };
+        });
+    },
+  };
+}

@@ -1,0 +1,82 @@
+/**
+ * Tells what a user says in a message apart from what the message only quotes or hands over, such as a letter to be
+ * translated. Only the user's own words can become a memory.
+ */
+import { splitWords } from "../../search/words.ts";
+
+export interface OwnWords {
+  /** What the user surely says. */
+  readonly certain: string;
+  /** A short text after a line that ends in a colon: a list about the user, or somebody else's words. */
+  readonly doubtful: string;
+}
+
+export type Certainty = keyof OwnWords;
+
+/** Stands for what was left out, so that words on its two sides never join into a quote. */
+const GAP = " […] ";
+const FOREIGN_PARTS = [/```[\s\S]*?(?:```|$)/g, /~~~[\s\S]*?(?:~~~|$)/g, /^[ \t]*>.*$/gm];
+const QUOTATIONS = /"[^"\n]*"|“[^”]*”|„[^“”]*[“”]|«[^»]*»|»[^«]*«|「[^」]*」|『[^』]*』/g;
+/** A shorter quotation is a name or a title, which belongs to the sentence around it. */
+const QUOTED_WORDS = 4;
+const HANDED_OVER = /[::][ \t]*\n/;
+/** A longer text after a colon was hardly typed for this message. */
+const HANDED_OVER_LENGTH = 600;
+const MESSAGE_LENGTH = 6_000;
+
+export function readOwnWords(message: string): OwnWords {
+  const spoken = FOREIGN_PARTS.reduce((text, part) => text.replace(part, GAP), message)
+    .replace(QUOTATIONS, (quotation) => (splitWords(quotation).length < QUOTED_WORDS ? quotation : GAP))
+    .slice(0, MESSAGE_LENGTH)
+    .toWellFormed();
+  const colon = HANDED_OVER.exec(spoken);
+  if (!colon) return { certain: spoken.trim(), doubtful: "" };
+  const end = colon.index + colon[0].length;
+  const after = spoken.slice(end).trim();
+  return {
+    certain: spoken.slice(0, end).trim(),
+    doubtful: after.length > HANDED_OVER_LENGTH ? "" : after,
+  };
+}
+
+const plain = (text: string) =>
+  ` ${text
+    .normalize("NFC")
+    .toLowerCase()
+    .replace(/[‘’]/g, "'")
+    .replace(/[“”„«»]/g, '"')
+    .replace(/\s+/g, " ")
+    .trim()} `;
+
+const isWordCharacter = (character: string | undefined) => /[\p{L}\p{N}\p{M}]/u.test(character ?? "");
+/** Scripts without blanks have no borders between words. */
+const isUnspaced = (character: string | undefined) =>
+  /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Thai}]/u.test(character ?? "");
+
+/** Whether the words stand in the text one after the other, and whole. Case and the form of quotation marks may differ. */
+export function standsIn(text: string, quote: string): boolean {
+  const [whole, part] = [plain(text), plain(quote).trim()];
+  if (splitWords(part).length < 2 || part.includes(GAP.trim())) return false;
+  for (let at = whole.indexOf(part); at >= 0; at = whole.indexOf(part, at + 1)) {
+    const [before, after] = [whole[at - 1], whole[at + part.length]];
+    const cuts = (outer: string | undefined, inner: string | undefined) =>
+      isWordCharacter(outer) && isWordCharacter(inner) && !isUnspaced(inner);
+    if (!cuts(before, part[0]) && !cuts(after, part.at(-1))) return true;
+  }
+  return false;
+}
+
+const NEGATIONS = new Set(
+  `not no never none without don doesn didn isn aren wasn weren won cannot nicht nie niemals kein keine keinen keiner
+  ohne ne pas jamais aucun aucune sans nunca jamás ninguno ninguna sin não nunca sem non mai senza niet geen nooit inte
+  aldrig ikke aldri не нет никогда без nie nigdy bez`.split(/\s+/),
+);
+
+/** Whether a rewording says nothing that its original does not say: it brings no word of its own, and drops no "not". */
+export function saysNoMore(rewording: string, original: string): boolean {
+  const [own, given] = [new Set(splitWords(rewording)), new Set(splitWords(original))];
+  return (
+    [...own].every((word) => given.has(word)) &&
+    [...given].every((word) => !NEGATIONS.has(word) || own.has(word))
+  );
+}

@@ -1,0 +1,104 @@
+/** Reads a Smart chat for facts once it has rested for a minute: the questions that may be read, and each of them once. */
+import { asRecord, parseJson } from "#common/normalise.ts";
+import { MINUTE_MS } from "#common/periods.ts";
+import { isKeyVendorId } from "#common/vendors.ts";
+import type { ServiceContext } from "../../../context.ts";
+import { Refusal } from "../../../errors.ts";
+import { createAccounts } from "../../accounts.ts";
+import { createBudgets } from "../../budgets/budgets.ts";
+import { type ConversationRow, createConversations } from "../../conversations/conversations.ts";
+import { createPreferences } from "../../preferences.ts";
+import { createScheduler, type Job } from "../../scheduler.ts";
+import { createFactEngine, type SaidMessage } from "./factEngine.ts";
+import { createReadingLog, type ReadableTurn } from "./readingLog.ts";
+
+const KIND = "rested-chat";
+export const REST_MS = MINUTE_MS;
+
+/** The questions at the given places, as the user typed them. */
+export function listQuestions(
+  blob: string,
+  { id, tool, project_id, updated_at }: ConversationRow,
+  turns: readonly ReadableTurn[],
+): (SaidMessage & { vendor: string })[] {
+  const { messages } = asRecord(parseJson(blob));
+  const all = (Array.isArray(messages) ? messages : []).map(asRecord);
+  return turns.flatMap(({ turnIndex, vendor }) => {
+    const [question, answer] = [asRecord(all[turnIndex]), asRecord(all[turnIndex + 1])];
+    const isReadable =
+      question.role === "user" &&
+      typeof question.content === "string" &&
+      question._privacy !== "private" &&
+      answer._privacy !== "private" &&
+      // Another device may have put other turns before this one.
+      answer.vendor === vendor;
+    return isReadable
+      ? [
+          {
+            ...{ conversationId: id, tool, projectId: project_id, at: updated_at, vendor },
+            text: question.content as string,
+          },
+        ]
+      : [];
+  });
+}
+
+export function createRestedChats({ now, use, onClose }: ServiceContext) {
+  const [engine, log, scheduler] = [use(createFactEngine), use(createReadingLog), use(createScheduler)];
+  const [conversations, accounts] = [use(createConversations), use(createAccounts)];
+  const [preferences, budgets] = [use(createPreferences), use(createBudgets)];
+  const reading = new Set<string>();
+  const closing = new AbortController();
+  onClose(() => closing.abort());
+
+  const isOn = (accountId: string) => preferences.getAppPrefs(accountId).remember_from_chats !== false;
+
+  function awaitRest(accountId: string, conversationId: string): void {
+    const key = `${accountId} ${conversationId}`;
+    scheduler.schedule({ kind: KIND, key, accountId, dueAt: now() + REST_MS });
+  }
+
+  async function read(accountId: string, conversationId: string): Promise<void> {
+    const turns = log.listTurns(accountId, conversationId);
+    const row = conversations.find(accountId, conversationId);
+    // Without its upload there is nothing to read yet; the upload calls again.
+    if (turns.length === 0 || !row) return;
+    const mayRead =
+      isOn(accountId) && !row.encrypted && accounts.get(accountId).encryption_mode !== "private";
+    if (!mayRead) return log.dropTurns(accountId, conversationId, turns);
+    if (budgets.readState(accountId).mode === "critical") return;
+
+    const questions = listQuestions(conversations.blobOf(accountId, row), row, turns);
+    for (const vendor of new Set(questions.map((question) => question.vendor))) {
+      if (!isKeyVendorId(vendor)) continue;
+      const messages = log.claim(
+        accountId,
+        questions.filter((question) => question.vendor === vendor),
+      );
+      try {
+        await engine.learn({ accountId, vendor, messages, signal: closing.signal });
+      } catch (failure) {
+        // Without a key or within a limit the questions wait for the chat's next rest.
+        log.release(accountId, messages);
+        if (failure instanceof Refusal) return;
+        throw failure;
+      }
+    }
+    log.dropTurns(accountId, conversationId, turns);
+  }
+
+  scheduler.handle(KIND, async ({ key }: Job) => {
+    const [accountId = "", ...rest] = key.split(" ");
+    const conversationId = rest.join(" ");
+    if (reading.has(key)) return awaitRest(accountId, conversationId);
+    reading.add(key);
+    await read(accountId, conversationId).finally(() => reading.delete(key));
+  });
+
+  // The page uploads the conversation after each turn, so an upload is the chat's latest sign of life.
+  conversations.onSaved((accountId, id) => {
+    if (log.listTurns(accountId, id).length > 0) awaitRest(accountId, id);
+  });
+
+  return { isOn };
+}
