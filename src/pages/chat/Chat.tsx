@@ -12,7 +12,7 @@ export default function Chat() {
   const [params] = useSearchParams();
   const [page] = useState(() =>
     createChatPage({
-      conversation: conversationFor(params.get("thread")),
+      conversation: conversationFor(params.get("thread"), params.get("continue")),
       input: "",
       freeRouter: params.get("free") === "1",
     }),

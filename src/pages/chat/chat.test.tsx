@@ -317,6 +317,29 @@ describe("sending", () => {
     expect(chat.turns().at(-1)?.session_id).not.toBe(id);
   });
 
+  test("an imported conversation goes on as a new one, which the next import leaves alone", async () => {
+    const said = (role: string, content: string) => ({ role, content });
+    const messages = [said("user", "Who repairs my boiler?"), said("assistant", "Ms Berg.")];
+    const imported = {
+      conversationId: "i",
+      tool: "chatgpt",
+      title: "Boiler",
+      blob: JSON.stringify({ messages }),
+    };
+    await chat.account.post("/v1/sync/upload", imported);
+    chat.open("?continue=i&tool_chain=chatgpt,corvane");
+    await screen.findByText("Ms Berg.");
+    chat.vendors.answerNext("On 555 0100.");
+    await chat.ask("How do I reach her?");
+    expect(contextOfLastTurn()).toEqual(["Who repairs my boiler?", "Ms Berg."]);
+    expect(Object.fromEntries(chat.params())).toEqual({ thread: expect.not.stringMatching(/^i$/) });
+
+    await waitFor(async () => expect(await chat.stored()).toHaveLength(4));
+    await chat.account.post("/v1/sync/upload", imported);
+    expect((await chat.stored()).at(-1)).toBe("On 555 0100.");
+    expect((await chat.account.get("/v1/sync/search")).body.hits).toHaveLength(2);
+  });
+
   test("signing out removes the account's instructions and conversation settings from the browser", async () => {
     savePromptPrefs({ systemPrompt: "I am Ada." });
     chat.open();

@@ -15,7 +15,7 @@ import { ExecutionTraceDisclosure } from "./viewer/ExecutionTraceDisclosure.tsx"
 import { MessageBubble } from "./viewer/MessageBubble.tsx";
 import "./viewer/viewer.css";
 
-/** The chat goes on with its own conversations; for one from another tool it starts anew. */
+/** The chat goes on with its own conversations; one from another tool is continued in a new one. */
 function continueAddress(id: string, record: ConversationRecord): string {
   if (isOwnChat(record.tool)) return `/app/chat?${new URLSearchParams({ thread: id })}`;
   const chain = [

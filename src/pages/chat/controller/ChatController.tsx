@@ -64,7 +64,7 @@ export function ChatController() {
 
   useLayoutEffect(() => {
     page.host = {
-      setThreadParam: (thread) => writeParams({ thread }),
+      setThreadParam: (thread) => writeParams({ thread, continue: null, tool_chain: null }),
       showTrace: rail.setTraceMsg,
       isCompactDisabled: () => rail.compactDisabled,
       ensureUnlocked,

@@ -18,15 +18,17 @@ import {
 import { readMessages } from "../state/history.ts";
 import type { ChatPage } from "../state/page.ts";
 
-/** The conversation of an address. A stored one starts as `opening`: `loadStoredMessages` fills it. */
-export const conversationFor = (thread: string | null): Conversation =>
-  thread
-    ? (findHeldConversation(thread) ?? createConversation(thread, { phase: "opening" }))
-    : startConversation();
-
-function startConversation(): Conversation {
+/**
+ * The conversation of an address. A stored one starts as `opening`: `loadStoredMessages` fills it. One from another
+ * tool goes on as a new conversation, so that no later import replaces what is said here.
+ */
+export function conversationFor(thread: string | null, continues?: string | null): Conversation {
+  if (thread) return findHeldConversation(thread) ?? createConversation(thread, { phase: "opening" });
   const id = randomId();
-  return createConversation(id, { settings: settingsOfNewChat(id) });
+  const settings = settingsOfNewChat(id);
+  return continues
+    ? createConversation(id, { settings, phase: "opening" }, continues)
+    : createConversation(id, { settings });
 }
 
 /** The account's default holds only where neither the conversation nor this browser has a privacy mode. */
@@ -70,9 +72,10 @@ export async function loadStoredMessages(
   isWanted: () => boolean,
 ) {
   try {
-    const messages = await readUnlocking(page, conversation.id);
+    const read = await readUnlocking(page, conversation.continues ?? conversation.id);
     if (!isWanted()) return;
-    conversation.stored = messages;
+    const messages = read.map((message) => ({ ...message, session_id: conversation.id }));
+    if (!conversation.continues) conversation.stored = messages;
     const { usualModel } = conversation.getState().settings;
     // On another device only the answers tell which model the conversation has.
     if (!usualModel) changeSettings(conversation, { usualModel: lastServedModel(messages) });

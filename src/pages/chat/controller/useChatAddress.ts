@@ -1,4 +1,7 @@
-/** Keeps the page and its address in step: `thread` names the conversation, `q` a draft, `free` the free router. */
+/**
+ * Keeps the page and its address in step: `thread` names the conversation, `continue` one from another tool that a new
+ * one begins with, `q` a draft, `free` the free router.
+ */
 import { useEffect } from "react";
 import { useSearchParams } from "react-router";
 import { useWindowEvent } from "../../../lib/useWindowEvent.ts";
@@ -25,6 +28,7 @@ export function useChatAddress(): void {
   const [params, setParams] = useSearchParams();
   const writeParams = useParamWriter();
   const [thread, draft, freeRouter] = [params.get("thread"), params.get("q"), params.get("free") === "1"];
+  const continued = thread ? null : params.get("continue");
 
   useEffect(() => page.setState({ freeRouter }), [page, freeRouter]);
 
@@ -39,6 +43,12 @@ export function useChatAddress(): void {
   useEffect(() => {
     if (thread && thread !== page.getState().conversation.id) showConversation(page, conversationFor(thread));
   }, [page, thread]);
+
+  // The page opens with such a conversation itself when it is loaded at this address.
+  useEffect(() => {
+    if (continued && page.getState().conversation.getState().phase !== "opening")
+      showConversation(page, conversationFor(null, continued));
+  }, [page, continued]);
 
   useEffect(() => {
     let isWanted = true;

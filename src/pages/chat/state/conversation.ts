@@ -49,9 +49,15 @@ export interface Conversation extends StoreApi<ConversationState> {
   abort: AbortController | null;
   /** The messages as history held them when this tab last read or wrote it. */
   stored: readonly ChatMessage[];
+  /** The stored conversation whose messages this new one begins with. */
+  readonly continues?: string | undefined;
 }
 
-export function createConversation(id: string, initial: Partial<ConversationState> = {}): Conversation {
+export function createConversation(
+  id: string,
+  initial: Partial<ConversationState> = {},
+  continues?: string,
+): Conversation {
   const store = createStore<ConversationState>(() => ({
     phase: "idle",
     messages: [],
@@ -68,7 +74,15 @@ export function createConversation(id: string, initial: Partial<ConversationStat
     verifying: [],
     ...initial,
   }));
-  return { ...store, id, reversalMap: new Map(), redactedTexts: new WeakMap(), abort: null, stored: [] };
+  return {
+    ...store,
+    id,
+    reversalMap: new Map(),
+    redactedTexts: new WeakMap(),
+    abort: null,
+    stored: [],
+    continues,
+  };
 }
 
 export function changeSettings(conversation: Conversation, patch: Partial<ConversationSettings>): void {
